@@ -1,0 +1,1 @@
+export function brandConstant(): { __BRAND__: string };

@@ -1,0 +1,114 @@
+// Bundles every program of the workbench into dist/. Does nothing when no source is newer than the last build.
+import { createHash } from "node:crypto";
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { brandConstant } from "./brand.mjs";
+import { root } from "./setup.mjs";
+
+const SOURCES = [
+  "src",
+  "stand-ins",
+  "gateway-client",
+  "branding/gen",
+  "scripts/build.mjs",
+  "package-lock.json",
+];
+
+/** @type {{from: string, to: string, surrounding: "node" | "page", executable?: boolean, format?: "esm" | "cjs"}[]} */
+const PROGRAMS = [
+  { from: "src/desktop/main.ts", to: "dist/desktop/main.js", surrounding: "node" },
+  { from: "src/page-bridge/page-bridge.ts", to: "dist/desktop/page-bridge.js", surrounding: "page" },
+  { from: "src/page/main.tsx", to: "dist/page/page.js", surrounding: "page" },
+  {
+    from: "stand-ins/harness/main.ts",
+    to: "dist/stand-ins/omp",
+    surrounding: "node",
+    executable: true,
+    format: "cjs",
+  },
+  { from: "stand-ins/gateway/main.ts", to: "dist/stand-ins/gateway.js", surrounding: "node" },
+];
+
+export async function build({ force = false } = {}) {
+  const stamp = join(root, "dist/.built");
+  const digest = sourceDigest();
+  if (!force && existsSync(stamp) && readFileSync(stamp, "utf8") === digest) return false;
+  const esbuild = await import("esbuild");
+  await Promise.all(
+    PROGRAMS.filter((program) => existsSync(join(root, program.from))).map((program) =>
+      bundle(esbuild, program),
+    ),
+  );
+  copyPageFiles();
+  mkdirSync(join(root, "dist"), { recursive: true });
+  writeFileSync(stamp, digest);
+  return true;
+}
+
+async function bundle(esbuild, { from, to, surrounding, executable, format }) {
+  const forNode = surrounding === "node";
+  await esbuild.build({
+    absWorkingDir: root,
+    entryPoints: [from],
+    outfile: to,
+    bundle: true,
+    logLevel: "warning",
+    define: brandConstant(),
+    sourcemap: executable ? false : "linked",
+    legalComments: "none",
+    jsx: "automatic",
+    jsxImportSource: "preact",
+    ...(forNode
+      ? {
+          platform: "node",
+          target: "node20",
+          format: format ?? "esm",
+          external: ["@lydell/node-pty"],
+          banner: {
+            js: executable
+              ? "#!/usr/bin/env node"
+              : 'import { createRequire as __createRequire } from "node:module"; const require = __createRequire(import.meta.url);',
+          },
+        }
+      : { platform: "browser", target: "chrome130", format: "iife", minify: true }),
+  });
+  if (executable) chmodSync(join(root, to), 0o755);
+}
+
+function copyPageFiles() {
+  const page = join(root, "src/page/index.html");
+  if (!existsSync(page)) return;
+  mkdirSync(join(root, "dist/page"), { recursive: true });
+  copyFileSync(page, join(root, "dist/page/index.html"));
+}
+
+function sourceDigest() {
+  const digest = createHash("sha256");
+  const visit = (path) => {
+    const status = statSync(join(root, path), { throwIfNoEntry: false });
+    if (!status) return;
+    if (!status.isDirectory()) {
+      digest.update(`${path} ${status.size} ${status.mtimeMs}\n`);
+      return;
+    }
+    for (const name of readdirSync(join(root, path)).sort()) {
+      if (name !== "node_modules" && !name.endsWith(".test.ts")) visit(`${path}/${name}`);
+    }
+  };
+  SOURCES.forEach(visit);
+  return digest.digest("hex");
+}
+
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
+  await build({ force: process.argv.includes("--force") });
+}

@@ -1,0 +1,110 @@
+// Brings a fresh machine to where the workbench can be built: packages, system programs, the brand record.
+// It runs before any package is there, so it uses Node's own modules only, and does nothing when all is in place.
+import { execFileSync, spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { accessSync, constants, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+export const root = fileURLToPath(new URL("..", import.meta.url));
+
+const BROWSERS = ["chromium", "google-chrome", "microsoft-edge"];
+
+/** What the machine must offer: any one of `names`, found in the Debian package `package`. */
+const PROGRAMS = {
+  git: { names: ["git"], package: "git" },
+  browser: { names: BROWSERS, package: "chromium" },
+  sandbox: { names: ["bwrap"], package: "bubblewrap", platform: "linux" },
+};
+
+export function findProgram(names) {
+  for (const name of names) {
+    for (const folder of (process.env.PATH ?? "").split(delimiter)) {
+      const file = join(folder, process.platform === "win32" ? `${name}.exe` : name);
+      try {
+        accessSync(file, constants.X_OK);
+        return file;
+      } catch {
+        // The next folder may have it.
+      }
+    }
+  }
+  return undefined;
+}
+
+export function setUp() {
+  checkNode();
+  installPrograms();
+  installPackages();
+  generateBrand();
+}
+
+function checkNode() {
+  const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
+  if (major > 20 || (major === 20 && minor >= 19)) return;
+  stop(`Node.js 20.19 or newer is needed; this is ${process.versions.node}.`);
+}
+
+function installPrograms() {
+  const missing = Object.values(PROGRAMS).filter(
+    (program) =>
+      (!program.platform || program.platform === process.platform) &&
+      !(program.names === BROWSERS && process.env.VORQ_BROWSER_BIN) &&
+      !findProgram(program.names),
+  );
+  if (missing.length === 0) return;
+  const packages = missing.map((program) => program.package);
+  const asRoot = process.getuid?.() === 0 ? [] : findProgram(["sudo"]) ? ["sudo"] : undefined;
+  if (!findProgram(["apt-get"]) || !asRoot) {
+    stop(
+      `Missing: ${missing.map((program) => program.names.join(" or ")).join(", ")}.\n` +
+        `Install ${packages.join(", ")} with your system's package manager and start again.`,
+    );
+  }
+  console.error(`Installing ${packages.join(", ")}…`);
+  const environment = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+  const apt = (...words) => {
+    const [program, ...rest] = [...asRoot, "apt-get", "-q", ...words];
+    return (
+      spawnSync(program, rest, { env: environment, stdio: ["inherit", "ignore", "inherit"] }).status === 0
+    );
+  };
+  if (!apt("update") || !apt("install", "-y", "--no-install-recommends", ...packages)) {
+    stop(`apt-get could not install ${packages.join(", ")}.`);
+  }
+}
+
+function installPackages() {
+  const wanted = createHash("sha256");
+  for (const file of ["package.json", "package-lock.json", "gateway-client/package.json"]) {
+    wanted.update(readFileSync(join(root, file)));
+  }
+  const digest = wanted.digest("hex");
+  const stamp = join(root, "node_modules/.installed");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === digest) return;
+  console.error("Installing packages…");
+  const npm = process.platform === "win32" ? "npm.cmd" : "npm";
+  execFileSync(npm, ["ci"], {
+    cwd: root,
+    stdio: ["ignore", "ignore", "inherit"],
+    shell: process.platform === "win32",
+  });
+  writeFileSync(stamp, digest);
+}
+
+function generateBrand() {
+  const written = join(root, "branding/gen/brand.json");
+  const sources = ["branding/brand.json", "branding/generate"];
+  const fresh =
+    existsSync(written) &&
+    sources.every((source) => statSync(join(root, source)).mtimeMs <= statSync(written).mtimeMs);
+  const configured = Object.keys(process.env).some((name) => name.startsWith("VORQ_BUILD_"));
+  if (fresh && !configured) return;
+  mkdirSync(join(root, "branding/gen"), { recursive: true });
+  execFileSync(process.execPath, [join(root, "branding/generate")], { stdio: "inherit" });
+}
+
+function stop(message) {
+  console.error(message);
+  process.exit(1);
+}

@@ -1,0 +1,22 @@
+import { inspect } from "node:util";
+import { shortName } from "../../shared/brand/brand-record.ts";
+import { slugify } from "../../shared/text/slug.ts";
+
+export type LogSink = (scope: string, ...parts: unknown[]) => void;
+
+let sink: LogSink = writeToConsole;
+
+/** The one diagnostic channel of host code. Never pass a settings record or a credential. */
+export function log(scope: string, ...parts: unknown[]): void {
+  sink(scope, ...parts);
+}
+
+export function setLogSink(replacement: LogSink = writeToConsole): void {
+  sink = replacement;
+}
+
+function writeToConsole(scope: string, ...parts: unknown[]): void {
+  const prefix = slugify(shortName().toLowerCase()) || "agent";
+  const texts = parts.map((part) => (typeof part === "string" ? part : inspect(part)));
+  process.stderr.write(`${[`[${prefix}:${scope}]`, ...texts].join(" ")}\n`);
+}

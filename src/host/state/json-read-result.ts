@@ -1,0 +1,5 @@
+/** How reading a state file went. The version is the SHA-256 of its text. */
+export type JsonReadResult =
+  | { status: "ok"; version: string; value: unknown }
+  | { status: "missing" }
+  | { status: "corrupt"; error: string };

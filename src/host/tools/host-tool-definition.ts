@@ -1,0 +1,20 @@
+import type { JsonRecord } from "../../shared/text/json-values.ts";
+
+/** A tool that the host offers the agent. */
+export interface HostToolDefinition {
+  name: string;
+  label: string;
+  loadMode: "full";
+  /** Read by the model: what the tool does and when to use it. */
+  description: string;
+  /** The JSON Schema of the arguments. */
+  parameters: JsonRecord;
+  /** Not awaited among the child's active tools. */
+  hidden?: boolean;
+}
+
+export interface HostToolResult {
+  content: JsonRecord[];
+  isError?: boolean;
+  [further: string]: unknown;
+}

@@ -1,0 +1,82 @@
+import { brand } from "../brand/brand-record.ts";
+
+export const LANGUAGE_PREFERENCES = ["pt-BR", "en"] as const;
+export type UiLanguage = (typeof LANGUAGE_PREFERENCES)[number];
+
+const UI_LOCALES: Record<UiLanguage, string> = { "pt-BR": "pt-BR", en: "en-US" };
+
+// Bundles of one process each carry their own copy of this module; the slot makes them share one language.
+const PROCESS_LANGUAGE_STATE = Symbol.for("vorq-code.shared.i18n-state");
+const PROCESS_LANGUAGE_STATE_VERSION = 1;
+
+interface LanguageState {
+  version: typeof PROCESS_LANGUAGE_STATE_VERSION;
+  language: UiLanguage;
+}
+
+let settledDefault: UiLanguage | undefined;
+
+/** Picks the text for the current language of the process. Call it where the text is used, never in a constant. */
+export function t(pt: string, en: string): string {
+  return getLanguage() === "en" ? en : pt;
+}
+
+export function uiLocale(): string {
+  return UI_LOCALES[getLanguage()];
+}
+
+export function getLanguage(): UiLanguage {
+  const language = readState()?.language;
+  return isUiLanguage(language) ? language : defaultLanguage();
+}
+
+export function setLanguage(wanted: unknown): void {
+  const language = isUiLanguage(wanted) ? wanted : defaultLanguage();
+  const state = readState();
+  try {
+    if (state) {
+      state.language = language;
+      if (state.language === language) return;
+    }
+  } catch {
+    // A frozen record refuses the change; a new one takes its place.
+  }
+  try {
+    const fresh: LanguageState = { version: PROCESS_LANGUAGE_STATE_VERSION, language };
+    Object.defineProperty(globalThis, PROCESS_LANGUAGE_STATE, {
+      value: fresh,
+      configurable: true,
+      writable: true,
+      enumerable: false,
+    });
+  } catch {
+    // The slot belongs to somebody else: the language stays as it was.
+  }
+}
+
+export function isUiLanguage(value: unknown): value is UiLanguage {
+  return (LANGUAGE_PREFERENCES as readonly unknown[]).includes(value);
+}
+
+function readState(): LanguageState | undefined {
+  try {
+    const state = (globalThis as Record<symbol, unknown>)[PROCESS_LANGUAGE_STATE];
+    if (typeof state !== "object" || state === null || Array.isArray(state)) return undefined;
+    return (state as LanguageState).version === PROCESS_LANGUAGE_STATE_VERSION
+      ? (state as LanguageState)
+      : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function defaultLanguage(): UiLanguage {
+  if (settledDefault) return settledDefault;
+  try {
+    const language = brand().i18n.default;
+    settledDefault = isUiLanguage(language) ? language : "pt-BR";
+    return settledDefault;
+  } catch {
+    return "pt-BR";
+  }
+}

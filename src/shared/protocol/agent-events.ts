@@ -1,0 +1,131 @@
+import type {
+  PermissionReply,
+  PermissionRequest,
+  QuestionAnswers,
+  QuestionRequest,
+} from "../interactions/interaction-requests.ts";
+import type { TokenUsage } from "../models/token-usage.ts";
+import type { OfferedRuleResult, RuleOffer } from "../permissions/rule-offer.ts";
+import type { SubagentRun } from "../subagents/subagent-run.ts";
+import type { AgentMode, McpAppInstance, TimelineItem, ToolDiffDetail } from "../timeline/timeline-item.ts";
+import type { PlanStep } from "../todo-plan/todo-plan.ts";
+
+export type TurnStatus = "running" | "done" | "error" | "cancelled" | "idle";
+
+/** What a turn of the agent emits. */
+export type AgentEvent =
+  | { type: "status"; status: TurnStatus }
+  | { type: "done" }
+  | { type: "error"; message: string }
+  | { type: "assistant-delta"; text: string; partId: string }
+  | { type: "reasoning-delta"; text: string; partId: string }
+  /** The whole text of a part; it replaces the deltas. Synthetic notes have no part. */
+  | { type: "assistant-message"; text: string; partId?: string; synthetic?: true }
+  | { type: "reasoning-message"; text: string; partId: string }
+  | { type: "tool-start"; callId: string; name: string; args: Record<string, unknown> }
+  | {
+      type: "tool-end";
+      callId: string;
+      name: string;
+      output: string;
+      isError: boolean;
+      detail?: ToolDiffDetail;
+      app?: McpAppInstance;
+    }
+  | { type: "preview-url"; url: string }
+  | { type: "plan"; steps: PlanStep[] }
+  | { type: "usage"; usage: TokenUsage }
+  /** The current usage without a new message. */
+  | { type: "usage-snapshot"; usage: TokenUsage }
+  | {
+      type: "compaction";
+      phase: "started" | "completed" | "failed";
+      trigger: "auto" | "manual";
+      tokensBefore?: number;
+      tokensAfter?: number;
+      message?: string;
+    }
+  | { type: "permission-asked"; request: PermissionRequest; offer?: RuleOffer }
+  | { type: "permission-resolved"; requestID: string; reply: PermissionReply }
+  | { type: "question-asked"; request: QuestionRequest }
+  | { type: "question-resolved"; requestID: string; answers: QuestionAnswers }
+  | { type: "question-resolved"; requestID: string; rejected: true }
+  | { type: "subagent-run"; run: SubagentRun }
+  /** The page is to read the timeline again. */
+  | { type: "timeline-invalidated" };
+
+/** One row of the session list. */
+export interface SessionMeta {
+  id: string;
+  cwd: string;
+  title: string;
+  status: "running" | "idle";
+  createdAt: number;
+  updatedAt: number;
+  model?: string;
+  archived?: true;
+  pinned?: true;
+}
+
+export interface SessionTimeline {
+  entries: TimelineItem[];
+  historyUnavailable?: true;
+  usage?: TokenUsage;
+  runs?: SubagentRun[];
+  questions?: QuestionRequest[];
+  permissions?: PermissionRequest[];
+  mode?: AgentMode;
+}
+
+export interface BranchResult {
+  sessionId: string;
+  mode?: AgentMode;
+}
+
+export interface TurnRestorePreview {
+  available: boolean;
+  reason?: "no-checkpoint" | "no-repo" | "nothing-to-do";
+  restored: string[];
+  deleted: string[];
+}
+
+export interface TurnRestoreResult {
+  restored: string[];
+  deleted: string[];
+  failed: string[];
+  reason?: "no-checkpoint" | "no-repo";
+}
+
+export interface RewindResult extends Partial<BranchResult> {
+  forked: boolean;
+  forkError?: string;
+  restore?: TurnRestoreResult;
+  restoreError?: string;
+}
+
+export type CompactResult = { compacted: true } | { compacted: false; message: string };
+
+/** The answer to a permission card that also asked for a rule. */
+export interface RuleAnswer {
+  rule: OfferedRuleResult;
+}
+
+export interface SubagentDetails {
+  run: SubagentRun;
+  entries: TimelineItem[];
+  questions?: QuestionRequest[];
+  permissions?: PermissionRequest[];
+}
+
+/** What the page says a turn is for. */
+export type AgentIntent =
+  | "implement-plan"
+  | { kind: "pull-request-create"; creationMode: "ready" | "draft" | "manual" }
+  | { kind: "pull-request-review-address"; reviewCommentCount: number }
+  | { kind: "review-comments"; commentCount: number }
+  | {
+      kind: "pull-request-checks-fix";
+      failedCheckCount: number;
+      runCount: number;
+      logsAvailable: boolean;
+    };

@@ -1,0 +1,17 @@
+import type { HostAuthState } from "../account/auth-state.ts";
+import type { BudgetSummary } from "../account/budget-summary.ts";
+import type { PublicHostSettings } from "../settings/settings.ts";
+import type { AgentEvent, SessionMeta } from "./agent-events.ts";
+
+/** What the host tells every window on its own account. */
+export type BridgePush =
+  /** `key` is the session's id, or the draft's until the session exists. */
+  | { kind: "agent-event"; key: string; event: AgentEvent; turnId?: string }
+  | { kind: "sessions-changed"; sessions: SessionMeta[] }
+  | { kind: "session-adopted"; draftId: string; sessionId: string; turnId: string }
+  | { kind: "settings-changed"; settings: PublicHostSettings }
+  | { kind: "auth-changed"; state: HostAuthState }
+  | { kind: "models-changed"; models: string[]; localModels: string[]; imageModels?: string[] }
+  | { kind: "budgets-changed"; summary: BudgetSummary | null }
+  | { kind: "mcp-changed"; settings: unknown }
+  | { kind: "plugins-changed"; settings: unknown };

@@ -1,0 +1,62 @@
+import type { BridgePush } from "./bridge-push.ts";
+import type { DesktopBootstrap } from "./ipc-protocol.ts";
+import type { ShellEvent } from "./shell-protocol.ts";
+
+export type Unsubscribe = () => void;
+
+export interface TerminalSpawned {
+  id: string;
+  pid: number;
+  shell: string;
+  cwd: string;
+  remote?: { workspaceId: string; label: string; root: string };
+}
+
+export interface TerminalApi {
+  spawn(request: { cols: number; rows: number; cwd: string }): Promise<TerminalSpawned | null>;
+  write(id: string, data: string): void;
+  resize(id: string, cols: number, rows: number): void;
+  kill(id: string): void;
+  /** How much output, in UTF-16 units, the page has drawn. */
+  ack(id: string, length: number): void;
+  onData(listener: (message: { id: string; data: string }) => void): Unsubscribe;
+  onExit(listener: (message: { id: string; exitCode: number; signal?: number }) => void): Unsubscribe;
+}
+
+export interface BrowserApi {
+  getState(): Promise<unknown>;
+  setContext(sessionId: string | null): void;
+  automationState(): Promise<unknown>;
+  automationControl(request: unknown): Promise<unknown>;
+  onAutomationState(listener: (state: unknown) => void): Unsubscribe;
+  setBounds(bounds: { x: number; y: number; width: number; height: number }): void;
+  setVisible(visible: boolean): void;
+  navigate(url: string): Promise<unknown>;
+  back(): void;
+  forward(): void;
+  reload(): void;
+  stop(): void;
+  openExternal(): Promise<unknown>;
+  openSystem(url: string): Promise<unknown>;
+  importProfiles(): Promise<unknown>;
+  importCookies(profileId: string): Promise<unknown>;
+  clearData(): Promise<unknown>;
+  history(): Promise<unknown>;
+  removeHistory(id: string): Promise<unknown>;
+  defaultBrowser(): Promise<unknown>;
+  onState(listener: (state: unknown) => void): Unsubscribe;
+  onShortcut(listener: (press: unknown) => void): Unsubscribe;
+}
+
+/** `window.vorq`: the only door between a page and the host. */
+export interface PageBridgeApi {
+  request(method: string, params?: unknown): Promise<unknown>;
+  app(method: string, params?: unknown): Promise<unknown>;
+  onPush(listener: (push: BridgePush) => void): Unsubscribe;
+  readonly bootstrap: DesktopBootstrap;
+  onShellEvent(listener: (event: ShellEvent) => void): Unsubscribe;
+  /** Where a picked or dropped file lies; "" for one that has no place on disk. */
+  filePath(file: unknown): Promise<string>;
+  readonly terminal: TerminalApi;
+  readonly browser: BrowserApi;
+}

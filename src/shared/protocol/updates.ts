@@ -1,0 +1,17 @@
+/** Where a self-update stands. Of two states the one with the higher revision holds. */
+export interface UpdateState {
+  revision: number;
+  status: "idle" | "available" | "downloading" | "installing" | "error";
+  version: string | null;
+  /** 0 to 100 while downloading. */
+  progress: number | null;
+  error: "download" | "install" | "location" | null;
+}
+
+export const IDLE_UPDATE_STATE: UpdateState = {
+  revision: 0,
+  status: "idle",
+  version: null,
+  progress: null,
+  error: null,
+};

@@ -1,0 +1,30 @@
+import { t } from "../language/ui-language.ts";
+
+/** The message of a caught value, or a general one when it has none. */
+export function errorMessage(error: unknown): string {
+  const message = error instanceof Error ? error.message : error;
+  return typeof message === "string" && message !== "" ? message : t("Erro desconhecido.", "Unknown error.");
+}
+
+/** What a person reads when a server refused a request with `status`. */
+export function httpStatusMessage(status: number): string {
+  if (status === 401 || status === 403) {
+    return t(
+      "Credencial inválida ou sem permissão para este endpoint.",
+      "Invalid credential or insufficient permission for this endpoint.",
+    );
+  }
+  if (status === 404) {
+    return t(
+      "Endpoint não encontrado (404). Confira a URL base.",
+      "Endpoint not found (404). Check the Base URL.",
+    );
+  }
+  if (status >= 500) {
+    return t(
+      `O servidor retornou um erro (${status}). Tente novamente em instantes.`,
+      `The server returned an error (${status}). Try again shortly.`,
+    );
+  }
+  return t(`Falha na requisição (${status}).`, `Request failed (${status}).`);
+}

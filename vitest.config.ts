@@ -1,0 +1,32 @@
+import { defineConfig } from "vitest/config";
+import { brandConstant } from "./scripts/brand.mjs";
+
+const ignored = ["**/node_modules/**", "dist/**"];
+
+export default defineConfig({
+  define: brandConstant(),
+  test: {
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: "unit",
+          include: ["**/*.test.ts", "**/*.test.tsx"],
+          exclude: [...ignored, "**/*.browser.test.ts"],
+          testTimeout: 20_000,
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: "browser",
+          include: ["**/*.browser.test.ts"],
+          exclude: ignored,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          maxWorkers: 3,
+        },
+      },
+    ],
+  },
+});
