@@ -12,7 +12,7 @@ const run = (script, ...words) => {
 
 const wanted = process.argv.slice(2);
 if (wanted.length === 0) {
-  run("node_modules/@biomejs/biome/bin/biome", "ci", "--diagnostic-level=error", ".");
+  run("node_modules/@biomejs/biome/bin/biome", "ci", "--colors=off", "--diagnostic-level=error", ".");
   run("scripts/types.mjs");
 }
 run("scripts/build.mjs");
