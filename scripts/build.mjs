@@ -2,7 +2,6 @@
 import { createHash } from "node:crypto";
 import {
   chmodSync,
-  copyFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -13,6 +12,7 @@ import {
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { brandConstant } from "./brand.mjs";
+import { pageOptions, workbenchPage } from "./page-build.mjs";
 import { root } from "./setup.mjs";
 
 const SOURCES = [
@@ -21,6 +21,7 @@ const SOURCES = [
   "gateway-client",
   "branding/gen",
   "scripts/build.mjs",
+  "scripts/page-build.mjs",
   "package-lock.json",
 ];
 
@@ -28,7 +29,6 @@ const SOURCES = [
 const PROGRAMS = [
   { from: "src/desktop/main.ts", to: "dist/desktop/main.js", surrounding: "node" },
   { from: "src/page-bridge/page-bridge.ts", to: "dist/desktop/page-bridge.js", surrounding: "page" },
-  { from: "src/page/main.tsx", to: "dist/page/page.js", surrounding: "page" },
   {
     from: "stand-ins/harness/main.ts",
     to: "dist/stand-ins/omp",
@@ -39,17 +39,24 @@ const PROGRAMS = [
   { from: "stand-ins/gateway/main.ts", to: "dist/stand-ins/gateway.js", surrounding: "node" },
 ];
 
+/**
+ * An executable has no extension, so the folder it lies in decides whether Node.js gives it a `require`.
+ * It brings its own and runs anywhere.
+ */
+const STANDALONE = `#!/usr/bin/env node
+var require = process.getBuiltinModule("node:module").createRequire(process.execPath);`;
+
 export async function build({ force = false } = {}) {
   const stamp = join(root, "dist/.built");
   const digest = sourceDigest();
   if (!force && existsSync(stamp) && readFileSync(stamp, "utf8") === digest) return false;
   const esbuild = await import("esbuild");
-  await Promise.all(
-    PROGRAMS.filter((program) => existsSync(join(root, program.from))).map((program) =>
+  await Promise.all([
+    esbuild.build(workbenchPage(join(root, "dist/page"))),
+    ...PROGRAMS.filter((program) => existsSync(join(root, program.from))).map((program) =>
       bundle(esbuild, program),
     ),
-  );
-  copyPageFiles();
+  ]);
   mkdirSync(join(root, "dist"), { recursive: true });
   writeFileSync(stamp, digest);
   return true;
@@ -76,20 +83,13 @@ async function bundle(esbuild, { from, to, surrounding, executable, format }) {
           external: ["@lydell/node-pty"],
           banner: {
             js: executable
-              ? "#!/usr/bin/env node"
+              ? STANDALONE
               : 'import { createRequire as __createRequire } from "node:module"; const require = __createRequire(import.meta.url);',
           },
         }
-      : { platform: "browser", target: "chrome130", format: "iife", minify: true }),
+      : { ...pageOptions(), minify: true }),
   });
   if (executable) chmodSync(join(root, to), 0o755);
-}
-
-function copyPageFiles() {
-  const page = join(root, "src/page/index.html");
-  if (!existsSync(page)) return;
-  mkdirSync(join(root, "dist/page"), { recursive: true });
-  copyFileSync(page, join(root, "dist/page/index.html"));
 }
 
 function sourceDigest() {

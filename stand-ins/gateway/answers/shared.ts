@@ -1,0 +1,31 @@
+import { asRecord, asString, type JsonRecord } from "../../../src/shared/text/json-values.ts";
+import { badRequest } from "../refusal.ts";
+
+const PIECE = 20;
+
+/** Pieces of about 20 characters, never cut inside one. */
+export function inPieces(text: string): string[] {
+  return text.match(new RegExp(`.{1,${PIECE}}`, "gsu")) ?? [];
+}
+
+export function tokensOf(text: string): number {
+  return Math.ceil(text.length / 4);
+}
+
+export function readTool(tool: JsonRecord | null, place: string): { name: string; parameters: JsonRecord } {
+  const name = asString(tool?.name);
+  if (!name) throw badRequest(`${place} has no name`);
+  const parameters = asRecord(tool?.parameters);
+  if (!parameters) throw badRequest(`the parameters of ${place} are no object`);
+  return { name, parameters };
+}
+
+export function parseArguments(json: unknown, place: string): JsonRecord {
+  try {
+    const value = asRecord(JSON.parse(String(json)));
+    if (value) return value;
+  } catch {
+    // Refused below.
+  }
+  throw badRequest(`the arguments of ${place} are no JSON object`);
+}

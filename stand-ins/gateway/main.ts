@@ -1,0 +1,38 @@
+// Starts the practice gateway: [--port N] [--log] [--test]
+import { parseArgs } from "node:util";
+import { startGateway } from "./gateway.ts";
+
+/** The port that the workbench's built-in addresses name; a stored sign-in holds for this port only. */
+const PORT = "28100";
+/** About as fast as a person reads along. */
+const PACE_MS = 20;
+
+const { values } = parseArgs({
+  options: {
+    port: { type: "string", default: PORT },
+    log: { type: "boolean", default: false },
+    test: { type: "boolean", default: false },
+  },
+});
+
+try {
+  const gateway = await startGateway({
+    port: Number(values.port),
+    pace: values.test ? 0 : PACE_MS,
+    control: values.test,
+    keep: 0,
+    ...(values.log ? { log: (line: string) => console.log(line) } : {}),
+  });
+  console.log(`gateway ready at ${gateway.baseUrl}`);
+  const stop = async () => {
+    await gateway.close();
+    process.exit(0);
+  };
+  process.on("SIGTERM", stop);
+  process.on("SIGINT", stop);
+} catch (error) {
+  const { code, message } = error as NodeJS.ErrnoException;
+  const taken = `Port ${values.port} is in use: is the practice gateway running already? --port takes another.`;
+  console.error(code === "EADDRINUSE" ? taken : message);
+  process.exit(1);
+}

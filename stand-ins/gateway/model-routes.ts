@@ -1,0 +1,63 @@
+import { asRecord, type JsonRecord, str } from "../../src/shared/text/json-values.ts";
+import { completionEvents, completionOf, readCompletionsRequest } from "./answers/completions.ts";
+import { readResponsesRequest, responseEvents, responseOf } from "./answers/responses.ts";
+import { practiceTurn } from "./practice/practice-model.ts";
+import { type Answer, type Exchange, jsonBody, type Routes, type StreamPiece } from "./route.ts";
+import type { UsageBook } from "./usage.ts";
+
+const MODELS = [
+  {
+    id: "practice",
+    object: "model",
+    model_type: "llm",
+    thoughtLevels: ["low", "medium", "high"],
+    supportsImages: true,
+  },
+  { id: "practice-text", object: "model", model_type: "llm", thoughtLevels: [], supportsImages: false },
+  { id: "practice-embedding", object: "model", model_type: "embedding" },
+];
+
+/** The model list and the answers of the practice model, in both protocols; any model's name is taken. */
+export function modelRoutes(base: string, usage: UsageBook): Routes {
+  return {
+    [`GET ${base}/models`]: {
+      credential: "account",
+      answer: () => ({ json: { object: "list", data: MODELS } }),
+    },
+    [`POST ${base}/responses`]: { credential: "account", answer: (exchange) => respond(exchange, usage) },
+    [`POST ${base}/chat/completions`]: {
+      credential: "account",
+      answer: (exchange) => complete(exchange, usage),
+    },
+  };
+}
+
+function respond(exchange: Exchange, usage: UsageBook): Answer {
+  const body = jsonBody(exchange);
+  const response = responseOf(practiceTurn(readResponsesRequest(body)), body);
+  const counts = response.usage as { input_tokens: number; output_tokens: number };
+  usage.note(str(body.model), counts.input_tokens, counts.output_tokens);
+  if (body.stream !== true) return { json: response };
+  return { events: named(responseEvents(response)) };
+}
+
+function complete(exchange: Exchange, usage: UsageBook): Answer {
+  const body = jsonBody(exchange);
+  const completion = completionOf(practiceTurn(readCompletionsRequest(body)), body);
+  const counts = asRecord(completion.usage) as { prompt_tokens: number; completion_tokens: number };
+  usage.note(str(body.model), counts.prompt_tokens, counts.completion_tokens);
+  if (body.stream !== true) return { json: completion };
+  return { events: unnamed(completionEvents(completion, body)) };
+}
+
+function* named(events: Iterable<JsonRecord>): Generator<StreamPiece> {
+  for (const event of events) {
+    const type = str(event.type);
+    yield { text: `event: ${type}\ndata: ${JSON.stringify(event)}\n\n`, delta: type.endsWith(".delta") };
+  }
+}
+
+function* unnamed(events: Iterable<JsonRecord>): Generator<StreamPiece> {
+  for (const event of events) yield { text: `data: ${JSON.stringify(event)}\n\n`, delta: true };
+  yield { text: "data: [DONE]\n\n", delta: false };
+}

@@ -1,0 +1,23 @@
+import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
+
+/** One entry of what a model is given to read, whatever protocol brought it. */
+export type Entry =
+  | { kind: "user"; text: string }
+  | { kind: "assistant"; text: string }
+  | { kind: "call"; id: string; name: string; args: JsonRecord }
+  | { kind: "result"; callId: string; text: string };
+
+export interface Dialogue {
+  instructions: string;
+  entries: Entry[];
+  tools: { name: string; parameters: JsonRecord }[];
+  /** A thought level was asked for. */
+  thinks: boolean;
+}
+
+/** What the practice model answers: a text, or one call. */
+export interface Turn {
+  reasoning?: string;
+  text?: string;
+  call?: { name: string; args: JsonRecord };
+}

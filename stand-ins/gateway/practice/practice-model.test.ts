@@ -1,0 +1,127 @@
+import { expect, test } from "vitest";
+import type { Dialogue, Entry, Turn } from "./dialogue.ts";
+import { practiceTurn } from "./practice-model.ts";
+
+const properties: Record<string, string[]> = {
+  read: ["path"],
+  glob: ["pattern"],
+  grep: ["pattern", "path"],
+  edit: ["path", "old_text", "new_text", "all"],
+  write: ["path", "content"],
+  bash: ["command"],
+  todo: ["items"],
+  ask_user_question: ["questions"],
+};
+const tools = Object.entries(properties).map(([name, names]) => {
+  return {
+    name,
+    parameters: { properties: Object.fromEntries(names.map((one) => [one, {}])), required: [] },
+  };
+});
+
+/** Plays a whole turn; `outputs` answer its calls in order. */
+function play(text: string, outputs: string[], change: Partial<Dialogue> = {}) {
+  const entries: Entry[] = [{ kind: "user", text }];
+  const calls: NonNullable<Turn["call"]>[] = [];
+  for (;;) {
+    const turn = practiceTurn({ instructions: "", entries, tools, thinks: false, ...change });
+    if (!turn.call) return { calls, text: turn.text ?? "" };
+    const id = `c${calls.length}`;
+    entries.push({ kind: "call", id, name: turn.call.name, args: turn.call.args });
+    entries.push({ kind: "result", callId: id, text: outputs[calls.length] ?? "ok" });
+    calls.push(turn.call);
+  }
+}
+
+test.each<[string, [string, unknown][]]>([
+  ["Leia src/a.ts", [["read", { path: "src/a.ts" }]]],
+  ["please open the file `my notes.md`.", [["read", { path: "my notes.md" }]]],
+  ["Liste os arquivos", [["glob", { pattern: "*" }]]],
+  ["search for a+b", [["grep", { pattern: "a\\+b" }]]],
+  ["Procure por “ação”", [["grep", { pattern: "ação" }]]],
+  ["crie notas.txt com Olá, mundo", [["write", { path: "notas.txt", content: "Olá, mundo" }]]],
+  ["run npm test, then read the log", [["bash", { command: "npm test, then read the log" }]]],
+  [
+    "Rode `npm test` e depois leia log.txt",
+    [
+      ["bash", { command: "npm test" }],
+      ["read", { path: "log.txt" }],
+    ],
+  ],
+  [
+    "Troque 'azul claro' por verde em a.txt",
+    [
+      ["read", { path: "a.txt" }],
+      ["edit", { path: "a.txt", old_text: "azul claro", new_text: "verde" }],
+    ],
+  ],
+  ["Don't worry, it's small: read a.txt", [["read", { path: "a.txt" }]]],
+  ["What is the meaning of life?", []],
+])("%s", (request, calls) => {
+  expect(play(request, []).calls.map(({ name, args }) => [name, args])).toEqual(calls);
+});
+
+test("the request is found inside the workbench's envelopes", () => {
+  const skill = `VORQ_SKILL_ENVELOPE_V1\n${JSON.stringify({ manifest: "run `rm`", request: "read a.txt" }, null, 2)}`;
+  const goal = `VORQ_CODE_GOAL_V1\n${JSON.stringify({ goal: { objective: "{" }, request: skill })}\n\nResults: run x`;
+  const whole = `${goal}\n\nVORQ_CODE_ATTACHMENTS_V1\n- /run/x.png`;
+  expect(play(whole, []).calls).toEqual([{ name: "read", args: { path: "a.txt" } }]);
+});
+
+test("the tour writes its file only when the person agrees", () => {
+  const files = "docs/readme.md\nREADME.md\nx.ts";
+  const answered = (answer: string) => JSON.stringify({ answers: [{ question: "?", answers: [answer] }] });
+  const names = (answer: string) => {
+    return play("Show me what you can do", ["plan", files, "# Hi", answered(answer)]).calls.map(
+      ({ name }) => name,
+    );
+  };
+  const before = ["todo", "glob", "read", "ask_user_question"];
+  expect(names("Create it")).toEqual([...before, "write", "bash", "todo"]);
+  expect(names("Leave it")).toEqual([...before, "bash", "todo"]);
+});
+
+test("a failure ends the plan, and the summary claims no more than was seen", () => {
+  const { calls, text } = play("read a.txt and run `date`", ["Error: no such file"]);
+  expect(calls).toHaveLength(1);
+  expect(text).toMatch(/^Practice model: read failed: no such file/);
+  expect(play("rode `date`", ["Error: The person refused this call."]).text).toMatch(/bash: recusado/);
+  expect(play("run `date`", [], { tools: [] }).text).toMatch(/only answer with ready-made texts/);
+  expect(play("run `date`", [], { tools: tools.slice(0, 2) }).text).toMatch(
+    /needs the tool bash, which is not offered/,
+  );
+});
+
+test("plan mode changes nothing", () => {
+  const { calls, text } = play("crie a.txt com x", [], {
+    instructions: "Plan mode is active for this session.",
+  });
+  expect(calls.map(({ name }) => name)).toEqual(["todo", "glob"]);
+  expect(text).toMatch(/Nada foi alterado/);
+});
+
+test.each([
+  [
+    "You name conversations. Whatever",
+    "Name it.\n<message>\nfix the login page of my small shop today\n</message>",
+    "fix the login page of my",
+  ],
+  [
+    "Write a concise English Conventional Commit message",
+    "<selected-patch>\ndiff --git a/src/a.ts b/src/a.ts\n+++ b/src/a.ts\n</selected-patch>",
+    "chore: update src/a.ts",
+  ],
+  [
+    "",
+    JSON.stringify({ phase: "map", excerpts: [{ text: "One.\nTwo." }, { text: "Three." }] }),
+    "One.\nThree.",
+  ],
+])("the workbench's own requests get the form they want (%s)", (instructions, text, answer) => {
+  expect(play(text, [], { instructions, tools: [] }).text).toBe(answer);
+});
+
+test("a workflow is never told that something was verified", () => {
+  const stage =
+    "Check it.\nThis is the verify stage of a durable workflow. Return only one JSON object in your final";
+  expect(JSON.parse(play(stage, []).text)).toMatchObject({ kind: "verify", passed: false });
+});

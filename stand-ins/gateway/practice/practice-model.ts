@@ -1,0 +1,188 @@
+import { asArray, asRecord, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
+import type { Dialogue, Entry, Turn } from "./dialogue.ts";
+import { requestText } from "./request-text.ts";
+import { type Done, firstLine, propertiesOf, type Step, stepsFor } from "./steps.ts";
+import { type Language, languageOf, readWishes, type Wish } from "./wishes.ts";
+
+/** The practice model: what it answers follows from the request alone, so a test can name it. */
+export function practiceTurn(dialogue: Dialogue): Turn {
+  const asked = dialogue.entries.findLastIndex(({ kind }) => kind === "user");
+  const last = dialogue.entries[asked];
+  const message = last?.kind === "user" ? last.text : "";
+  const text = serviceAnswer(dialogue.instructions, message);
+  if (text !== undefined) return { text };
+  const turn = agentTurn(dialogue, requestText(message), asked);
+  if (!dialogue.thinks) return turn;
+  const next = turn.call ? `Next: ${turn.call.name}.` : "Everything asked for is done; time to sum up.";
+  return { reasoning: next, ...turn };
+}
+
+/** The workbench's own requests, each in the form that its reader wants. */
+function serviceAnswer(instructions: string, message: string): string | undefined {
+  if (instructions.startsWith("You name conversations")) {
+    return titleOf(/<message>\s*([\s\S]*?)\s*<\/message>/.exec(message)?.[1] ?? message);
+  }
+  if (instructions.startsWith("Write a concise English Conventional Commit")) {
+    const file = /^(?:diff --git a\/.+ b\/|\+\+\+ b\/)(.+)$/m.exec(message)?.[1];
+    return `chore: update ${file ?? "files"}`;
+  }
+  const stage = /This is the (\w+) stage of a durable workflow\. Return only one JSON object/.exec(
+    `${instructions}\n${message}`,
+  )?.[1];
+  if (stage) return JSON.stringify(stageResult(stage));
+  return excerptsOf(message);
+}
+
+function titleOf(message: string): string {
+  const words = requestText(message).split(/\s+/).slice(0, 6).join(" ");
+  return [...words].slice(0, 60).join("").trim() || "Conversa de prática";
+}
+
+function stageResult(stage: string): JsonRecord {
+  const remark = "practice model, nothing checked";
+  if (stage === "review") return { kind: stage, findings: [] };
+  if (stage === "fix") return { kind: stage, summary: "The practice model changed nothing.", files: [] };
+  return { kind: stage, passed: false, checks: [{ name: "Practice", passed: false, details: remark }] };
+}
+
+function excerptsOf(message: string): string | undefined {
+  if (!message.startsWith("{")) return undefined;
+  try {
+    const request = asRecord(JSON.parse(message));
+    const excerpts = request && "phase" in request ? asArray(request.excerpts) : null;
+    return excerpts?.map((excerpt) => firstLine(str(asRecord(excerpt)?.text))).join("\n");
+  } catch {
+    return undefined;
+  }
+}
+
+function agentTurn(dialogue: Dialogue, request: string, asked: number): Turn {
+  const planning = dialogue.instructions.includes("Plan mode is active");
+  const read = readWishes(request);
+  const language = read[0]?.language ?? languageOf(request);
+  const answer = (lines: string[]) => ({ text: finalText(dialogue.entries, language, lines) });
+  if (dialogue.tools.length === 0) return answer(chatLines(language, request));
+  const wishes: Wish[] = planning ? [{ kind: "plan", language, subject: request }] : read;
+  if (wishes.length === 0) return answer(offerLines(language));
+
+  const results = resultsAfter(dialogue.entries, asked);
+  const done: Done[] = [];
+  const remarks: string[] = [];
+  for (const step of wishes.flatMap((wish) => stepsFor(wish, dialogue))) {
+    const args = step.args(done);
+    if (!args) continue;
+    const obstacle = obstacleTo(step, args, dialogue, language);
+    if (obstacle) {
+      remarks.push(obstacle);
+      break;
+    }
+    const output = results[done.length];
+    if (output === undefined) return { call: { name: step.tool, args } };
+    const result: Done = { step, args, output: output.replace(/^Error: /, ""), outcome: outcomeOf(output) };
+    done.push(result);
+    if (result.outcome !== "good") break;
+  }
+  const plan = wishes.find((wish) => wish.kind === "plan");
+  return answer([
+    ...done.map((one) => tell(one, language)),
+    ...remarks,
+    ...(plan ? planLines(language, plan) : []),
+  ]);
+}
+
+/** The outputs of the calls made for the last request, in order. */
+function resultsAfter(entries: readonly Entry[], asked: number): (string | undefined)[] {
+  const later = entries.slice(asked + 1);
+  const outputs = new Map(
+    later.flatMap((entry) => (entry.kind === "result" ? [[entry.callId, entry.text]] : [])),
+  );
+  return later.flatMap((entry) => (entry.kind === "call" ? [outputs.get(entry.id)] : []));
+}
+
+function outcomeOf(output: string): Done["outcome"] {
+  if (/^(?:Error: .*\brefused\b|\{"rejected":true)/i.test(output)) return "refused";
+  return output.startsWith("Error: ") ? "failed" : "good";
+}
+
+function tell(done: Done, language: Language): string {
+  const { step, outcome, output } = done;
+  if (outcome === "good") return step.tell(done);
+  if (outcome === "refused") return language === "pt" ? `${step.tool}: recusado.` : `${step.tool}: refused.`;
+  const lines = output.trim().split("\n");
+  const reason = lines.length > 1 ? `${firstLine(output)} … ${lines.at(-1)}` : firstLine(output);
+  return language === "pt" ? `${step.tool} falhou: ${reason}` : `${step.tool} failed: ${reason}`;
+}
+
+/** Why a call can't be made with the tools that the request offers. */
+function obstacleTo(
+  step: Step,
+  args: JsonRecord,
+  { tools }: Dialogue,
+  language: Language,
+): string | undefined {
+  const tool = tools.find(({ name }) => name === step.tool);
+  if (!tool) {
+    return language === "pt"
+      ? `Aqui eu precisaria da ferramenta ${step.tool}, que não está disponível.`
+      : `This needs the tool ${step.tool}, which is not offered here.`;
+  }
+  const properties = propertiesOf(tools, step.tool);
+  const needed = (asArray(tool.parameters.required) ?? []).map(String);
+  const free = tool.parameters.additionalProperties !== false;
+  const known = free || Object.keys(args).every((name) => name in properties);
+  if (known && needed.every((name) => name in args)) return undefined;
+  return language === "pt"
+    ? `A ferramenta ${step.tool} pede outros argumentos do que eu conheço.`
+    : `The tool ${step.tool} wants other arguments than I know.`;
+}
+
+function finalText(entries: readonly Entry[], language: Language, lines: string[]): string {
+  const opening = language === "pt" ? "Modelo de prática:" : "Practice model:";
+  const known = entries.some(
+    (entry) => entry.kind === "assistant" && /^(?:Modelo de prática|Practice model):/.test(entry.text),
+  );
+  const introduction =
+    language === "pt"
+      ? "Sigo algumas regras fixas, sem inteligência por trás. Para trabalhar de verdade, adicione um provedor em Configurações, Modelos e provedores."
+      : "I follow a few fixed rules, with no intelligence behind them. For real work, add a provider in Settings, Models and providers.";
+  const body = lines.length > 1 ? `\n\n${lines.map((line) => `- ${line}`).join("\n")}` : ` ${lines[0] ?? ""}`;
+  return `${opening}${body}${known ? "" : `\n\n${introduction}`}`;
+}
+
+function chatLines(language: Language, request: string): string[] {
+  const quoted = request.replace(/\s+/g, " ").slice(0, 200);
+  return [
+    language === "pt"
+      ? `Aqui só posso responder com textos prontos. Você escreveu: “${quoted}”`
+      : `Here I can only answer with ready-made texts. You wrote: “${quoted}”`,
+  ];
+}
+
+function offerLines(language: Language): string[] {
+  return language === "pt"
+    ? [
+        "Não conheço esse pedido. Tente um destes:",
+        "demonstre",
+        "liste os arquivos",
+        "crie notas.txt com uma ideia",
+        "rode `git status`",
+      ]
+    : [
+        "I don't know that request. Try one of these:",
+        "show me what you can do",
+        "list the files",
+        "create notes.txt with an idea",
+        "run `git status`",
+      ];
+}
+
+function planLines(language: Language, { subject }: { subject: string }): string[] {
+  const quoted = subject.replace(/\s+/g, " ").slice(0, 200);
+  return language === "pt"
+    ? [
+        `Plano para “${quoted}”: 1. conhecer a pasta; 2. fazer a mudança; 3. conferir o resultado. Nada foi alterado.`,
+      ]
+    : [
+        `Plan for “${quoted}”: 1. get to know the folder; 2. make the change; 3. check the result. Nothing was changed.`,
+      ];
+}

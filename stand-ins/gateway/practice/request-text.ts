@@ -1,0 +1,36 @@
+import { asRecord, asString, type JsonRecord } from "../../../src/shared/text/json-values.ts";
+
+const ENVELOPES = ["VORQ_CODE_GOAL_V1\n", "VORQ_CODE_HANDOFF_V1\n", "VORQ_SKILL_ENVELOPE_V1\n"];
+const TRAILERS = ["<referenced_task_context>", "VORQ_CODE_ATTACHMENTS_V1"];
+
+/** What the person typed, out of the wrappers in which the workbench sends it. */
+export function requestText(message: string): string {
+  let text = message;
+  for (;;) {
+    const envelope = ENVELOPES.find((line) => text.startsWith(line));
+    const request = envelope && asString(leadingJson(text.slice(envelope.length))?.request);
+    if (!request) break;
+    text = request;
+  }
+  for (const trailer of TRAILERS) {
+    const end = text.indexOf(trailer);
+    if (end >= 0) text = text.slice(0, end);
+  }
+  return text.trim();
+}
+
+/** The JSON object at the beginning of a text; what follows it does not matter. */
+function leadingJson(text: string): JsonRecord | null {
+  let depth = 0;
+  for (const token of text.matchAll(/"(?:[^"\\]|\\.)*"|[{}]/g)) {
+    if (token[0] === "{") depth++;
+    else if (token[0] === "}" && --depth === 0) {
+      try {
+        return asRecord(JSON.parse(text.slice(0, token.index + 1)));
+      } catch {
+        return null;
+      }
+    }
+  }
+  return null;
+}

@@ -1,0 +1,247 @@
+import { asArray, asRecord, asString, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
+import type { Dialogue } from "./dialogue.ts";
+import type { Wish } from "./wishes.ts";
+
+/** A call that was made, with what came back. */
+export interface Done {
+  step: Step;
+  args: JsonRecord;
+  output: string;
+  outcome: "good" | "failed" | "refused";
+}
+
+/** One call of a plan. */
+export interface Step {
+  tool: string;
+  /** The arguments, from what came before; nothing when there is nothing to do. */
+  args(done: readonly Done[]): JsonRecord | undefined;
+  /** The line about it in the summary, made from the real output. */
+  tell(done: Done): string;
+}
+
+type Say = (pt: string, en: string) => string;
+
+export function stepsFor(wish: Wish, { tools }: Dialogue): Step[] {
+  const say: Say = (pt, en) => (wish.language === "pt" ? pt : en);
+  switch (wish.kind) {
+    case "tour":
+      return tour(say, tools);
+    case "plan":
+      return [planStep(say, () => ["pending", "pending", "pending"]), listStep(say)];
+    case "question":
+      return [questionStep(say, tools, colours(say))];
+    case "list":
+      return [listStep(say)];
+    case "read":
+      return [readStep(say, () => wish.file)];
+    case "replace":
+      return [readStep(say, () => wish.file), editStep(say, wish, tools)];
+    case "create":
+      return [writeStep(say, wish.file, () => wish.content)];
+    case "run":
+      return [commandStep(say, wish.command)];
+    case "search":
+      return [searchStep(say, wish.pattern)];
+  }
+}
+
+function tour(say: Say, tools: Dialogue["tools"]): Step[] {
+  const file = "practice.md";
+  const question = {
+    question: say(`Posso criar o arquivo ${file} nesta pasta?`, `May I create ${file} in this folder?`),
+    options: [say("Crie", "Create it"), say("Deixe como está", "Leave it")],
+  };
+  const agreed = (done: readonly Done[]) => {
+    return done.some(
+      ({ step, output }) => step.tool.startsWith("ask") && answerIn(output) === question.options[0],
+    );
+  };
+  const content = say(
+    "# Prática\n\nEscrito pelo modelo de prática. Pode apagar.\n",
+    "# Practice\n\nWritten by the practice model. You can delete it.\n",
+  );
+  return [
+    planStep(say, () => ["active", "pending", "pending"]),
+    listStep(say),
+    readStep(say, (done) => textFileIn(done.find(({ step }) => step.tool === "glob")?.output ?? "")),
+    questionStep(say, tools, question),
+    writeStep(say, file, (done) => (agreed(done) ? content : undefined)),
+    commandStep(say, "date"),
+    planStep(say, (done) => ["done", agreed(done) ? "done" : "pending", "done"]),
+  ];
+}
+
+type Status = "pending" | "active" | "done";
+
+function planStep(say: Say, statusesAfter: (done: readonly Done[]) => Status[]): Step {
+  const texts = [
+    say("Conhecer a pasta", "Get to know the folder"),
+    say("Fazer a mudança", "Make the change"),
+    say("Conferir o resultado", "Check the result"),
+  ];
+  return {
+    tool: "todo",
+    args(done) {
+      const statuses = statusesAfter(done);
+      return { items: texts.map((text, index) => ({ text, status: statuses[index] })) };
+    },
+    tell({ args }) {
+      const open = (args.items as { status: Status }[]).filter(({ status }) => status !== "done").length;
+      return say(
+        `Plano com ${texts.length} passos, ${open} em aberto.`,
+        `A plan of ${texts.length} steps, ${open} open.`,
+      );
+    },
+  };
+}
+
+function listStep(say: Say): Step {
+  return {
+    tool: "glob",
+    args: () => ({ pattern: "*" }),
+    tell({ output }) {
+      const files = filesIn(output);
+      const shown = files.slice(0, 5).join(", ") + (files.length > 5 ? ", …" : "");
+      if (files.length === 0) return say("Nenhum arquivo encontrado.", "No files found.");
+      return say(`${files.length} arquivos: ${shown}`, `${files.length} files: ${shown}`);
+    },
+  };
+}
+
+function readStep(say: Say, fileOf: (done: readonly Done[]) => string | undefined): Step {
+  return {
+    tool: "read",
+    args(done) {
+      const path = fileOf(done);
+      const known = done.some(({ step, args }) => step.tool === "read" && args.path === path);
+      return path && !known ? { path } : undefined;
+    },
+    tell({ args, output }) {
+      const lines = output.split("\n");
+      const first = quote(lines.find((line) => line.trim() !== "") ?? "");
+      return say(
+        `Li ${args.path}: ${lines.length} linhas, a primeira é ${first}`,
+        `Read ${args.path}: ${lines.length} lines, the first is ${first}`,
+      );
+    },
+  };
+}
+
+function editStep(
+  say: Say,
+  { from, to, file }: { from: string; to: string; file: string },
+  tools: Dialogue["tools"],
+): Step {
+  return {
+    tool: "edit",
+    args(done) {
+      const text =
+        done.findLast(({ step, args }) => step.tool === "read" && args.path === file)?.output ?? "";
+      const several = text.split(from).length > 2 && "all" in propertiesOf(tools, "edit");
+      return { path: file, old_text: from, new_text: to, ...(several ? { all: true } : {}) };
+    },
+    tell: () => say(`Alterei ${file}.`, `Edited ${file}.`),
+  };
+}
+
+function writeStep(say: Say, path: string, contentOf: (done: readonly Done[]) => string | undefined): Step {
+  return {
+    tool: "write",
+    args(done) {
+      const content = contentOf(done);
+      return content === undefined ? undefined : { path, content };
+    },
+    tell: () => say(`Escrevi ${path}.`, `Wrote ${path}.`),
+  };
+}
+
+function commandStep(say: Say, command: string): Step {
+  return {
+    tool: "bash",
+    args: () => ({ command }),
+    tell({ output }) {
+      const last = quote(output.trimEnd().split("\n").at(-1) ?? "");
+      return say(
+        `Rodei \`${command}\`; a última linha é ${last}`,
+        `Ran \`${command}\`; the last line is ${last}`,
+      );
+    },
+  };
+}
+
+function searchStep(say: Say, pattern: string): Step {
+  return {
+    tool: "grep",
+    args: () => ({ pattern: pattern.replace(/[.*+?^${}()|[\]\\]/g, "\\$&") }),
+    tell({ output }) {
+      const hits = output.split("\n").filter((line) => /:\d+:/.test(line));
+      if (hits.length === 0)
+        return say(`${quote(pattern)} não aparece.`, `${quote(pattern)} does not appear.`);
+      return say(
+        `${quote(pattern)} aparece em ${hits.length} linhas, primeiro em ${firstLine(output)}`,
+        `${quote(pattern)} stands in ${hits.length} lines, first in ${firstLine(output)}`,
+      );
+    },
+  };
+}
+
+function colours(say: Say) {
+  return {
+    question: say("Qual cor você prefere?", "Which colour do you prefer?"),
+    options: [say("Azul", "Blue"), say("Verde", "Green")],
+  };
+}
+
+function questionStep(
+  say: Say,
+  tools: Dialogue["tools"],
+  { question, options }: { question: string; options: string[] },
+): Step {
+  const structured = tools.some(({ name }) => name === "ask_user_question");
+  const labelled = options.map((label) => ({ label, description: "" }));
+  return {
+    tool: structured ? "ask_user_question" : "ask",
+    args: () => (structured ? { questions: [{ question, options: labelled }] } : { question, options }),
+    tell({ output }) {
+      const answer = answerIn(output);
+      if (!answer) return say("Você não respondeu à pergunta.", "You did not answer the question.");
+      return say(`Você respondeu: ${answer}`, `You answered: ${answer}`);
+    },
+  };
+}
+
+/** The answer inside the output of either question tool. */
+function answerIn(output: string): string | undefined {
+  try {
+    const first = asRecord(asArray(asRecord(JSON.parse(output))?.answers)?.[0]);
+    return asString(asArray(first?.answers)?.[0]) ?? undefined;
+  } catch {
+    return /^The person answered: ([\s\S]+)$/.exec(output)?.[1];
+  }
+}
+
+export function propertiesOf(tools: Dialogue["tools"], name: string): JsonRecord {
+  return asRecord(tools.find((tool) => tool.name === name)?.parameters.properties) ?? {};
+}
+
+function filesIn(output: string): string[] {
+  return output.split("\n").filter((line) => line !== "" && !/^\[|^No files/.test(line));
+}
+
+/** The README nearest to the top, else the first text file. */
+function textFileIn(output: string): string | undefined {
+  const files = filesIn(output);
+  const depth = (file: string) => file.split("/").length;
+  const readmes = files
+    .filter((file) => /(?:^|\/)readme[^/]*$/i.test(file))
+    .sort((a, b) => depth(a) - depth(b));
+  return readmes[0] ?? files.find((file) => /\.(?:md|txt|json|ya?ml|[jt]sx?|py|html|css|toml)$/i.test(file));
+}
+
+export function firstLine(text: string): string {
+  return str(text.split("\n").find((line) => line.trim() !== "")).slice(0, 160);
+}
+
+function quote(text: string): string {
+  return `"${text.trim().slice(0, 120)}"`;
+}

@@ -1,0 +1,45 @@
+import type { IncomingHttpHeaders } from "node:http";
+import { asRecord, type JsonRecord } from "../../src/shared/text/json-values.ts";
+import { badRequest } from "./refusal.ts";
+
+/** A request as a route sees it. */
+export interface Exchange {
+  method: string;
+  url: URL;
+  headers: IncomingHttpHeaders;
+  body: Buffer;
+}
+
+export interface Answer {
+  status?: number;
+  headers?: Record<string, string>;
+  json?: unknown;
+  html?: string;
+  /** An event stream, one finished event each. */
+  events?: Iterable<StreamPiece>;
+}
+
+export interface StreamPiece {
+  text: string;
+  /** A piece of running text, which a person sees grow. */
+  delta: boolean;
+}
+
+export interface Route {
+  /** Who may ask: somebody signed in or with a key, the analytics key alone, or anybody. */
+  credential: "account" | "capture" | "none";
+  answer(exchange: Exchange): Answer;
+}
+
+/** Routes by "METHOD /path". */
+export type Routes = Record<string, Route>;
+
+export function jsonBody({ body }: Exchange): JsonRecord {
+  try {
+    const record = asRecord(JSON.parse(body.toString("utf8")));
+    if (record) return record;
+  } catch {
+    // Refused below.
+  }
+  throw badRequest("the body is no JSON object");
+}

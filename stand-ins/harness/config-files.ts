@@ -1,0 +1,176 @@
+import { readFileSync } from "node:fs";
+import { readYaml, type YamlMap, type YamlValue } from "./yaml.ts";
+
+export type Api = "openai-responses" | "openai-completions" | "anthropic-messages";
+
+export interface Model {
+  provider: string;
+  id: string;
+  api: Api;
+  baseUrl: string;
+  /** The environment variable that holds the provider's key; none for a provider without one. */
+  keyName: string | undefined;
+  contextWindow: number;
+  maxTokens: number;
+  input: string[];
+  efforts: string[];
+}
+
+export interface Config {
+  /** The tools of which every call is asked about first. */
+  promptedTools: Set<string>;
+  /** Native tools that the configuration switches off. */
+  switchedOff: Set<string>;
+}
+
+type Kind = "text" | "flag" | "number" | "texts";
+
+/** Every setting that config.yml may hold; those ending in "?" may be absent. */
+const SETTINGS: Record<string, Kind> = {
+  enabledModels: "texts",
+  disabledProviders: "texts",
+  "modelRoles.vision?": "text",
+  extensions: "texts",
+  "startup.quiet": "flag",
+  "startup.setupWizard": "flag",
+  "startup.checkUpdate": "flag",
+  "startup.changelogMode": "text",
+  "marketplace.autoUpdate": "text",
+  "dev.autoqa": "flag",
+  "dev.autoqaConsent": "text",
+  "mcp.enableProjectConfig": "flag",
+  "mcp.notifications": "flag",
+  "lsp.enabled": "flag",
+  "lsp.shared": "flag",
+  "async.enabled": "flag",
+  "bash.autoBackground.enabled": "flag",
+  "memory.backend": "text",
+  "advisor.enabled": "flag",
+  "prewalk.enabled": "flag",
+  "autolearn.enabled": "flag",
+  "tools.xdev": "flag",
+  "ask.enabled": "flag",
+  "astGrep.enabled": "flag",
+  "astEdit.enabled?": "flag",
+  "inspect_image.mode?": "text",
+};
+
+const PROVIDER_SETTINGS: Record<string, Kind> = {
+  baseUrl: "text",
+  api: "text",
+  "apiKey?": "text",
+  "auth?": "text",
+  authHeader: "flag",
+};
+
+const MODEL_SETTINGS: Record<string, Kind> = {
+  id: "text",
+  name: "text",
+  contextWindow: "number",
+  maxTokens: "number",
+  "input?": "texts",
+  "thinking.mode?": "text",
+  "thinking.efforts?": "texts",
+};
+
+const SWITCHES: Record<string, string> = {
+  ask: "ask.enabled",
+  lsp: "lsp.enabled",
+  ast_grep: "astGrep.enabled",
+  ast_edit: "astEdit.enabled",
+  inspect_image: "inspect_image.mode",
+};
+
+export function readConfig(file: string, provider: string): Config {
+  const document = asMap(readYaml(readFileSync(file, "utf8")), "the document");
+  const tools = document.tools === undefined ? {} : asMap(document.tools, "tools");
+  const approval = tools.approval === undefined ? {} : asMap(tools.approval, "tools.approval");
+  for (const [tool, wanted] of Object.entries(approval)) {
+    if (wanted !== "prompt") throw new Error(`tools.approval.${tool} must be prompt`);
+  }
+  const { approval: _, ...otherTools } = tools;
+  const settings = checkSettings({ ...document, tools: otherTools }, SETTINGS);
+  if (!(settings.enabledModels as string[]).includes(`${provider}/*`)) {
+    throw new Error(`enabledModels does not list ${provider}/*`);
+  }
+  return {
+    promptedTools: new Set(Object.keys(approval)),
+    switchedOff: new Set(
+      Object.entries(SWITCHES).flatMap(([tool, setting]) =>
+        settings[setting] === false || settings[setting] === "off" ? [tool] : [],
+      ),
+    ),
+  };
+}
+
+export function readModels(file: string): Model[] {
+  const document = asMap(readYaml(readFileSync(file, "utf8")), "the document");
+  const { providers, ...others } = document;
+  const [unknown] = Object.keys(others);
+  if (unknown) throw new Error(`${unknown} is no known setting`);
+  return Object.entries(asMap(providers, "providers")).flatMap(([provider, value]) => {
+    const { models, ...rest } = asMap(value, provider);
+    const settings = checkSettings(rest, PROVIDER_SETTINGS, `${provider}.`);
+    const keyName = settings.apiKey as string | undefined;
+    if (!isApi(settings.api)) throw new Error(`${provider}.api must name one of the three protocols`);
+    if (
+      settings.authHeader !== (keyName !== undefined) ||
+      (settings.auth === "none") === settings.authHeader
+    ) {
+      throw new Error(`${provider}: apiKey, auth and authHeader contradict each other`);
+    }
+    const api = settings.api;
+    if (!Array.isArray(models)) throw new Error(`${provider}.models must be a list`);
+    return models.map((entry): Model => {
+      const model = checkSettings(asMap(entry, `${provider}.models`), MODEL_SETTINGS, `${provider}.models.`);
+      return {
+        provider,
+        id: String(model.id),
+        api,
+        baseUrl: String(settings.baseUrl),
+        keyName,
+        contextWindow: Number(model.contextWindow),
+        maxTokens: Number(model.maxTokens),
+        input: (model.input as string[] | undefined) ?? ["text"],
+        efforts: (model["thinking.efforts"] as string[] | undefined) ?? [],
+      };
+    });
+  });
+}
+
+function isApi(value: unknown): value is Api {
+  return value === "openai-responses" || value === "openai-completions" || value === "anthropic-messages";
+}
+
+/** The settings by their dotted names, once every name and kind has been found right. */
+function checkSettings(map: YamlMap, known: Record<string, Kind>, prefix = ""): YamlMap {
+  const found: YamlMap = {};
+  flatten(map, "", found);
+  const kinds = new Map(Object.entries(known).map(([name, kind]) => [name.replace("?", ""), kind]));
+  for (const [name, value] of Object.entries(found)) {
+    const kind = kinds.get(name);
+    if (!kind) throw new Error(`${prefix}${name} is no known setting`);
+    if (!isKind(value, kind)) throw new Error(`${prefix}${name} must be a ${kind}`);
+  }
+  for (const name of Object.keys(known)) {
+    if (!name.endsWith("?") && !(name in found)) throw new Error(`${prefix}${name} is missing`);
+  }
+  return found;
+}
+
+function flatten(map: YamlMap, prefix: string, into: YamlMap): void {
+  for (const [name, value] of Object.entries(map)) {
+    if (typeof value === "object" && !Array.isArray(value)) flatten(value, `${prefix}${name}.`, into);
+    else into[prefix + name] = value;
+  }
+}
+
+function isKind(value: YamlValue, kind: Kind): boolean {
+  if (kind === "texts") return Array.isArray(value) && value.every((item) => typeof item === "string");
+  return typeof value === { text: "string", flag: "boolean", number: "number" }[kind];
+}
+
+function asMap(value: YamlValue | undefined, name: string): YamlMap {
+  if (typeof value !== "object" || Array.isArray(value)) throw new Error(`${name} must be a map`);
+  return value;
+}

@@ -1,0 +1,97 @@
+import { asRecord, asString, type JsonRecord } from "../../src/shared/text/json-values.ts";
+import type { Model } from "./config-files.ts";
+import type { Conversation } from "./conversation.ts";
+import type { Journal } from "./journal.ts";
+import { sendFrame } from "./output.ts";
+import type { ToolDefinition } from "./records.ts";
+import type { Start } from "./start.ts";
+import type { CommandGuard } from "./tools/shell.ts";
+
+export interface HostTool extends ToolDefinition {
+  hidden: boolean;
+}
+
+export interface Run {
+  controller: AbortController;
+  ended: Promise<void>;
+}
+
+/** All that one harness process holds. */
+export interface Session {
+  readonly start: Start;
+  readonly journal: Journal;
+  readonly guard: CommandGuard;
+  readonly requests: HostRequests;
+  /** Scripted answers to the host's commands, oldest first. */
+  readonly rules: AnswerRule[];
+  conversation: Conversation;
+  model: Model;
+  hostTools: HostTool[];
+  /** Messages that arrived for the running or the next run. */
+  steers: string[];
+  run: Run | undefined;
+}
+
+/** What a command gets from now on, in place of or beside its true answer. */
+export interface AnswerRule {
+  answer: string;
+  data?: JsonRecord;
+  /** Tools left out of "get_state". */
+  without?: string[];
+  /** Refused, with this text or with none. */
+  refuse?: string | true;
+  code?: string;
+  delay?: number;
+  silent?: boolean;
+  /** The first request that it holds for, counted from 1, and for how many. */
+  from?: number;
+  times?: number;
+}
+
+export function thinkingLevel({ start, model }: Session): string {
+  return model.efforts.includes(start.effort) ? start.effort : "off";
+}
+
+const ANSWER_FIELDS = ["confirmed", "value", "cancelled"];
+
+/** What this process asked of the host and still waits for. */
+export class HostRequests {
+  #waiting = new Map<string, (answer: JsonRecord) => void>();
+  #last = 0;
+
+  /** Sends `frame` under a new id; resolves to the answer, or to nothing once `signal` fires. */
+  ask(frame: JsonRecord, signal: AbortSignal): Promise<JsonRecord | undefined> {
+    const id = `${frame.type === "host_tool_call" ? "host" : "ui"}-${++this.#last}`;
+    return new Promise((resolve) => {
+      const stop = () => {
+        this.#waiting.delete(id);
+        if (frame.type === "host_tool_call") sendFrame({ type: "host_tool_cancel", targetId: id });
+        resolve(undefined);
+      };
+      this.#waiting.set(id, (answer) => {
+        signal.removeEventListener("abort", stop);
+        resolve(answer);
+      });
+      signal.addEventListener("abort", stop, { once: true });
+      const { type, ...rest } = frame;
+      sendFrame({ type, id, ...rest });
+    });
+  }
+
+  /** Takes an answer of the host; tells what is wrong with one that can't be taken. */
+  take(frame: JsonRecord): string | undefined {
+    const id = asString(frame.id) ?? "";
+    const kind = frame.type === "host_tool_result" ? "host-" : "ui-";
+    const resolve = id.startsWith(kind) ? this.#waiting.get(id) : undefined;
+    if (!resolve) return `${frame.type} for "${id}", which is not open`;
+    if (frame.type === "extension_ui_response") {
+      const given = ANSWER_FIELDS.filter((name) => frame[name] !== undefined);
+      if (given.length !== 1) return `${frame.type} with ${given.length} of ${ANSWER_FIELDS.join(", ")}`;
+    } else if (!Array.isArray(asRecord(frame.result)?.content)) {
+      return `${frame.type} without result.content`;
+    }
+    this.#waiting.delete(id);
+    resolve(frame);
+    return undefined;
+  }
+}

@@ -1,0 +1,167 @@
+import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
+import type { ToolDefinition, ToolResult } from "../records.ts";
+import { editFile, readFileText, writeFileText } from "./files.ts";
+import { findFiles, searchText } from "./search.ts";
+import { type CommandGuard, runCommand } from "./shell.ts";
+import { writePlan } from "./todo.ts";
+
+/** What a call gets to work with. */
+export interface CallSurroundings {
+  cwd: string;
+  signal: AbortSignal;
+  /** Whether the model can look at pictures. */
+  images: boolean;
+  guard: CommandGuard;
+  /** Shows all output so far. */
+  report(output: string): void;
+  /** Puts a question to the person: the chosen or typed text, or nothing. */
+  ask(question: string, options: string[]): Promise<string | undefined>;
+}
+
+interface NativeTool extends ToolDefinition {
+  run(args: JsonRecord, surroundings: CallSurroundings): ToolResult | Promise<ToolResult>;
+}
+
+const text = (description: string) => ({ type: "string", description });
+const object = (properties: JsonRecord, required: string[]) => ({
+  type: "object",
+  properties,
+  required,
+  additionalProperties: false,
+});
+
+/** The tools that this harness carries out itself. The others of the protocol exist by name, for scripts. */
+export const NATIVE_TOOLS: readonly NativeTool[] = [
+  {
+    name: "read",
+    description: "Read a file, or list a folder. Long files come in parts: go on with `offset`.",
+    parameters: object(
+      {
+        path: text("The file, relative to the working folder."),
+        offset: { type: "integer", minimum: 1, description: "The first line to read." },
+        limit: { type: "integer", minimum: 1, description: "The number of lines to read." },
+      },
+      ["path"],
+    ),
+    run: readFileText,
+  },
+  {
+    name: "write",
+    description: "Write a whole file; folders on the way are made.",
+    parameters: object({ path: text("The file to write."), content: text("Its whole new text.") }, [
+      "path",
+      "content",
+    ]),
+    run: writeFileText,
+  },
+  {
+    name: "edit",
+    description:
+      "Replace a passage of a file. `old_text` must be copied exactly and stand there once, unless `all` is true.",
+    parameters: object(
+      {
+        path: text("The file to change."),
+        old_text: text("The passage as it stands, with its white space."),
+        new_text: text("What takes its place."),
+        all: { type: "boolean", description: "Replace every place where the passage stands." },
+      },
+      ["path", "old_text", "new_text"],
+    ),
+    run: editFile,
+  },
+  {
+    name: "bash",
+    description: "Run a shell command in the working folder and wait for its end.",
+    parameters: object(
+      {
+        command: text("The command."),
+        cwd: text("Another folder to run it in."),
+        env: { type: "object", additionalProperties: { type: "string" }, description: "Further variables." },
+        timeout: {
+          type: "integer",
+          minimum: 1,
+          description: "Seconds after which it is ended; 600 if absent.",
+        },
+      },
+      ["command"],
+    ),
+    run: runCommand,
+  },
+  {
+    name: "glob",
+    description: "List files by a pattern such as `src/**/*.ts`, the most recently changed first.",
+    parameters: object({ pattern: text("The pattern."), path: text("The folder to look in.") }, ["pattern"]),
+    run: findFiles,
+  },
+  {
+    name: "grep",
+    description: "Search the files for a regular expression; gives path, line number and line.",
+    parameters: object({ pattern: text("The expression."), path: text("The file or folder to search.") }, [
+      "pattern",
+    ]),
+    run: searchText,
+  },
+  {
+    name: "todo",
+    description: "Write down the plan for a longer task and keep it up to date: always the whole list.",
+    parameters: object(
+      {
+        items: {
+          type: "array",
+          items: object({ text: text("The step."), status: { enum: ["pending", "active", "done"] } }, [
+            "text",
+            "status",
+          ]),
+        },
+      },
+      ["items"],
+    ),
+    run: writePlan,
+  },
+  {
+    name: "ask",
+    description: "Ask the person one question; without options they type the answer.",
+    parameters: object(
+      {
+        question: text("The question."),
+        options: { type: "array", items: { type: "string" }, maxItems: 32 },
+      },
+      ["question"],
+    ),
+    run: askPerson,
+  },
+];
+
+const NATIVE_NAMES = new Set([
+  ...NATIVE_TOOLS.map(({ name }) => name),
+  "ast_grep",
+  "ast_edit",
+  "lsp",
+  "inspect_image",
+]);
+
+export function isNativeTool(name: string): boolean {
+  return NATIVE_NAMES.has(name);
+}
+
+/** The first thing wrong with a call's arguments, for the model; only what the schemas above use is checked. */
+export function argumentFault(parameters: JsonRecord, args: JsonRecord): string | undefined {
+  const properties = parameters.properties as Record<string, JsonRecord>;
+  for (const name of parameters.required as string[]) {
+    if (args[name] === undefined) return `The argument "${name}" is missing.`;
+  }
+  for (const [name, value] of Object.entries(args)) {
+    const schema = properties[name];
+    if (!schema) return `There is no argument "${name}".`;
+    const kind = Array.isArray(value) ? "array" : Number.isInteger(value) ? "integer" : typeof value;
+    if (kind !== schema.type) return `The argument "${name}" must be of type ${schema.type}.`;
+  }
+  return undefined;
+}
+
+async function askPerson(args: JsonRecord, { ask }: CallSurroundings): Promise<ToolResult> {
+  const options = ((args.options as unknown[] | undefined) ?? []).map(String).filter(Boolean);
+  const answer = await ask(String(args.question), options);
+  const said = answer === undefined ? "The person gave no answer." : `The person answered: ${answer}`;
+  return { content: [{ type: "text", text: said }] };
+}

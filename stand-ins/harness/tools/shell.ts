@@ -1,0 +1,149 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { resolve } from "node:path";
+import { StringDecoder } from "node:string_decoder";
+import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
+import { type ToolResult, textResult } from "../records.ts";
+import type { CallSurroundings } from "./native-tools.ts";
+
+const MAX_OUTPUT = 40_000;
+const REPORT_EVERY_MS = 100;
+const DEFAULT_TIMEOUT_SECONDS = 600;
+/** How long output is still awaited once the command itself has ended: a child may keep the pipe open. */
+const LAST_OUTPUT_MS = 250;
+/** The agent's own settings and keys are no business of the commands it runs. */
+const PRIVATE = /^(?:VORQ_|PI_|OMP_|STANDIN_)/i;
+
+/** Told of every process group that a command forms, and when nothing of it is left. */
+export type CommandGuard = (change: "+" | "-", group: number) => void;
+
+const onWindows = process.platform === "win32";
+
+export async function runCommand(args: JsonRecord, surroundings: CallSurroundings): Promise<ToolResult> {
+  const { cwd, signal, report, guard } = surroundings;
+  const seconds = Number(args.timeout ?? DEFAULT_TIMEOUT_SECONDS);
+  const child = spawn(onWindows ? "cmd.exe" : "bash", [onWindows ? "/c" : "-c", String(args.command)], {
+    cwd: resolve(cwd, String(args.cwd ?? ".")),
+    env: { ...publicEnvironment(), ...(asRecord(args.env) as NodeJS.ProcessEnv | null) },
+    stdio: ["ignore", "pipe", "pipe"],
+    // A group of its own, so that it can be ended with all that it started.
+    detached: !onWindows,
+    windowsHide: true,
+  });
+  const output = collectOutput(child, report);
+  const group = child.pid;
+  if (group) guard("+", group);
+  const stop = () => endGroup(child);
+  let late = false;
+  const timer = setTimeout(() => {
+    late = true;
+    stop();
+  }, seconds * 1000);
+  signal.addEventListener("abort", stop, { once: true });
+  try {
+    const ending = await ended(child);
+    const text = output();
+    if (group && !isAlive(-group)) guard("-", group);
+    const remark = late ? `ended after ${seconds} seconds` : ending;
+    if (!remark) return textResult(text || "(no output)");
+    return {
+      ...textResult(`${text}${text === "" || text.endsWith("\n") ? "" : "\n"}[${remark}]`),
+      isError: true,
+    };
+  } finally {
+    clearTimeout(timer);
+    signal.removeEventListener("abort", stop);
+  }
+}
+
+/** Resolves to what went wrong, or to nothing. */
+function ended(child: ChildProcess): Promise<string | undefined> {
+  return new Promise((resolveEnd, reject) => {
+    child.on("error", reject);
+    child.on("exit", (code, signal) => {
+      const ending = code === 0 ? undefined : signal ? `ended by ${signal}` : `exit code ${code}`;
+      const wait = setTimeout(() => resolveEnd(ending), LAST_OUTPUT_MS);
+      child.on("close", () => {
+        clearTimeout(wait);
+        resolveEnd(ending);
+      });
+    });
+  });
+}
+
+/** Gathers both streams, keeps the newest part, and shows it while the command runs. */
+function collectOutput(child: ChildProcess, report: (output: string) => void): () => string {
+  let text = "";
+  let dropped = 0;
+  let waiting: NodeJS.Timeout | undefined;
+  const whole = () => (dropped > 0 ? `[${dropped} characters left out]\n${text}` : text);
+  for (const stream of [child.stdout, child.stderr]) {
+    const decoder = new StringDecoder("utf8");
+    stream?.on("data", (chunk: Buffer) => {
+      text += decoder.write(chunk);
+      if (text.length > 2 * MAX_OUTPUT) {
+        dropped += text.length - MAX_OUTPUT;
+        text = text.slice(-MAX_OUTPUT);
+      }
+      waiting ??= setTimeout(() => {
+        waiting = undefined;
+        report(whole());
+      }, REPORT_EVERY_MS);
+    });
+  }
+  return () => {
+    clearTimeout(waiting);
+    for (const stream of [child.stdout, child.stderr]) stream?.destroy();
+    return whole();
+  };
+}
+
+function publicEnvironment(): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(process.env).filter(([name]) => !PRIVATE.test(name)));
+}
+
+function endGroup(child: ChildProcess): void {
+  if (!child.pid) return;
+  try {
+    if (onWindows) spawn("taskkill", ["/pid", String(child.pid), "/t", "/f"], { windowsHide: true });
+    else process.kill(-child.pid, "SIGKILL");
+  } catch {
+    // It has just ended by itself.
+  }
+}
+
+function isAlive(target: number): boolean {
+  try {
+    process.kill(target, 0);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Remembers process groups and ends them once its input closes, however this process ends. */
+const GUARD = `
+groups=" "
+while read -r change group; do
+  case $change in
+    +) groups="$groups$group " ;;
+    -) groups="\${groups%% $group *} \${groups#* $group }" ;;
+  esac
+done
+for group in $groups; do kill -s KILL -- "-$group" 2>/dev/null; done
+`;
+
+/** The host ends this process without warning; what its commands started must not outlive it. */
+export function createCommandGuard(): CommandGuard {
+  let watcher: ChildProcess | undefined;
+  return (change, group) => {
+    if (onWindows) return;
+    if (!watcher) {
+      watcher = spawn("sh", ["-c", GUARD], { stdio: ["pipe", "ignore", "ignore"], detached: true });
+      // Without a watcher commands still run; they are then ended by an abort only.
+      watcher.on("error", () => {});
+      watcher.stdin?.on("error", () => {});
+      watcher.unref();
+    }
+    watcher.stdin?.write(`${change} ${group}\n`);
+  };
+}
