@@ -6,3 +6,33 @@ export interface AttachmentReference {
   height: number;
   name?: string;
 }
+
+/** Stands between a prompt and the list of its attachments. */
+export const ATTACHMENT_PROMPT_SENTINEL = "\n\nVORQ_CODE_ATTACHMENTS_V1\n";
+
+/** Splits a stored prompt into what the person asked and the files it refers to. */
+export function unwrapAttachmentPrompt(text: string): {
+  request: string;
+  attachments: AttachmentReference[];
+} {
+  const whole = { request: text, attachments: [] };
+  const blockStart = text.lastIndexOf(ATTACHMENT_PROMPT_SENTINEL);
+  if (blockStart < 0) return whole;
+  const attachments: AttachmentReference[] = [];
+  for (const line of text.slice(blockStart + ATTACHMENT_PROMPT_SENTINEL.length).split("\n")) {
+    if (!line.startsWith("- ")) continue;
+    const reference = readReference(line);
+    // A line that is none of ours: the prompt only quotes the sentinel.
+    if (!reference) return whole;
+    attachments.push(reference);
+  }
+  return attachments.length > 0 ? { request: text.slice(0, blockStart), attachments } : whole;
+}
+
+/** `- path`, then perhaps ` (640x480)`, then perhaps ` "name"`. */
+function readReference(line: string): AttachmentReference | null {
+  const match = /^- (.+?)(?: \((\d+)x(\d+)\))?(?: "([^"]*)")?$/s.exec(line);
+  if (!match?.[1]) return null;
+  const [, path, width, height, name] = match;
+  return { path, width: Number(width ?? 0), height: Number(height ?? 0), ...(name ? { name } : {}) };
+}

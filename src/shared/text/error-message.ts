@@ -2,6 +2,8 @@ import { t } from "../language/ui-language.ts";
 
 /** The message of a caught value, or a general one when it has none. */
 export function errorMessage(error: unknown): string {
+  // What comes of a host that none of its addresses answers for: the reasons lie inside.
+  if (error instanceof AggregateError && error.message === "") return errorMessage(error.errors[0]);
   const message = error instanceof Error ? error.message : error;
   return typeof message === "string" && message !== "" ? message : t("Erro desconhecido.", "Unknown error.");
 }

@@ -45,6 +45,7 @@ test("caps keep what fits and count what does not", () => {
 test("messages", () => {
   setLanguage("en");
   for (const nothing of [new Error(""), "", 7, null]) expect(errorMessage(nothing)).toBe("Unknown error.");
+  expect(errorMessage(new AggregateError([new Error("refused"), new Error("late")]))).toBe("refused");
   expect(httpStatusMessage(403)).toBe(httpStatusMessage(401));
   expect(httpStatusMessage(499)).toBe("Request failed (499).");
 });

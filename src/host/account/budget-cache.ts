@@ -1,0 +1,61 @@
+import type { BudgetSummary } from "../../shared/account/budget-summary.ts";
+import type { HostSettings } from "../../shared/settings/settings.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { log } from "../diagnostics/log.ts";
+import { endpointForSettings } from "../gateway/endpoint-rule.ts";
+import type { GatewayEndpoint } from "../gateway/gateway-endpoint.ts";
+import { gatewayEndpoint } from "../settings/credential-provider.ts";
+import { getSettings } from "../settings/host-settings.ts";
+import { fetchBudgetSummary } from "./budget-client.ts";
+
+const CACHE_TTL_MS = 60_000;
+
+/** The last read and the one under way, each for the endpoint and credential that its key names. */
+const reads: {
+  last: { key: string; summary: BudgetSummary | null; at: number } | null;
+  running: { key: string; summary: Promise<BudgetSummary | null> } | null;
+} = { last: null, running: null };
+
+/** The budgets as of the last minute, or null when they can't be read. Never fails. */
+export async function readBudgetSummary(force = false, now = Date.now()): Promise<BudgetSummary | null> {
+  const settings = readable(getSettings);
+  const key = settings && readable(() => endpointKey(endpointForSettings(settings)));
+  if (!settings || !key) {
+    reads.last = null;
+    return null;
+  }
+  const { last, running } = reads;
+  if (!force && last?.key === key && now - last.at < CACHE_TTL_MS) return last.summary;
+  if (running?.key === key) return running.summary;
+
+  const started = { key, summary: readOnce(key, settings, now) };
+  reads.running = started;
+  try {
+    return await started.summary;
+  } finally {
+    if (reads.running === started) reads.running = null;
+  }
+}
+
+async function readOnce(key: string, settings: HostSettings, now: number): Promise<BudgetSummary | null> {
+  const summary = await fetchBudgetSummary({ readSettings: () => settings }).catch((error) => {
+    log("budgets", "failed to read budgets:", errorMessage(error));
+    return null;
+  });
+  // The account or the gateway changed meanwhile: these budgets are somebody else's.
+  if (readable(() => endpointKey(gatewayEndpoint())) !== key) return null;
+  reads.last = { key, summary, at: now };
+  return summary;
+}
+
+const endpointKey = ({ baseUrl, credential }: GatewayEndpoint) =>
+  credential && `${baseUrl}|${credential.fingerprint}`;
+
+/** Settings that can't be read count as no credential. */
+function readable<T>(read: () => T): T | null {
+  try {
+    return read();
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,134 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
+import { setLanguage } from "../../shared/language/ui-language.ts";
+import { setLogSink } from "../diagnostics/log.ts";
+import { saveApiKey } from "../settings/host-settings.ts";
+import { readBudgetSummary } from "./budget-cache.ts";
+import { budgetingBaseUrl, fetchBudgetSummary, parseBudgets, summarizeBudgets } from "./budget-client.ts";
+
+const row = (changes: object) => ({ id: "b", scope: "user", period: "monthly", limit: 50, ...changes });
+
+describe("an answer", () => {
+  test("gives the spending its missing numbers, and drops what can't be read", () => {
+    const data = [
+      row({
+        spend: { cost_spent: 12.5 },
+        thresholds: [
+          { pct: 80, action: "warn" },
+          { pct: 90, action: "block" },
+        ],
+      }),
+      row({ spend: { cost_spent: 5, limit: 0 } }),
+      row({ period: "yearly" }),
+      row({ limit: "50" }),
+    ];
+    const [first, second, ...others] = parseBudgets({ data });
+    expect(first).toMatchObject({
+      spend: { limit: 50, pct: 25 },
+      thresholds: [{ pct: 90, action: "block" }],
+    });
+    expect(second?.spend?.pct).toBe(0);
+    expect(others).toEqual([]);
+  });
+
+  test.each([
+    [
+      "what blocks",
+      [
+        ["a", 95, "ok", "user"],
+        ["b", 50, "blocked", "org"],
+      ],
+      "b",
+    ],
+    [
+      "what is spent most",
+      [
+        ["a", 80, "blocked", "user"],
+        ["b", 120, "blocked", "org"],
+      ],
+      "b",
+    ],
+    [
+      "the person's own",
+      [
+        ["a", 80, "ok", "galaxy"],
+        ["b", 80, "ok", "team"],
+        ["c", 80, "ok", "user"],
+      ],
+      "c",
+    ],
+  ])("puts first %s", (_, spent, expected) => {
+    const rows = spent.map(([id, pct, status, scope]) =>
+      row({ id, scope, spend: { cost_spent: 1, pct, status } }),
+    );
+    expect(summarizeBudgets(parseBudgets({ data: [...rows, row({ id: "none" })] })).primary?.id).toBe(
+      expected,
+    );
+  });
+
+  test.each([
+    ["https://g.example/api/v1/llm//", "https://g.example/api/v1/budgeting"],
+    ["https://g.example/other", "https://g.example/api/v1/budgeting"],
+  ])("comes for %s from %s", (baseUrl, root) => expect(budgetingBaseUrl(baseUrl)).toBe(root));
+});
+
+describe("reading", () => {
+  let folder: string;
+  let gateway: Gateway;
+  const reads = () => gateway.requests.filter(({ path }) => path.endsWith("/budgets")).length;
+
+  beforeEach(async () => {
+    folder = mkdtempSync(join(tmpdir(), "budgets-"));
+    vi.stubEnv("VORQ_STORE_ROOT", folder);
+    setLanguage("en");
+    setLogSink(() => {});
+    gateway = await startGateway();
+    writeFileSync(join(folder, "settings.json"), JSON.stringify({ baseUrl: gateway.baseUrl, apiKey: "k" }));
+  });
+
+  afterEach(async () => {
+    await gateway.close();
+    vi.unstubAllEnvs();
+    setLanguage("pt-BR");
+    setLogSink();
+    rmSync(folder, { recursive: true, force: true });
+    expect(gateway.complaints).toEqual([]);
+  });
+
+  test("answers the budgets with their currency, and without it when only that fails", async () => {
+    expect(await fetchBudgetSummary()).toMatchObject({ currency: "USD", primary: { id: "practice-budget" } });
+    gateway.play({ route: "/usage/costs", status: 500 });
+    expect((await fetchBudgetSummary()).currency).toBeUndefined();
+  });
+
+  test.each([
+    ["unauthorized", { status: 403 }, "Invalid credential or insufficient permission for this endpoint."],
+    ["server", { status: 502 }, "The server returned an error (502). Try again shortly."],
+    ["invalid", { body: { data: [{}] } }, "Invalid budget response."],
+    ["invalid", { body: "<html>" }, "Invalid budget response."],
+    ["timeout", { waitHead: 500 }, "Timed out while reading budgets."],
+  ])("fails as %s", async (failure, fault, message) => {
+    gateway.play({ route: "/budgets", ...fault });
+    await expect(fetchBudgetSummary({ timeoutMs: 100 })).rejects.toMatchObject({ failure, message });
+  });
+
+  test("shares a read, keeps its outcome for a minute, and forgets it with the credential", async () => {
+    gateway.play({ route: "/budgets", status: 500 });
+    expect(await Promise.all([readBudgetSummary(), readBudgetSummary(true)])).toEqual([null, null]);
+    expect(await readBudgetSummary()).toBeNull();
+    expect(reads()).toBe(1);
+    expect(await readBudgetSummary(true, 0)).not.toBeNull();
+    expect(await readBudgetSummary(false, 59_999)).not.toBeNull();
+    expect(reads()).toBe(2);
+    await readBudgetSummary(false, 60_000);
+    expect(reads()).toBe(3);
+
+    const overtaken = readBudgetSummary(true);
+    saveApiKey("another");
+    expect(await overtaken).toBeNull();
+    expect(await readBudgetSummary()).not.toBeNull();
+  });
+});

@@ -1,0 +1,368 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
+import { setLanguage } from "../../shared/language/ui-language.ts";
+import { setLogSink } from "../diagnostics/log.ts";
+import { desktopCredentialExpectation } from "../settings/desktop-credentials.ts";
+import { getDesktopSettings, saveDesktopSettings } from "../settings/desktop-settings.ts";
+import { getSettings, saveApiKey, saveSettings } from "../settings/host-settings.ts";
+import { DesktopAuthSession } from "./desktop-auth-session.ts";
+import { AuthSession } from "./host-auth-session.ts";
+
+const practiceUser = {
+  id: "practice-user",
+  email: "practice@localhost",
+  name: "Practice",
+  organization: { id: "practice-organization", name: "Practice" },
+  team: { id: "practice-team", name: "Practice" },
+};
+
+let folder: string;
+let file: string;
+let gateway: Gateway;
+let clock: number;
+const stored = () => JSON.parse(readFileSync(file, "utf8"));
+const asked = (action: string) => gateway.requests.filter(({ path }) => path.endsWith(`/${action}`)).length;
+
+/** Opens the page by deciding at once; the wait between two polls passes on the test's own clock. */
+const dependencies = {
+  openExternal: async () => gateway.approveSignIn(),
+  sleep: async (milliseconds: number) => {
+    clock += milliseconds;
+    await wait(1);
+  },
+  now: () => clock,
+};
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "account-"));
+  file = join(folder, "settings.json");
+  vi.stubEnv("VORQ_STORE_ROOT", folder);
+  setLanguage("en");
+  setLogSink(() => {});
+  clock = 1_000_000;
+  gateway = await startGateway();
+  writeFileSync(file, JSON.stringify({ baseUrl: gateway.baseUrl, apiKey: "old" }));
+});
+
+afterEach(async () => {
+  await gateway.close();
+  vi.unstubAllEnvs();
+  setLanguage("pt-BR");
+  setLogSink();
+  rmSync(folder, { recursive: true, force: true });
+  expect(gateway.complaints).toEqual([]);
+});
+
+interface SignIn {
+  snapshot(): { signingIn: boolean };
+}
+const atRest = (auth: SignIn) => expect.poll(() => auth.snapshot().signingIn, { interval: 5 }).toBe(false);
+
+async function signedInDesktop(): Promise<DesktopAuthSession> {
+  const auth = new DesktopAuthSession(dependencies);
+  auth.beginSignIn();
+  await atRest(auth);
+  expect(auth.snapshot()).toMatchObject({ error: null, revision: 1 });
+  return auth;
+}
+
+describe("the window's sign-in", () => {
+  test("shows the code, stores the account with organization and team, and survives a restart", async () => {
+    const auth = new DesktopAuthSession(dependencies);
+    const states: unknown[] = [];
+    auth.onChange(({ userCode, verificationUrl }) => states.push([userCode !== "", verificationUrl]));
+    auth.beginSignIn();
+    await atRest(auth);
+    expect(states).toEqual([
+      [false, ""],
+      [true, `${gateway.origin}/device`],
+      [false, ""],
+    ]);
+    expect(stored()).toEqual({
+      baseUrl: gateway.baseUrl,
+      sessionOrigin: gateway.origin,
+      sessionCookieHeader: expect.stringMatching(/^better-auth\.session_token=practice-/),
+      sessionUser: practiceUser,
+    });
+    expect(auth.validatedSessionUser()).toEqual(practiceUser);
+
+    const restarted = new DesktopAuthSession(dependencies);
+    expect(restarted.validatedSessionUser()).toBeNull();
+    const before = asked("get-session");
+    await Promise.all([restarted.refreshPersistedSession(), restarted.refreshPersistedSession()]);
+    expect(asked("get-session")).toBe(before + 1);
+    expect(restarted.validatedSessionUser()).toEqual(practiceUser);
+  });
+
+  test("polls until the person has decided, slower when told so, and no longer than the code lives", async () => {
+    const pauses: number[] = [];
+    const sleep = (milliseconds: number) => {
+      if (pauses.push(milliseconds) === 3) gateway.approveSignIn();
+      return dependencies.sleep(milliseconds);
+    };
+    const slowDown = { route: "/device/token", status: 400, body: { error: "slow_down" } };
+    gateway.play(slowDown);
+    const auth = new DesktopAuthSession({ ...dependencies, sleep, openExternal: async () => true });
+    auth.beginSignIn();
+    await atRest(auth);
+    expect(pauses).toEqual([1000, 6000, 6000]);
+    expect(auth.snapshot().error).toBeNull();
+
+    gateway.play({ ...slowDown, times: 99 });
+    auth.beginSignIn();
+    await atRest(auth);
+    expect(auth.snapshot().errorKind).toBe("expired-code");
+    const later = pauses.slice(3);
+    expect(Math.max(...later)).toBe(60_000);
+    expect(later.reduce((sum, pause) => sum + pause)).toBe(600_000);
+  });
+
+  test.each([
+    [
+      "a refusal",
+      { body: { error: "access_denied" }, status: 400 },
+      "denied",
+      "The sign-in request was denied",
+    ],
+    [
+      "a cookie that would be two",
+      { body: { access_token: "a", session_cookie: "a; b=c" } },
+      "generic",
+      "Couldn't complete",
+    ],
+    ["a broken connection", { cutAfterBytes: 0 }, "generic", "Couldn't complete sign-in."],
+  ])("%s", async (_, fault, errorKind, message) => {
+    gateway.play({ route: "/device/token", ...fault });
+    const auth = new DesktopAuthSession(dependencies);
+    auth.beginSignIn();
+    await atRest(auth);
+    const state = auth.snapshot();
+    expect(state.errorKind).toBe(errorKind);
+    expect(state.error).toContain(message);
+    expect(stored().apiKey).toBe("old");
+  });
+
+  test("goes on without scopes that the server doesn't know, and says why another refusal came", async () => {
+    const code = { route: "/device/code", status: 400 };
+    gateway.play({ ...code, body: { error: "invalid_scope" } });
+    await signedInDesktop();
+    const scopes = gateway.requests
+      .filter(({ path }) => path.endsWith("/device/code"))
+      .map(({ body }) => JSON.parse(String(body)).scope);
+    expect(scopes).toEqual(["read:sandbox write:sandbox", undefined]);
+
+    gateway.play({ ...code, body: { error: "closed", error_description: "x".repeat(300) } });
+    const auth = new DesktopAuthSession(dependencies);
+    auth.beginSignIn();
+    await atRest(auth);
+    expect(auth.snapshot().error).toBe(
+      `Couldn't complete sign-in. Try again. The server answered: closed: ${"x".repeat(200)}`,
+    );
+  });
+
+  test("an attempt that was cancelled or overtaken stores and shows nothing", async () => {
+    const opened: string[] = [];
+    const openExternal = async (url: string) => opened.push(url) > 0;
+    const auth = new DesktopAuthSession({ ...dependencies, openExternal });
+    auth.beginSignIn();
+    await expect.poll(() => opened.length).toBe(1);
+    auth.reopenVerificationPage();
+    expect(opened[1]).toBe(opened[0]);
+    auth.cancelSignIn();
+    gateway.approveSignIn();
+    auth.reopenVerificationPage();
+    await wait(50);
+    expect(opened).toHaveLength(2);
+    expect(auth.snapshot()).toMatchObject({ signingIn: false, error: null, revision: 0 });
+    expect(stored().apiKey).toBe("old");
+  });
+
+  test("a key saved meanwhile is not overwritten", async () => {
+    const openExternal = async () => {
+      saveApiKey("new");
+      return gateway.approveSignIn();
+    };
+    const auth = new DesktopAuthSession({ ...dependencies, openExternal });
+    auth.beginSignIn();
+    await atRest(auth);
+    expect(auth.snapshot().error).toBe("The server issued a session that couldn't be validated.");
+    expect(stored().apiKey).toBe("new");
+  });
+});
+
+describe("the window's session", () => {
+  test.each([
+    ["401", { status: 401 }, "Your session has expired. Sign in again."],
+    ["an empty record", { body: {} }, "Your session is no longer active. Sign in again."],
+    ["a page of a proxy", { body: "<html>" }, "Couldn't validate the session."],
+    ["500", { status: 500 }, "Couldn't validate the session."],
+    ["nothing", { cutAfterBytes: 0 }, "Couldn't reach the server."],
+  ])("a check that finds %s", async (_, fault, message) => {
+    const auth = await signedInDesktop();
+    gateway.play({ route: "/get-session", ...fault });
+    expect(await auth.checkSession()).toEqual({ ok: false, failure: { message } });
+    const ends = message.includes("Sign in again");
+    expect("sessionCookieHeader" in stored()).toBe(!ends);
+    expect(auth.snapshot().errorKind).toBe(ends ? "expired-session" : null);
+  });
+
+  test("a check keeps the names that can't be read now, and asks no address that isn't saved", async () => {
+    const auth = await signedInDesktop();
+    gateway.play({ route: "/organization/list", status: 500 });
+    expect(await auth.checkSession(`${gateway.baseUrl}/`)).toEqual({ ok: true, user: practiceUser });
+    expect(auth.snapshot().revision).toBe(1);
+    const requests = gateway.requests.length;
+    expect(await auth.checkSession("https://other.example")).toMatchObject({
+      failure: { message: "Save the Server URL and authenticate again before validating it." },
+    });
+    expect(gateway.requests).toHaveLength(requests);
+  });
+
+  test("a cookie that could not be confirmed is tried again after 30 seconds", async () => {
+    await signedInDesktop();
+    const auth = new DesktopAuthSession(dependencies);
+    gateway.play({ route: "/get-session", status: 500, times: 2 });
+    const before = asked("get-session");
+    await auth.refreshPersistedSession();
+    clock += 29_999;
+    await auth.refreshPersistedSession();
+    expect(asked("get-session")).toBe(before + 1);
+    clock += 1;
+    await auth.refreshPersistedSession();
+    expect(asked("get-session")).toBe(before + 2);
+  });
+
+  test("only the refusal of the credential in force signs out, and once", async () => {
+    const before = desktopCredentialExpectation(getDesktopSettings());
+    const auth = await signedInDesktop();
+    auth.noteUnauthorized(401, before);
+    const now = desktopCredentialExpectation(getDesktopSettings());
+    auth.noteUnauthorized(403, now);
+    expect(auth.validatedSessionUser()).not.toBeNull();
+    const errors: unknown[] = [];
+    auth.onChange(({ error }) => {
+      errors.push(error);
+      auth.noteUnauthorized(401, desktopCredentialExpectation(getDesktopSettings()));
+    });
+    auth.noteUnauthorized(401, now);
+    expect(errors).toEqual(["Your session has expired. Sign in again."]);
+    expect(stored()).toEqual({ baseUrl: gateway.baseUrl });
+  });
+
+  test("signing out tells the server, and ends an attempt also when there was nothing to remove", async () => {
+    const auth = await signedInDesktop();
+    await auth.signOut();
+    expect(asked("sign-out")).toBe(1);
+    expect(stored()).toEqual({ baseUrl: gateway.baseUrl });
+    auth.beginSignIn();
+    await auth.signOut();
+    expect(auth.snapshot().signingIn).toBe(false);
+  });
+
+  test("a session of another gateway is removed by a check", async () => {
+    const auth = await signedInDesktop();
+    writeFileSync(file, JSON.stringify({ ...stored(), sessionOrigin: "https://other.example" }));
+    expect(await auth.checkSession()).toMatchObject({ ok: false });
+    expect(stored()).toEqual({ baseUrl: gateway.baseUrl });
+    saveDesktopSettings({ apiKey: "k" });
+    auth.credentialChanged();
+    expect(auth.snapshot().error).toBeNull();
+  });
+});
+
+describe("the host's sign-in", () => {
+  async function signedIn(): Promise<AuthSession> {
+    const auth = new AuthSession(dependencies);
+    auth.begin();
+    await atRest(auth);
+    expect(auth.snapshot()).toMatchObject({ user: practiceUser, error: null, revision: 1 });
+    return auth;
+  }
+
+  test("stores the account, which a restart shows at once and trusts after a check", async () => {
+    await signedIn();
+    const restarted = new AuthSession(dependencies);
+    expect(restarted.snapshot().user).toEqual(practiceUser);
+    expect(restarted.validatedSessionUser()).toBeNull();
+    await restarted.refreshPersistedSession();
+    expect(restarted.validatedSessionUser()).toEqual(practiceUser);
+  });
+
+  test.each([
+    ["no browser", {}, { openExternal: async () => false }, "generic"],
+    ["a server that breaks off", { route: "/device/code", cutAfterBytes: 0 }, {}, "network"],
+    ["an overlong code", { route: "/device/code", body: { user_code: "c".repeat(129) } }, {}, "generic"],
+  ])("%s", async (_, fault, changed, errorKind) => {
+    if ("route" in fault) gateway.play(fault);
+    const auth = new AuthSession({ ...dependencies, ...changed });
+    auth.begin();
+    await atRest(auth);
+    expect(auth.snapshot()).toMatchObject({ errorKind, user: null, revision: 0 });
+  });
+
+  test("a token that comes after the code's lifetime is discarded", async () => {
+    const fetchLate = async (url: string, options?: RequestInit) => {
+      const response = await fetch(url, options);
+      if (url.endsWith("/device/token")) clock += 600_000;
+      return response;
+    };
+    const auth = new AuthSession({ ...dependencies, fetch: fetchLate });
+    auth.begin();
+    await atRest(auth);
+    expect(auth.snapshot().errorKind).toBe("expired-code");
+    expect(stored().apiKey).toBe("old");
+  });
+
+  test("another surface's change during the attempt holds, without an error", async () => {
+    const openExternal = async () => {
+      saveApiKey("new");
+      return gateway.approveSignIn();
+    };
+    const auth = new AuthSession({ ...dependencies, openExternal });
+    auth.begin();
+    await atRest(auth);
+    expect(auth.snapshot()).toMatchObject({ error: null, user: null, revision: 1 });
+    expect(getSettings().apiKey).toBe("new");
+  });
+
+  test.each([
+    ["an account without a name stays", { body: { user: { email: "" } } }, true],
+    ["a start page says nothing", { body: "<html>" }, true],
+    ["no account ends the session", { body: "null" }, false],
+    ["401 ends the session", { status: 401 }, false],
+  ])("a check: %s", async (_, fault, stays) => {
+    const auth = await signedIn();
+    gateway.play({ route: "/get-session", ...fault });
+    await auth.checkSession();
+    expect(getSettings().sessionCookieHeader !== undefined).toBe(stays);
+    expect(auth.snapshot().errorKind).toBe(stays ? null : "expired-session");
+  });
+
+  test("a check that a sign-out overtook changes nothing", async () => {
+    const auth = await signedIn();
+    gateway.play({ route: "/get-session", waitHead: 30 });
+    const check = auth.checkSession();
+    await auth.signOut();
+    expect(await check).toEqual({ ok: false, error: "The validation was superseded." });
+    expect(auth.snapshot().user).toBeNull();
+    expect(asked("sign-out")).toBe(1);
+  });
+
+  test("a sign-out that can't be stored fails", async () => {
+    const auth = await signedIn();
+    writeFileSync(file, "{");
+    await expect(auth.signOut()).rejects.toThrow("Couldn't read");
+  });
+
+  test("a change of the gateway by another surface is taken over", async () => {
+    const auth = await signedIn();
+    saveSettings({ baseUrl: "https://other.example" });
+    auth.syncFromDisk();
+    expect(auth.snapshot()).toMatchObject({ user: null, revision: 2 });
+    expect(auth.validatedSessionUser()).toBeNull();
+  });
+});

@@ -1,0 +1,51 @@
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import { hostEnvironment, setHostEnvironment } from "./environment.ts";
+import { asHarnessId } from "./harness-ids.ts";
+import { openExternalWithOpener } from "./platform-opener.ts";
+
+afterEach(() => {
+  setHostEnvironment({});
+  vi.unstubAllEnvs();
+});
+
+test("what a program leaves out has a fallback, and nothing of an earlier one stays", async () => {
+  vi.stubEnv("VORQ_HARNESS_BIN", " /bin/harness ");
+  setHostEnvironment({ mcpApps: true, harnessForCwd: () => "vorq-cloud" });
+  setHostEnvironment({ pickFolder: async () => "/picked" });
+  const host = hostEnvironment();
+  expect([host.mcpApps, host.harnessForCwd, host.configuredHarnessBin()]).toEqual([
+    undefined,
+    undefined,
+    "/bin/harness",
+  ]);
+  expect(await host.pickFolder()).toBe("/picked");
+  expect(await host.searchFiles("a", undefined, 5)).toEqual([]);
+  await expect(host.openFile("/a")).rejects.toThrow("This host cannot open files.");
+});
+
+test("only the exact harness ids", () => {
+  expect(["omp", "vorq-remote", "OMP", "", 7].map(asHarnessId)).toEqual([
+    "omp",
+    "vorq-remote",
+    null,
+    null,
+    null,
+  ]);
+});
+
+test.skipIf(process.platform === "win32")("a link counts as opened once the opener runs", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "opener-"));
+  try {
+    vi.stubEnv("PATH", folder);
+    expect(await openExternalWithOpener("https://a.example", "linux")).toBe(false);
+    writeFileSync(join(folder, "xdg-open"), "#!/bin/sh\nexit 1\n");
+    chmodSync(join(folder, "xdg-open"), 0o755);
+    expect(await openExternalWithOpener("https://a.example", "linux")).toBe(true);
+    expect(await openExternalWithOpener("a\0b", "linux")).toBe(false);
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+});

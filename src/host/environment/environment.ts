@@ -1,0 +1,53 @@
+import { type FoundFile, searchFilesOnDisk } from "../files/file-search.ts";
+import type { AgentHarness, AgentSink } from "../harness/agent-harness.ts";
+import type { BrowserHost } from "../tools/browser.ts";
+import type { ScheduleToolHost } from "../tools/schedule.ts";
+import type { WhiteboardToolHost } from "../tools/whiteboard.ts";
+import type { HarnessId } from "./harness-ids.ts";
+import { openExternalWithOpener } from "./platform-opener.ts";
+
+/** What differs between the programs that run the host: the desktop and the remote runtime. */
+export interface HostEnvironment {
+  /** The harness executable that this program brings along, or "" for none. */
+  configuredHarnessBin(): string;
+  workspaceFolders(): { path: string; name: string }[];
+  /** Undefined when nobody picked one, or nobody can be asked. */
+  pickFolder(): Promise<string | undefined>;
+  /** Fails with what a person should read. */
+  openFile(path: string): Promise<void>;
+  reviewChanges(file?: { path: string; before: string; after: string }): Promise<void>;
+  searchFiles(query: string, cwd: string | undefined, limit: number): Promise<FoundFile[]>;
+  /** True when a browser or the system took the link; never fails. */
+  openExternal(url: string): Promise<boolean>;
+  /** Offer app views of connectors. */
+  mcpApps?: boolean;
+  scheduleTools?: ScheduleToolHost;
+  whiteboardTools?: WhiteboardToolHost;
+  /** The browser of the workbench, as the agent drives it. */
+  browserTools?: BrowserHost & { releaseSession(sessionId: string): void };
+  /** The harnesses beside the local one. */
+  harnessFactories?: Partial<Record<HarnessId, (sink: AgentSink) => AgentHarness>>;
+  /** On which harness a new session in this folder starts; undefined for the local one. */
+  harnessForCwd?(cwd: string): HarnessId | undefined;
+}
+
+const fallbacks: HostEnvironment = {
+  configuredHarnessBin: () => (process.env.VORQ_HARNESS_BIN ?? "").trim(),
+  workspaceFolders: () => [],
+  pickFolder: async () => undefined,
+  openFile: async () => {
+    throw new Error("This host cannot open files.");
+  },
+  reviewChanges: async () => {},
+  searchFiles: async (query, cwd, limit) => (cwd ? searchFilesOnDisk(cwd, query, limit) : []),
+  openExternal: (url) => openExternalWithOpener(url),
+};
+
+/** One for the process, filled in by its entry before it builds anything that reads it. */
+let current = fallbacks;
+
+export function setHostEnvironment(environment: Partial<HostEnvironment>): void {
+  current = { ...fallbacks, ...environment };
+}
+
+export const hostEnvironment = (): HostEnvironment => current;

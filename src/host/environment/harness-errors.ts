@@ -1,0 +1,20 @@
+import { t } from "../../shared/language/ui-language.ts";
+
+/** A message came for a turn that is no longer active: it was not delivered, and nothing broke. */
+export class InactiveTurnError extends Error {
+  override readonly name = "InactiveTurnError";
+
+  constructor() {
+    super("The turn ended before it could take the message.");
+  }
+}
+
+/** A session was asked for a turn while it has one. Schedules know it by its code, and skip the run. */
+export class ScheduledSessionBusyError extends Error {
+  override readonly name = "ScheduledSessionBusyError";
+  readonly code = "SCHEDULE_SESSION_BUSY";
+
+  constructor() {
+    super(t("A sessão já está processando uma mensagem.", "The session is already processing a message."));
+  }
+}

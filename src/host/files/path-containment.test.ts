@@ -1,0 +1,47 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { isInsideProject, pathInside } from "./path-containment.ts";
+
+const base = realpathSync(mkdtempSync(join(tmpdir(), "vorq-test-")));
+const project = join(base, "app");
+afterAll(() => rmSync(base, { recursive: true, force: true }));
+
+mkdirSync(join(project, "src/deep"), { recursive: true });
+mkdirSync(join(base, "other/deep"), { recursive: true });
+symlinkSync("../src", join(project, "src/same"));
+symlinkSync(join(base, "other/deep"), join(project, "out"));
+symlinkSync("../new-file", join(project, "dangling"));
+symlinkSync("src/new-file", join(project, "dangling-inside"));
+symlinkSync("loop", join(project, "loop"));
+symlinkSync(project, join(base, "link-to-app"));
+
+test.each([
+  [".", true],
+  ["", true],
+  ["src/new/file", true],
+  ["../app/src", true],
+  [join(project, "src"), true],
+  [join(base, "link-to-app/src"), true],
+  ["src/same/deep", true],
+  ["dangling-inside", true],
+  ["..", false],
+  ["../app-2", false],
+  ["..hidden", false],
+  ["out/x", false],
+  // The system follows the link first, so this is another folder's neighbour.
+  ["out/../secret", false],
+  // Nothing is there yet, but a write through the link would create it outside.
+  ["dangling", false],
+  ["dangling/x", false],
+  ["/", false],
+])("%j inside: %s", (path, inside) => {
+  expect(isInsideProject(path, project)).toBe(inside);
+  expect(isInsideProject(path, join(base, "link-to-app"))).toBe(inside);
+});
+
+test("tells where a path leads; a link to itself ends", () => {
+  expect(pathInside("src/same/deep/../x", project)).toBe(join("src", "x"));
+  expect(pathInside("loop/x", project)).toBe(join("loop", "x"));
+});

@@ -1,0 +1,79 @@
+import { defaultBaseUrl } from "../../shared/settings/protocol-constants.ts";
+
+export const MAX_URL_LENGTH = 2048;
+
+/** The plain-HTTP origins that a build allows, in the form of the environment variable that replaces them. */
+declare const __VORQ_HTTP_ALLOWED_ORIGINS__: string | undefined;
+
+/**
+ * The gate for every URL that credentials go to or that a person is sent to: HTTPS anywhere, plain HTTP only to this
+ * machine or to an allowed origin, and never with a name or password inside.
+ */
+export function safeHttpUrl(
+  raw: string,
+  fallback = "",
+  httpAllowedOrigins: readonly string[] = [],
+): URL | null {
+  const text = raw.trim() || fallback;
+  if (text === "" || text.length > MAX_URL_LENGTH || !URL.canParse(text)) return null;
+  const url = new URL(text);
+  if (url.hostname === "" || url.username !== "" || url.password !== "") return null;
+  if (url.protocol === "https:") return url;
+  if (url.protocol !== "http:") return null;
+  return isLoopbackHostname(url.hostname) || httpAllowedOrigins.includes(url.origin) ? url : null;
+}
+
+export const safeServiceUrl = (raw: string, fallback = ""): URL | null =>
+  safeHttpUrl(raw, fallback, serviceHttpAllowedOrigins());
+
+/** The gateway's base URL in the form in which it is stored and compared. An empty text means the default one. */
+export function safeBaseUrl(raw: string): string | null {
+  const url = safeServiceUrl(raw, defaultBaseUrl());
+  if (!url) return null;
+  url.hash = "";
+  return url.href.replace(/\/+$/, "");
+}
+
+/** The origin that a session signed in at this base URL belongs to. */
+export const sessionOriginFor = (raw: string): string | null =>
+  safeServiceUrl(raw, defaultBaseUrl())?.origin ?? null;
+
+/** The short form of a URL that a person reads. */
+export function presentationUrl(raw: string): string | null {
+  const url = safeServiceUrl(raw);
+  if (!url) return null;
+  url.search = "";
+  url.hash = "";
+  return url.href.replace(/\/$/, "");
+}
+
+export function isLoopbackHostname(hostname: string): boolean {
+  const name = hostname.toLowerCase().replace(/\.$/, "");
+  if (name === "localhost" || name === "[::1]") return true;
+  return /^127(\.\d{1,3}){3}$/.test(name) && name.split(".").every((group) => Number(group) <= 255);
+}
+
+function serviceHttpAllowedOrigins(): string[] {
+  const built = typeof __VORQ_HTTP_ALLOWED_ORIGINS__ === "undefined" ? "" : __VORQ_HTTP_ALLOWED_ORIGINS__;
+  return parseHttpAllowedOrigins(process.env.VORQ_HTTP_ALLOWED_ORIGINS ?? built);
+}
+
+export function parseHttpAllowedOrigins(raw: string): string[] {
+  if (raw.trim() === "") return [];
+  const origins = raw.split(",").map((entry, index) => {
+    const origin = httpOrigin(entry);
+    if (origin !== null) return origin;
+    throw new Error(
+      `VORQ_HTTP_ALLOWED_ORIGINS entry ${index + 1} must be an HTTP origin without credentials, paths, query strings, fragments, or wildcards.`,
+    );
+  });
+  return [...new Set(origins)];
+}
+
+function httpOrigin(entry: string): string | null {
+  const text = entry.trim();
+  if (/[\0-\x1f\x7f]/.test(entry) || !/^http:\/\/[^/?#\\\s@]*[^/?#\\\s@:]\/?$/i.test(text)) return null;
+  if (!URL.canParse(text)) return null;
+  const url = new URL(text);
+  return url.hostname.includes("*") ? null : url.origin;
+}

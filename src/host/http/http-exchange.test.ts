@@ -1,0 +1,127 @@
+import { once } from "node:events";
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { Readable } from "node:stream";
+import { text } from "node:stream/consumers";
+import { gzipSync } from "node:zlib";
+import { afterEach, expect, test } from "vitest";
+import { exchange } from "./http-exchange.ts";
+import { request } from "./request.ts";
+
+let server: Server | undefined;
+
+afterEach(() => {
+  server?.closeAllConnections();
+  server?.close();
+});
+
+test("sends path, headers and body as given, follows no redirect and decodes the answer", async () => {
+  const url = await serve(async (request, response) => {
+    response.writeHead(302, { location: "/elsewhere", "content-encoding": "gzip" });
+    const { method, url: path, headers } = request;
+    response.end(gzipSync(JSON.stringify([method, path, headers["x-own"], await text(request)])));
+  });
+  const options = { method: "POST", headers: { "x-own": "1" }, body: "ação" };
+  const answer = await exchange(`${url}/a/../b//%7e?q=%20|`, options);
+  expect(answer.status).toBe(302);
+  expect(JSON.parse(await text(answer.body))).toEqual(["POST", "/a/../b//%7e?q=%20|", "1", "ação"]);
+  const bare = await exchange(`${url}?q`);
+  expect(JSON.parse(await text(bare.body))[1]).toBe("/?q");
+});
+
+test("streams both ways, each part as it comes", async () => {
+  const url = await serve((request, response) => void request.pipe(response));
+  const upload = new Readable({ read() {} });
+  upload.push("one");
+  const { body } = await exchange(url, { method: "POST", body: upload });
+  const parts = body[Symbol.asyncIterator]();
+  expect(String((await parts.next()).value)).toBe("one");
+  upload.push("two");
+  expect(String((await parts.next()).value)).toBe("two");
+  upload.push(null);
+  expect((await parts.next()).done).toBe(true);
+});
+
+test("a slow reader holds the sender", async () => {
+  let sent = 0;
+  const url = await serve((_, response) => {
+    const chunk = Buffer.alloc(64 * 1024);
+    const push = () => {
+      while (sent < 400 * chunk.length) {
+        sent += chunk.length;
+        if (!response.write(chunk)) return response.once("drain", push);
+      }
+      return response.end();
+    };
+    push();
+  });
+  const { body } = await exchange(url);
+  await new Promise((done) => setTimeout(done, 100));
+  expect(sent).toBeLessThan(20_000_000);
+  let received = 0;
+  for await (const part of body) received += part.length;
+  expect(received).toBe(sent);
+});
+
+test("can be ended while it waits and while it reads", async () => {
+  const closed: Promise<unknown>[] = [];
+  const url = await serve((request, response) => {
+    closed.push(once(response, "close"));
+    if (request.url === "/reading") response.write("a");
+  });
+  const waiting = new AbortController();
+  const answer = exchange(url, { signal: waiting.signal });
+  await expect.poll(() => closed.length).toBe(1);
+  waiting.abort(new Error("enough"));
+  await expect(answer).rejects.toThrow("enough");
+
+  const reading = new AbortController();
+  const { body } = await exchange(`${url}/reading`, { signal: reading.signal });
+  reading.abort(new Error("enough"));
+  await expect(text(body)).rejects.toThrow("enough");
+  await Promise.all(closed);
+  await expect(exchange(url, { signal: reading.signal })).rejects.toThrow("enough");
+});
+
+test("a connection that the server closed meanwhile is not a failure", async () => {
+  let requests = 0;
+  const url = await serve((request, response) => {
+    // The second request finds its connection gone.
+    if (++requests === 2) request.socket.destroy();
+    else response.end("done");
+  });
+  await text((await exchange(url, { method: "POST", body: "a" })).body);
+  expect(await text((await exchange(url, { method: "POST", body: "b" })).body)).toBe("done");
+});
+
+test("an answer that breaks off fails its reader", async () => {
+  const url = await serve((_, response) => {
+    response.write("half");
+    setTimeout(() => response.destroy(), 20);
+  });
+  const { body } = await exchange(url);
+  await expect(text(body)).rejects.toThrow("aborted");
+  await expect(exchange("http://127.0.0.1:1/")).rejects.toThrow("ECONNREFUSED");
+});
+
+test("a short request has to be answered in time, and may then be read at leisure", async () => {
+  const url = await serve(async (request, response) => {
+    if (request.url === "/silent") return;
+    response.write("a");
+    setTimeout(() => response.end("b"), 150);
+  });
+  await expect(request(`${url}/silent`, {}, 50)).rejects.toThrow("No answer within 50 ms");
+  expect(await (await request(url, {}, 100)).text()).toBe("ab");
+});
+
+async function serve(
+  handle: (request: IncomingMessage, response: ServerResponse) => unknown,
+): Promise<string> {
+  // The ports from 49152 on belong to the file locks.
+  do {
+    server?.close();
+    server = createServer(handle).listen(0, "127.0.0.1");
+    await once(server, "listening");
+  } while ((server.address() as AddressInfo).port >= 49_152);
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}

@@ -1,0 +1,165 @@
+import { createHash, randomUUID } from "node:crypto";
+import {
+  closeSync,
+  fchmodSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { t } from "../../shared/language/ui-language.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { log } from "../diagnostics/log.ts";
+import { withJsonFileLock } from "./file-lock.ts";
+import type { JsonReadResult } from "./json-read-result.ts";
+
+export { withJsonFileLock };
+
+export const MAX_JSON_FILE_BYTES = 4_194_304;
+const FORBIDDEN_JSON_KEYS = ["__proto__", "prototype", "constructor"];
+
+/**
+ * Reads a state file without a lock and without trusting it. The value is frozen, since the next reader of the
+ * unchanged file gets the same one: copy it before a change.
+ */
+export function readJsonResult(file: string): JsonReadResult {
+  try {
+    const stamp = fileStamp(file);
+    const known = recentReads.get(file);
+    if (known && known.stamp === stamp.text) return known.result;
+
+    const text = readStateText(file);
+    const result: JsonReadResult = { status: "ok", version: versionOf(text), value: parseState(text) };
+    if (stamp.settled) remember(file, stamp.text, result);
+    return result;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return { status: "missing" };
+    return { status: "corrupt", error: errorMessage(error) };
+  }
+}
+
+/** The value of a state file, or null when there is none that can be used. */
+export function readJson(file: string): unknown {
+  const read = readJsonResult(file);
+  return read.status === "ok" ? read.value : null;
+}
+
+/**
+ * Replaces a state file whole, or leaves it as it was and answers false. With `expectedVersion` only when the file
+ * still has that version; null stands for no usable file. Read, change and write belong inside one
+ * `withJsonFileLock`.
+ */
+export function writeJson(file: string, value: unknown, expectedVersion?: string | null): boolean {
+  try {
+    const text = stateText(value);
+    return withJsonFileLock(file, () => {
+      if (expectedVersion !== undefined && currentJsonVersion(file) !== expectedVersion) return false;
+      replaceFile(file, text);
+      return true;
+    });
+  } catch (error) {
+    log("store", "falha ao gravar", file, "-", errorMessage(error));
+    return false;
+  }
+}
+
+function currentJsonVersion(file: string): string | null {
+  try {
+    return versionOf(readStateText(file));
+  } catch {
+    return null;
+  }
+}
+
+function replaceFile(file: string, text: string): void {
+  const temporary = join(dirname(file), `.${basename(file)}.${process.pid}.${randomUUID()}.tmp`);
+  try {
+    const descriptor = openSync(temporary, "wx", 0o600);
+    try {
+      fchmodSync(descriptor, 0o600);
+      writeFileSync(descriptor, text);
+    } finally {
+      closeSync(descriptor);
+    }
+    renameSync(temporary, file);
+    recentReads.delete(file);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** The text of a value; fails when the reader would refuse the file that it makes. */
+function stateText(value: unknown): string {
+  const json = JSON.stringify(value, null, 2);
+  if (json === undefined) throw new TypeError("No JSON value");
+  const text = `${json}\n`;
+  if (Buffer.byteLength(text) > MAX_JSON_FILE_BYTES) throw sizeError();
+  // A quote inside a text is always escaped, so this finds keys alone.
+  const forbidden = /(?<!\\)"(__proto__|prototype|constructor)":/.exec(text)?.[1];
+  if (forbidden !== undefined) throw forbiddenKeyError(forbidden);
+  return text;
+}
+
+function readStateText(file: string): string {
+  if (statSync(file).size > MAX_JSON_FILE_BYTES) throw sizeError();
+  const text = readFileSync(file, "utf8");
+  if (Buffer.byteLength(text) > MAX_JSON_FILE_BYTES) throw sizeError();
+  return text;
+}
+
+const versionOf = (text: string) => createHash("sha256").update(text).digest("hex");
+
+function parseState(text: string): unknown {
+  const root: unknown = JSON.parse(text);
+  const unvisited = [root];
+  while (unvisited.length > 0) {
+    const value = unvisited.pop();
+    if (typeof value !== "object" || value === null) continue;
+    if (!Array.isArray(value)) {
+      for (const key of Object.keys(value)) {
+        if (FORBIDDEN_JSON_KEYS.includes(key)) throw forbiddenKeyError(key);
+      }
+    }
+    for (const part of Object.values(value)) unvisited.push(part);
+    Object.freeze(value);
+  }
+  return root;
+}
+
+const sizeError = () =>
+  new Error(
+    t(
+      `Tamanho do JSON excede o limite de ${MAX_JSON_FILE_BYTES} bytes.`,
+      `JSON size exceeds the ${MAX_JSON_FILE_BYTES}-byte limit.`,
+    ),
+  );
+
+const forbiddenKeyError = (key: string) =>
+  new Error(t(`Chave JSON proibida: ${key}.`, `Forbidden JSON key: ${key}.`));
+
+type OkRead = Extract<JsonReadResult, { status: "ok" }>;
+/** The last files read, the latest at the end, so that asking again for an unchanged file costs no more than a look. */
+const recentReads = new Map<string, { stamp: string; result: OkRead }>();
+const MAX_RECENT_READS = 32;
+
+/**
+ * What tells one state of a file from the next. A write replaces the file, but a file system gives the number of a
+ * removed file away again, and its clock moves in steps: right after a change two states can look the same.
+ */
+const CLOCK_STEP_MS = 50;
+
+function fileStamp(file: string): { text: string; settled: boolean } {
+  const { ino, mtimeNs, mtimeMs, size } = statSync(file, { bigint: true });
+  return { text: `${ino} ${mtimeNs} ${size}`, settled: Date.now() - Number(mtimeMs) > CLOCK_STEP_MS };
+}
+
+function remember(file: string, stamp: string, result: OkRead): void {
+  recentReads.delete(file);
+  recentReads.set(file, { stamp, result });
+  const [oldest = file] = recentReads.keys();
+  if (recentReads.size > MAX_RECENT_READS) recentReads.delete(oldest);
+}

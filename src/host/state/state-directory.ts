@@ -1,0 +1,28 @@
+import { chmodSync, mkdirSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { stateDirName } from "../../shared/brand/brand-record.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { log } from "../diagnostics/log.ts";
+
+/** The folder of all durable state. Ask for it anew at every use: it comes back when somebody removed it. */
+export function storeRoot(): string {
+  const wanted = (process.env.VORQ_STORE_ROOT ?? "").trim();
+  if (wanted === "") return ensureDir(join(homedir(), stateDirName()));
+  return ensureDir(wanted.startsWith("~") ? join(homedir(), wanted.slice(1)) : wanted);
+}
+
+export const settingsFile = () => join(storeRoot(), "settings.json");
+export const recentDirsFile = () => join(storeRoot(), "recent-dirs.json");
+
+/** Makes the folder with its parents and closes it to other users, also when it stood already. */
+export function ensureDir(dir: string): string {
+  try {
+    mkdirSync(dir, { recursive: true, mode: 0o700 });
+    chmodSync(dir, 0o700);
+    return dir;
+  } catch (error) {
+    log("store", "falha ao criar diretório:", errorMessage(error));
+    throw error;
+  }
+}

@@ -1,0 +1,246 @@
+import { type ChildProcess, fork } from "node:child_process";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { createServer, type Server } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Worker } from "node:worker_threads";
+import { build } from "esbuild";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { buildConstants } from "../../../scripts/brand.mjs";
+import { setLanguage } from "../../shared/language/ui-language.ts";
+import { setLogSink } from "../diagnostics/log.ts";
+import { acquireJsonLock, jsonLockPorts, withJsonFileLock } from "./file-lock.ts";
+import { MAX_JSON_FILE_BYTES, readJson, readJsonResult, writeJson } from "./json-file.ts";
+import { acquirePort, PORT_UNAVAILABLE } from "./lock-broker.ts";
+import { registryFile } from "./retired-registry.ts";
+import { storeRoot } from "./state-directory.ts";
+
+let folder: string;
+let file: string;
+let logged: string[];
+
+let programs: string;
+
+beforeAll(async () => {
+  programs = mkdtempSync(join(tmpdir(), "state-worker-"));
+  await build({
+    entryPoints: ["src/host/state/state.fixture.ts"],
+    outfile: join(programs, "worker.mjs"),
+    bundle: true,
+    platform: "node",
+    format: "esm",
+    define: buildConstants(),
+  });
+});
+afterAll(() => rmSync(programs, { recursive: true }));
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "state-"));
+  file = join(folder, "state.json");
+  vi.stubEnv("VORQ_STORE_ROOT", folder);
+  setLanguage("en");
+  logged = [];
+  setLogSink((scope, ...parts) => logged.push([scope, ...parts].join(" ")));
+});
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  setLanguage("pt-BR");
+  setLogSink();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+describe("reading", () => {
+  test.each([
+    ["malformed", "{", /JSON/],
+    ["a forbidden key deep inside", '{"a":[{"constructor":1}]}', /^Forbidden JSON key: constructor\.$/],
+    ["a forbidden key in escapes", '{"a":{"\\u005f_proto__":1}}', /^Forbidden JSON key: __proto__\.$/],
+    [
+      "over the limit",
+      `"${"a".repeat(MAX_JSON_FILE_BYTES - 1)}"`,
+      /^JSON size exceeds the 4194304-byte limit\.$/,
+    ],
+  ])("%s is corrupt and stays as it is", (_, text, message) => {
+    writeFileSync(file, text);
+    expect(readJsonResult(file)).toEqual({ status: "corrupt", error: expect.stringMatching(message) });
+    expect(readFileSync(file, "utf8")).toBe(text);
+  });
+
+  test("a file of exactly the limit, none at all, and a folder in its place", () => {
+    writeFileSync(file, `"${"a".repeat(MAX_JSON_FILE_BYTES - 2)}"`);
+    expect(readJsonResult(file).status).toBe("ok");
+    expect(readJsonResult(join(folder, "none"))).toEqual({ status: "missing" });
+    expect(readJsonResult(folder)).toEqual({ status: "corrupt", error: expect.stringContaining("EISDIR") });
+  });
+
+  test("every change is seen, however fast changes of the same length follow each other", () => {
+    for (let count = 100; count < 250; count++) {
+      expect(writeJson(file, { count })).toBe(true);
+      expect(readJson(file)).toEqual({ count });
+    }
+  });
+});
+
+describe("writing", () => {
+  test("a private file of indented text, whatever the mask", () => {
+    const mask = process.umask(0);
+    try {
+      const inner = join(folder, "inner", "state.json");
+      expect(writeJson(inner, { a: [1] })).toBe(true);
+      expect(readFileSync(inner, "utf8")).toBe('{\n  "a": [\n    1\n  ]\n}\n');
+      if (process.platform !== "win32") {
+        expect(statSync(inner).mode & 0o777).toBe(0o600);
+        expect(statSync(join(folder, "inner")).mode & 0o777).toBe(0o700);
+      }
+    } finally {
+      process.umask(mask);
+    }
+  });
+
+  test("with an expected version only when the file still has it", () => {
+    expect(writeJson(file, 1, null)).toBe(true);
+    expect(writeJson(file, 2, null)).toBe(false);
+    const read = readJsonResult(file);
+    if (read.status !== "ok") throw new Error(read.status);
+    expect(writeJson(file, 3, read.version)).toBe(true);
+    expect(writeJson(file, 4, read.version)).toBe(false);
+    expect(readJson(file)).toBe(3);
+    expect(readdirSync(folder)).toEqual(["state.json"]);
+  });
+
+  test.each([
+    ["too long", "a".repeat(MAX_JSON_FILE_BYTES), "JSON size"],
+    ["with a forbidden key", { a: { prototype: 1 } }, "Forbidden JSON key: prototype."],
+    ["that is no JSON value", undefined, "No JSON value"],
+  ])("a value %s, which no reader would accept, leaves the old file", (_, value, message) => {
+    writeJson(file, { 'a"constructor': '"constructor":' });
+    expect(writeJson(file, value)).toBe(false);
+    expect(readJson(file)).toEqual({ 'a"constructor': '"constructor":' });
+    expect(logged).toEqual([expect.stringContaining(`store falha ao gravar ${file} - ${message}`)]);
+  });
+
+  test("a failed write leaves nothing behind", () => {
+    mkdirSync(file);
+    expect(writeJson(file, 1)).toBe(false);
+    expect(readdirSync(folder)).toEqual(["state.json"]);
+  });
+
+  test("a process killed while it writes leaves a whole file", async () => {
+    for (let round = 0; round < 3; round++) {
+      const writer = startWorker("rewrite", file);
+      await new Promise((done) => writer.once("message", done));
+      await new Promise((done) => setTimeout(done, 5 + round * 9));
+      await stop(writer);
+      const value = readJson(file) as { round: number; filling: string[] };
+      expect(value.filling).toEqual(Array(2000).fill(`round ${value.round}`));
+    }
+  });
+});
+
+describe("locks", () => {
+  test("the ports of a file", () => {
+    expect(jsonLockPorts("/home/dev/.vorq-code/settings.json")).toEqual([
+      56329, 58368, 60407, 62446, 64485, 50140, 52179, 54218,
+    ]);
+  });
+
+  test("eight processes that count in one file lose nothing", async () => {
+    const counters = Array.from({ length: 8 }, () => startWorker("count", file));
+    await Promise.all(counters.map((child) => new Promise((done) => child.once("exit", done))));
+    expect(readJson(file)).toEqual({ count: 8 * 15 });
+  });
+
+  test("locks nest, and each ends with its operation", async () => {
+    const [port = 0] = jsonLockPorts(file);
+    const other = join(folder, "other.json");
+    const result = withJsonFileLock(file, () =>
+      withJsonFileLock(other, () => withJsonFileLock(file, () => writeJson(other, 1))),
+    );
+    expect(result).toBe(true);
+    expect(() =>
+      withJsonFileLock(file, () => {
+        throw new Error("mine");
+      }),
+    ).toThrow("mine");
+    const server = await listen(port);
+    server.close();
+    // @ts-expect-error: an operation that goes on after it returned would run without the lock
+    withJsonFileLock(file, async () => {});
+  });
+
+  test("a port that the system refuses is passed over", () => {
+    const asked: number[] = [];
+    const ports = jsonLockPorts(file);
+    const refuse = (upTo: number) => (_broker: unknown, port: number) =>
+      asked.push(port) < upTo ? new Int32Array(1) : PORT_UNAVAILABLE;
+    expect(() => acquireJsonLock(file, refuse(0))).toThrow(`No lock port available for ${file}.`);
+    expect(asked).toEqual(ports);
+    const lock = acquireJsonLock(file, (broker, port) =>
+      port === ports[0] ? PORT_UNAVAILABLE : acquirePort(broker, port),
+    );
+    if (lock === "shared") throw new Error(lock);
+    expect(lock.port).toBe(ports[1]);
+    void lock.broker.terminate();
+  });
+
+  test("a port that stays taken fails the lock, and the next one works", async () => {
+    const [port = 0] = jsonLockPorts(file);
+    const server = await listen(port);
+    const impatient = (broker: Worker, wanted: number) => acquirePort(broker, wanted, 50);
+    expect(() => acquireJsonLock(file, impatient)).toThrow(`Timed out waiting for port ${port}.`);
+    await new Promise((done) => server.close(done));
+    expect(writeJson(file, 1)).toBe(true);
+  });
+});
+
+describe("places", () => {
+  test.each([
+    ["  ~/state ", "state"],
+    ["~", "."],
+  ])("the state directory for %j", (wanted, place) => {
+    const home = join(folder, "home");
+    vi.stubEnv("HOME", home);
+    vi.stubEnv("USERPROFILE", home);
+    vi.stubEnv("VORQ_STORE_ROOT", wanted);
+    expect(storeRoot()).toBe(join(home, place));
+  });
+
+  test("an earlier registry is taken over once, and a corrupt one is kept", () => {
+    const retired = join(folder, "opencode-sessions.json");
+    writeFileSync(retired, "{");
+    expect(existsSync(registryFile())).toBe(false);
+    expect(logged).toEqual([expect.stringContaining("store falha ao migrar o registro de sessões:")]);
+
+    writeFileSync(retired, '{"one":{"harness":"omp","title":"a"},"two":{"harness":"other"},"three":7}');
+    expect(readJson(registryFile())).toEqual({ one: { title: "a" } });
+    expect(existsSync(retired)).toBe(false);
+  });
+});
+
+function startWorker(task: "count" | "rewrite", target: string): ChildProcess {
+  return fork(join(programs, "worker.mjs"), [task, target], { execArgv: [] });
+}
+
+async function stop(child: ChildProcess): Promise<void> {
+  const ended = new Promise((done) => child.once("exit", done));
+  child.kill("SIGKILL");
+  await ended;
+}
+
+async function listen(port: number): Promise<Server> {
+  const server = createServer();
+  await new Promise<void>((done, fail) => {
+    server.once("error", fail);
+    server.listen({ host: "127.0.0.1", port, exclusive: true }, done);
+  });
+  return server;
+}

@@ -1,0 +1,32 @@
+import type { ThoughtLevel } from "./model-choice.ts";
+
+export const HARNESS_PROVIDER_APIS = [
+  "openai-responses",
+  "openai-completions",
+  "anthropic-messages",
+] as const;
+export type HarnessProviderApi = (typeof HARNESS_PROVIDER_APIS)[number];
+
+export interface HarnessProviderModel {
+  id: string;
+  name: string;
+  contextWindow: number;
+  maxTokens: number;
+  thoughtLevels?: ThoughtLevel[];
+  /** Absent when the person does not say. */
+  supportsImages?: boolean;
+}
+
+/** A model provider of the person's own, without its key. */
+export interface PublicHarnessProvider {
+  id: string;
+  name: string;
+  baseUrl: string;
+  api: HarnessProviderApi;
+  models: HarnessProviderModel[];
+  hasApiKey: boolean;
+}
+
+export interface HarnessProviderSettings {
+  providers: PublicHarnessProvider[];
+}

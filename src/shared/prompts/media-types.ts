@@ -1,0 +1,69 @@
+const IMAGES = {
+  "image/png": "png",
+  "image/jpeg": "jpg",
+  "image/webp": "webp",
+  "image/gif": "gif",
+} as const;
+const DOCUMENTS = {
+  "application/pdf": "pdf",
+  "application/vnd.openxmlformats-officedocument.wordprocessingml.document": "docx",
+  "application/vnd.openxmlformats-officedocument.presentationml.presentation": "pptx",
+  "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet": "xlsx",
+} as const;
+const ARCHIVES = { "application/zip": "zip" } as const;
+const EXTENSIONS = { ...IMAGES, ...DOCUMENTS, ...ARCHIVES, "text/plain": "txt" } as const;
+
+export type ImageMime = keyof typeof IMAGES;
+export type DocumentMime = keyof typeof DOCUMENTS;
+export type AttachmentMime = keyof typeof EXTENSIONS;
+export type AttachmentKind = "image" | "document" | "archive" | "text";
+
+/** What can be attached to a prompt. */
+export const ATTACHMENT_MIMES = Object.keys(EXTENSIONS) as readonly AttachmentMime[];
+
+export const MAX_ATTACHMENT_BYTES = 10 * 1024 * 1024;
+export const MAX_ARCHIVE_BYTES = 200 * 1024 * 1024;
+/** The limit before the type of a file is known. */
+export const MAX_ANY_ATTACHMENT_BYTES = Math.max(MAX_ATTACHMENT_BYTES, MAX_ARCHIVE_BYTES);
+
+/** Extensions that promise a type, which a text is not. */
+export const TYPED_EXTENSIONS: readonly string[] = [
+  "png",
+  "jpg",
+  "jpeg",
+  "webp",
+  "gif",
+  "pdf",
+  "docx",
+  "pptx",
+  "xlsx",
+  "zip",
+];
+
+/** The names of the skills that read documents: the extensions of those. */
+export const DOCUMENT_SKILLS: readonly string[] = Object.values(DOCUMENTS);
+export const isDocumentSkill = (name: string) => DOCUMENT_SKILLS.includes(name);
+
+export const isImageMime = (mime: string): mime is ImageMime => Object.hasOwn(IMAGES, mime);
+export const isDocumentMime = (mime: string): mime is DocumentMime => Object.hasOwn(DOCUMENTS, mime);
+export const isArchiveMime = (mime: string) => Object.hasOwn(ARCHIVES, mime);
+
+export function attachmentExtension(mime: AttachmentMime): string {
+  return EXTENSIONS[mime];
+}
+
+export function attachmentKind(mime: string): AttachmentKind {
+  if (isImageMime(mime)) return "image";
+  if (isDocumentMime(mime)) return "document";
+  return isArchiveMime(mime) ? "archive" : "text";
+}
+
+export function maxAttachmentBytes(kind: AttachmentKind): number {
+  return kind === "archive" ? MAX_ARCHIVE_BYTES : MAX_ATTACHMENT_BYTES;
+}
+
+/** The extension under which a text is stored: its own, unless that promises another type. */
+export function textExtension(name: string): string {
+  const extension = /\.([^./\\]*)$/.exec(name)?.[1]?.toLowerCase() ?? "";
+  return /^[a-z0-9_-]{1,16}$/.test(extension) && !TYPED_EXTENSIONS.includes(extension) ? extension : "txt";
+}

@@ -1,0 +1,26 @@
+import { t } from "../language/ui-language.ts";
+import { cutText } from "../text/cut-text.ts";
+import { unwrapAttachmentPrompt } from "./attachment-block.ts";
+import { unwrapSkillPrompt } from "./skill-envelope.ts";
+import { SUBAGENT_MENTION_SOURCE } from "./subagent-names.ts";
+
+const MAX_TITLE = 60;
+const AGENT_MENTION = new RegExp(`(?<=^|\\s)${SUBAGENT_MENTION_SOURCE}`, "gu");
+
+/** The title of a session whose first prompt is `text`. */
+export function sessionTitle(text: string): string {
+  const prompt = promptText(text);
+  if (prompt === "") return t("Sessão sem título", "Untitled session");
+  return prompt.length > MAX_TITLE ? `${cutText(prompt, MAX_TITLE).trimEnd()}…` : prompt;
+}
+
+/** A stored prompt as one plain line: without attachments, skill envelope and mention markers. */
+export function promptText(text: string): string {
+  const shown = unwrapSkillPrompt(unwrapAttachmentPrompt(text).request);
+  return withoutMentionMechanism(shown).replace(/\s+/g, " ").trim();
+}
+
+/** "@agent:name" becomes "@name". */
+export function withoutMentionMechanism(text: string): string {
+  return text.replace(AGENT_MENTION, "@$2");
+}

@@ -1,0 +1,125 @@
+import { asRecord, asString, type JsonRecord } from "../text/json-values.ts";
+import { isQualifiedSkillId, SKILL_PROVIDERS, type SkillProvider } from "./skill-id.ts";
+
+export const SKILL_PROMPT_PREFIX = "VORQ_SKILL_ENVELOPE_V1\n";
+export const MAX_ENVELOPE_CHARACTERS = 512 * 1024;
+export const SKILL_SCOPES = ["project", "global", "admin", "builtin"] as const;
+export const SKILL_SOURCES = ["user", "project", "preconfigured", "builtin"] as const;
+export type SkillScope = (typeof SKILL_SCOPES)[number];
+export type SkillSource = (typeof SKILL_SOURCES)[number];
+
+export interface SkillEnvelopeMetadata {
+  id: string;
+  /** "@" and the id. */
+  invocation: string;
+  name: string;
+  displayName: string;
+  provider: SkillProvider;
+  scope: SkillScope;
+  source: SkillSource;
+  locationLabel: string;
+  directory?: string;
+}
+
+/** The prompt that invokes a skill: what the agent gets, and what the person sees in its place. */
+export interface SkillPromptEnvelope {
+  instructions: [string, string];
+  metadata: SkillEnvelopeMetadata;
+  manifest: string;
+  request: string;
+  display: string;
+}
+
+export interface SkillInvocationMetadata {
+  id: string;
+  provider: SkillProvider;
+  scope: SkillScope;
+  source: SkillSource;
+  /** How the person wrote the invocation. */
+  invocationForm: "slash" | "dollar" | "qualified" | "expanded";
+}
+
+/** The one text form of an envelope; the order of the keys is part of it. */
+export function encodeSkillPromptEnvelope(envelope: SkillPromptEnvelope): string {
+  const { instructions, metadata, manifest, request, display } = envelope;
+  const { id, invocation, name, displayName, provider, scope, source, locationLabel, directory } = metadata;
+  const head = { id, invocation, name, displayName, provider, scope, source, locationLabel };
+  const body = {
+    version: 1,
+    instructions,
+    metadata: directory ? { ...head, directory } : head,
+    manifest,
+    request,
+    display,
+  };
+  return SKILL_PROMPT_PREFIX + JSON.stringify(body, null, 2);
+}
+
+/** Reads an envelope that is exactly what the encoder writes; anything that only resembles one gives null. */
+export function parseCanonicalEnvelope(text: string): SkillPromptEnvelope | null {
+  if (text.length > MAX_ENVELOPE_CHARACTERS || !text.startsWith(SKILL_PROMPT_PREFIX)) return null;
+  const envelope = readEnvelope(parseRecord(text.slice(SKILL_PROMPT_PREFIX.length)));
+  return envelope && encodeSkillPromptEnvelope(envelope) === text ? envelope : null;
+}
+
+/** What the person sees of a prompt: the display text of an envelope, or the text itself. */
+export function unwrapSkillPrompt(text: string): string {
+  return parseCanonicalEnvelope(text)?.display ?? text;
+}
+
+export function skillInvocationMetadata(text: string): SkillInvocationMetadata | null {
+  const envelope = parseCanonicalEnvelope(text);
+  if (!envelope) return null;
+  const { id, provider, scope, source, invocation } = envelope.metadata;
+  return { id, provider, scope, source, invocationForm: invocationForm(envelope.display, invocation) };
+}
+
+/** Not blank, and free of control characters and of marks that turn the direction of a text. */
+export function isSafeSkillDisplay(value: unknown): value is string {
+  return typeof value === "string" && value.trim() !== "" && !UNSAFE_IN_DISPLAY.test(value);
+}
+
+const UNSAFE_IN_DISPLAY =
+  /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f-\u009f\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/;
+
+function parseRecord(json: string): JsonRecord | null {
+  try {
+    return asRecord(JSON.parse(json));
+  } catch {
+    return null;
+  }
+}
+
+// Unknown keys need no check of their own: the encoder leaves them out, so the texts differ.
+function readEnvelope(record: JsonRecord | null): SkillPromptEnvelope | null {
+  if (record?.version !== 1) return null;
+  const { instructions, manifest, request, display } = record;
+  const metadata = readMetadata(asRecord(record.metadata));
+  if (!Array.isArray(instructions) || instructions.length !== 2 || !metadata) return null;
+  const [first, second] = instructions.map(asString);
+  if (!first || !second || typeof manifest !== "string" || typeof request !== "string") return null;
+  if (!isSafeSkillDisplay(display)) return null;
+  return { instructions: [first, second], metadata, manifest, request, display };
+}
+
+function readMetadata(record: JsonRecord | null): SkillEnvelopeMetadata | null {
+  if (!record) return null;
+  const { id, invocation, directory } = record;
+  const name = asString(record.name);
+  const displayName = asString(record.displayName);
+  const locationLabel = asString(record.locationLabel);
+  const provider = SKILL_PROVIDERS.find((known) => known === record.provider);
+  const scope = SKILL_SCOPES.find((known) => known === record.scope);
+  const source = SKILL_SOURCES.find((known) => known === record.source);
+  if (!isQualifiedSkillId(id) || invocation !== `@${id}`) return null;
+  if (!name || !displayName || !locationLabel || !provider || !scope || !source) return null;
+  const metadata = { id, invocation, name, displayName, provider, scope, source, locationLabel };
+  if (directory === undefined) return metadata;
+  return typeof directory === "string" ? { ...metadata, directory } : null;
+}
+
+function invocationForm(display: string, invocation: string): SkillInvocationMetadata["invocationForm"] {
+  if (/(?:^|\s)\/\S/.test(display)) return "slash";
+  if (/(?:^|\s)\$\S/.test(display)) return "dollar";
+  return display.includes(invocation) ? "qualified" : "expanded";
+}

@@ -1,0 +1,173 @@
+import type { ActivityState } from "../protocol/shell-protocol.ts";
+import { asRecord, asString } from "../text/json-values.ts";
+import { ActivityCopy } from "./activity-copy.ts";
+
+const FAMILIES = {
+  bash: "shell",
+  execute: "shell",
+  run_command: "shell",
+  read: "read",
+  read_file: "read",
+  write: "write",
+  write_file: "write",
+  edit: "edit",
+  edit_file: "edit",
+  patch: "edit",
+  apply_patch: "edit",
+  ast_edit: "edit",
+  grep: "grep",
+  search_files: "grep",
+  glob: "glob",
+  glob_files: "glob",
+  list: "list",
+  list_dir: "list",
+  webfetch: "webfetch",
+  websearch: "websearch",
+  web_search: "websearch",
+  task: "task",
+  agent: "task",
+  subtask: "task",
+  todowrite: "todo",
+  todoread: "todo",
+  todo: "todo",
+  skill: "skill",
+} as const;
+
+export type ToolFamily = (typeof FAMILIES)[keyof typeof FAMILIES] | "generic";
+
+// Symbol names: the page and the tray draw them.
+const ICONS: Record<string, string> = {
+  bash: "terminal",
+  execute: "terminal",
+  run_command: "terminal",
+  edit: "pencil",
+  write: "pencil",
+  patch: "pencil",
+  apply_patch: "pencil",
+  ast_edit: "pencil",
+  write_file: "pencil",
+  edit_file: "pencil",
+  read: "doc.text",
+  read_file: "doc.text",
+  glob: "magnifyingglass",
+  grep: "magnifyingglass",
+  search_files: "magnifyingglass",
+  glob_files: "folder.badge.questionmark",
+  list: "folder",
+  list_dir: "folder",
+  task: "cpu",
+  agent: "cpu",
+  subtask: "cpu",
+  webfetch: "globe",
+  websearch: "binoculars",
+  web_search: "binoculars",
+  skill: "puzzlepiece.extension",
+  todowrite: "checklist",
+  todoread: "checklist",
+  todo: "checklist",
+  question: "questionmark.bubble",
+};
+
+const PATH_KEYS = ["path", "file_path", "filePath", "file", "dir", "directory"];
+const COMMAND_KEYS = ["command", "cmd", "description"];
+
+const COMMAND_LENGTH = 44;
+const TOOL_NAME_LENGTH = 24;
+const FILE_NAME_LENGTH = 34;
+
+/** What a tool call looks like while it runs: its line and the symbol beside it. */
+export function describeTool(tool: string, args: unknown): { label: string; icon: string } {
+  return { label: toolLabel(tool, args), icon: toolIcon(tool) };
+}
+
+function toolLabel(tool: string, args: unknown): string {
+  const path = toolPath(args);
+  const file = path && fileLabel(path);
+  const family = toolFamily(tool);
+  switch (family) {
+    case "shell":
+      return ActivityCopy.runningCommand(head(toolCommand(args), COMMAND_LENGTH));
+    case "write":
+    case "edit":
+      return ActivityCopy.editingFile(file);
+    case "read":
+      return ActivityCopy.readingFile(file);
+    case "list":
+      return ActivityCopy.exploringFolder(file);
+    case "grep":
+    case "glob":
+      return ActivityCopy.activitySearchingProject();
+    case "webfetch":
+    case "websearch":
+      return ActivityCopy.activitySearchingWeb();
+    case "task":
+      return ActivityCopy.activityDelegating();
+    case "todo":
+      return ActivityCopy.activityOrganizingPlan();
+    case "skill":
+      return ActivityCopy.activityPreparingSkill();
+    case "generic":
+      return ActivityCopy.usingTool(head(tool, TOOL_NAME_LENGTH));
+  }
+}
+
+export function toolFamily(tool: string): ToolFamily {
+  const name = tool.toLowerCase();
+  return Object.hasOwn(FAMILIES, name) ? FAMILIES[name as keyof typeof FAMILIES] : "generic";
+}
+
+export function toolIcon(tool: string): string {
+  const name = tool.toLowerCase();
+  return (Object.hasOwn(ICONS, name) && ICONS[name]) || "wrench.and.screwdriver";
+}
+
+/** The file or folder that a call names, as it stands in its arguments; "" when there is none. */
+export const toolPath = (args: unknown) => firstText(args, PATH_KEYS);
+
+/** The command of a shell call, or what the agent says it does; "" when there is none. */
+export const toolCommand = (args: unknown) => firstText(args, COMMAND_KEYS);
+
+function firstText(args: unknown, keys: readonly string[]): string {
+  const record = asRecord(args);
+  for (const key of keys) {
+    const text = record && Object.hasOwn(record, key) ? asString(record[key]) : null;
+    if (text !== null) return text;
+  }
+  return "";
+}
+
+/** The last part of a path, cut in the middle when it is long. */
+export function fileLabel(path: string): string {
+  return middle(path.split(/[/\\]/).filter(Boolean).at(-1) ?? path, FILE_NAME_LENGTH);
+}
+
+function middle(text: string, limit: number): string {
+  if (text.length <= limit || limit <= 5) return text;
+  const start = Math.trunc(limit / 2) - 1;
+  return `${text.slice(0, start)}…${text.slice(text.length - (limit - start - 1))}`;
+}
+
+function head(text: string, limit: number): string {
+  return singleSpaced(text).slice(0, limit).trim();
+}
+
+/** The text on one line, with "…" as its last character when it had to be cut. */
+export function oneLine(text: string, limit = 160): string {
+  const line = singleSpaced(text);
+  return line.length <= limit ? line : `${line.slice(0, limit - 1)}…`;
+}
+
+const singleSpaced = (text: string) => text.replace(/\s+/g, " ").trim();
+
+/** The symbol of a state that no event has given one. */
+export function iconFor(state: ActivityState): string {
+  return STATE_ICONS[state];
+}
+
+const STATE_ICONS: Record<ActivityState, string> = {
+  idle: "circle",
+  running: "circle.dotted",
+  waiting: "questionmark.circle.fill",
+  finished: "checkmark.circle",
+  failed: "exclamationmark.triangle",
+};

@@ -1,0 +1,66 @@
+import { plainTerminalText } from "./terminal-text.ts";
+
+export const MAX_PREVIEW_URL_CHARS = 2048;
+
+const URL_CANDIDATE = /\bhttps?:\/\/[^\s<>"'`\u0000-\u001f\u007f-\u009f]+/gi;
+const SENTENCE_MARKS = ".,;";
+const OPENER_OF: Record<string, string> = { ")": "(", "]": "[", "}": "{" };
+
+/** The address on this machine that a program announced last, or null. */
+export function localPreviewUrlFromChunks(chunks: Iterable<string>): string | null {
+  const text = plainTerminalText(chunks);
+  let announced: string | null = null;
+  for (const { 0: candidate, index } of text.matchAll(URL_CANDIDATE)) {
+    if (candidate.length > MAX_PREVIEW_URL_CHARS) continue;
+    const proseFollows = /^[ \t]+[\p{L}\p{N}]/u.test(text.slice(index + candidate.length));
+    announced = safeLocalPreviewUrl(trimCandidate(candidate, proseFollows)) ?? announced;
+  }
+  return announced;
+}
+
+/** The address in its normal form when it is a web address of this machine. */
+export function safeLocalPreviewUrl(candidate: string): string | null {
+  if (candidate === "" || candidate.length > MAX_PREVIEW_URL_CHARS) return null;
+  const url = parseUrl(candidate);
+  if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) return null;
+  const host = url.hostname.toLowerCase().replace(/\.$/, "");
+  // Such a server listens on every address; a browser needs one.
+  if (host === "0.0.0.0" || host === "[::]") {
+    url.hostname = "localhost";
+    return url.href;
+  }
+  const isLocal = host === "localhost" || host === "[::1]" || /^127(?:\.\d{1,3}){3}$/.test(host);
+  return isLocal ? url.href : null;
+}
+
+/** The candidate without the punctuation and brackets that belong to the sentence around it. */
+export function trimCandidate(value: string, proseFollows: boolean): string {
+  const surplus = surplusClosers(value);
+  const closesMore = (character: string | undefined) => (surplus.get(character ?? "") ?? 0) > 0;
+
+  let end = value.length;
+  while (end > 0 && SENTENCE_MARKS.includes(value.charAt(end - 1))) end--;
+  if (end < value.length && !closesMore(value[end - 1])) end = value.length - (proseFollows ? 1 : 0);
+
+  for (let last = value.charAt(end - 1); closesMore(last); last = value.charAt(end - 1)) {
+    surplus.set(last, (surplus.get(last) ?? 0) - 1);
+    end--;
+  }
+  return value.slice(0, end);
+}
+
+/** By closing bracket: how many more of it there are than of its opener. */
+function surplusClosers(value: string): Map<string, number> {
+  const count = (bracket: string) => value.split(bracket).length - 1;
+  return new Map(
+    Object.entries(OPENER_OF).map(([closer, opener]) => [closer, count(closer) - count(opener)]),
+  );
+}
+
+function parseUrl(text: string): URL | null {
+  try {
+    return new URL(text);
+  } catch {
+    return null;
+  }
+}

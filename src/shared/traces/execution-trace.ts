@@ -1,0 +1,116 @@
+export const EXECUTION_TRACE_VERSION = 1;
+
+export const EXECUTION_TRACE_LIMITS = Object.freeze({
+  retentionDays: 7,
+  /** All traces together. */
+  totalBytes: 50 * 1024 * 1024,
+  /** One trace's event log. */
+  fileBytes: 5 * 1024 * 1024,
+  /** The content that one event keeps. */
+  bodyBytes: 64 * 1024,
+  /** One line of an event log. */
+  eventBytes: 96 * 1024,
+  eventsPerTrace: 20_000,
+});
+
+export const TRACE_KINDS = [
+  "session",
+  "turn",
+  "model_attempt",
+  "tool",
+  "context",
+  "retry",
+  "first_output",
+  "availability",
+] as const;
+export const TRACE_PHASES = ["started", "updated", "completed"] as const;
+export const TRACE_OUTCOMES = ["success", "error", "cancelled", "unknown"] as const;
+export const TRACE_USAGE_KEYS = [
+  "inputTokens",
+  "outputTokens",
+  "cacheReadTokens",
+  "cacheWriteTokens",
+  "contextTokens",
+  "contextWindow",
+  "costUsd",
+] as const;
+export const TRACE_AVAILABILITY_KEYS = [
+  "modelAttempts",
+  "retries",
+  "contextUsage",
+  "assembledPrompt",
+  "providerRequestBody",
+] as const;
+export const TRACE_AVAILABILITIES = ["observed", "inferred", "unavailable"] as const;
+export const TRACE_RETRY_REASONS = ["runtime_retry", "rate_limit", "unknown"] as const;
+
+export type TraceOutcome = (typeof TRACE_OUTCOMES)[number];
+
+/** What an emitter tells of a moment in a turn. */
+export interface ExecutionTraceInput {
+  kind: (typeof TRACE_KINDS)[number];
+  phase: (typeof TRACE_PHASES)[number];
+  /** The assistant message that it belongs to. */
+  messageAttemptId?: string;
+  toolCallId?: string;
+  model?: string;
+  name?: string;
+  durationMs?: number;
+  outcome?: TraceOutcome;
+  usage?: Partial<Record<(typeof TRACE_USAGE_KEYS)[number], number>>;
+  /** Whether the host sees this kind of information directly, infers it, or cannot see it. */
+  availability?: Partial<
+    Record<(typeof TRACE_AVAILABILITY_KEYS)[number], (typeof TRACE_AVAILABILITIES)[number]>
+  >;
+  retry?: { attempt: number; reason: (typeof TRACE_RETRY_REASONS)[number] };
+  /** Kept only as far as the person allows it, and without credentials. */
+  content?: { prompt?: string; body?: string };
+}
+
+/** One line of a trace's event log. */
+export interface ExecutionTraceEvent extends ExecutionTraceInput {
+  /** Some content was cut, or left out for its size. */
+  contentTruncated?: true;
+  v: typeof EXECUTION_TRACE_VERSION;
+  traceId: string;
+  sessionId: string;
+  turnId: string;
+  parentSessionId?: string;
+  parentTurnId?: string;
+  /** ISO 8601. */
+  timestamp: string;
+  /** Since the trace began. */
+  elapsedMs: number;
+}
+
+/** The project memory that a trace belongs to: only its account may read the trace. */
+export interface ExecutionTraceOwner {
+  scopeId: string;
+  workspace: string;
+}
+
+export interface ExecutionTraceSummary {
+  traceId: string;
+  sessionId: string;
+  turnId: string;
+  parentSessionId?: string;
+  parentTurnId?: string;
+  model?: string;
+  projectMemory?: ExecutionTraceOwner | null;
+  startedAt: string;
+  updatedAt: string;
+  eventCount: number;
+  bytes: number;
+  outcome?: TraceOutcome;
+  durationMs?: number;
+  /** At least one event is missing. */
+  truncated?: true;
+  /** No further events will come. */
+  recordingStopped?: true;
+}
+
+export interface ExecutionTraceFlags {
+  enabled: boolean;
+  capturePrompts: boolean;
+  captureBodies: boolean;
+}
