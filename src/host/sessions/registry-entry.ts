@@ -1,6 +1,10 @@
-import type { RemoteSessionLink } from "./remote-target.ts";
-import type { SessionGoal } from "./session-goal.ts";
-import type { SessionHandoff } from "./session-handoff.ts";
+import { INTERACTION_LIMITS } from "../../shared/interactions/interaction-requests.ts";
+import { sessionTitle, withoutMentionMechanism } from "../../shared/prompts/prompt-text.ts";
+import { asNumber, asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
+import { boundedSessionId } from "../../shared/text/session-text.ts";
+import { isRemoteCwd, parseRemoteSession, type RemoteSessionLink } from "./remote-target.ts";
+import { parseSessionGoal, type SessionGoal, sameGoal } from "./session-goal.ts";
+import { parseSessionHandoff, type SessionHandoff, sameSessionHandoff } from "./session-handoff.ts";
 
 /** Marks a session as the child conversation of a subagent. */
 export interface SubagentSessionLink {
@@ -34,3 +38,92 @@ export interface SessionRegistryEntry {
 }
 
 export type SessionRegistry = ReadonlyMap<string, SessionRegistryEntry>;
+
+/** The agreements of a session, in the order in which they are written. */
+export const CONTRACT_FIELDS = [
+  contractField("goal", parseSessionGoal, sameGoal),
+  contractField("handoff", parseSessionHandoff, sameSessionHandoff),
+];
+export const PLACEMENT_FLAGS = ["archived", "pinned"] as const;
+
+export function isRegistryId(id: unknown): id is string {
+  return boundedSessionId(id, INTERACTION_LIMITS.identityBytes) !== null;
+}
+
+export function isMemoryScopeId(id: unknown): id is string {
+  return typeof id === "string" && /^[A-Za-z0-9_-]{1,128}$/.test(id);
+}
+
+/** The entry of a stored pair, or null when no reader may see it. */
+export function decodeEntry(id: string, stored: unknown, now: number): SessionRegistryEntry | null {
+  const raw = asRecord(stored);
+  const cwd = asString(raw?.cwd);
+  if (!raw || !cwd || !isRegistryId(id)) return null;
+  const harness = asString(raw.harness) ?? "omp";
+  if (harness !== "omp" && harness !== "vorq-cloud" && harness !== "vorq-remote") return null;
+  if (isRemoteCwd(cwd) && harness !== "vorq-remote") return null;
+  const remote = harness === "vorq-remote" ? parseRemoteSession(raw.remote, cwd) : undefined;
+  if (harness === "vorq-remote" && !remote) return null;
+
+  const entry: SessionRegistryEntry = {
+    cwd,
+    title: withoutMentionMechanism(asString(raw.title) ?? sessionTitle("")),
+    createdAt: asNumber(raw.createdAt) ?? now,
+    updatedAt: asNumber(raw.updatedAt) ?? now,
+    raw,
+  };
+  if (harness !== "omp") entry.harness = harness;
+  if (remote) entry.remote = remote;
+  const model = asString(raw.model);
+  if (model) entry.model = model;
+  if (isMemoryScopeId(raw.projectMemoryScopeId)) entry.projectMemoryScopeId = raw.projectMemoryScopeId;
+  const goal = parseSessionGoal(raw.goal);
+  if (goal) entry.goal = goal;
+  const handoff = parseSessionHandoff(raw.handoff);
+  if (handoff) entry.handoff = handoff;
+  const subagent = readSubagentLink(raw.subagent);
+  if (subagent) entry.subagent = subagent;
+  for (const flag of PLACEMENT_FLAGS) if (raw[flag] === true) entry[flag] = true;
+  return entry;
+}
+
+/** What is stored of an entry. Keys that it does not carry keep what was read, understood or not. */
+export function encodeEntry(entry: SessionRegistryEntry): JsonRecord {
+  const { cwd, title, createdAt, updatedAt, projectMemoryScopeId, subagent, harness } = entry;
+  const stored: JsonRecord = { ...entry.raw, cwd, title, createdAt, updatedAt };
+  const put = (key: string, value: unknown) => {
+    if (value === undefined) delete stored[key];
+    else stored[key] = value;
+  };
+  if (projectMemoryScopeId !== undefined) put("projectMemoryScopeId", projectMemoryScopeId);
+  if (subagent) put("subagent", subagent);
+  for (const flag of PLACEMENT_FLAGS) {
+    if (entry[flag] !== undefined) put(flag, entry[flag] || undefined);
+  }
+  put("model", entry.model || undefined);
+  put("harness", harness);
+  if (harness === "vorq-remote") put("remote", parseRemoteSession(entry.remote, cwd));
+  for (const { key, parse } of CONTRACT_FIELDS) if (key in entry) put(key, parse(entry[key]));
+  return stored;
+}
+
+function contractField<Key extends "goal" | "handoff", Value>(
+  key: Key,
+  parse: (value: unknown) => Value | undefined,
+  same: (left: Value, right: Value) => boolean,
+) {
+  /** Whether `wanted` says something else than what was `read`; what can't be read differs from everything. */
+  const differs = (wanted: unknown, read: unknown) => {
+    const [left, right] = [parse(wanted), parse(read)];
+    return !left || !right || !same(left, right);
+  };
+  return { key, parse, differs };
+}
+
+function readSubagentLink(value: unknown): SubagentSessionLink | undefined {
+  const record = asRecord(value);
+  const runId = asString(record?.runId);
+  const parentSessionId = asString(record?.parentSessionId);
+  const parentTurnId = asString(record?.parentTurnId);
+  return runId && parentSessionId && parentTurnId ? { runId, parentSessionId, parentTurnId } : undefined;
+}

@@ -1,0 +1,80 @@
+import { createHash } from "node:crypto";
+import { realpathSync, statSync } from "node:fs";
+import { isAbsolute } from "node:path";
+import type { ProjectMemoryAccount, ProjectMemoryScope } from "../../shared/sessions/project-memory.ts";
+import { asRecord } from "../../shared/text/json-values.ts";
+
+export type { ProjectMemoryAccount, ProjectMemoryScope };
+
+const MAX_SCOPE_VALUE_LENGTH = 2048;
+const MAX_ID_LENGTH = 256;
+const CONTROL_CHARACTERS = /[\u0000-\u001f\u007f]/;
+
+/** The memory of a folder under an account. A moved folder, or another account, team or gateway, has another one. */
+export function resolveMemoryScope(folder: unknown, account: unknown): ProjectMemoryScope | undefined {
+  const owner = normalizeAccount(account);
+  if (!owner || typeof folder !== "string" || !isAbsolute(folder)) return undefined;
+  try {
+    const workspace = realpathSync.native(folder);
+    if (!statSync(workspace).isDirectory()) return undefined;
+    return { ...owner, id: scopeId(workspace, owner), workspace };
+  } catch {
+    return undefined;
+  }
+}
+
+/** The account in its one written form, or undefined when something about it is doubtful. */
+export function normalizeAccount(account: unknown): ProjectMemoryAccount | undefined {
+  const { endpoint, userId, organizationId, teamId } = asRecord(account) ?? {};
+  const base = normalizeEndpoint(endpoint);
+  if (!base || !isStableId(userId)) return undefined;
+  const normalized: ProjectMemoryAccount = { endpoint: base, userId };
+  if (organizationId !== undefined) {
+    if (!isStableId(organizationId)) return undefined;
+    normalized.organizationId = organizationId;
+  }
+  if (teamId !== undefined) {
+    if (!isStableId(teamId)) return undefined;
+    normalized.teamId = teamId;
+  }
+  return normalized;
+}
+
+/** Whether a stored scope is consistent in itself; its folder need not exist. */
+export function validScope(value: unknown): value is ProjectMemoryScope {
+  const scope = asRecord(value);
+  const account = normalizeAccount(scope);
+  if (!scope || !account || account.endpoint !== scope.endpoint) return false;
+  const { workspace } = scope;
+  return typeof workspace === "string" && isAbsolute(workspace) && scope.id === scopeId(workspace, account);
+}
+
+export function scopeId(workspace: string, account: ProjectMemoryAccount): string {
+  return digest([1, workspace, ...ownership(account)]);
+}
+
+export function defaultsId(account: ProjectMemoryAccount): string {
+  return digest([1, ...ownership(account)]);
+}
+
+const ownership = ({ endpoint, userId, organizationId, teamId }: ProjectMemoryAccount) => [
+  endpoint,
+  userId,
+  organizationId ?? null,
+  teamId ?? null,
+];
+
+const digest = (parts: unknown[]) => createHash("sha256").update(JSON.stringify(parts)).digest("hex");
+
+function normalizeEndpoint(endpoint: unknown): string | undefined {
+  if (typeof endpoint !== "string" || endpoint.length > MAX_SCOPE_VALUE_LENGTH) return undefined;
+  if (CONTROL_CHARACTERS.test(endpoint) || !URL.canParse(endpoint)) return undefined;
+  const { protocol, username, password, href } = new URL(endpoint);
+  if ((protocol !== "http:" && protocol !== "https:") || username || password) return undefined;
+  return /[?#]/.test(href) ? undefined : href.replace(/\/+$/, "");
+}
+
+function isStableId(value: unknown): value is string {
+  if (typeof value !== "string" || value === "" || value.length > MAX_ID_LENGTH) return false;
+  return value === value.trim() && !CONTROL_CHARACTERS.test(value);
+}

@@ -1,0 +1,237 @@
+import { randomUUID } from "node:crypto";
+import {
+  chmodSync,
+  closeSync,
+  copyFileSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { isAbsolute, join, relative, resolve, sep } from "node:path";
+import { t } from "../../../shared/language/ui-language.ts";
+import {
+  type AttachmentMime,
+  attachmentExtension,
+  attachmentKind,
+  isImageMime,
+  MAX_ANY_ATTACHMENT_BYTES,
+  MAX_ATTACHMENT_BYTES,
+  maxAttachmentBytes,
+  textExtension,
+} from "../../../shared/prompts/media-types.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { log } from "../../diagnostics/log.ts";
+import { attachmentDir, attachmentRoot, sweepAttachments } from "./attachment-owners.ts";
+import {
+  sniffArchiveMime,
+  sniffAttachmentMime,
+  sniffDocumentMime,
+  sniffImageMime,
+  sniffTextMime,
+  ZIP_NAME_WINDOW,
+} from "./content-sniffer.ts";
+import { type ImageSize, imageSize } from "./image-size.ts";
+
+export interface StoredAttachment {
+  id: string;
+  path: string;
+  name: string;
+  mime: AttachmentMime;
+  /** 0 when unknown or not an image. */
+  width: number;
+  height: number;
+  bytes: number;
+}
+
+export interface AttachmentOptions {
+  /** As the person knows the file. */
+  name: string;
+  id?: string;
+}
+
+export type AttachmentFailure = "empty" | "too-large" | "unsupported" | "session-full" | "write-failed";
+
+export class AttachmentError extends Error {
+  readonly reason: AttachmentFailure;
+
+  constructor(reason: AttachmentFailure) {
+    super(reason);
+    this.reason = reason;
+  }
+}
+
+const MAX_ATTACHMENTS_PER_SESSION = 200;
+const NO_SIZE: ImageSize = { width: 0, height: 0 };
+const upkeep = { isSwept: false };
+
+/** Keeps a file for a conversation; `key` is the draft's or the session's id. */
+export function writeAttachment(key: string, content: Buffer, options: AttachmentOptions): StoredAttachment {
+  if (content.length === 0) throw new AttachmentError("empty");
+  if (content.length > MAX_ANY_ATTACHMENT_BYTES) throw new AttachmentError("too-large");
+  const mime = sniffAttachmentMime(content);
+  if (!mime) throw new AttachmentError("unsupported");
+  if (content.length > maxAttachmentBytes(attachmentKind(mime))) throw new AttachmentError("too-large");
+  const size = isImageMime(mime) ? imageSize(content, mime) : null;
+  return place(key, options, { mime, bytes: content.length, ...(size ?? NO_SIZE) }, (target) =>
+    writeFileSync(target, content, { mode: 0o600 }),
+  );
+}
+
+/** The same for a file on this machine. A large archive is copied without being read whole. */
+export function writeAttachmentFromPath(
+  key: string,
+  source: string,
+  options: AttachmentOptions,
+): StoredAttachment {
+  const bytes = orWriteFailed(() => statSync(source).size);
+  if (bytes === 0) throw new AttachmentError("empty");
+  if (bytes <= MAX_ATTACHMENT_BYTES) {
+    return writeAttachment(
+      key,
+      orWriteFailed(() => readFileSync(source)),
+      options,
+    );
+  }
+  if (bytes > MAX_ANY_ATTACHMENT_BYTES) throw new AttachmentError("too-large");
+  const probe = orWriteFailed(() => readProbe(source, bytes));
+  const mime = sniffImageMime(probe) ?? sniffDocumentMime(probe) ?? sniffArchiveMime(probe);
+  if (mime !== "application/zip") {
+    throw new AttachmentError(mime || beginsAsText(probe) ? "too-large" : "unsupported");
+  }
+  return place(key, options, { mime, bytes, ...NO_SIZE }, (target) => {
+    copyFileSync(source, target);
+    closeToOthers(target, 0o600);
+  });
+}
+
+/** A stored file with its type, or undefined when there is none of that path, or it is too large to hand out. */
+export function attachmentBytes(path: string): { data: Buffer; mime: AttachmentMime } | undefined {
+  const file = resolve(path);
+  if (!isBelowRoot(file)) return undefined;
+  try {
+    if (statSync(file).size > MAX_ATTACHMENT_BYTES) return undefined;
+    const data = readFileSync(file);
+    const mime = sniffAttachmentMime(data);
+    return mime ? { data, mime } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** A stored image as the address of its own content. */
+export function attachmentDataUrl(path: string): string | undefined {
+  const stored = attachmentBytes(path);
+  if (!stored || !isImageMime(stored.mime)) return undefined;
+  return `data:${stored.mime};base64,${stored.data.toString("base64")}`;
+}
+
+export function removeAttachment(path: string): void {
+  const file = resolve(path);
+  if (!isBelowRoot(file)) return;
+  try {
+    rmSync(file, { force: true });
+  } catch (error) {
+    log("attachments", "could not remove attachment:", errorMessage(error));
+  }
+}
+
+/** What the person reads when a file could not be attached. */
+export function attachmentFailureMessage(error: unknown): string {
+  const reason = error instanceof AttachmentError ? error.reason : "write-failed";
+  const messages: Record<AttachmentFailure, string> = {
+    "too-large": t("O arquivo é grande demais.", "That file is too large."),
+    unsupported: t(
+      "Tipo de arquivo não suportado. Anexe uma imagem, um PDF, um documento do Office, um .zip ou um arquivo de texto.",
+      "That file type is not supported. Attach an image, a PDF, an Office document, a .zip or a text file.",
+    ),
+    empty: t("O arquivo está vazio.", "That file is empty."),
+    "session-full": t(
+      "Esta sessão já guarda arquivos demais. Comece uma nova sessão.",
+      "This session is already holding too many files. Start a new session.",
+    ),
+    "write-failed": t("Não foi possível anexar o arquivo.", "The file could not be attached."),
+  };
+  return messages[reason];
+}
+
+function place(
+  key: string,
+  options: AttachmentOptions,
+  content: Pick<StoredAttachment, "mime" | "bytes" | "width" | "height">,
+  write: (target: string) => void,
+): StoredAttachment {
+  sweepOnce();
+  const id = options.id && /^[A-Za-z0-9-]{1,64}$/.test(options.id) ? options.id : randomUUID();
+  const folder = attachmentDir(key);
+  const { mime, width, height, bytes } = content;
+  const extension = attachmentExtension(mime);
+  const path = join(folder, `${id}.${mime === "text/plain" ? textExtension(options.name) : extension}`);
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    closeToOthers(folder, 0o700);
+    if (readdirSync(folder).length >= MAX_ATTACHMENTS_PER_SESSION) throw new AttachmentError("session-full");
+    write(path);
+  } catch (error) {
+    if (error instanceof AttachmentError) throw error;
+    log("attachments", "could not write attachment:", errorMessage(error));
+    throw new AttachmentError("write-failed");
+  }
+  return { id, path, name: options.name.trim() || `${id}.${extension}`, mime, width, height, bytes };
+}
+
+/** The first file that a process keeps is the occasion to remove abandoned ones. */
+function sweepOnce(): void {
+  if (upkeep.isSwept) return;
+  upkeep.isSwept = true;
+  try {
+    sweepAttachments();
+  } catch (error) {
+    log("attachments", "could not sweep:", errorMessage(error));
+  }
+}
+
+/** The beginning and the end of a large file, as far as the sniffers look at it. */
+function readProbe(source: string, size: number): Buffer {
+  const probe = Buffer.alloc(2 * ZIP_NAME_WINDOW + 1);
+  const descriptor = openSync(source, "r");
+  try {
+    readSync(descriptor, probe, 0, ZIP_NAME_WINDOW, 0);
+    readSync(descriptor, probe, ZIP_NAME_WINDOW + 1, ZIP_NAME_WINDOW, size - ZIP_NAME_WINDOW);
+  } finally {
+    closeSync(descriptor);
+  }
+  return probe;
+}
+
+function beginsAsText(probe: Buffer): boolean {
+  const head = probe.subarray(0, ZIP_NAME_WINDOW);
+  // The window may end in the middle of a character; a line does not.
+  const wholeLines = head.subarray(0, head.lastIndexOf("\n") + 1);
+  return sniffTextMime(wholeLines.length > 0 ? wholeLines : head) !== null;
+}
+
+function closeToOthers(path: string, mode: number): void {
+  try {
+    chmodSync(path, mode);
+  } catch {
+    // Some file systems know no modes.
+  }
+}
+
+function isBelowRoot(path: string): boolean {
+  const inside = relative(resolve(attachmentRoot()), path);
+  return inside !== "" && inside !== ".." && !inside.startsWith(`..${sep}`) && !isAbsolute(inside);
+}
+
+function orWriteFailed<Result>(run: () => Result): Result {
+  try {
+    return run();
+  } catch {
+    throw new AttachmentError("write-failed");
+  }
+}

@@ -1,0 +1,105 @@
+import { realpathSync } from "node:fs";
+import { resolve } from "node:path";
+import { isSessionReferenceId } from "../../../shared/sessions/session-references.ts";
+import type { SessionRegistry, SessionRegistryEntry } from "../registry-entry.ts";
+import { readRegistry } from "../registry-store.ts";
+import { readSessionNames } from "../session-names.ts";
+import { isLocalSessionContextEntry } from "./readable-session.ts";
+
+/** An earlier session that a prompt can point the agent at. */
+export interface SessionContextCandidate {
+  id: string;
+  title: string;
+  cwd: string;
+  updatedAt: number;
+}
+
+export interface SessionContextSearch {
+  /** The session in which the prompt is written. */
+  sessionId?: string;
+  /** The folder of a prompt that has no session yet. */
+  cwd?: string;
+  query?: string;
+  scope?: "host" | "workspace";
+}
+
+const MAX_PER_WORKSPACE = 20;
+const MAX_CANDIDATES = 200;
+const MAX_QUERY = 256;
+
+/** The earlier sessions to offer, among those that `canRead` admits; without one, those of no project memory. */
+export function readSessionContextCandidates(
+  search: SessionContextSearch,
+  canRead = hasNoMemory,
+): SessionContextCandidate[] {
+  const registry = readRegistry();
+  const caller = search.sessionId === undefined ? undefined : registry.get(search.sessionId);
+  if (caller && !canRead(caller)) return [];
+  const readable = new Map([...registry].filter(([, entry]) => canRead(entry)));
+  return listSessionContextCandidates(readable, search, readSessionNames());
+}
+
+/** Those of the current folder first, then the latest; no folder fills the list alone. */
+export function listSessionContextCandidates(
+  entries: SessionRegistry,
+  { sessionId, cwd, query = "", scope = "host" }: SessionContextSearch,
+  names: ReadonlyMap<string, string>,
+): SessionContextCandidate[] {
+  const caller = sessionId === undefined ? undefined : entries.get(sessionId);
+  if (caller?.subagent || caller?.harness) return [];
+  const workspaceOf = workspaceKeys();
+  const folder = caller?.cwd ?? cwd;
+  const current = folder ? workspaceOf(folder) : undefined;
+  if (scope === "workspace" && current === undefined) return [];
+
+  const wanted = query.trim().slice(0, MAX_QUERY).toLocaleLowerCase();
+  const matching = [];
+  for (const [id, entry] of entries) {
+    if (id === sessionId || entry.subagent || entry.harness || !isSessionReferenceId(id)) continue;
+    const candidate = { id, title: names.get(id) ?? entry.title, cwd: entry.cwd, updatedAt: entry.updatedAt };
+    const text = `${candidate.title}\n${candidate.cwd}\n${id}`;
+    if (wanted && !text.toLocaleLowerCase().includes(wanted)) continue;
+    const workspace = workspaceOf(entry.cwd);
+    const isCurrent = workspace === current;
+    if (isCurrent || scope === "host") matching.push({ candidate, entry, workspace, isCurrent });
+  }
+  matching.sort(
+    (left, right) =>
+      Number(right.isCurrent) - Number(left.isCurrent) ||
+      right.candidate.updatedAt - left.candidate.updatedAt ||
+      left.candidate.title.localeCompare(right.candidate.title) ||
+      left.candidate.id.localeCompare(right.candidate.id),
+  );
+
+  const offered: SessionContextCandidate[] = [];
+  const counts = new Map<string, number>();
+  for (const { candidate, entry, workspace } of matching) {
+    if (offered.length === MAX_CANDIDATES) break;
+    const count = counts.get(workspace) ?? 0;
+    // The files are looked at last: most sessions never come this far.
+    if (count === MAX_PER_WORKSPACE || !isLocalSessionContextEntry(entry)) continue;
+    counts.set(workspace, count + 1);
+    offered.push(candidate);
+  }
+  return offered;
+}
+
+const hasNoMemory = (entry: SessionRegistryEntry) => entry.projectMemoryScopeId === undefined;
+
+/** One folder reached by two paths is one workspace. */
+function workspaceKeys() {
+  const keys = new Map<string, string>();
+  return (folder: string): string => {
+    const key = keys.get(folder) ?? realPath(folder);
+    keys.set(folder, key);
+    return key;
+  };
+}
+
+function realPath(folder: string): string {
+  try {
+    return realpathSync(folder);
+  } catch {
+    return resolve(folder);
+  }
+}

@@ -1,0 +1,23 @@
+import { statSync } from "node:fs";
+import { isAbsolute } from "node:path";
+import type { SessionRegistryEntry } from "../registry-entry.ts";
+import { transcriptOf } from "../transcripts/transcript-cleanup.ts";
+
+/** Whether a session was held on this machine and its folder and conversation are still here to be read. */
+export function isLocalSessionContextEntry(entry: SessionRegistryEntry | undefined): boolean {
+  if (!entry || entry.subagent || entry.harness) return false;
+  const transcript = transcriptOf(entry.raw);
+  if (!transcript || !isAbsolute(transcript) || !isAbsolute(entry.cwd)) return false;
+  try {
+    return statSync(entry.cwd).isDirectory() && statSync(transcript).isFile();
+  } catch {
+    return false;
+  }
+}
+
+export function authorizeSessionContext(
+  caller: SessionRegistryEntry | undefined,
+  target: SessionRegistryEntry | undefined,
+): boolean {
+  return isLocalSessionContextEntry(caller) && isLocalSessionContextEntry(target);
+}

@@ -1,0 +1,49 @@
+// Both tests run over what tools were given and answered, which may be hostile: no expression here reads the same
+// stretch of text from more than one beginning.
+
+const SUFFIX = String.raw`(?:\.[\w.-]+)?`;
+const SECRET_FILES = [
+  String.raw`\.env${SUFFIX}`,
+  String.raw`\.?credentials?${SUFFIX}`,
+  String.raw`\.?secrets?${SUFFIX}`,
+  `id_(?:rsa|dsa|ecdsa|ed25519)${SUFFIX}`,
+  String.raw`\.(?:netrc|npmrc|pypirc)`,
+].join("|");
+const SECRET_FILE = new RegExp(
+  String.raw`(?:(?<=^|[\s"'\x60=:()[\]{},;<>|/\\])(?:${SECRET_FILES})|\.(?:pem|key|p12|pfx))(?=$|[\s"'\x60()[\]{},;<>|/\\])`,
+  "i",
+);
+const PRIVATE_KEY = /-----BEGIN (?:[a-z0-9]+ )*PRIVATE KEY-----/i;
+
+/** Whether a text holds a private key or names a file that usually holds secrets. */
+export function isSensitive(text: string): boolean {
+  return PRIVATE_KEY.test(text) || SECRET_FILE.test(text);
+}
+
+const QUOTED = String.raw`"(?:\\[\s\S]|[^"\\])*(?:"|$)|'(?:\\[\s\S]|[^'\\])*(?:'|$)`;
+const SECRETS: [RegExp, string][] = [
+  // Credentials in headers, up to the end of the line.
+  [
+    new RegExp(String.raw`((?:authorization|cookie)["']?\s*[:=]\s*)(?:${QUOTED}|[^\r\n"']+)`, "gi"),
+    "$1[redacted]",
+  ],
+  // Values of names that end like a secret's.
+  [
+    new RegExp(
+      String.raw`((?:api[_-]?key|token|password|passwd|secret(?:[_-]?key)?|private[_-]?key|session[_-]?cookie)["']?\s*[=:]\s*)(?:${QUOTED}|[^\s"',;}\]]+)`,
+      "gi",
+    ),
+    "$1[redacted]",
+  ],
+  // Tokens that are known by their shape.
+  [
+    /\b(?:sk-[\w-]{12,}|gh[pousr]_\w{12,}|github_pat_\w{12,}|xox[baprs]-[A-Za-z0-9-]{12,}|(?:AKIA|ASIA)[A-Z0-9]{16})\b/g,
+    "[redacted]",
+  ],
+  [/\bey[IJ][\w-]*\.[\w-]+\.[\w-]+/g, "[redacted]"],
+  [/(https?:\/\/)[^\s/@:]+:[^\s/@]+(?=@)/gi, "$1[redacted]"],
+];
+
+export function redactSecrets(text: string): string {
+  return SECRETS.reduce((redacted, [secret, replacement]) => redacted.replace(secret, replacement), text);
+}

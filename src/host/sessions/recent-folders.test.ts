@@ -1,0 +1,43 @@
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { listRecentDirs, recordRecentDir } from "./recent-folders.ts";
+import { saveRegistry } from "./registry-store.ts";
+
+let root: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "recents-"));
+  vi.stubEnv("VORQ_STORE_ROOT", join(root, "store"));
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(root, { recursive: true, force: true });
+});
+
+const folder = (name: string) => {
+  mkdirSync(join(root, name), { recursive: true });
+  return join(root, name);
+};
+
+test("the sessions' folders until one is recorded, then those recorded, once each", () => {
+  const [older, newer] = [folder("older"), folder("newer")];
+  const session = (cwd: string, updatedAt: number) => ({ cwd, title: "t", createdAt: 0, updatedAt });
+  saveRegistry({ a: session(older, 1), b: session(newer, 3), c: session(newer, 2) });
+  expect(listRecentDirs()).toEqual([newer, older]);
+
+  expect(recordRecentDir("  ")).toBe(false);
+  for (const name of ["x", "y", "x"]) expect(recordRecentDir(` ${folder(name)} `)).toBe(true);
+  expect(listRecentDirs()).toEqual([folder("x"), folder("y")]);
+  rmSync(join(root, "x"), { recursive: true });
+  rmSync(join(root, "y"), { recursive: true });
+  expect(listRecentDirs()).toEqual([]);
+});
+
+test("fifteen folders are kept and ten are listed", () => {
+  const names = Array.from({ length: 16 }, (_, index) => folder(`f${index}`));
+  for (const name of names) recordRecentDir(name);
+  expect(listRecentDirs()).toEqual(names.slice(6).reverse());
+  for (const name of names.slice(6)) rmSync(name, { recursive: true });
+  expect(listRecentDirs()).toEqual(names.slice(1, 6).reverse());
+});

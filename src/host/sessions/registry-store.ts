@@ -1,0 +1,289 @@
+import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
+import { MAX_JSON_FILE_BYTES, readJsonResult, withJsonFileLock, writeJson } from "../state/json-file.ts";
+import { registryFile } from "../state/retired-registry.ts";
+import {
+  decodeEntry,
+  encodeEntry,
+  isMemoryScopeId,
+  isRegistryId,
+  type SessionRegistry,
+  type SessionRegistryEntry,
+} from "./registry-entry.ts";
+import { admitsMemoryScope, mergeEntry } from "./registry-merge.ts";
+import { parseSessionGoal, type SessionGoal, type SessionGoalRun } from "./session-goal.ts";
+import { parseSessionHandoff, type SessionHandoff } from "./session-handoff.ts";
+
+export interface RegistryStoreOptions {
+  /** A function is asked anew at every read and write. */
+  file: string | (() => string);
+  now?: () => number;
+}
+
+export type SessionRegistryStore = ReturnType<typeof createRegistryStore>;
+
+/** What `updateSessionHandoff` gets and answers: undefined removes the handoff, false leaves it as it is. */
+export type HandoffUpdate = (current: SessionHandoff | undefined) => SessionHandoff | undefined | false;
+
+/** A stored entry without what its owner can do without. */
+type Shorten = (raw: Readonly<JsonRecord>) => JsonRecord;
+
+/**
+ * The durable list of sessions over one file. Reading takes no lock. Every change is one step under the lock of the
+ * file and answers whether it was stored; nothing is tried again.
+ */
+export function createRegistryStore({ file, now = Date.now }: RegistryStoreOptions) {
+  const path = () => (typeof file === "function" ? file() : file);
+  let shorten: Shorten | undefined;
+
+  /** Lets `mutate` change the sessions and writes them when it answers true. */
+  function transaction(
+    mutate: (sessions: Map<string, SessionRegistryEntry>, stored: Readonly<JsonRecord>) => boolean,
+  ): boolean {
+    const target = path();
+    try {
+      return withJsonFileLock(target, () => {
+        const read = readJsonResult(target);
+        if (read.status === "corrupt") return false;
+        const stored = read.status === "ok" ? asRecord(read.value) : {};
+        if (!stored) return false;
+        const sessions = decodeRegistry(stored, now());
+        const unreadable = new Set(Object.keys(stored).filter((id) => !sessions.has(id)));
+        if (!mutate(sessions, stored)) return false;
+        const pairs = encodeRegistry(sessions, stored, unreadable);
+        const version = read.status === "ok" ? read.version : null;
+        return writeJson(target, shorten ? fitted(pairs, sessions, shorten) : pairs, version);
+      });
+    } catch {
+      return false;
+    }
+  }
+
+  /** Replaces the entry of a session that exists by what `change` makes of it; null refuses. */
+  function changeEntry(
+    sessionId: string,
+    change: (entry: SessionRegistryEntry) => SessionRegistryEntry | null,
+  ): boolean {
+    return transaction((sessions) => {
+      const entry = sessions.get(sessionId);
+      const changed = entry && change(entry);
+      if (!changed) return false;
+      sessions.set(sessionId, changed);
+      return true;
+    });
+  }
+
+  return {
+    readRegistry(): SessionRegistry {
+      return decodeRegistry(readStored(path()), now());
+    },
+
+    getEntry(sessionId: string): SessionRegistryEntry | undefined {
+      const stored = readStored(path());
+      if (!Object.hasOwn(stored, sessionId)) return undefined;
+      return decodeEntry(sessionId, stored[sessionId], now()) ?? undefined;
+    },
+
+    /** Adds a session; refused when its id is taken. */
+    claimRegistryEntry(sessionId: string, entry: SessionRegistryEntry): boolean {
+      if (!isRegistryId(sessionId) || !admitsMemoryScope(undefined, entry)) return false;
+      return transaction((sessions, stored) => {
+        if (Object.hasOwn(stored, sessionId)) return false;
+        sessions.set(sessionId, entry);
+        return true;
+      });
+    },
+
+    /** Moves a session to a new id, with `entry` merged over what was stored. */
+    replaceRegistryEntry(sourceId: string, targetId: string, entry: SessionRegistryEntry): boolean {
+      if (sourceId === targetId || !isRegistryId(sourceId) || !isRegistryId(targetId)) return false;
+      return transaction((sessions, stored) => {
+        const source = sessions.get(sourceId);
+        const merged = source && mergeEntry(source, entry);
+        if (!merged || Object.hasOwn(stored, targetId)) return false;
+        sessions.delete(sourceId);
+        sessions.set(targetId, merged);
+        return true;
+      });
+    },
+
+    /** Merges the changed entries into the stored ones, then deletes; all of it or nothing. */
+    saveRegistry(
+      changed: Readonly<Record<string, SessionRegistryEntry>>,
+      deleting: readonly string[] = [],
+    ): boolean {
+      if (![...Object.keys(changed), ...deleting].every(isRegistryId)) return false;
+      return transaction((sessions, stored) => {
+        for (const [id, entry] of Object.entries(changed)) {
+          const current = sessions.get(id);
+          const merged = mergeEntry(current, entry);
+          // An id that is stored but can't be read belongs to somebody who can.
+          if (!merged || (!current && Object.hasOwn(stored, id))) return false;
+          sessions.set(id, merged);
+        }
+        for (const id of deleting) sessions.delete(id);
+        return true;
+      });
+    },
+
+    /** Removes one stored key from every session; a save never can. */
+    scrubRawField(field: string): boolean {
+      if (!/^[A-Za-z][A-Za-z0-9]{0,63}$/.test(field) || field === "projectMemoryScopeId") return false;
+      let nothingToDo = false;
+      const written = transaction((sessions) => {
+        const holders = [...sessions].filter(([, { raw }]) => raw && Object.hasOwn(raw, field));
+        nothingToDo = holders.length === 0;
+        for (const [id, entry] of holders) {
+          const { [field]: _scrubbed, ...raw } = entry.raw ?? {};
+          sessions.set(id, { ...entry, raw });
+        }
+        return !nothingToDo;
+      });
+      return written || nothingToDo;
+    },
+
+    /** Binds a session to a project memory, once and for good. */
+    bindSessionMemoryScope(sessionId: string, scopeId: string): boolean {
+      if (!isRegistryId(sessionId) || !isMemoryScopeId(scopeId)) return false;
+      return changeEntry(sessionId, (entry) => {
+        const bound = entry.raw && "projectMemoryScopeId" in entry.raw;
+        if (bound && entry.projectMemoryScopeId !== scopeId) return null;
+        return { ...entry, projectMemoryScopeId: scopeId };
+      });
+    },
+
+    touchSession(sessionId: string): boolean {
+      return changeEntry(sessionId, (entry) => ({ ...entry, updatedAt: now() }));
+    },
+
+    setSessionGoal(sessionId: string, goal?: SessionGoal): boolean {
+      const parsed = parseSessionGoal(goal);
+      if (goal !== undefined && !parsed) return false;
+      return changeEntry(sessionId, (entry) => ({ ...entry, goal: parsed }));
+    },
+
+    setSessionHandoff(sessionId: string, handoff?: SessionHandoff): boolean {
+      const parsed = parseSessionHandoff(handoff);
+      if (handoff !== undefined && !parsed) return false;
+      return changeEntry(sessionId, (entry) => ({ ...entry, handoff: parsed }));
+    },
+
+    /** `update` runs under the lock of the file and must not write the registry itself. */
+    updateSessionHandoff(sessionId: string, update: HandoffUpdate): boolean {
+      return changeEntry(sessionId, (entry) => {
+        const unreadable = entry.raw && "handoff" in entry.raw && !entry.handoff;
+        if (unreadable) return null;
+        const updated = update(entry.handoff);
+        if (updated === false) return null;
+        const handoff = parseSessionHandoff(updated);
+        return updated === undefined || handoff ? { ...entry, handoff } : null;
+      });
+    },
+
+    /** A session that was put away or brought back starts unpinned. */
+    setSessionArchived(sessionId: string, archived: boolean): boolean {
+      return changeEntry(sessionId, (entry) => ({ ...entry, archived, pinned: false }));
+    },
+
+    /** Pinning brings a session back out of the archive. */
+    setSessionPinned(sessionId: string, pinned: boolean): boolean {
+      return changeEntry(sessionId, (entry) => ({ ...entry, pinned, ...(pinned && { archived: false }) }));
+    },
+
+    /** Records a run of the goal's verification unless the command changed or a later run is known. */
+    commitSessionGoalVerificationRun(
+      sessionId: string,
+      command: string,
+      run: SessionGoalRun,
+    ): "saved" | "changed" | "stale" | "failed" {
+      let refusal: "changed" | "stale" | undefined;
+      const saved = changeEntry(sessionId, (entry) => {
+        const verification = entry.goal?.verification;
+        if (verification?.command !== command) refusal = "changed";
+        else if ((verification.lastRun?.ranAt ?? -1) >= run.ranAt) refusal = "stale";
+        const goal = parseSessionGoal({ ...entry.goal, verification: { command, lastRun: run } });
+        return refusal || !goal ? null : { ...entry, goal };
+      });
+      return saved ? "saved" : (refusal ?? "failed");
+    },
+
+    /** `without` makes room when the file is full: the sessions unused for longest give up first. */
+    makeRoomWith(without: Shorten): void {
+      shorten = without;
+    },
+  };
+}
+
+/** The registry of this host. */
+export const {
+  readRegistry,
+  getEntry,
+  claimRegistryEntry,
+  replaceRegistryEntry,
+  saveRegistry,
+  scrubRawField: scrubRegistryRawField,
+  bindSessionMemoryScope,
+  touchSession,
+  setSessionGoal,
+  setSessionHandoff,
+  updateSessionHandoff,
+  setSessionArchived,
+  setSessionPinned,
+  commitSessionGoalVerificationRun,
+  makeRoomWith: makeRoomInRegistryWith,
+} = createRegistryStore({ file: registryFile });
+
+/** The stored pairs of the registry file as they stand, those that no reader sees included; null when unreadable. */
+export function storedSessions(file = registryFile()): JsonRecord | null {
+  const read = readJsonResult(file);
+  if (read.status === "missing") return {};
+  return read.status === "ok" ? asRecord(read.value) : null;
+}
+
+const readStored = (file: string): JsonRecord => storedSessions(file) ?? {};
+
+function decodeRegistry(stored: JsonRecord, now: number): Map<string, SessionRegistryEntry> {
+  const sessions = new Map<string, SessionRegistryEntry>();
+  for (const [id, value] of Object.entries(stored)) {
+    const entry = decodeEntry(id, value, now);
+    if (entry) sessions.set(id, entry);
+  }
+  return sessions;
+}
+
+/** The sessions in their stored order; pairs that no reader sees stay as and where they were. */
+function encodeRegistry(
+  sessions: SessionRegistry,
+  stored: Readonly<JsonRecord>,
+  unreadable: ReadonlySet<string>,
+): JsonRecord {
+  const pairs = new Map<string, unknown>();
+  for (const [id, value] of Object.entries(stored)) {
+    const entry = sessions.get(id);
+    if (entry) pairs.set(id, encodeEntry(entry));
+    else if (unreadable.has(id)) pairs.set(id, value);
+  }
+  for (const [id, entry] of sessions) if (!pairs.has(id)) pairs.set(id, encodeEntry(entry));
+  return Object.fromEntries(pairs);
+}
+
+/** A file over the limit could never be read again: the sessions unused for longest are shortened until it fits. */
+function fitted(pairs: JsonRecord, sessions: SessionRegistry, shorten: Shorten): JsonRecord {
+  let excess = fileSize(pairs) - MAX_JSON_FILE_BYTES;
+  if (excess <= 0) return pairs;
+  excess += SPARE_BYTES;
+  const fitting = { ...pairs };
+  const longestUnused = [...sessions].sort(([, left], [, right]) => left.updatedAt - right.updatedAt);
+  for (const [id] of longestUnused) {
+    const stored = asRecord(pairs[id]);
+    if (excess <= 0 || !stored) break;
+    const shortened = shorten(stored);
+    excess -= fileSize(stored) - fileSize(shortened);
+    fitting[id] = shortened;
+  }
+  return fitting;
+}
+
+/** Made free beyond need, so that not every later write has to make room again. */
+const SPARE_BYTES = MAX_JSON_FILE_BYTES / 16;
+
+const fileSize = (value: unknown) => Buffer.byteLength(JSON.stringify(value, null, 2)) + 1;

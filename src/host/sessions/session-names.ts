@@ -1,0 +1,71 @@
+import { join } from "node:path";
+import type { SessionMeta } from "../../shared/protocol/agent-events.ts";
+import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
+import { asRecord, str } from "../../shared/text/json-values.ts";
+import { storeRoot } from "../state/state-directory.ts";
+import { changeSessionRecords, isRecordKey, readSessionRecords, UNCHANGED } from "./session-records.ts";
+
+const namesFile = () => join(storeRoot(), "session-names.json");
+
+/** The names that people gave their sessions; each stands above the session's own title. */
+export function readSessionNames(): Map<string, string> {
+  const names = new Map<string, string>();
+  for (const [sessionId, record] of Object.entries(readSessionRecords(namesFile()))) {
+    const name = str(asRecord(record)?.name).trim();
+    if (name) names.set(sessionId, name);
+  }
+  return names;
+}
+
+/** A blank name gives the session its own title back. */
+export function setSessionName(sessionId: string, name: string): boolean {
+  if (!isRecordKey(sessionId)) return false;
+  return changeSessionRecords(namesFile(), (records) => {
+    const wanted = name.trim();
+    if (wanted) records[sessionId] = { ...asRecord(records[sessionId]), name: wanted };
+    else if (Object.hasOwn(records, sessionId)) delete records[sessionId];
+    else return UNCHANGED;
+    return true;
+  });
+}
+
+export function forgetSessionName(sessionId: string): void {
+  setSessionName(sessionId, "");
+}
+
+/** A target that has a name of its own keeps it. */
+export function moveSessionName(sourceId: string, targetId: string): boolean {
+  if (!isRecordKey(sourceId) || !isRecordKey(targetId) || sourceId === targetId) return false;
+  return changeSessionRecords(namesFile(), (records) => {
+    if (!Object.hasOwn(records, sourceId)) return UNCHANGED;
+    if (Object.hasOwn(records, targetId)) return false;
+    records[targetId] = records[sourceId];
+    delete records[sourceId];
+    return true;
+  });
+}
+
+/** The numbered title of a copy, as in "Fix login (2)". */
+export function forkedTitle(base: string, taken: Iterable<string>): string {
+  const root = base.replace(/\s+\(\d+\)\s*$/, "").trim() || base.trim();
+  if (!root) return base;
+  const titles = new Set([...taken].map((title) => title.trim()));
+  for (let number = 2; number <= 999; number++) {
+    const title = `${root} (${number})`;
+    if (!titles.has(title)) return title;
+  }
+  return base;
+}
+
+export function withSessionNames<Row extends Pick<SessionMeta, "id" | "title">>(rows: Row[]): Row[] {
+  const names = readSessionNames();
+  if (names.size === 0) return rows;
+  return rows.map((row) => {
+    const title = names.get(row.id);
+    return title === undefined ? row : { ...row, title };
+  });
+}
+
+export function namedPush(push: BridgePush): BridgePush {
+  return push.kind === "sessions-changed" ? { ...push, sessions: withSessionNames(push.sessions) } : push;
+}

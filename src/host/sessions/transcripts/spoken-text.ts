@@ -1,0 +1,109 @@
+import { FoldedText } from "./folded-text.ts";
+import { LineReader, NextOccurrence } from "./line-reader.ts";
+import { parseLine, type SpokenMessage } from "./transcript-lines.ts";
+
+/** Longer lines are not searched. */
+const MAX_LINE_CHARS = 512 * 1024;
+const MAX_BYTES_PER_CHAR = 3;
+// How the harness writes a message; a line written otherwise is parsed.
+const ROLE = Buffer.from('"message":{"role":"');
+const TOOL_RESULT = Buffer.from('toolResult"');
+const ASSISTANT = Buffer.from('assistant","content":[');
+const TEXT = Buffer.from('"text":"');
+
+/** Where a message stands in its conversation file, in bytes. */
+export interface MessagePlace {
+  offset: number;
+  length: number;
+  /** The turn it belongs to; -1 before the person's first message. */
+  turnIndex: number;
+}
+
+/**
+ * What was said in one conversation file, without what the tools answered: a small part of the file, kept so that
+ * the next search need not read the file again.
+ */
+export interface SpokenText {
+  folded: Buffer;
+  /** Where each message begins in `folded`. */
+  starts: number[];
+  places: MessagePlace[];
+}
+
+/** Reads conversation files one after the other, always into the same memory. */
+export class SpokenTextReader {
+  readonly #lines = new LineReader();
+  readonly #folded = new FoldedText();
+  readonly #nextRole = new NextOccurrence(ROLE);
+  readonly #nextText = new NextOccurrence(TEXT);
+
+  async read(file: string, withTools = false): Promise<SpokenText> {
+    const folded = this.#folded;
+    const starts: number[] = [];
+    const places: MessagePlace[] = [];
+    let turnIndex = -1;
+    const addLine = (bytes: Buffer, start: number, end: number, offset: number) => {
+      const roleAt = this.#nextRole.from(bytes, start) + ROLE.length;
+      const says = (beginning: Buffer) => roleAt < end && hasAt(bytes, roleAt, beginning);
+      if (!withTools && says(TOOL_RESULT)) return true;
+
+      const begin = folded.length;
+      // Most lines are the agent's: their texts are taken out without parsing the rest.
+      if (says(ASSISTANT) && end - start <= MAX_LINE_CHARS) this.#addTexts(bytes, roleAt, end);
+      else {
+        const message = parseMessage(bytes.toString("utf8", start, end));
+        if (message?.role === "user") turnIndex++;
+        if (message) folded.addText(message.text);
+      }
+      if (folded.length > begin) {
+        folded.endLine();
+        starts.push(begin);
+        places.push({ offset, length: end - start, turnIndex });
+      }
+      return true;
+    };
+    folded.length = 0;
+    await this.#lines.read(file, addLine, MAX_LINE_CHARS * MAX_BYTES_PER_CHAR);
+    return { folded: folded.take(), starts, places };
+  }
+
+  /** Adds every text of the line, also one that the agent gave to a tool: the search itself leaves that out. */
+  #addTexts(bytes: Buffer, start: number, end: number): void {
+    let at = this.#nextText.from(bytes, start);
+    while (at < end) {
+      at = this.#folded.addJsonString(bytes, at + TEXT.length - 1, end);
+      at = this.#nextText.from(bytes, at);
+    }
+  }
+}
+
+/** Compares in place: a text of its own for every line would cost more than reading it. */
+function hasAt(bytes: Buffer, at: number, expected: Buffer): boolean {
+  for (let index = 0; index < expected.length; index++) {
+    if (bytes[at + index] !== expected[index]) return false;
+  }
+  return true;
+}
+
+/** A search key as `placesOf` looks for it. */
+export function foldedKey(key: string): Buffer {
+  const folded = new FoldedText();
+  folded.addText(key);
+  return folded.take();
+}
+
+/** The messages that seem to contain the key, in the order of the file. */
+export function* placesOf(needle: Buffer, { folded, starts, places }: SpokenText): Generator<MessagePlace> {
+  let message = 0;
+  for (let at = folded.indexOf(needle); at >= 0; at = folded.indexOf(needle, starts[message])) {
+    while ((starts[message] ?? folded.length) <= at) message++;
+    const place = places[message - 1];
+    if (place) yield place;
+    if (message === starts.length) return;
+  }
+}
+
+/** The message of a raw line, or null when there is none to search. */
+export function parseMessage(line: string): SpokenMessage | null {
+  return line.length > MAX_LINE_CHARS ? null : parseLine(line);
+}

@@ -1,0 +1,85 @@
+import type { TranscriptHit, TranscriptRole } from "../../../shared/sessions/session-search.ts";
+import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+
+/** What one line of a conversation file says. */
+export interface SpokenMessage {
+  /** "" when the line names none. */
+  id: string;
+  role: TranscriptRole;
+  /** Milliseconds since 1970; 0 when unknown. */
+  at: number;
+  text: string;
+}
+
+/** Part of a text around a match. */
+export type Snippet = Pick<TranscriptHit, "snippet" | "offset" | "length">;
+
+const SNIPPET_AFTER = 140;
+const SNIPPET_BACKOFF = 16;
+
+/** The message of a raw line, or null; damaged lines hold none. */
+export function parseLine(line: string): SpokenMessage | null {
+  try {
+    return spoken(JSON.parse(line));
+  } catch {
+    return null;
+  }
+}
+
+/** The message of a parsed line, or null when it is none or holds no text. */
+function spoken(line: unknown): SpokenMessage | null {
+  const record = asRecord(line);
+  const message = asRecord(record?.message);
+  if (record?.type !== "message" || !message) return null;
+  const role = readRole(message.role);
+  const text = readText(message.content);
+  if (!role || text.trim() === "") return null;
+  const id = asString(record.id) ?? asString(message.id) ?? "";
+  return { id, role, at: readTime(record.timestamp ?? message.createdAt), text };
+}
+
+/** How queries and titles are compared: without case and accents. */
+export function searchKey(text: string): string {
+  return withoutDiacritics(text.toLowerCase());
+}
+
+/** The same for what is searched, where plain ASCII keeps its "^" and "`". */
+export function foldLine(line: string): string {
+  const lower = line.toLowerCase();
+  return /[^\u0000-\u007f]/.test(lower) ? withoutDiacritics(lower) : lower;
+}
+
+export function flatten(text: string): string {
+  return text.replace(/\s+/g, " ").trim();
+}
+
+/** The surroundings of a match at `at` in a flattened text, from the beginning of its word. */
+export function snippetAround(flat: string, at: number, length: number): Snippet {
+  let start = at;
+  while (start > 0 && at - start < SNIPPET_BACKOFF && !/\s/.test(flat.charAt(start - 1))) start--;
+  const end = Math.min(at + length + SNIPPET_AFTER, flat.length);
+  const cut = flat.slice(start, end);
+  const indent = cut.length - cut.trimStart().length;
+  const [before, after] = [start > 0 ? "…" : "", end < flat.length ? "…" : ""];
+  return { snippet: before + cut.trim() + after, offset: before.length + at - start - indent, length };
+}
+
+// Only these characters change; most of a text is skipped at the speed of the search for them.
+const withoutDiacritics = (text: string) => text.replace(/[^\u0000-\u007f]+|[\^`]/g, stripDiacritics);
+const stripDiacritics = (run: string) => run.normalize("NFD").replace(/\p{Diacritic}/gu, "");
+
+function readRole(role: unknown): TranscriptRole | null {
+  return role === "user" || role === "assistant" || role === "toolResult" ? role : null;
+}
+
+function readText(content: unknown): string {
+  if (typeof content === "string") return content;
+  const parts = (asArray(content) ?? []).map(asRecord).filter((part) => part?.type === "text");
+  return parts.flatMap((part: JsonRecord | null) => asString(part?.text) ?? []).join("\n");
+}
+
+function readTime(time: unknown): number {
+  if (typeof time === "number") return Number.isFinite(time) ? time : 0;
+  const parsed = typeof time === "string" && time !== "" ? Date.parse(time) : 0;
+  return Number.isNaN(parsed) ? 0 : parsed;
+}
