@@ -1,0 +1,127 @@
+import { randomBytes } from "node:crypto";
+import { basename, resolve } from "node:path";
+import { brandId, shortName } from "../../shared/brand/brand-record.ts";
+import { t } from "../../shared/language/ui-language.ts";
+import { slugify } from "../../shared/text/slug.ts";
+import { failure } from "./git-failure.ts";
+import { runGit } from "./run-git.ts";
+
+const MAX_LENGTH = 200;
+const GENERATED_NAME_ATTEMPTS = 8;
+const FORBIDDEN = /[~^:?*[\]\\ \u0000-\u001f\u007f]/;
+
+/** The message of the first rule that a branch name breaks, or null. */
+export function branchNameProblem(raw: string): string | null {
+  const name = raw.trim();
+  if (name === "") return t("Informe um nome para a branch.", "Enter a branch name.");
+  if (name.length > MAX_LENGTH) return t("O nome é longo demais.", "The branch name is too long.");
+  if (name.startsWith("-")) {
+    return t("O nome não pode começar com hífen.", "The branch name can't start with a hyphen.");
+  }
+  if (name.startsWith("/") || name.endsWith("/")) {
+    return t(
+      "O nome não pode começar nem terminar com barra.",
+      "The branch name can't start or end with a slash.",
+    );
+  }
+  if (name.endsWith(".")) {
+    return t("O nome não pode terminar com ponto.", "The branch name can't end with a period.");
+  }
+  if (name.endsWith(".lock")) {
+    return t("O nome não pode terminar com “.lock”.", "The branch name can't end with “.lock”.");
+  }
+  if (name.includes("..") || name.includes("//")) {
+    return t("O nome não pode conter “..” nem “//”.", "The branch name can't contain “..” or “//”.");
+  }
+  if (name.includes("@{")) return t("O nome não pode conter “@{”.", "The branch name can't contain “@{”.");
+  if (name === "@") return t("“@” não é um nome de branch válido.", "“@” isn't a valid branch name.");
+  if (FORBIDDEN.test(name)) {
+    return t(
+      "O nome não pode conter espaços nem os caracteres ~ ^ : ? * [ ] \\.",
+      "The branch name can't contain spaces or the characters ~ ^ : ? * [ ] \\.",
+    );
+  }
+  if (name.split("/").some((part) => part.startsWith("."))) {
+    return t(
+      "Nenhuma parte do nome pode começar com ponto.",
+      "No part of the branch name can start with a period.",
+    );
+  }
+  return null;
+}
+
+export type BranchCheck = { ok: true } | { ok: false; reason: string };
+
+/** Our own rules, then git's. */
+export async function validateBranch(dir: string, raw: string): Promise<BranchCheck> {
+  const problem = branchNameProblem(raw);
+  if (problem !== null) return { ok: false, reason: problem };
+  const name = raw.trim();
+  const accepted = await runGit(["check-ref-format", "--branch", name], dir);
+  if (accepted.ok) return { ok: true };
+  return {
+    ok: false,
+    reason: t(
+      `O git não aceita “${name}” como nome de branch.`,
+      `Git doesn't accept “${name}” as a branch name.`,
+    ),
+  };
+}
+
+/** As `branchNameProblem`, but no base at all is fine: the branch then starts at HEAD. */
+export function baseNameProblem(raw: string): string | null {
+  return raw.trim() === "" ? null : branchNameProblem(raw);
+}
+
+/** Throws when the name cannot be a branch. */
+export async function assertValid(name: string, dir: string): Promise<void> {
+  const check = await validateBranch(dir, name);
+  if (check.ok) return;
+  throw failure(
+    t("Nome de branch inválido.", "Invalid branch name."),
+    check.reason,
+    t(
+      "Use letras, números, ponto, hífen, sublinhado ou barra — por exemplo “feat/ajuste-login”.",
+      "Use letters, numbers, periods, hyphens, underscores, or slashes — for example “feat/login-fix”.",
+    ),
+  );
+}
+
+/** Throws, with `action` as what failed, when a branch cannot start there. */
+export function assertValidBase(raw: string, action: string): void {
+  const reason = baseNameProblem(raw);
+  if (reason === null) return;
+  const base = raw.trim();
+  const problem = reason.toLowerCase();
+  throw failure(
+    action,
+    t(
+      `“${base}” não é um ponto de partida válido: ${problem}`,
+      `“${base}” isn't a valid starting point: ${problem}`,
+    ),
+    t("Escolha uma branch existente do repositório.", "Choose an existing branch in the repository."),
+  );
+}
+
+export async function branchExists(dir: string, raw: string): Promise<boolean> {
+  if (branchNameProblem(raw) !== null) return false;
+  return (await runGit(["show-ref", "--verify", "--quiet", `refs/heads/${raw.trim()}`], dir)).ok;
+}
+
+/** A free name that tells the product, the folder and the time. */
+export async function generatedBranchName(dir: string): Promise<string> {
+  const prefix = slugify(shortName().toLowerCase()) || slugify(brandId()) || "agent";
+  const now = new Date();
+  const time = [now.getHours(), now.getMinutes()].map((part) => String(part).padStart(2, "0")).join("");
+  const stem = `${prefix}/${sanitize(basename(resolve(dir)))}-${time}`;
+  for (let attempt = 0; attempt < GENERATED_NAME_ATTEMPTS; attempt++) {
+    const candidate = `${stem}-${randomBytes(2).toString("hex")}`;
+    if (!(await branchExists(dir, candidate))) return candidate;
+  }
+  return `${stem}-${Date.now().toString(36)}`;
+}
+
+/** The text as a part of a branch's or a folder's name. */
+export function sanitize(text: string): string {
+  return slugify(text) || "worktree";
+}

@@ -1,0 +1,188 @@
+import { lstatSync } from "node:fs";
+import { t, uiLocale } from "../../shared/language/ui-language.ts";
+import { assertValid, assertValidBase, branchExists, branchNameProblem, sanitize } from "./branch-names.ts";
+import { detailOf, failure, timedOutWhy } from "./git-failure.ts";
+import { repositoryFolders } from "./repository.ts";
+import { NETWORK_TIMEOUT_MS, runGit } from "./run-git.ts";
+
+const LAST_WORKTREE_SUFFIX = 99;
+const FULL_COMMIT = /^[0-9a-f]{40,64}$/;
+
+/** The current branch first, then the rest by name. */
+export async function localBranches(dir: string): Promise<string[]> {
+  // Not the short form: where a tag has the same name, that one says "heads/name".
+  const listed = await runGit(["for-each-ref", "--format=%(HEAD)%(refname:lstrip=2)", "refs/heads"], dir);
+  if (!listed.ok) return [];
+  const lines = listed.stdout.split("\n").filter((line) => line.slice(1).trim() !== "");
+  const current = lines
+    .find((line) => line.startsWith("*"))
+    ?.slice(1)
+    .trim();
+  const order = new Intl.Collator(uiLocale(), { numeric: true, sensitivity: "base" });
+  const others = lines.map((line) => line.slice(1).trim()).filter((name) => name !== current);
+  others.sort(order.compare);
+  return current === undefined ? others : [current, ...others];
+}
+
+/** Creates the branch at HEAD and checks it out. */
+export async function createBranch(dir: string, raw: string): Promise<void> {
+  const branch = raw.trim();
+  await assertValid(branch, dir);
+  const result = await runGit(["switch", "-c", branch], dir);
+  if (result.ok) return;
+  throw failure(
+    t(`Não foi possível criar a branch “${branch}”.`, `Couldn't create branch “${branch}”.`),
+    timedOutWhy(
+      result,
+      t(
+        "O git recusou a operação — o nome pode já existir ou o repositório está em um estado que impede a troca.",
+        "Git rejected the operation — the branch name may already exist or the repository may be in a state that prevents switching.",
+      ),
+    ),
+    t(
+      "Escolha outro nome, resolva o estado do repositório e tente novamente.",
+      "Choose another branch name, resolve the repository state, and try again.",
+    ),
+    detailOf(result),
+  );
+}
+
+export async function switchBranch(dir: string, raw: string): Promise<void> {
+  const name = raw.trim();
+  await assertValid(name, dir);
+  const result = await runGit(["switch", name], dir);
+  if (result.ok) return;
+  throw failure(
+    t(`Não foi possível mudar para a branch “${name}”.`, `Couldn't switch to branch “${name}”.`),
+    timedOutWhy(
+      result,
+      t(
+        "O git recusou a troca — pode haver alterações não commitadas ou a branch está em uso em outro worktree.",
+        "Git rejected the switch — there may be uncommitted changes or the branch may be in use in another worktree.",
+      ),
+    ),
+    t(
+      "Commite ou guarde as alterações, ou marque “worktree” para trabalhar em paralelo.",
+      "Commit or stash the changes, or turn on “worktree” to work in parallel.",
+    ),
+    detailOf(result),
+  );
+}
+
+/** Checks a new branch out in a folder beside the repository and answers that folder. */
+export async function createWorktree(dir: string, newBranch: string, rawBase: string): Promise<string> {
+  const action = t("Não foi possível criar o worktree.", "Couldn't create the worktree.");
+  const name = newBranch.trim();
+  const base = rawBase.trim();
+  await assertValid(name, dir);
+  assertValidBase(base, action);
+  const repository = await repositoryFolders(dir);
+  if (!repository) {
+    throw failure(
+      action,
+      t(`A pasta “${dir}” não é um repositório git.`, `The folder “${dir}” isn't a Git repository.`),
+      t(
+        "Escolha uma pasta versionada ou desmarque “worktree”.",
+        "Choose a version-controlled folder or turn off “worktree”.",
+      ),
+    );
+  }
+  if (await branchExists(dir, name)) {
+    throw failure(
+      action,
+      t(
+        `A branch “${name}” já existe neste repositório.`,
+        `Branch “${name}” already exists in this repository.`,
+      ),
+      t(
+        "Tente novamente — cada nome gerado traz um sufixo aleatório.",
+        "Try again — each generated branch name includes a random suffix.",
+      ),
+    );
+  }
+  const path = availableWorktreePath(repository.root, name);
+  const result = await runGit(["worktree", "add", path, "-b", name, ...(base ? [base] : [])], dir);
+  if (result.ok) return path;
+  const start = base || "HEAD";
+  throw failure(
+    t(`Não foi possível criar o worktree em “${path}”.`, `Couldn't create the worktree at “${path}”.`),
+    timedOutWhy(
+      result,
+      t(
+        `O git recusou a operação — “${start}” pode não existir ou a pasta de destino não pôde ser criada.`,
+        `Git rejected the operation — “${start}” may not exist or the destination folder couldn't be created.`,
+      ),
+    ),
+    t("Escolha outra branch de origem e tente novamente.", "Choose another source branch and try again."),
+    detailOf(result),
+  );
+}
+
+/** Beside the repository, named after it and the branch. */
+export function suggestedWorktreePath(repoRoot: string, branch: string): string {
+  return `${repoRoot.replace(/(?<=[^/])\/+$/, "")}-${sanitize(branch)}`;
+}
+
+/** The suggested path, or one like it where nothing stands yet. */
+export function availableWorktreePath(repoRoot: string, branch: string): string {
+  const suggested = suggestedWorktreePath(repoRoot, branch);
+  if (isFree(suggested)) return suggested;
+  for (let suffix = 2; suffix <= LAST_WORKTREE_SUFFIX; suffix++) {
+    if (isFree(`${suggested}-${suffix}`)) return `${suggested}-${suffix}`;
+  }
+  return `${suggested}-${Math.floor(Date.now() / 1000)}`;
+}
+
+/** Publishes the branch, or exactly the reviewed commit under its name, and lets the branch follow it. */
+export async function pushBranch(dir: string, branch: string, commit?: string): Promise<void> {
+  const name = branch.trim();
+  const problem = branchNameProblem(name);
+  if (problem !== null) {
+    throw failure(
+      t("Nome de branch inválido.", "Invalid branch name."),
+      problem,
+      t("Renomeie a branch antes de publicá-la.", "Rename the branch before publishing it."),
+    );
+  }
+  if (commit !== undefined && !FULL_COMMIT.test(commit)) {
+    throw new Error(t("Commit inválido para publicação.", "Invalid commit to push."));
+  }
+  // The full name: a branch called "+main" would otherwise force its way over main.
+  const ref = `refs/heads/${name}`;
+  const args =
+    commit === undefined ? ["push", "--set-upstream", "origin", ref] : ["push", "origin", `${commit}:${ref}`];
+  const pushed = await runGit(args, dir, NETWORK_TIMEOUT_MS, {}, { killProcessGroup: true });
+  if (!pushed.ok) {
+    const detail = detailOf(pushed);
+    const refused = failure(
+      t(`Não foi possível publicar a branch “${name}”.`, `Couldn't push branch “${name}”.`),
+      timedOutWhy(
+        pushed,
+        t(
+          "O remoto recusou o push — ele pode estar à frente, ou faltar permissão.",
+          "The remote rejected the push — it may be ahead, or permission may be missing.",
+        ),
+        NETWORK_TIMEOUT_MS,
+      ),
+      t(
+        "Verifique o acesso ao repositório e se a branch está atrás do remoto.",
+        "Check repository access, and whether the branch is behind the remote.",
+      ),
+      commit === undefined ? detail : "",
+    );
+    throw commit === undefined || detail === "" ? refused : new Error(`${refused.message}\n${detail}`);
+  }
+  if (commit === undefined) return;
+  const followed = await runGit(["branch", `--set-upstream-to=origin/${name}`, name], dir);
+  if (followed.ok) return;
+  throw new Error(
+    `${t(
+      "O push foi concluído, mas não foi possível configurar a branch remota de acompanhamento.",
+      "Push completed, but the upstream tracking branch could not be configured.",
+    )}\n${detailOf(followed)}`,
+  );
+}
+
+function isFree(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false }) === undefined;
+}

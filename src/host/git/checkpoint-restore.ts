@@ -1,0 +1,236 @@
+import { lstatSync, rmdirSync, type Stats, statSync } from "node:fs";
+import { readdir, rm } from "node:fs/promises";
+import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { log } from "../diagnostics/log.ts";
+import { isInsideProject } from "../files/path-containment.ts";
+import { CAPTURE_TIMEOUT_MS, type CapturedCheckpoint, writeWorkingTree } from "./checkpoint-capture.ts";
+import { repositoryFolders } from "./repository.ts";
+import { runGit } from "./run-git.ts";
+
+// Characters of paths in one command, well below what any system takes.
+const ARGUMENT_BUDGET = 6000;
+
+/** Paths relative to the repository, with "/" between their parts. */
+export interface RestorePlan {
+  restored: string[];
+  deleted: string[];
+  unchanged: string[];
+}
+
+export interface RestoreOutcome {
+  failed: string[];
+  /** Planned deletions that git ignores by now. */
+  skipped: string[];
+}
+
+/**
+ * What bringing these paths back to the checkpoint means. Where git cannot tell, the answer leans to leaving
+ * files alone: an unknown path is neither deleted nor, when it may be ignored, touched at all.
+ */
+export async function planRestore(
+  { commit, repoRoot }: CapturedCheckpoint,
+  paths: readonly string[],
+): Promise<RestorePlan> {
+  const plan: RestorePlan = { restored: [], deleted: [], unchanged: [] };
+  const wanted = unique(paths.map((path) => repoPath(repoRoot, path)).filter((path) => path !== null));
+  if (wanted.length === 0) return plan;
+  const changes = await neededChanges(repoRoot, commit, wanted);
+  const ignored = await ignoredPaths(repoRoot, wanted);
+  for (const path of wanted) {
+    const change = ignored.has(path) ? undefined : changes.get(path);
+    const isNeeded = change === "restored" || (change === "deleted" && isOwnFile(repoRoot, path));
+    plan[isNeeded ? change : "unchanged"].push(path);
+  }
+  return plan;
+}
+
+/** Changes the working tree only: the index, the branches and whatever the plan does not name stay. */
+export async function applyRestore(
+  { commit, repoRoot }: CapturedCheckpoint,
+  plan: RestorePlan,
+): Promise<RestoreOutcome> {
+  const outcome: RestoreOutcome = { failed: [], skipped: [] };
+  const restore = async (paths: readonly string[]) => {
+    for (const batch of batched(paths)) {
+      const args = ["--literal-pathspecs", "restore", "--source", commit, "--worktree", "--", ...batch];
+      const result = await runGit(args, repoRoot, CAPTURE_TIMEOUT_MS);
+      if (result.ok) continue;
+      log("checkpoint", "restore falhou:", (result.stderr || result.spawnError).trim());
+      outcome.failed.push(...batch);
+    }
+  };
+  // Git would clear a folder that stands in a file's place, with all that is in it.
+  const underFolders = plan.restored.filter((path) => isFolder(join(repoRoot, path)));
+  await restore(plan.restored.filter((path) => !underFolders.includes(path)));
+
+  // Asked again, since the rules of what to ignore may just have come back.
+  const ignored = await ignoredPaths(repoRoot, plan.deleted);
+  for (const path of plan.deleted) {
+    if (ignored.has(path)) {
+      outcome.skipped.push(path);
+      continue;
+    }
+    // What has come back may have taken the file's place already.
+    if (!isOwnFile(repoRoot, path)) continue;
+    try {
+      await rm(join(repoRoot, path), { force: true });
+    } catch (error) {
+      log("checkpoint", "não foi possível remover", path, error);
+      outcome.failed.push(path);
+    }
+  }
+
+  for (const path of underFolders) await removeEmptyFolders(join(repoRoot, path));
+  const blocked = underFolders.filter((path) => isFolder(join(repoRoot, path)));
+  outcome.failed.push(...blocked);
+  await restore(underFolders.filter((path) => !blocked.includes(path)));
+  return outcome;
+}
+
+/** The paths that differ between two commits; a moved file counts at its old and its new place. */
+export async function changedBetween(repoRoot: string, before: string, after: string): Promise<string[]> {
+  const result = await runGit(["diff", "--name-only", "--no-renames", "-z", before, after], repoRoot);
+  if (result.ok) return names(result.stdout);
+  const why = (result.stderr || result.spawnError).trim();
+  log("checkpoint", "não foi possível comparar os snapshots do turno:", why);
+  return [];
+}
+
+function repoPath(root: string, candidate: string): string | null {
+  if (candidate.trim() === "") return null;
+  const absolute = resolve(root, candidate);
+  const path = relative(root, absolute);
+  if (path === "" || path.startsWith("..") || isAbsolute(path)) return null;
+  // Restoring replaces a link and never writes through it, so where the file's folder leads is what counts.
+  return isInsideProject(dirname(absolute), root) ? path.split(sep).join("/") : null;
+}
+
+/**
+ * What each path needs to be as in the commit; those missing in the answer are. The commit is compared with a tree
+ * of the present and not with the working files, since the index does not know files that were never added, and git
+ * would report each of them as gone.
+ */
+async function neededChanges(
+  root: string,
+  commit: string,
+  paths: readonly string[],
+): Promise<Map<string, "restored" | "deleted">> {
+  const repository = await repositoryFolders(root);
+  const tree = repository ? await writeWorkingTree(repository) : null;
+  const diff = tree
+    ? await runGit(["diff", "--name-status", "--no-renames", "-z", commit, tree], root)
+    : null;
+  if (!diff?.ok) {
+    const held = await heldPaths(root, commit, paths);
+    return new Map(paths.map((path) => [path, held.has(path) ? "restored" : "deleted"]));
+  }
+  const changes = new Map<string, "restored" | "deleted">();
+  const pieces = names(diff.stdout).values();
+  for (const status of pieces) {
+    const path = pieces.next().value;
+    if (path !== undefined) changes.set(path, status === "A" ? "deleted" : "restored");
+  }
+  return changes;
+}
+
+/** The paths that the commit holds, and those of which git cannot tell. */
+function heldPaths(root: string, commit: string, paths: readonly string[]): Promise<Set<string>> {
+  return eachBatch(paths, async (batch) => {
+    const args = ["--literal-pathspecs", "ls-tree", "-r", "--name-only", "-z", commit, "--", ...batch];
+    const result = await runGit(args, root);
+    return result.ok ? names(result.stdout) : batch;
+  });
+}
+
+/** The paths that git ignores, and those of which it cannot tell. */
+function ignoredPaths(root: string, paths: readonly string[]): Promise<Set<string>> {
+  const ask = async (batch: readonly string[]): Promise<readonly string[]> => {
+    // This command takes no literal paths: "./" keeps a leading ":" from meaning something.
+    const input = batch.map((path) => `./${path}\0`).join("");
+    const result = await runGit(["check-ignore", "--stdin", "-z"], root, undefined, {}, { input });
+    // It ends with status 1 when nothing is ignored, so only what it says counts.
+    const answered = !result.spawnError && !result.timedOut && !result.overflowed && !result.stderr.trim();
+    if (answered) return names(result.stdout).map((name) => name.slice("./".length));
+    if (batch.length === 1 || result.spawnError || result.timedOut) return batch;
+    // One path that git refuses, such as one in a submodule, must not speak for the others.
+    const half = Math.ceil(batch.length / 2);
+    return [...(await ask(batch.slice(0, half))), ...(await ask(batch.slice(half)))];
+  };
+  // Git does not judge what lies behind a link. Only a folder that the link replaced can have held such a path.
+  return eachBatch(
+    paths.filter((path) => !liesBehindLink(root, path)),
+    ask,
+  );
+}
+
+async function eachBatch(
+  paths: readonly string[],
+  ask: (batch: readonly string[]) => Promise<readonly string[]>,
+): Promise<Set<string>> {
+  const found = new Set<string>();
+  for (const batch of batched(paths)) for (const path of await ask(batch)) found.add(path);
+  return found;
+}
+
+function batched(paths: readonly string[]): string[][] {
+  const batches: string[][] = [];
+  let room = 0;
+  for (const path of paths) {
+    const size = path.length + 1;
+    if (batches.length === 0 || size > room) {
+      batches.push([]);
+      room = ARGUMENT_BUDGET;
+    }
+    batches.at(-1)?.push(path);
+    room -= size;
+  }
+  return batches;
+}
+
+function names(output: string): string[] {
+  return output.split("\0").filter((name) => name !== "");
+}
+
+function unique(paths: readonly string[]): string[] {
+  return [...new Set(paths)];
+}
+
+/** Whether a file stands at the path itself, and not merely where a link on the way leads. */
+function isOwnFile(root: string, path: string): boolean {
+  try {
+    return statSync(join(root, path)).isFile() && !liesBehindLink(root, path);
+  } catch {
+    return false;
+  }
+}
+
+/** A link to a folder is none. */
+function isFolder(path: string): boolean {
+  return entryAt(path)?.isDirectory() ?? false;
+}
+
+function entryAt(path: string): Stats | null {
+  try {
+    return lstatSync(path);
+  } catch {
+    return null;
+  }
+}
+
+function liesBehindLink(root: string, path: string): boolean {
+  const parents = path.split("/").slice(0, -1);
+  return parents.some((_, index) => {
+    return entryAt(join(root, ...parents.slice(0, index + 1)))?.isSymbolicLink() ?? false;
+  });
+}
+
+async function removeEmptyFolders(folder: string): Promise<void> {
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    if (entry.isDirectory()) await removeEmptyFolders(join(folder, entry.name));
+  }
+  try {
+    rmdirSync(folder);
+  } catch {
+    // Something else is in there, so the folder stays.
+  }
+}

@@ -1,0 +1,224 @@
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { setLogSink } from "../diagnostics/log.ts";
+import { captureCheckpoint, dropCheckpoints } from "./checkpoint-capture.ts";
+import { applyRestore, changedBetween, planRestore } from "./checkpoint-restore.ts";
+import { git, temporaryFolder, temporaryRepository, writeFiles } from "./git.fixture.ts";
+import { touchedPaths } from "./touched-paths.ts";
+
+/** Plays a turn between two checkpoints, then undoes it. */
+async function undo(root: string, turn: () => void) {
+  const before = await captureCheckpoint(root, "session", "1");
+  turn();
+  const after = await captureCheckpoint(root, "session", "1-end");
+  if (!before || !after) throw new Error("no checkpoint");
+  const paths = await changedBetween(root, before.commit, after.commit);
+  const plan = await planRestore(before, paths);
+  return { plan, paths, before, outcome: await applyRestore(before, plan) };
+}
+
+const read = (root: string, path: string) => readFileSync(join(root, path), "utf8");
+
+test("undo brings back every kind of file and leaves the index alone", async () => {
+  const odd = ["notes ", " lead", ":x", "*", "[a]", 'qu"ote', "tab\tbed", "back\\slash", "não", "-f", "a\nb"];
+  const root = temporaryRepository({
+    "src/moved.txt": "moved\n",
+    "src/edited.txt": "one\n",
+    "src/deleted.txt": "deleted\n",
+    ...Object.fromEntries(odd.map((name) => [name, `tracked ${name}`])),
+  });
+  writeFiles(root, { untracked: "mine", "src/edited.txt": "my edit\n" });
+  git(root, "add", "src/edited.txt");
+  const status = git(root, "status", "--porcelain");
+
+  const { plan, outcome, before } = await undo(root, () => {
+    renameSync(join(root, "src"), join(root, "lib"));
+    writeFiles(root, { "lib/edited.txt": "its edit\n", untracked: "its", new: "", ":new": "", "new\t": "" });
+    rmSync(join(root, "lib/deleted.txt"));
+    for (const name of odd) renameSync(join(root, name), join(root, `${name}.moved`));
+  });
+
+  expect(outcome).toEqual({ failed: [], skipped: [] });
+  expect(plan.restored.sort()).toEqual(
+    ["src/moved.txt", "src/edited.txt", "src/deleted.txt", "untracked", ...odd].sort(),
+  );
+  for (const name of odd) expect(read(root, name)).toBe(`tracked ${name}`);
+  expect(read(root, "src/edited.txt")).toBe("my edit\n");
+  expect(read(root, "untracked")).toBe("mine");
+  expect(git(root, "status", "--porcelain")).toBe(status);
+  expect(git(root, "log", "--oneline", "main").split("\n")).toHaveLength(1);
+  // Undone once, there is nothing left to undo, untracked files included.
+  const again = await planRestore(before, [...plan.restored, ...plan.deleted]);
+  expect([again.restored, again.deleted]).toEqual([[], []]);
+});
+
+test("undo touches nothing that git ignores, by the rules from before the turn too", async () => {
+  const root = temporaryRepository({ ".gitignore": '*.env\n"q".log\n', a: "1" });
+  writeFiles(root, { "secret.env": "key", '"q".log': "log" });
+  const { outcome } = await undo(root, () => {
+    writeFiles(root, { ".gitignore": '"q".log\n', '"q".log': "more", a: "2" });
+  });
+  expect(outcome.skipped).toEqual(["secret.env"]);
+  expect([read(root, "secret.env"), read(root, '"q".log'), read(root, "a")]).toEqual(["key", "more", "1"]);
+  const checkpoint = await captureCheckpoint(root, "session", "2");
+  const plan = await planRestore(checkpoint ?? expect.fail(), ["secret.env", '"q".log']);
+  expect(plan).toEqual({ restored: [], deleted: [], unchanged: ["secret.env", '"q".log'] });
+});
+
+test("files, folders and links that took each other's place", async () => {
+  const root = temporaryRepository({
+    ".gitignore": "*.log\n",
+    file: "file",
+    kept: "kept",
+    "folder/x": "x",
+    "linked/y": "y",
+  });
+  const { outcome } = await undo(root, () => {
+    for (const path of ["file", "kept", "folder"]) rmSync(join(root, path), { recursive: true });
+    writeFiles(root, {
+      "file/deep/new": "",
+      "kept/new": "",
+      "kept/precious.log": "log",
+      folder: "now a file",
+    });
+    renameSync(join(root, "linked"), join(root, "elsewhere"));
+    symlinkSync("elsewhere", join(root, "linked"));
+  });
+  expect([read(root, "file"), read(root, "folder/x"), read(root, "linked/y")]).toEqual(["file", "x", "y"]);
+  expect(lstatSync(join(root, "linked")).isDirectory()).toBe(true);
+  expect(existsSync(join(root, "elsewhere/y"))).toBe(false);
+  // The ignored file keeps its folder, and the file that was there before is reported.
+  expect(read(root, "kept/precious.log")).toBe("log");
+  expect(outcome.failed).toEqual(["kept"]);
+});
+
+test("a link that took a file's place is replaced, and where it led stays as it is", async () => {
+  const outside = temporaryFolder();
+  writeFiles(outside, { target: "outside" });
+  const root = temporaryRepository({ config: "mine" });
+  const { outcome } = await undo(root, () => {
+    rmSync(join(root, "config"));
+    symlinkSync(join(outside, "target"), join(root, "config"));
+  });
+  expect(outcome.failed).toEqual([]);
+  expect([read(root, "config"), read(outside, "target")]).toEqual(["mine", "outside"]);
+  expect(lstatSync(join(root, "config")).isSymbolicLink()).toBe(false);
+});
+
+test("a change right after the index was written, of the same size, is in the checkpoint", async () => {
+  const root = temporaryRepository({ a: "old" });
+  git(root, "config", "core.checkStat", "minimal");
+  const moment = new Date(Date.now() - 60_000);
+  utimesSync(join(root, "a"), moment, moment);
+  git(root, "update-index", "--refresh");
+  writeFileSync(join(root, "a"), "new");
+  utimesSync(join(root, "a"), moment, moment);
+  utimesSync(join(root, ".git/index"), moment, moment);
+  const checkpoint = await captureCheckpoint(root, "session", "1");
+  expect(git(root, "show", `${checkpoint?.commit}:a`)).toBe("new");
+});
+
+test("a path that git refuses to judge does not keep the others from coming back", async () => {
+  const root = temporaryRepository({ a: "1", "lib/mine": "mine", "lib/x": "x" });
+  const sub = join(root, "sub");
+  git(
+    root,
+    "-c",
+    "protocol.file.allow=always",
+    "submodule",
+    "--quiet",
+    "add",
+    temporaryRepository({ b: "" }),
+    "sub",
+  );
+  const checkpoint = (await captureCheckpoint(root, "s", "1")) ?? expect.fail();
+  writeFiles(root, { a: "2" });
+  symlinkSync("lib", join(root, "link"));
+  // Behind the link is the person's own file, which no turn ever wrote under that name.
+  const plan = await planRestore(checkpoint, ["a", join(sub, "b"), "link/mine"]);
+  expect(plan).toEqual({ restored: ["a"], deleted: [], unchanged: ["sub/b", "link/mine"] });
+});
+
+test("only paths inside the repository are planned, each once", async () => {
+  const root = temporaryRepository({ a: "1" });
+  const outside = temporaryFolder();
+  symlinkSync(outside, join(root, "out"));
+  writeFiles(outside, { b: "" });
+  const checkpoint = (await captureCheckpoint(root, "s", "1")) ?? expect.fail();
+  writeFiles(root, { a: "2" });
+  const plan = await planRestore(checkpoint, [
+    "a",
+    join(root, "a"),
+    " ",
+    ".",
+    root,
+    "../x",
+    "out/b",
+    "/etc/hosts",
+  ]);
+  expect(plan).toEqual({ restored: ["a"], deleted: [], unchanged: [] });
+  const gone = { ...checkpoint, commit: "0".repeat(40) };
+  writeFiles(root, { new: "" });
+  expect(await planRestore(gone, ["new"])).toMatchObject({ deleted: [] });
+  expect((await applyRestore(gone, { restored: ["a"], deleted: [], unchanged: [] })).failed).toEqual(["a"]);
+});
+
+test("checkpoints live under the session's refs until they are dropped", async () => {
+  const root = temporaryRepository({ a: "1" });
+  mkdirSync(join(root, "sub"));
+  const first = await captureCheckpoint(join(root, "sub"), "a/b:c", "1");
+  await captureCheckpoint(root, "a/b:c", "1-end");
+  await captureCheckpoint(root, "a", "1");
+  expect(first?.repoRoot).toBe(root);
+  expect(git(root, "rev-parse", "refs/vorq/checkpoint/a-b-c/1")).toBe(first?.commit);
+  expect(git(root, "log", "-1", "--format=%s%P", `${first?.commit}`)).toBe("vorq checkpoint a/b:c 1");
+  expect(readdirSync(join(root, ".git")).filter((name) => name.startsWith("vorq-"))).toEqual([]);
+  await dropCheckpoints(root, "a/b:c");
+  expect(git(root, "for-each-ref", "--format=%(refname)", "refs/vorq")).toBe("refs/vorq/checkpoint/a/1");
+});
+
+test("a capture that fails says at which step; a folder without repository says nothing", async () => {
+  const lines: unknown[][] = [];
+  setLogSink((...parts) => lines.push(parts));
+  try {
+    expect(await captureCheckpoint(temporaryFolder(), "s", "1")).toBeNull();
+    expect(lines).toEqual([]);
+    const root = temporaryRepository({ a: "1" });
+    expect(await captureCheckpoint(root, "s", "not a ref")).toBeNull();
+    expect(lines).toMatchObject([
+      [
+        "checkpoint",
+        "não foi possível gravar o checkpoint (update-ref):",
+        expect.stringContaining("not a ref"),
+      ],
+    ]);
+  } finally {
+    setLogSink();
+  }
+});
+
+test.each([
+  ["Edit", { path: "no" }, { details: { resolvedPath: "/r/a", path: "a" } }, ["a", "/r/a"]],
+  [
+    "ast_edit",
+    {},
+    { details: { perFileResults: [{ path: "a" }, 7, { file: "b" }, { path: "a" }] } },
+    ["a", "b"],
+  ],
+  ["write", { file_path: " a ", path: "  " }, { details: "text" }, [" a "]],
+  ["bash", { path: "a" }, {}, []],
+])("paths that %s touched", (tool, args, result, paths) => {
+  expect(touchedPaths(tool, args, result)).toEqual(paths);
+});

@@ -1,0 +1,41 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { onTestFinished } from "vitest";
+
+/** A folder of the running test, gone when it ends. */
+export function temporaryFolder(): string {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), "vorq-test-")));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+/** A repository with these files in one commit. */
+export function temporaryRepository(files: Record<string, string> = {}): string {
+  const root = join(temporaryFolder(), "app");
+  mkdirSync(root);
+  git(root, "init", "--quiet", "--initial-branch=main");
+  git(root, "config", "user.name", "Ana");
+  git(root, "config", "user.email", "ana@example.test");
+  writeFiles(root, files);
+  if (Object.keys(files).length > 0) commitAll(root, "first");
+  return root;
+}
+
+export function writeFiles(root: string, files: Record<string, string>): void {
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true });
+    writeFileSync(join(root, path), text);
+  }
+}
+
+export function commitAll(root: string, message: string): string {
+  git(root, "add", "--all");
+  git(root, "commit", "--quiet", "--message", message);
+  return git(root, "rev-parse", "HEAD");
+}
+
+export function git(root: string, ...args: string[]): string {
+  return execFileSync("git", args, { cwd: root, encoding: "utf8", stdio: ["ignore", "pipe", "pipe"] }).trim();
+}

@@ -1,0 +1,178 @@
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, test } from "vitest";
+import { setLanguage } from "../../shared/language/ui-language.ts";
+import { branchExists, branchNameProblem, generatedBranchName, validateBranch } from "./branch-names.ts";
+import {
+  availableWorktreePath,
+  createBranch,
+  createWorktree,
+  localBranches,
+  pushBranch,
+  switchBranch,
+} from "./branches.ts";
+import { commitAll, git, temporaryFolder, temporaryRepository, writeFiles } from "./git.fixture.ts";
+import { readGitHubRemoteUrl } from "./remote-url.ts";
+import { repoInfo } from "./repository.ts";
+import { repoChanges, repoCommits, repoFileAt } from "./review-queries.ts";
+
+afterEach(() => setLanguage("pt-BR"));
+
+test("the summary of a repository, of its worktree and of a linked subfolder", async () => {
+  const root = temporaryRepository();
+  expect(await repoInfo(root)).toMatchObject({ currentBranch: "main", isDetached: false, isDirty: false });
+  writeFiles(root, { "src/a.txt": "a" });
+  const first = commitAll(root, "first");
+  git(root, "remote", "add", "origin", "git@example.test:ana/app.git");
+  writeFiles(root, { "b.txt": "" });
+  expect(await repoInfo(root)).toEqual({
+    repoRoot: root,
+    currentBranch: "main",
+    isDetached: false,
+    isDirty: true,
+    isWorktree: false,
+    remote: { owner: "ana", repository: "app", url: "https://example.test/ana/app" },
+  });
+  symlinkSync(join(root, "src"), join(root, "..", "link"));
+  expect(await repoInfo(join(root, "..", "link"))).toMatchObject({ repoRoot: root, isWorktree: false });
+
+  const worktree = await createWorktree(root, " feat/login ", "");
+  expect(worktree).toBe(`${root}-feat-login`);
+  expect(await repoInfo(join(worktree, "src"))).toMatchObject({ isWorktree: true, repoRoot: worktree });
+  git(root, "switch", "--detach", "--quiet");
+  expect(await repoInfo(root)).toMatchObject({ isDetached: true, currentBranch: first.slice(0, 7) });
+});
+
+test("no repository", async () => {
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, "file"), "");
+  for (const dir of [folder, join(folder, "file"), join(folder, "missing")]) {
+    expect(await repoInfo(dir)).toBeNull();
+    expect(await localBranches(dir)).toEqual([]);
+    expect(await repoCommits(dir)).toEqual([]);
+  }
+});
+
+test("branches: the current one first, then by name and number, whatever the tags are called", async () => {
+  const root = temporaryRepository({ a: "" });
+  for (const name of ["b10", "B2", "a2"]) git(root, "branch", name);
+  git(root, "tag", "a2");
+  git(root, "switch", "--quiet", "b10");
+  expect(await localBranches(root)).toEqual(["b10", "a2", "B2", "main"]);
+  await switchBranch(root, "a2");
+  expect(git(root, "branch", "--show-current")).toBe("a2");
+});
+
+test.each([
+  [" feat/x ", null],
+  ["ação", null],
+  ["", "Enter a branch name."],
+  ["x".repeat(201), "too long"],
+  ["-x", "start with a hyphen"],
+  ["x/", "slash"],
+  ["x.", "end with a period"],
+  ["feat/x.lock", "“.lock”"],
+  ["a..b", "“..”"],
+  ["a@{b", "“@{”"],
+  ["@", "“@” isn't"],
+  ["a b", "the characters ~ ^ : ? * [ ] \\."],
+  ["feat/.x", "No part"],
+])("branch name %j", (name, problem) => {
+  setLanguage("en");
+  const found = branchNameProblem(name);
+  if (problem === null) expect(found).toBeNull();
+  else expect(found).toContain(problem);
+});
+
+test("refused branch operations say what to do, in the language of the person", async () => {
+  const root = temporaryRepository({ a: "" });
+  await createBranch(root, "feat/x");
+  await expect(createBranch(root, "main")).rejects.toThrow(
+    /^Não foi possível criar a branch “main”\..*\(git: /,
+  );
+  setLanguage("en");
+  await expect(createWorktree(root, "main", "")).rejects.toThrow("Branch “main” already exists");
+  await expect(createWorktree(root, "new", "-x")).rejects.toThrow(
+    "“-x” isn't a valid starting point: the branch name can't start with a hyphen.",
+  );
+  await expect(createWorktree(root, "new", "gone")).rejects.toThrow("“gone” may not exist");
+  expect(await validateBranch(root, "a\u0085b/.")).toMatchObject({ ok: false });
+  await expect(pushBranch(root, "main", "A".repeat(40))).rejects.toThrow("Invalid commit to push.");
+});
+
+test("generated names and worktree folders are free", async () => {
+  const root = temporaryRepository({ a: "" });
+  const name = await generatedBranchName(root);
+  expect(name).toMatch(/^vorq\/app-\d{4}-[0-9a-f]{4}$/);
+  expect(await branchExists(root, name)).toBe(false);
+  mkdirSync(`${root}-x`);
+  symlinkSync("nowhere", `${root}-x-2`);
+  expect(availableWorktreePath(`${root}/`, "x")).toBe(`${root}-x-3`);
+});
+
+test("a push publishes exactly the named branch", async () => {
+  const remote = join(temporaryFolder(), "remote.git");
+  const root = temporaryRepository({ a: "1" });
+  git(root, "init", "--quiet", "--bare", remote);
+  git(root, "remote", "add", "origin", remote);
+  git(root, "tag", "main");
+  await pushBranch(root, "main");
+  const published = git(root, "rev-parse", "refs/heads/main");
+  const other = git(root, "commit-tree", git(root, "write-tree"), "-m", "other");
+  git(root, "update-ref", "refs/heads/+main", other);
+  await pushBranch(root, "+main");
+  expect(git(remote, "rev-parse", "refs/heads/main")).toBe(published);
+  git(root, "branch", "reviewed", other);
+  await pushBranch(root, "reviewed", other);
+  expect(git(root, "rev-parse", "--abbrev-ref", "reviewed@{upstream}")).toBe("origin/reviewed");
+  expect(git(remote, "rev-parse", "refs/heads/reviewed")).toBe(other);
+  setLanguage("en");
+  await expect(pushBranch(root, "main", other)).rejects.toThrow(
+    /^Couldn't push branch “main”\.[^\n]*\n.*rejected/s,
+  );
+});
+
+test.each([
+  ["https://me:secret@example.test:8443/a/b.git", "https://example.test:8443/a/b"],
+  ["http://example.test:8080/a/b", "https://example.test/a/b"],
+  ["ssh://git@ssh.github.com:443/a/b.git/", "https://github.com/a/b"],
+  ["example.test:a/b", "https://example.test/a/b"],
+  ["git@example.test:/a/b", null],
+  ["https://example.test/a/b/c", null],
+  ["https://example.test/a/b/", null],
+  ["https://example.test/a/b+c", null],
+  ["file:///a/b", null],
+  ["../a/b", null],
+])("remote %s", (raw, url) => expect(readGitHubRemoteUrl(raw)?.url ?? null).toBe(url));
+
+test("commits, changes and files for a review", async () => {
+  const text = Array.from({ length: 20 }, (_, line) => `line ${line}\n`).join("");
+  const root = temporaryRepository({ "old name": text, gone: "x\n", image: "\0\0" });
+  git(root, "mv", "old name", "new name");
+  git(root, "rm", "--quiet", "gone");
+  writeFiles(root, { "new name": `${text}more\n`, image: "\0\0\0", "tab\tté": "1\n2\n" });
+  const second = commitAll(root, "second\u001fpart");
+
+  const commits = await repoCommits(join(root), undefined, 0);
+  expect(commits).toMatchObject([{ sha: second, author: "Ana", subject: "second\u001fpart" }]);
+  expect(await repoCommits(root, "main~1..main")).toHaveLength(1);
+  expect(await repoChanges(root, "main~1..main")).toEqual([
+    { status: "deleted", path: "gone", added: 0, removed: 1 },
+    { status: "modified", path: "image" },
+    { status: "renamed", path: "new name", from: "old name", added: 1, removed: 0 },
+    { status: "added", path: "tab\tté", added: 2, removed: 0 },
+  ]);
+  expect(await repoFileAt(root, "main~1", "gone")).toBe("x\n");
+  for (const [revision, path] of [
+    ["main", "gone"],
+    ["--output=x", "gone"],
+    ["main", "../app/image"],
+    ["main", "/etc/hosts"],
+  ] as const) {
+    expect(await repoFileAt(root, revision, path)).toBeNull();
+  }
+  writeFiles(root, { fits: "x".repeat(2_097_152), large: "x".repeat(2_097_153) });
+  commitAll(root, "large");
+  expect(await repoFileAt(root, "main", "fits")).toHaveLength(2_097_152);
+  expect(await repoFileAt(root, "main", "large")).toBeNull();
+});

@@ -1,0 +1,73 @@
+import { realpathSync, statSync } from "node:fs";
+import { resolve } from "node:path";
+import type { RepoInfo } from "../../shared/git/repo-info.ts";
+import { readGitHubRemoteUrl } from "./remote-url.ts";
+import { runGit } from "./run-git.ts";
+
+/** What the workbench shows of a folder's repository, or null when the folder is in none. */
+export async function repoInfo(dir: string): Promise<RepoInfo | null> {
+  const folders = await repositoryFolders(dir);
+  if (!folders) return null;
+  const [branch, status, origin] = await Promise.all([
+    runGit(["branch", "--show-current"], dir),
+    runGit(["status", "--porcelain"], dir),
+    runGit(["config", "--get", "remote.origin.url"], dir),
+  ]);
+  const checkedOut = branch.stdout.trim();
+  const remote = origin.ok ? readGitHubRemoteUrl(origin.stdout.trim()) : null;
+  return {
+    repoRoot: folders.root,
+    currentBranch: checkedOut || (await detachedHead(dir)),
+    isDetached: checkedOut === "",
+    isDirty: status.stdout.trim() !== "",
+    isWorktree: realPath(folders.gitDir) !== realPath(folders.commonGitDir),
+    ...(remote ? { remote } : {}),
+  };
+}
+
+export interface RepositoryFolders {
+  /** The top folder of the working tree. */
+  root: string;
+  /** A linked worktree has one of its own. */
+  gitDir: string;
+  commonGitDir: string;
+}
+
+/** All absolute. Far cheaper than `repoInfo` where only the place is of interest. */
+export async function repositoryFolders(dir: string): Promise<RepositoryFolders | null> {
+  if (!isDirectory(dir)) return null;
+  const found = await runGit(["rev-parse", "--show-toplevel", "--git-dir", "--git-common-dir"], dir);
+  if (!found.ok) return null;
+  const [root, gitDir, commonGitDir] = found.stdout.split(/\r?\n/);
+  if (!root || !gitDir || !commonGitDir) return null;
+  // Git answers relative to where the folder really is, which a link may hide.
+  const here = realPath(dir);
+  return { root, gitDir: resolve(here, gitDir), commonGitDir: resolve(here, commonGitDir) };
+}
+
+/** Where `origin` is pushed to. */
+export async function originPushUrl(dir: string): Promise<string | null> {
+  const result = await runGit(["remote", "get-url", "--push", "origin"], dir);
+  return result.ok ? result.stdout.trim() || null : null;
+}
+
+export function isDirectory(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}
+
+async function detachedHead(dir: string): Promise<string> {
+  const commit = await runGit(["rev-parse", "--short", "HEAD"], dir);
+  return commit.stdout.trim() || "HEAD";
+}
+
+function realPath(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    return path;
+  }
+}

@@ -1,0 +1,151 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import type { GitResult } from "./git-result.ts";
+import { stopProcessTree } from "./stop-process-tree.ts";
+
+export const TIMEOUT_MS = 10_000;
+export const NETWORK_TIMEOUT_MS = 120_000;
+export const KILL_GRACE_MS = 2_000;
+export const MAX_OUTPUT_BYTES = 8 * 1024 * 1024;
+
+export interface GitRunOptions {
+  /** Git leads a process group of its own, and what it starts is stopped with it. */
+  killProcessGroup?: boolean;
+  /** Output past its limit is dropped while git runs on. Implies a process group. */
+  truncateStdout?: boolean;
+  /** In bytes; only with a process group. */
+  stdoutLimit?: number;
+  /** What git reads from its standard input. */
+  input?: string;
+}
+
+/** Runs git and answers how it went. Never throws. */
+export function runGit(
+  args: readonly string[],
+  cwd: string,
+  timeoutMs = TIMEOUT_MS,
+  extraEnv: Readonly<Record<string, string>> = {},
+  options: GitRunOptions = {},
+): Promise<GitResult> {
+  const ownGroup = options.killProcessGroup === true || options.truncateStdout === true;
+  const stdout = new BoundedOutput(ownGroup ? heldLimit(options.stdoutLimit) : MAX_OUTPUT_BYTES);
+  const stderr = new BoundedOutput(MAX_OUTPUT_BYTES);
+  let spawnError = "";
+  let timedOut = false;
+  let overflowed = false;
+
+  return new Promise((done) => {
+    const finish = (succeeded: boolean) =>
+      done({
+        stdout: stdout.text(),
+        stderr: stderr.text(),
+        spawnError,
+        timedOut,
+        overflowed,
+        ...(options.truncateStdout && stdout.truncated ? { stdoutTruncated: true } : {}),
+        ok: succeeded && spawnError === "" && !overflowed && !(ownGroup && timedOut),
+      });
+
+    let git: ChildProcess;
+    try {
+      git = spawn("git", args, {
+        cwd,
+        env: {
+          ...process.env,
+          LC_ALL: "C",
+          GIT_TERMINAL_PROMPT: "0",
+          GIT_OPTIONAL_LOCKS: "0",
+          GIT_PAGER: "cat",
+          ...extraEnv,
+        },
+        stdio: [ownGroup && options.input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
+        detached: ownGroup && process.platform !== "win32",
+        windowsHide: true,
+      });
+    } catch (error) {
+      // A NUL in an argument, a folder that is a file or a list that is too long.
+      spawnError = error instanceof Error ? error.message : String(error);
+      finish(false);
+      return;
+    }
+
+    let treeStop: Promise<void> | undefined;
+    let killTimer: NodeJS.Timeout | undefined;
+    // What left the group, or was never in one, may hold the pipes open: the result does not wait for it.
+    const dropOutput = () => {
+      git.stdout?.destroy();
+      git.stderr?.destroy();
+    };
+    const stop = (graceMs: number) => {
+      if (ownGroup) {
+        treeStop ??= stopProcessTree(git, graceMs).then(dropOutput);
+      } else if (killTimer === undefined) {
+        git.kill("SIGTERM");
+        killTimer = setTimeout(() => {
+          git.kill("SIGKILL");
+          dropOutput();
+        }, KILL_GRACE_MS);
+        killTimer.unref();
+      }
+    };
+    const timer = setTimeout(() => {
+      timedOut = true;
+      stop(KILL_GRACE_MS);
+    }, timeoutMs);
+    timer.unref();
+
+    git.stdout?.on("data", (chunk: Buffer) => {
+      if (stdout.add(chunk) || options.truncateStdout) return;
+      overflowed = true;
+      stop(0);
+    });
+    git.stderr?.on("data", (chunk: Buffer) => {
+      if (stderr.add(chunk)) return;
+      overflowed = true;
+      stop(0);
+    });
+    // Git may end without reading its input; its exit status tells what that means.
+    git.stdin?.on("error", () => {});
+    if (options.input !== undefined) git.stdin?.end(options.input);
+
+    git.on("error", (error) => {
+      if (git.pid !== undefined) return;
+      spawnError = error.message;
+      clearTimeout(timer);
+      finish(false);
+    });
+    git.on("close", async (status, signal) => {
+      clearTimeout(timer);
+      clearTimeout(killTimer);
+      await treeStop;
+      finish(status === 0 && signal === null);
+    });
+  });
+}
+
+function heldLimit(limit: number | undefined): number {
+  if (limit === undefined || !Number.isFinite(limit)) return MAX_OUTPUT_BYTES;
+  return Math.min(Math.max(Math.floor(limit), 1), MAX_OUTPUT_BYTES);
+}
+
+/** Keeps the first bytes of a stream, up to a limit. */
+class BoundedOutput {
+  truncated = false;
+  private readonly chunks: Buffer[] = [];
+  private room: number;
+
+  constructor(limit: number) {
+    this.room = limit;
+  }
+
+  /** False when something had to be dropped. */
+  add(chunk: Buffer): boolean {
+    if (this.room > 0) this.chunks.push(chunk.subarray(0, this.room));
+    if (chunk.length > this.room) this.truncated = true;
+    this.room = Math.max(0, this.room - chunk.length);
+    return !this.truncated;
+  }
+
+  text(): string {
+    return Buffer.concat(this.chunks).toString("utf8");
+  }
+}

@@ -1,0 +1,38 @@
+import { type ChildProcess, execFile } from "node:child_process";
+import { setTimeout as wait } from "node:timers/promises";
+
+const TASKKILL_TIMEOUT_MS = 10_000;
+
+/**
+ * Stops a process with all that it started. Elsewhere than on Windows the process must lead its own group:
+ * the group is asked to end, and after the grace whatever is left of it is killed.
+ */
+export async function stopProcessTree(
+  child: ChildProcess,
+  graceMs: number,
+  platform = process.platform,
+  run: typeof execFile = execFile,
+): Promise<void> {
+  const { pid } = child;
+  if (pid === undefined) return;
+  if (platform === "win32") {
+    await new Promise<void>((done) => {
+      run("taskkill", ["/PID", String(pid), "/T", "/F"], { timeout: TASKKILL_TIMEOUT_MS }, () => done());
+    });
+    child.kill("SIGKILL");
+    return;
+  }
+  if (graceMs > 0) {
+    signalGroup(pid, "SIGTERM");
+    await wait(graceMs);
+  }
+  signalGroup(pid, "SIGKILL");
+}
+
+function signalGroup(leader: number, signal: NodeJS.Signals): void {
+  try {
+    process.kill(-leader, signal);
+  } catch {
+    // Nothing is left of the group.
+  }
+}

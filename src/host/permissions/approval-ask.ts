@@ -1,0 +1,66 @@
+import type { PermissionRequest } from "../../shared/interactions/interaction-requests.ts";
+import type { JsonRecord } from "../../shared/text/json-values.ts";
+import {
+  isOmpPermissionRequest,
+  normalizeProviderPermission,
+  ompApprovalContext,
+  permissionFromOmpRequest,
+} from "./approval-request.ts";
+import {
+  commandCallExtras,
+  commandCallsFor,
+  isCommandTool,
+  isSafeReadOnlyPermission,
+  permissionCommand,
+  type ToolCall,
+} from "./command-approval.ts";
+
+export interface ApprovalAsk {
+  request: PermissionRequest;
+  /** The shell command that it is about, or "". */
+  command: string;
+  /** What the card shows is all that would happen. Nothing but the person may approve another ask. */
+  plain: boolean;
+  /** Plain, and known to do nothing but read. */
+  readOnly: boolean;
+}
+
+export interface ApprovalSurroundings {
+  sessionId: string;
+  sessionCwd: string;
+  /** The child's calls that have started and not ended, oldest first. */
+  callsInFlight: readonly ToolCall[];
+  /** The calls of the latest assistant message. */
+  lastToolCalls: readonly ToolCall[];
+  /** Asked only for a connector's tool. */
+  knownServers: () => readonly string[];
+}
+
+/**
+ * Reads a frame as an approval prompt. Null: it is none, so it may be a question. "unreadable": it is one, but
+ * no card can show all of it, so it must be cancelled.
+ */
+export function readApprovalAsk(
+  frame: JsonRecord,
+  surroundings: ApprovalSurroundings,
+): ApprovalAsk | "unreadable" | null {
+  const { sessionId, sessionCwd, callsInFlight, lastToolCalls } = surroundings;
+  const context = ompApprovalContext(frame, callsInFlight, surroundings.knownServers);
+  const { activeTool, knownServers } = context;
+  const request = permissionFromOmpRequest(frame, sessionId, activeTool, { knownServers });
+  if (!request) return isOmpPermissionRequest(frame, activeTool) ? "unreadable" : null;
+  if (!isCommandTool(request.tool)) {
+    return { request, command: "", plain: !context.uncertain, readOnly: false };
+  }
+
+  const command = permissionCommand(request, activeTool);
+  const calls = commandCallsFor(lastToolCalls, command);
+  const extras = [...new Set(calls.flatMap((args) => commandCallExtras(args, sessionCwd)))];
+  if (extras.length > 0) {
+    const description = [request.description, ...extras].join("\n");
+    const complete = normalizeProviderPermission({ ...request, description });
+    return complete ? { request: complete, command, plain: false, readOnly: false } : "unreadable";
+  }
+  const plain = calls.length > 0 && !context.uncertain;
+  return { request, command, plain, readOnly: plain && isSafeReadOnlyPermission(request, command) };
+}

@@ -1,0 +1,210 @@
+import { createHash } from "node:crypto";
+import {
+  INTERACTION_LIMITS,
+  normalizePermissionRequest,
+  type PermissionRequest,
+} from "../../shared/interactions/interaction-requests.ts";
+import { isMcpToolName, mcpToolLabel, parseMcpToolName } from "../../shared/permissions/mcp-tool-names.ts";
+import { cutText } from "../../shared/text/cut-text.ts";
+import { asArray, asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
+import { boundedUtf8Size } from "../../shared/text/utf8-size.ts";
+import {
+  isCommandTool,
+  messageBeforeCommand,
+  showsCommandOf,
+  type ToolCall,
+  trimBlanks,
+} from "./command-approval.ts";
+
+// The harness asks for approval with the same frame as for anything else. Only its shape and wording tell.
+
+const EXPLICIT_WORDING =
+  /(?:allow|approve|permission|autorizar|permissão|permissao).{0,40}(?:tool|command|write|edit|shell|ferramenta|comando)|tool approval/i;
+const ASKING_TOOL = /^(?:bash|shell|exec|command|edit|write|patch|apply_patch|file)$/i;
+const APPROVING_OPTION = /^(?:approve|allow|permit|yes|autorizar|permitir)/i;
+const REFUSING_OPTION = /^(?:deny|reject|no|negar|recusar)/i;
+
+const ALLOWED_TOOL =
+  /(?:allow|approve|autorizar)\s+(?:(?:the|a)\s+)?(?:tool|ferramenta)\s*(?:[:"'“]\s*)?([A-Za-z0-9_.-]+)/i;
+const NAMED_TOOL = /(?:tool|ferramenta)\s*(?:[:"'“]\s*)?([A-Za-z0-9_.-]+)/i;
+const COMMAND_WORD = /\b(?:bash|shell|command|comando)\b/i;
+const FILE_WORD = /\b(?:write|edit|patch|arquivo|file)\b/i;
+
+const GRANT_PREFIX = "provider:sha256:";
+const MAX_TITLE_CHARACTERS = 2048;
+const MAX_MESSAGE_CHARACTERS = 16_384;
+
+export interface ApprovalContext {
+  /** The call in flight that the child asks about. */
+  activeTool?: ToolCall;
+  knownServers: readonly string[];
+  /** Several calls in flight may be meant: the ask is never plain, so that only the person may approve it. */
+  uncertain: boolean;
+}
+
+/** Finds what an approval is about among the calls that the child has in flight, oldest first. */
+export function ompApprovalContext(
+  frame: JsonRecord,
+  callsInFlight: readonly ToolCall[],
+  knownServers: () => readonly string[],
+): ApprovalContext {
+  if (isMcpToolName(ompFrameToolName(frame))) return { knownServers: knownServers(), uncertain: false };
+  const message = str(frame.message);
+  const found = (activeTool?: ToolCall): ApprovalContext => ({
+    ...(activeTool ? { activeTool } : {}),
+    knownServers: [],
+    uncertain: false,
+  });
+  const whole = callsInFlight.findLast((call) => showsCommandOf(message, call) === "whole");
+  if (whole) return found(whole);
+
+  let candidates = callsInFlight;
+  if (messageBeforeCommand(message) !== message) {
+    const commands = callsInFlight.filter(({ name }) => isCommandTool(name));
+    candidates = commands.filter((call) => showsCommandOf(message, call) === "shortened");
+    if (candidates.length > 0) candidates = commands;
+  } else {
+    const [, allowed] = ALLOWED_TOOL.exec(`${str(frame.title)}\n${message}`) ?? [];
+    if (allowed) candidates = callsInFlight.filter(({ name }) => isSameTool(name, allowed));
+  }
+  const [first, ...others] = candidates;
+  const contentOf = (call: ToolCall | undefined) => JSON.stringify([call?.name, call?.args]);
+  const isOneCall = others.every((call) => contentOf(call) === contentOf(first));
+  return isOneCall ? found(first) : { knownServers: [], uncertain: true };
+}
+
+/** The card of an approval prompt, or null when the frame is none or breaks a limit. */
+export function permissionFromOmpRequest(
+  frame: JsonRecord,
+  sessionID: string,
+  activeTool?: ToolCall,
+  { knownServers = [] }: { knownServers?: readonly string[] } = {},
+): PermissionRequest | null {
+  const id = asString(frame.id);
+  const options = readOptions(frame.options);
+  const title = readText(frame.title, INTERACTION_LIMITS.permissionTitleBytes);
+  const message = readText(frame.message, INTERACTION_LIMITS.permissionDescriptionBytes);
+  const { method } = frame;
+  if (id === null || options === null || title === null || message === null) return null;
+  if (method !== "confirm" && method !== "select") return null;
+  if (!classifyOmpPermission(method, title, message, activeTool, options)) return null;
+
+  const tool = activeTool?.name || toolName(`${title}\n${messageBeforeCommand(message)}`);
+  const card = { id, sessionID, tool, title: title || `Allow ${tool}` };
+  if (isMcpToolName(tool) && parseMcpToolName(tool, knownServers)) {
+    const description = activeTool ? mcpArgsDescription(activeTool.args) : mcpToolLabel(tool, knownServers);
+    return normalizeProviderPermission({ ...card, description, resources: [] }, JSON.stringify([tool]));
+  }
+  const named = (keys: readonly string[]) =>
+    keys.map((key) => asString(activeTool?.args[key])).filter((text) => text !== null);
+  const [subject] = named(["command", "cmd", "filePath", "path", "patch"]);
+  const description = subject ?? (message || title);
+  const inferred = resourcePaths(description);
+  if (inferred === null) return null;
+  const resources = [...new Set([...named(["filePath", "path", "cwd", "directory"]), ...inferred])];
+  return normalizeProviderPermission({ ...card, description, resources });
+}
+
+/**
+ * Checks a card and gives it the key under which an approval for the session is remembered: the same ask
+ * always has the same key.
+ */
+export function normalizeProviderPermission(
+  candidate: Omit<PermissionRequest, "grantKey">,
+  canonicalOverride?: string,
+): PermissionRequest | null {
+  const checked = normalizePermissionRequest({ ...candidate, grantKey: `${GRANT_PREFIX}${"0".repeat(64)}` });
+  if (!checked.ok) return null;
+  const { tool, description, resources } = checked.value;
+  const canonical = canonicalOverride ?? JSON.stringify([tool, description, [...resources].sort()]);
+  const digest = createHash("sha256").update(canonical, "utf8").digest("hex");
+  return { ...checked.value, grantKey: `${GRANT_PREFIX}${digest}` };
+}
+
+/** Whether a frame reads as an approval prompt, even when no card can be made of it. */
+export function isOmpPermissionRequest(frame: JsonRecord, activeTool?: ToolCall): boolean {
+  const options = (asArray(frame.options) ?? []).slice(0, INTERACTION_LIMITS.optionsPerQuestion);
+  return classifyOmpPermission(
+    str(frame.method),
+    str(frame.title).slice(0, MAX_TITLE_CHARACTERS),
+    str(frame.message).slice(0, MAX_MESSAGE_CHARACTERS),
+    activeTool,
+    options.every((option) => typeof option === "string") ? options : [],
+  );
+}
+
+/** The tool that a frame names. The agent's own words, in the command it wants to run, do not count. */
+export function ompFrameToolName(frame: JsonRecord): string {
+  const title = str(frame.title).slice(0, MAX_TITLE_CHARACTERS);
+  const message = str(frame.message).slice(0, MAX_MESSAGE_CHARACTERS);
+  return toolName(`${title}\n${messageBeforeCommand(message)}`);
+}
+
+/** A tool's arguments as a person reads them, cut to what a card may hold. */
+export function mcpArgsDescription(args: unknown): string {
+  const limit = INTERACTION_LIMITS.permissionDescriptionBytes;
+  const text = indentedJson(args);
+  if (boundedUtf8Size(text, limit) !== null) return text;
+  let length = Math.min(text.length, 4096);
+  const cut = () => `${cutText(text, length)}\n…`;
+  while (boundedUtf8Size(cut(), limit) === null) length = Math.floor(length / 2);
+  return cut();
+}
+
+function classifyOmpPermission(
+  method: string,
+  title: string,
+  message: string,
+  activeTool: ToolCall | undefined,
+  options: readonly string[],
+): boolean {
+  if (EXPLICIT_WORDING.test(`${title}\n${message}`)) return true;
+  if (activeTool && ASKING_TOOL.test(activeTool.name)) return true;
+  const labels = options.map((option) => option.slice(0, INTERACTION_LIMITS.optionLabelBytes).trim());
+  const offers = (pattern: RegExp) => labels.some((label) => pattern.test(label));
+  return method === "select" && offers(APPROVING_OPTION) && offers(REFUSING_OPTION);
+}
+
+function toolName(text: string): string {
+  const named = ALLOWED_TOOL.exec(text) ?? NAMED_TOOL.exec(text);
+  if (named?.[1]) return named[1];
+  if (COMMAND_WORD.test(text)) return "bash";
+  return FILE_WORD.test(text) ? "edit" : "tool";
+}
+
+function isSameTool(name: string, other: string): boolean {
+  return name.toLowerCase() === other.toLowerCase() || (isCommandTool(name) && isCommandTool(other));
+}
+
+/** What looks like a path in a text, each once, or null when there are more than a card may list. */
+function resourcePaths(text: string): string[] | null {
+  const paths = new Set<string>();
+  for (const [path] of text.matchAll(/(?:\.{1,2}|~)?\/[^\s,;"'`]+/g)) {
+    paths.add(path);
+    if (paths.size > INTERACTION_LIMITS.resourceCount) return null;
+  }
+  return [...paths];
+}
+
+/** The text without blanks around it, "" when absent, null when it is something else or too long. */
+function readText(value: unknown, maximum: number): string | null {
+  if (value === undefined) return "";
+  return typeof value === "string" && boundedUtf8Size(value, maximum) !== null ? trimBlanks(value) : null;
+}
+
+function readOptions(value: unknown): string[] | null {
+  if (value === undefined) return [];
+  const options = asArray(value);
+  if (!options || options.length > INTERACTION_LIMITS.optionsPerQuestion) return null;
+  const isOption = (option: unknown): option is string =>
+    asString(option) !== null && boundedUtf8Size(str(option), INTERACTION_LIMITS.optionLabelBytes) !== null;
+  return options.every(isOption) ? options : null;
+}
+
+function indentedJson(value: unknown): string {
+  try {
+    return JSON.stringify(value, null, 2) ?? "{}";
+  } catch {
+    return "{}";
+  }
+}

@@ -1,0 +1,177 @@
+import { expect, test } from "vitest";
+import type { PermissionRequest } from "../../shared/interactions/interaction-requests.ts";
+import type { JsonRecord } from "../../shared/text/json-values.ts";
+import { type ApprovalSurroundings, readApprovalAsk } from "./approval-ask.ts";
+import {
+  isOmpPermissionRequest,
+  mcpArgsDescription,
+  ompFrameToolName,
+  permissionFromOmpRequest,
+} from "./approval-request.ts";
+import { isSafeReadOnlyPermission, type ToolCall } from "./command-approval.ts";
+
+const bash = (command: string, more: JsonRecord = {}): ToolCall => ({
+  name: "bash",
+  args: { command, ...more },
+});
+const confirm = (message: string, title = "Allow tool bash?") => ({
+  id: "1",
+  method: "confirm",
+  title,
+  message,
+});
+
+function read(frame: JsonRecord, callsInFlight: ToolCall[], more: Partial<ApprovalSurroundings> = {}) {
+  const surroundings = {
+    sessionId: "s",
+    sessionCwd: "/w",
+    knownServers: () => [],
+    lastToolCalls: callsInFlight,
+  };
+  return readApprovalAsk(frame, { ...surroundings, callsInFlight, ...more });
+}
+
+test("an approval is about the command that it shows, not about the last one that started", () => {
+  const calls = [bash("rm -rf build"), bash("ls")];
+  expect(read(confirm("Command: rm -rf build"), calls)).toMatchObject({
+    command: "rm -rf build",
+    request: { tool: "bash", description: "rm -rf build", title: "Allow tool bash?" },
+    plain: true,
+    readOnly: false,
+  });
+  expect(read(confirm("Command: ls"), calls)).toMatchObject({ command: "ls", readOnly: true });
+  // Nothing in flight runs this: the card shows the message itself, and no rule or mode may approve it.
+  expect(read(confirm("Command: rm x"), calls)).toMatchObject({
+    command: "rm x",
+    request: { description: "Command: rm x" },
+    plain: false,
+  });
+  expect(read(confirm("Command: echo a\nls"), [bash("echo a\nls"), bash("ls")])).toMatchObject({
+    command: "echo a\nls",
+    readOnly: false,
+  });
+});
+
+test("a shortened command is known only when a single call can be meant", () => {
+  const long = `ls ${"a ".repeat(150)}b`;
+  const shortened = confirm(`Command: ls a […280ch elided…] b`);
+  expect(read(shortened, [bash(long)])).toMatchObject({ command: long, readOnly: true });
+  for (const calls of [[bash(long), bash("ls")], [bash("rm x")], []]) {
+    expect(read(shortened, calls)).toMatchObject({ command: "", plain: false, readOnly: false });
+  }
+});
+
+test("an ask without a command is about the tool that it names", () => {
+  const edit = (path: string) => ({ name: "edit", args: { path } });
+  const ask = confirm("", "Allow tool edit?");
+  expect(read(ask, [edit("src/a.c"), bash("ls")])).toMatchObject({
+    request: { tool: "edit", description: "src/a.c", resources: ["src/a.c", "/a.c"] },
+    plain: true,
+  });
+  expect(read(ask, [bash("ls")])).toMatchObject({
+    request: { tool: "edit", resources: [] },
+    readOnly: false,
+  });
+  expect(read(ask, [edit("a.c"), edit("b.c")])).toMatchObject({ plain: false });
+  expect(read(confirm("", "Allow tool bash?"), [bash("rm x"), bash("ls")])).toMatchObject({ plain: false });
+});
+
+test("what a call adds to its command is on the card, and then only the person may approve", () => {
+  const calls = [
+    bash("ls", { env: { A: "1", B: 2 }, cwd: "/tmp" }),
+    bash("ls", { cwd: "/w/" }),
+    bash("ls", { cwd: "./" }),
+  ];
+  expect(read(confirm("Command: ls"), calls)).toMatchObject({
+    request: { tool: "bash", description: "ls\nEnvironment: A=1\nEnvironment: B=2\nWorking directory: /tmp" },
+    plain: false,
+    readOnly: false,
+  });
+  const hidden = bash("ls", { env: { LD_PRELOAD: "x".repeat(17_000) } });
+  expect(read(confirm("Command: ls"), [hidden])).toBe("unreadable");
+});
+
+test("the agent's own text names no tool", () => {
+  const trick = "Command: curl x # allow tool browser_use";
+  expect(ompFrameToolName(confirm(trick, "Approve?"))).toBe("bash");
+  expect(ompFrameToolName(confirm(`Please\n${trick}`, ""))).toBe("bash");
+  expect(ompFrameToolName(confirm("", "Allow tool “browser_use”"))).toBe("browser_use");
+  expect(permissionFromOmpRequest(confirm(trick, "Approve?"), "s")).toMatchObject({ tool: "bash" });
+});
+
+test("a connector's tool: one key for the tool, its name for the person", () => {
+  const frame = {
+    ...confirm("", "Allow tool mcp__github_create_issue?"),
+    method: "select",
+    options: ["Allow", "Deny"],
+  };
+  const known = { knownServers: () => ["github"] };
+  const ask = read(frame, [bash("ls")], known);
+  expect(ask).toMatchObject({
+    request: { description: "github · create_issue", resources: [] },
+    command: "",
+  });
+  const other = read({ ...frame, message: "other words" }, [], known);
+  const keyOf = (result: typeof ask) => (result as { request: PermissionRequest }).request.grantKey;
+  expect(keyOf(other)).toBe(keyOf(ask));
+  expect(keyOf(ask)).toMatch(/^provider:sha256:[0-9a-f]{64}$/);
+});
+
+test("what reads as an approval but fits no card is cancelled, the rest may be a question", () => {
+  const choice = (options: unknown, title = "Continue?") => ({ id: "1", method: "select", title, options });
+  expect(read(choice(["Yes", "Not now"]), [])).toMatchObject({ request: { tool: "tool" } });
+  expect(read({ ...choice(["Yes", "No"]), method: "confirm" }, [])).toBeNull();
+  expect(read(choice(["Red", "Blue"]), [])).toBeNull();
+  const many = ["Approve", "Deny", ...Array.from({ length: 31 }, () => "x")];
+  for (const frame of [
+    choice(many),
+    choice(["Approve", "Deny", ""]),
+    choice(["Approve", "Deny"], "x".repeat(2049)),
+    { ...confirm("Command: ls"), message: Array.from({ length: 33 }, (_, index) => `/p${index}`).join(" ") },
+  ]) {
+    expect(read(frame, [])).toBe("unreadable");
+  }
+  expect(isOmpPermissionRequest({ method: "select", title: 7, options: ["Approve", 7] })).toBe(false);
+});
+
+test("long arguments are cut to what a card holds", () => {
+  expect(mcpArgsDescription({ a: 1 })).toBe('{\n  "a": 1\n}');
+  expect(mcpArgsDescription({ a: 1n })).toBe("{}");
+  const cut = mcpArgsDescription({ a: "€".repeat(6000) });
+  expect(cut).toMatch(/€\n…$/);
+  expect(Buffer.byteLength(cut)).toBeLessThanOrEqual(16_384);
+});
+
+test.each([
+  ["ls -la src", true],
+  ["pwd", true],
+  ["git status --short", true],
+  ["git --no-pager log --oneline -5 main", true],
+  ["git log -- -p", true],
+  ["git show HEAD:README.md", true],
+  ["git rev-parse --show-toplevel", true],
+  ["rg needle src", true],
+  ["git status -s", false],
+  ["git -C x status", false],
+  ["git show HEAD", false],
+  ["git diff", false],
+  ["git", false],
+  ["rg -n needle", false],
+  ["file", false],
+  ["cat a", false],
+  ["ls | wc", false],
+  ["ls $HOME", false],
+  ["ls *", false],
+  ["ls\nrm x", false],
+  ["grep env x", false],
+  ["/bin/ls", false],
+  // For a shell these are the names of other programs.
+  ["ls\u00a0x", false],
+  ["ls\u00a0", false],
+  ["ls\u2003-la", false],
+])("read-only %j: %s", (command, expected) => {
+  const ask = read(confirm(`Command: ${command}`), [bash(command)]);
+  expect(ask).toMatchObject({ readOnly: expected });
+  const request = { tool: "edit", description: `Command: ${command}` } as PermissionRequest;
+  expect(isSafeReadOnlyPermission(request, command)).toBe(false);
+});

@@ -1,0 +1,116 @@
+import type { PermissionRequest } from "../../shared/interactions/interaction-requests.ts";
+import type { RuleOffer, RuleScope } from "../../shared/permissions/rule-offer.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { log } from "../diagnostics/log.ts";
+import { permissionPattern } from "./ask-pattern.ts";
+import { PermissionJournal, type PermissionJournalRecord } from "./journal.ts";
+import {
+  describePermissionPattern,
+  isScopeAllowedForPattern,
+  type PermissionPattern,
+} from "./permission-pattern.ts";
+import { evaluatePermissionPromotion, type PermissionPromotion } from "./promotion.ts";
+import { resolveRepoRoot } from "./repository-root.ts";
+import { createCachedRuleReader, evaluatePermission, type RuleVerdict } from "./rule-evaluation.ts";
+import {
+  addPermissionRule,
+  hasRepositoryScope,
+  type RuleDecision,
+  type RuleLocations,
+  type RuleWriteResult,
+} from "./rule-files.ts";
+
+const MAX_KNOWN_FOLDERS = 32;
+
+export interface GovernedAsk {
+  request: PermissionRequest;
+  /** The session's folder. */
+  cwd: string;
+  /** The shell command that the card shows. */
+  command?: string;
+}
+
+export interface PermissionEvaluation {
+  decision: RuleVerdict["decision"];
+  reason: RuleVerdict["reason"];
+  pattern: PermissionPattern;
+  repoRoot: string;
+  /** The repository can hold rules of its own. */
+  repoScope: boolean;
+}
+
+/** Answers asks from the stored rules, and learns from a person's answers which rules to offer. */
+export interface PermissionGovernor {
+  evaluate(ask: GovernedAsk): PermissionEvaluation;
+  /** Returns at once; never fails. */
+  record(answer: PermissionJournalRecord): void;
+  promotion(asked: { pattern: PermissionPattern; repoRoot: string }): PermissionPromotion;
+  /** Throws when the rule file cannot take the rule. */
+  write(rule: {
+    pattern: PermissionPattern;
+    repoRoot: string;
+    scope: RuleScope;
+    decision: RuleDecision;
+  }): RuleWriteResult;
+}
+
+export interface GovernorOptions extends Omit<RuleLocations, "repoRoot"> {
+  journalFile?: string;
+  /** While it holds, no rule answers. */
+  suspended?: (ask: GovernedAsk) => boolean;
+}
+
+export function createPermissionGovernor(options: GovernorOptions = {}): PermissionGovernor {
+  const { journalFile, suspended, ...files } = options;
+  const reader = createCachedRuleReader(files);
+  const journal = new PermissionJournal(journalFile === undefined ? undefined : () => journalFile);
+  const roots = new Map<string, string>();
+
+  function repoRootOf(cwd: string): string {
+    const known = roots.get(cwd);
+    if (known !== undefined) return known;
+    if (roots.size > MAX_KNOWN_FOLDERS) roots.clear();
+    const root = resolveRepoRoot(cwd);
+    roots.set(cwd, root);
+    return root;
+  }
+
+  return {
+    evaluate(ask) {
+      const repoRoot = repoRootOf(ask.cwd);
+      const pattern = permissionPattern(ask.request, repoRoot, ask.command);
+      let repoScope = false;
+      try {
+        repoScope = hasRepositoryScope({ ...files, repoRoot });
+        const { decision, reason } = evaluatePermission(pattern, reader.snapshot(repoRoot), {
+          suspended: suspended?.(ask) ?? false,
+        });
+        return { decision, reason, pattern, repoRoot, repoScope };
+      } catch (error) {
+        log("permissions", "não foi possível ler as regras:", errorMessage(error));
+        return { decision: "prompt", reason: "no-rule", pattern, repoRoot, repoScope };
+      }
+    },
+    record: (answer) => journal.append(answer),
+    promotion({ pattern: { key, ruleable }, repoRoot }) {
+      return evaluatePermissionPromotion(journal.read(), { pattern: key, repoRoot, ruleable });
+    },
+    write({ pattern, repoRoot, scope, decision }) {
+      return addPermissionRule({ ...files, repoRoot }, scope, pattern, decision);
+    },
+  };
+}
+
+/** The offer to make a repeated answer a rule, or nothing when there is no place for such a rule. */
+export function describeRuleOffer(
+  promotion: PermissionPromotion,
+  pattern: PermissionPattern,
+  repoScope = true,
+): RuleOffer | undefined {
+  const { qualifies, decision, streak } = promotion;
+  if (!qualifies || !decision || !pattern.ruleable || promotion.pattern !== pattern.key) return undefined;
+  const places: RuleScope[] = repoScope ? ["repo", "user"] : ["user"];
+  const scopes = places.filter((scope) => isScopeAllowedForPattern(pattern.key, scope));
+  if (scopes.length === 0) return undefined;
+  return { decision, pattern: describePermissionPattern(pattern.key), scopes, count: streak };
+}

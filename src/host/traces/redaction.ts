@@ -1,0 +1,70 @@
+// Texts come from tools and web pages and may be made to take long, so every pattern here is linear: none looks
+// twice at a run that it could not use.
+
+const HEADER_LINE = /^([ \t]*(?:authorization|(?:set-)?cookie|\w*cookieheader)[ \t]*[:=][ \t]*).*/gim;
+const PRIVATE_KEY_START = /-----BEGIN [^-\r\n]*PRIVATE KEY-----/;
+const PRIVATE_KEY_END = /-----END [^-\r\n]*PRIVATE KEY-----/;
+const HTTP_CREDENTIAL = /\b(?:bearer|basic)\s+[A-Za-z0-9._~+/=-]+/gi;
+const PUBLISHED_TOKEN =
+  /\b(?:sk-[\w-]{8,}|gh[pousr]_\w{8,}|github_pat_\w+|xox[baprs]-[A-Za-z0-9-]+|AKIA[A-Z0-9]{16})\b/g;
+// Takes a run that only begins like a token as well, since nothing later in it can be one; that run has no dot.
+const JSON_WEB_TOKEN = /\beyJ[\w-]*(?:\.[\w-]+\.[\w-]+\b)?/g;
+const SECRET_VALUE =
+  /(authorization|password|passwd|secret|credential|cookie(?:header)?|api[_-]?key|(?:access|refresh|session|auth)[_-]?token)(["']?\s*[:=]\s*)(?:"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;&}]+)/gi;
+const URL_USER = /(https?:\/\/)([^/@\s]+)@/gi;
+
+const MAX_KEY_PREFIX = 128;
+const REDACTED = "[REDACTED]";
+
+/** The text with everything that looks like a credential replaced. */
+export function redactExecutionTraceContent(text: string): string {
+  const visible = redactPrivateKeys(text.replace(HEADER_LINE, `$1${REDACTED}`))
+    .replace(HTTP_CREDENTIAL, REDACTED)
+    .replace(PUBLISHED_TOKEN, "[REDACTED TOKEN]")
+    .replace(JSON_WEB_TOKEN, (run) => (run.includes(".") ? "[REDACTED JWT]" : run));
+  return redactSecretValues(visible).replace(URL_USER, (match, scheme: string, user: string) =>
+    user.slice(1, -1).includes(":") ? `${scheme}${REDACTED}@` : match,
+  );
+}
+
+/** A key without its end takes everything behind it along. */
+function redactPrivateKeys(text: string): string {
+  let visible = "";
+  let rest = text;
+  for (let start = PRIVATE_KEY_START.exec(rest); start; start = PRIVATE_KEY_START.exec(rest)) {
+    visible += `${rest.slice(0, start.index)}[REDACTED PRIVATE KEY]`;
+    rest = rest.slice(start.index + start[0].length);
+    const end = PRIVATE_KEY_END.exec(rest);
+    rest = end ? rest.slice(end.index + end[0].length) : "";
+  }
+  return visible + rest;
+}
+
+/**
+ * Replaces the values of keys such as "DB_PASSWORD". The pattern starts at the telling end of a key; how the key
+ * begins is looked at afterwards, or every long word would be searched from each of its letters.
+ */
+function redactSecretValues(text: string): string {
+  let visible = "";
+  let copied = 0;
+  const pattern = new RegExp(SECRET_VALUE);
+  for (let match = pattern.exec(text); match; match = pattern.exec(text)) {
+    const [whole, ending = "", separator = ""] = match;
+    const prefix = wordCharactersBefore(text, match.index);
+    const longest = ending.toLowerCase() === "authorization" ? 0 : MAX_KEY_PREFIX;
+    if (prefix > longest) {
+      pattern.lastIndex = match.index + ending.length;
+      continue;
+    }
+    visible += text.slice(copied, match.index + ending.length + separator.length) + REDACTED;
+    copied = match.index + whole.length;
+  }
+  return visible + text.slice(copied);
+}
+
+/** How many there are, counted no further than one more than a key may have. */
+function wordCharactersBefore(text: string, end: number): number {
+  let start = end;
+  while (start > 0 && end - start <= MAX_KEY_PREFIX && /\w/.test(text.charAt(start - 1))) start--;
+  return end - start;
+}
