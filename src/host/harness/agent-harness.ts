@@ -15,7 +15,8 @@ import type {
 import type { PermissionMode } from "../../shared/settings/settings.ts";
 import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
 import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
-import type { SessionRegistry } from "../sessions/registry-entry.ts";
+import type { PermissionJournalRecord } from "../permissions/journal.ts";
+import type { SessionRegistry, SessionRegistryEntry } from "../sessions/registry-entry.ts";
 import type { SessionGoal } from "../sessions/session-goal.ts";
 import type { PreparedHarnessSpawn } from "./child/prepared-spawn.ts";
 
@@ -61,7 +62,7 @@ export interface AgentStartResult {
 export interface PermissionAnswerOptions {
   /** Store the answer as a rule of this scope. */
   promote?: { scope: RuleScope };
-  origin?: string;
+  origin?: PermissionJournalRecord["origin"];
 }
 
 /** Whatever runs agent sessions: on this machine, in a cloud sandbox or on a remote host. */
@@ -106,6 +107,40 @@ export interface AgentHarness {
   /** The sessions with a turn in progress. */
   activeSessions(registry: SessionRegistry): Set<string>;
   dispose(): void;
+}
+
+/** The harness of this machine, with what only it can do. */
+export interface LocalHarness extends AgentHarness {
+  planTurnRestore(sessionId: string, turnIndex: number): Promise<TurnRestorePreview>;
+  restoreTurn(sessionId: string, turnIndex: number): Promise<TurnRestoreResult>;
+  rewindTurn(sessionId: string, turnIndex: number, restoreFiles: boolean): Promise<RewindResult>;
+  compact(sessionId: string): Promise<CompactResult>;
+  /** False when the session works on another turn, or the turn is no scheduled one. */
+  cancelScheduledRun(sessionId: string, turnId: string): Promise<boolean>;
+  /** False for a session of another account or project. */
+  isMemorySessionAccessible(entry: SessionRegistryEntry): boolean;
+  /** Ends children that a memory preference or an account change has left behind. */
+  refreshProjectMemoryConfiguration(): void;
+  /** Has children read the models and connectors anew, each as soon as its work allows. */
+  refreshProviderConfiguration(): void;
+  /** The tools that a subagent of the session may be given. */
+  subagentTools?(sessionId?: string): string[];
+  /** Absent where connectors bring no apps. */
+  readonly apps?: ConnectorApps;
+}
+
+/** The interactive views that connectors' tools open on the page. */
+export interface ConnectorApps {
+  read(sessionId: string, instanceId: string): Promise<unknown>;
+  callTool(
+    sessionId: string,
+    instanceId: string,
+    name: string,
+    input: Record<string, unknown>,
+    viewId: string,
+    signal: AbortSignal,
+  ): Promise<unknown>;
+  dispose(sessionId: string, instanceId: string, viewId: string): void;
 }
 
 export interface ContinuationPolicy {

@@ -31,7 +31,8 @@ export interface PreparedHarnessSpawn {
 
 /** What the engine adds before it starts the child. */
 export interface HarnessSpawn extends PreparedHarnessSpawn {
-  tools: string[];
+  /** Set for a subagent's child only; without it the session's mode decides. */
+  tools?: string[];
   systemPrompt?: string;
   thoughtLevel?: string;
   instructions?: string;

@@ -1,0 +1,391 @@
+import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { brandId, productName } from "../../../shared/brand/brand-record.ts";
+import { t } from "../../../shared/language/ui-language.ts";
+import type { PermissionMode } from "../../../shared/settings/settings.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
+import { log } from "../../diagnostics/log.ts";
+import { harnessSpawnArgs } from "./command-line.ts";
+import { harnessChildEnv } from "./environment.ts";
+import { ProductHarnessResolutionError, resolveBinary } from "./executable.ts";
+import type { HarnessChild, HarnessEventFrame } from "./harness-child.ts";
+import { productHarnessError } from "./harness-names.ts";
+import { HostToolRegistrationTimeoutError, registerRuntimeHostTools } from "./host-tool-registration.ts";
+import { LineReader } from "./line-reader.ts";
+import type { HarnessSpawn } from "./prepared-spawn.ts";
+import { discardHarnessSpawn } from "./runtime-directory.ts";
+
+const READY_TIMEOUT_MS = 60_000;
+const REQUEST_TIMEOUT_MS = 120_000;
+const COMPACT_TIMEOUT_MS = 600_000;
+const MAX_LINE_BYTES = 16 * 1024 * 1024;
+/** How long a pipe may outlive its process: a program that the child started can hold it open. */
+const LAST_OUTPUT_MS = 250;
+
+/** The `code` of a command that got no answer in time. */
+export const REQUEST_TIMEOUT_CODE = "request_timeout";
+
+/** The child refused a command or did not answer it in time. */
+export class RpcError extends Error {
+  override name = "RpcError";
+  readonly code: string | undefined;
+
+  constructor(message: string, code?: string | null) {
+    super(message);
+    this.code = code ?? undefined;
+  }
+}
+
+/** How long a command may take; undefined: as long as it likes. */
+export function commandTimeoutMs(type: string): number | undefined {
+  if (type === "prompt") return undefined;
+  return type === "compact" ? COMPACT_TIMEOUT_MS : REQUEST_TIMEOUT_MS;
+}
+
+interface PendingCommand {
+  complete(data: JsonRecord): void;
+  fail(error: Error): void;
+}
+
+interface Startup {
+  complete(): void;
+  fail(message: string): void;
+}
+
+/** One harness process and the only channel to it: JSON objects, one a line, both ways. */
+export class OmpChild implements HarnessChild {
+  readonly #onFrame: (frame: HarnessEventFrame) => void;
+  readonly #onExit: (reason: string) => void;
+  readonly #lines = new LineReader(MAX_LINE_BYTES);
+  readonly #pending = new Map<string, PendingCommand>();
+  #process: ChildProcessWithoutNullStreams | undefined;
+  /** Until the child is ready. */
+  #startup: Startup | undefined;
+  #ended = false;
+  /** Why the process is being ended, when that is known before it is gone. */
+  #failure: string | undefined;
+  #commands = 0;
+  #registration: Promise<unknown> = Promise.resolve();
+
+  #holds = 0;
+  #heldSince = 0;
+  #heldTime = 0;
+
+  private constructor(onFrame: (frame: HarnessEventFrame) => void, onExit: (reason: string) => void) {
+    this.#onFrame = onFrame;
+    this.#onExit = onExit;
+  }
+
+  /**
+   * Answers once the child is ready. `onFrame` gets events from the moment of this call, also those that the
+   * child wrote before it was ready; `onExit` is called once when the channel ends, but not when no process
+   * came to exist. `signal` stops a start, not a running child.
+   */
+  static async start(
+    cwd: string,
+    mode: AgentMode,
+    permissionMode: PermissionMode,
+    prepared: HarnessSpawn,
+    onFrame: (frame: HarnessEventFrame) => void,
+    onExit: (reason: string) => void,
+    signal?: AbortSignal,
+  ): Promise<OmpChild> {
+    const child = new OmpChild(onFrame, onExit);
+    let process: ChildProcessWithoutNullStreams | undefined;
+    try {
+      if (signal?.aborted) throw new Error(startupStopped());
+      process = spawnHarness(cwd, mode, permissionMode, prepared);
+      child.#own(process);
+      await child.#ready(signal);
+      return child;
+    } catch (error) {
+      // A process that is being ended may still write there.
+      if (process && isRunning(process)) process.once("exit", () => discardHarnessSpawn(prepared));
+      else discardHarnessSpawn(prepared);
+      throw error;
+    }
+  }
+
+  get alive(): boolean {
+    return this.#process !== undefined && !this.#ended;
+  }
+
+  /** Like `requestRaw`, but host tools are registered with care, and one list after the other. */
+  request(type: string, payload: JsonRecord = {}): Promise<JsonRecord> {
+    const tools = type === "set_host_tools" ? asArray(payload.tools)?.map(asRecord) : undefined;
+    if (!tools?.every((tool) => tool !== null)) return this.requestRaw(type, payload);
+    const registration = this.#registration.then(() => this.#register(tools, payload));
+    this.#registration = registration.catch(() => undefined);
+    return registration;
+  }
+
+  requestRaw(type: string, payload: JsonRecord = {}): Promise<JsonRecord> {
+    if (!this.alive) return Promise.reject(new Error(childGone()));
+    const id = `${brandId()}-${++this.#commands}`;
+    return new Promise((resolve, reject) => {
+      const timer = this.#limit(type, id);
+      this.#pending.set(id, {
+        complete: (data) => {
+          clearTimeout(timer);
+          resolve(data);
+        },
+        fail: (error) => {
+          clearTimeout(timer);
+          reject(error);
+        },
+      });
+      this.send({ ...payload, id, type });
+    });
+  }
+
+  send(frame: JsonRecord): boolean {
+    if (!this.#process || this.#ended) return false;
+    try {
+      this.#process.stdin.write(`${JSON.stringify(frame)}\n`);
+      return true;
+    } catch (error) {
+      log("omp", "falha ao escrever no filho:", errorMessage(error));
+      this.#terminate(childGone());
+      return false;
+    }
+  }
+
+  /** Stops reading the child's output until as many calls of `resumeOutput`; the full pipe then stops the child. */
+  pauseOutput(): void {
+    if (!this.alive) return;
+    this.#holds++;
+    if (this.#holds > 1) return;
+    this.#heldSince = performance.now();
+    // What a dead child left in the pipe is read to its end, or its last frames would be lost.
+    if (this.#process && isRunning(this.#process)) this.#process.stdout.pause();
+  }
+
+  resumeOutput(): void {
+    if (this.#holds === 0) return;
+    this.#holds--;
+    if (this.#holds > 0) return;
+    this.#heldTime += performance.now() - this.#heldSince;
+    this.#process?.stdout.resume();
+  }
+
+  kill(): void {
+    this.#terminate(childGone());
+  }
+
+  #own(process: ChildProcessWithoutNullStreams): void {
+    this.#process = process;
+    process.stdin.on("error", (error) => {
+      if (!this.alive) return;
+      log("omp", "falha assíncrona ao escrever no filho:", errorMessage(error));
+      // A child that dies closes its input first: what it still wrote is read before the channel ends.
+      this.#failure ??= childGone();
+      process.kill("SIGKILL");
+    });
+    process.stdout.on("data", (chunk: Buffer) => this.#absorb(chunk));
+    process.stderr.setEncoding("utf8").on("data", (text: string) => log("omp", "stderr:", text.trimEnd()));
+    process.on("error", (error) => {
+      log("omp", "falha no processo do binário:", errorMessage(error));
+      this.#fail(ompUnavailable());
+    });
+    // "exit" comes before the last output, "close" after it.
+    process.on("exit", () => {
+      setTimeout(() => setImmediate(() => closeOutput(process)), LAST_OUTPUT_MS).unref();
+    });
+    process.on("close", (code, signal) => this.#fail(this.#failure ?? exitMessage(code, signal)));
+  }
+
+  #ready(signal: AbortSignal | undefined): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => this.#fail(noReadyFrame()), READY_TIMEOUT_MS).unref();
+      const stop = () => this.#fail(startupStopped());
+      const settle = () => {
+        this.#startup = undefined;
+        clearTimeout(timer);
+        signal?.removeEventListener("abort", stop);
+      };
+      signal?.addEventListener("abort", stop);
+      this.#startup = {
+        complete: () => {
+          settle();
+          resolve();
+        },
+        fail: (message) => {
+          settle();
+          this.kill();
+          reject(new Error(message));
+        },
+      };
+    });
+  }
+
+  #fail(message: string): void {
+    if (this.#startup) this.#startup.fail(message);
+    else this.#terminate(message);
+  }
+
+  #absorb(chunk: Buffer): void {
+    if (this.#ended) return;
+    const withinLimit = this.#lines.read(chunk, (line) => {
+      this.#take(line);
+      // A handler may have ended the child.
+      return !this.#ended;
+    });
+    if (withinLimit) return;
+    log("omp", "frame excedeu o limite de recepção; encerrando o processo.");
+    this.#terminate(frameTooLarge());
+  }
+
+  #take(line: string): void {
+    const frame = readFrame(line);
+    if (!frame) return;
+    if (frame.type === "response") this.#settleCommand(frame);
+    else if (frame.type === "ready") this.#startup?.complete();
+    else this.#onFrame(frame);
+  }
+
+  #settleCommand(response: JsonRecord): void {
+    const id = asString(response.id) ?? "";
+    const command = this.#pending.get(id);
+    const error = asString(response.error);
+    if (!command) {
+      if (response.success === false) log("omp", "resposta de falha sem pedido:", error ?? "(sem detalhes)");
+      return;
+    }
+    this.#pending.delete(id);
+    if (response.success === false) {
+      command.fail(new RpcError(productHarnessError(error ?? rejected()), asString(response.code)));
+    } else {
+      command.complete(asRecord(response.data) ?? {});
+    }
+  }
+
+  #limit(type: string, id: string): NodeJS.Timeout | undefined {
+    const limit = commandTimeoutMs(type);
+    if (limit === undefined) return undefined;
+    return setTimeout(() => {
+      const command = this.#pending.get(id);
+      if (!command) return;
+      this.#pending.delete(id);
+      log("omp", `sem resposta para \`${type}\` em ${limit} ms.`);
+      command.fail(new RpcError(requestTimedOut(), REQUEST_TIMEOUT_CODE));
+    }, limit).unref();
+  }
+
+  async #register(tools: JsonRecord[], payload: JsonRecord): Promise<JsonRecord> {
+    const request = (type: string, own: JsonRecord) =>
+      this.requestRaw(type, type === "set_host_tools" ? { ...payload, ...own } : own);
+    try {
+      return await registerRuntimeHostTools(request, tools, { now: () => this.#listeningTime() });
+    } catch (error) {
+      if (error instanceof HostToolRegistrationTimeoutError) this.kill();
+      throw error;
+    }
+  }
+
+  /** A clock that stands still while the output is held: the child can't answer then. */
+  #listeningTime(): number {
+    return (this.#holds > 0 ? this.#heldSince : performance.now()) - this.#heldTime;
+  }
+
+  /**
+   * Closing the input lets the harness wind down by itself; the signal right after it makes sure that no
+   * process outlives the host should that stall.
+   */
+  #terminate(reason: string): void {
+    const process = this.#process;
+    this.#process = undefined;
+    this.#holds = 0;
+    if (process) {
+      process.stdin.end();
+      process.kill("SIGKILL");
+      process.stdout.destroy();
+    }
+    this.#die(reason);
+  }
+
+  #die(reason: string): void {
+    if (this.#ended) return;
+    this.#ended = true;
+    const commands = [...this.#pending.values()];
+    this.#pending.clear();
+    for (const command of commands) command.fail(new Error(reason));
+    this.#onExit(reason);
+  }
+}
+
+function spawnHarness(
+  cwd: string,
+  mode: AgentMode,
+  permissionMode: PermissionMode,
+  prepared: HarnessSpawn,
+): ChildProcessWithoutNullStreams {
+  try {
+    const words = ["--mode", "rpc-ui", ...harnessSpawnArgs(mode, permissionMode, prepared)];
+    const env = { ...harnessChildEnv(prepared), ...prepared.environment };
+    const process = spawn(resolveBinary(), words, { cwd, env, windowsHide: true });
+    if (process.stdin) return process;
+    // Without free file descriptors there are no pipes, and the reason comes as an event.
+    process.on("error", () => undefined);
+    throw new Error("No pipes for the process");
+  } catch (error) {
+    log("omp", "falha ao executar o binário:", errorMessage(error));
+    throw error instanceof ProductHarnessResolutionError ? error : new Error(ompUnavailable());
+  }
+}
+
+/** The record in a line of the child, or nothing when it holds none. */
+function readFrame(line: string): HarnessEventFrame | undefined {
+  const text = line.trim();
+  if (text === "") return undefined;
+  try {
+    const frame = asRecord(JSON.parse(text));
+    return typeof frame?.type === "string" ? (frame as HarnessEventFrame) : undefined;
+  } catch {
+    log("omp", "linha ilegível na saída:", text.slice(0, 200));
+    return undefined;
+  }
+}
+
+const isRunning = (process: ChildProcessWithoutNullStreams) =>
+  process.exitCode === null && process.signalCode === null;
+
+function closeOutput(process: ChildProcessWithoutNullStreams): void {
+  process.stdout.destroy();
+  process.stderr.destroy();
+}
+
+const ompUnavailable = () =>
+  t(
+    `Não foi possível iniciar o agente do ${productName()}. Verifique a instalação e tente novamente.`,
+    `Couldn't start the ${productName()} agent. Check the installation and try again.`,
+  );
+
+const noReadyFrame = () =>
+  t(
+    `O agente do ${productName()} não respondeu ao iniciar. Verifique a instalação e tente novamente.`,
+    `The ${productName()} agent didn't respond during startup. Check the installation and try again.`,
+  );
+
+const startupStopped = () => t("A inicialização do agente foi interrompida.", "Agent startup was stopped.");
+
+const frameTooLarge = () =>
+  t(
+    "O agente enviou um frame RPC acima do limite seguro.",
+    "The agent sent an RPC frame above the safe limit.",
+  );
+
+const rejected = () =>
+  t(`O agente do ${productName()} recusou o comando.`, `The ${productName()} agent rejected the command.`);
+
+const requestTimedOut = () =>
+  t(
+    `O agente do ${productName()} não respondeu ao comando a tempo.`,
+    `The ${productName()} agent didn't respond to the command in time.`,
+  );
+
+const childGone = () =>
+  t(`O processo do agente do ${productName()} foi encerrado.`, `The ${productName()} agent process exited.`);
+
+const exitMessage = (code: number | null, signal: string | null) =>
+  childGone() + t(` (código ${code}, sinal ${signal})`, ` (code ${code}, signal ${signal})`);

@@ -1,0 +1,13 @@
+import { productName } from "../../../shared/brand/brand-record.ts";
+
+/** A message of the harness in which people read the product's name in place of the harness's own. */
+export function productHarnessError(message: string): string {
+  const product = productName();
+  // "omp" alone comes last, or "omp agent" would end in "agent agent".
+  return message
+    .replace(/\bOh My Pi\b/gi, () => product)
+    .replace(/\boh-my-pi\b/gi, () => product)
+    .replace(/\bomp agent\b/gi, () => `${product} agent`)
+    .replace(/\bagente omp\b/gi, () => `agente do ${product}`)
+    .replace(/\bomp\b/gi, () => `${product} agent`);
+}

@@ -1,0 +1,183 @@
+import { rmSync } from "node:fs";
+import { productName } from "../../../shared/brand/brand-record.ts";
+import type { ModelChoice } from "../../../shared/models/model-choice.ts";
+import type { PermissionMode } from "../../../shared/settings/settings.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { log } from "../../diagnostics/log.ts";
+import { writePrivateFile } from "../../files/private-file.ts";
+import {
+  customHarnessModelChoices,
+  type HarnessProviderRegistry,
+  readHarnessProviderRegistryQuietly,
+} from "../../models/custom-providers.ts";
+import { listModelChoicesQuietly } from "../../models/gateway-models.ts";
+import { ensureDir, storeRoot } from "../../state/state-directory.ts";
+import { ensureShim } from "../gateway-shim/shim-server.ts";
+import {
+  providerEnvironment,
+  renderHarnessConfig,
+  renderHarnessModels,
+  shieldedEnvironmentNames,
+  visionModelId,
+} from "./config-documents.ts";
+import { harnessChildEnv } from "./environment.ts";
+import { ProductHarnessResolutionError } from "./executable.ts";
+import { harnessModelFromCatalogue, harnessModelSelections } from "./model-selection.ts";
+import type { PreparedHarnessSpawn } from "./prepared-spawn.ts";
+import { assertNoProjectHarnessConfig } from "./project-containment.ts";
+import {
+  type HarnessRuntimePaths,
+  harnessPaths,
+  snapshotHarnessSpawn,
+  sweepStaleAgentDirs,
+} from "./runtime-directory.ts";
+
+export interface HarnessSpawnOptions {
+  /** The state directory. */
+  root?: string;
+  cwd?: string;
+  permissionMode?: PermissionMode;
+  /** Without them a child gets no connector. */
+  connectors?: SpawnConnectors;
+}
+
+/** What the connectors do for a child that is to start. */
+export interface SpawnConnectors {
+  managedMcpServers(root: string): unknown[];
+  /** Whether one of these servers is reached through the connector proxy only. */
+  mcpProxyRequired(root: string, servers: unknown[]): boolean;
+  ensureMcpProxy(): Promise<string>;
+  renderChildMcpConfig(root: string, options: ChildMcpOptions): ChildMcpConfig;
+}
+
+export interface ChildMcpOptions {
+  servers: unknown[];
+  proxyUrl?: string;
+  projectDir?: string;
+  /** The child's own environment. */
+  env: Record<string, string>;
+  /** Variables of it that no connector may see. */
+  shieldedEnv: string[];
+}
+
+export interface ChildMcpConfig {
+  /** The text of the child's connector file. */
+  json: string;
+  servers: unknown[];
+  omitted: { name: string; reason: string }[];
+  approvalTools: string[];
+}
+
+/** Everything that one child of the harness is started with, in private files of its own. */
+export async function prepareHarnessSpawn(
+  preferred: string | undefined,
+  options: HarnessSpawnOptions = {},
+): Promise<PreparedHarnessSpawn> {
+  try {
+    const root = options.root ?? storeRoot();
+    const inputs = await harnessInputs(root, options);
+    // From here to the end nothing waits: two sessions that start together would mix up their shared files.
+    const { choices, registry } = inputs;
+    const catalogue = choices.map(({ id }) => id);
+    const { selector, providerId, modelId, contextWindow } = harnessModelFromCatalogue(
+      preferred,
+      catalogue,
+      registry,
+    );
+    return snapshotHarnessSpawn({
+      ...materializeHarnessConfig(root, inputs, options),
+      modelId: selector,
+      providerId,
+      providerModelId: modelId,
+      contextWindow,
+      environment: providerEnvironment(registry),
+      modelSelections: harnessModelSelections(catalogue, registry),
+      modelChoices: [...choices, ...customHarnessModelChoices(registry)],
+    });
+  } catch (error) {
+    if (error instanceof ProductHarnessResolutionError) throw error;
+    throw new Error(`Não foi possível preparar o agente do ${productName()}: ${errorMessage(error)}`);
+  }
+}
+
+interface HarnessSpawnInputs {
+  /** Where the child finds the gateway. */
+  baseUrl: string;
+  /** The gateway's models. */
+  choices: ModelChoice[];
+  registry: HarnessProviderRegistry;
+  servers: unknown[];
+  proxyUrl: string | undefined;
+}
+
+async function harnessInputs(root: string, options: HarnessSpawnOptions): Promise<HarnessSpawnInputs> {
+  if (options.cwd) assertNoProjectHarnessConfig(options.cwd, root);
+  const registry = readHarnessProviderRegistryQuietly(root);
+  const servers = managedServers(root, options.connectors);
+  const [baseUrl, choices, proxyUrl] = await Promise.all([
+    ensureShim(),
+    listModelChoicesQuietly(),
+    connectorProxy(root, servers, options.connectors),
+  ]);
+  return { baseUrl, choices, registry, servers, proxyUrl };
+}
+
+function managedServers(root: string, connectors: SpawnConnectors | undefined): unknown[] {
+  try {
+    return connectors?.managedMcpServers(root) ?? [];
+  } catch (error) {
+    log("omp", "connectors unavailable for this spawn:", errorMessage(error));
+    return [];
+  }
+}
+
+async function connectorProxy(
+  root: string,
+  servers: unknown[],
+  connectors: SpawnConnectors | undefined,
+): Promise<string | undefined> {
+  try {
+    return connectors?.mcpProxyRequired(root, servers) ? await connectors.ensureMcpProxy() : undefined;
+  } catch (error) {
+    log("omp", "connector proxy unavailable; proxied servers left out:", errorMessage(error));
+    return undefined;
+  }
+}
+
+/** Writes the files of this process from which every child gets its copy. */
+function materializeHarnessConfig(
+  root: string,
+  { baseUrl, choices, registry, servers, proxyUrl }: HarnessSpawnInputs,
+  { cwd, permissionMode, connectors }: HarnessSpawnOptions,
+): HarnessRuntimePaths {
+  const paths = harnessPaths(root);
+  ensureDir(paths.runtimeDir);
+  sweepStaleAgentDirs(root);
+  ensureDir(paths.agentDir);
+  ensureDir(paths.sessionDir);
+  rmSync(paths.connectorsDir, { recursive: true, force: true });
+  ensureDir(paths.connectorsDir);
+
+  const mcp = connectors?.renderChildMcpConfig(root, {
+    servers,
+    ...(proxyUrl && { proxyUrl }),
+    ...(cwd && { projectDir: cwd }),
+    env: harnessChildEnv(paths),
+    shieldedEnv: shieldedEnvironmentNames(registry),
+  });
+  for (const { name, reason } of mcp?.omitted ?? []) {
+    log("omp", `connector ${name} left out of this spawn: ${reason}`);
+  }
+  const config = renderHarnessConfig(registry, {
+    permissionMode,
+    approvalTools: mcp?.approvalTools ?? [],
+    hasConnectors: mcp !== undefined && mcp.servers.length > 0,
+    visionModel: visionModelId(choices),
+  });
+  writePrivateFile(paths.configFile, config);
+  writePrivateFile(paths.modelsFile, renderHarnessModels(baseUrl, choices, registry));
+  writePrivateFile(paths.mcpFile, mcp?.json ?? NO_CONNECTORS);
+  return paths;
+}
+
+const NO_CONNECTORS = `${JSON.stringify({ mcpServers: {} }, null, 2)}\n`;

@@ -1,0 +1,43 @@
+import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
+
+/** The harness's own tools that a session may use. */
+export const BUILD_TOOLS: readonly string[] = [
+  "read",
+  "bash",
+  "edit",
+  "ast_grep",
+  "ast_edit",
+  "ask",
+  "glob",
+  "grep",
+  "lsp",
+  "inspect_image",
+  "todo",
+  "write",
+];
+
+const CHANGING_TOOLS = ["bash", "edit", "ast_edit", "write"];
+
+/** The same without those that change files or run commands. */
+export const PLAN_TOOLS: readonly string[] = BUILD_TOOLS.filter((tool) => !CHANGING_TOOLS.includes(tool));
+
+/** What a read-only subagent or workflow step may use. */
+export const READ_ONLY_TOOLS: readonly string[] = PLAN_TOOLS.filter((tool) => tool !== "lsp");
+
+const DELEGATING_TOOLS = [
+  "task",
+  "subagent_list",
+  "subagent_run",
+  "subagent_send_message",
+  "subagent_resume",
+  "subagent_wait",
+  "subagent_cancel",
+];
+
+/** The tools that a subagent's child gets out of those it was given: it never delegates further. */
+export function childToolPolicy(tools: readonly string[], mode: AgentMode): string[] {
+  const allowed = [...new Set(tools)].filter(
+    (tool) => !DELEGATING_TOOLS.includes(tool) && !tool.startsWith("workflow_"),
+  );
+  return mode === "plan" ? allowed.filter((tool) => READ_ONLY_TOOLS.includes(tool)) : allowed;
+}

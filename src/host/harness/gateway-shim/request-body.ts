@@ -1,0 +1,49 @@
+import { asArray, asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
+
+/**
+ * A model request as the gateway accepts it: without earlier reasoning, without `include`, with tool outputs as
+ * texts, and with `strict` on every function. The same bytes when there is nothing to change.
+ */
+export function rewriteBody(raw: Buffer): Buffer {
+  const body = parseObject(raw);
+  if (!body) return raw;
+  let changed = false;
+
+  const input = asArray(body.input);
+  if (input) {
+    const kept = input.filter((item) => asRecord(item)?.type !== "reasoning");
+    changed ||= kept.length < input.length;
+    for (const item of kept.map(asRecord)) {
+      const parts = item?.type === "function_call_output" ? asArray(item.output) : null;
+      const text = parts && flattenToolOutput(parts);
+      if (!item || text === null) continue;
+      item.output = text;
+      changed = true;
+    }
+    body.input = kept;
+  }
+  if ("include" in body) {
+    delete body.include;
+    changed = true;
+  }
+  for (const tool of asArray(body.tools)?.map(asRecord) ?? []) {
+    if (tool?.type !== "function" || "strict" in tool) continue;
+    tool.strict = false;
+    changed = true;
+  }
+  return changed ? Buffer.from(JSON.stringify(body)) : raw;
+}
+
+/** The texts of a tool's output, or null when it holds anything else. */
+function flattenToolOutput(parts: unknown[]): string | null {
+  const texts = parts.map((part) => (typeof part === "string" ? part : asRecord(part)?.text));
+  return texts.every((text) => typeof text === "string") ? texts.join("\n") : null;
+}
+
+function parseObject(raw: Buffer): JsonRecord | null {
+  try {
+    return asRecord(JSON.parse(raw.toString("utf8")));
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,255 @@
+import { randomUUID } from "node:crypto";
+import { once } from "node:events";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { Readable } from "node:stream";
+import { text } from "node:stream/consumers";
+import { t } from "../../../shared/language/ui-language.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { asRecord } from "../../../shared/text/json-values.ts";
+import { log } from "../../diagnostics/log.ts";
+import { applyCredential } from "../../gateway/credential.ts";
+import { exchange, type HttpAnswer } from "../../http/http-exchange.ts";
+import { gatewayEndpoint, missingCredential, noteUnauthorized } from "../../settings/credential-provider.ts";
+import { type ByteFilter, createResponsesSseNormalizer } from "./event-stream-filter.ts";
+import { listenOnLoopback } from "./loopback-port.ts";
+import { rewriteBody } from "./request-body.ts";
+
+/** What the gateway's edge answers for a moment while it changes its routes. */
+const NO_ROUTE_MESSAGE = "no Route matched with those values";
+const NO_ROUTE_RETRY_DELAYS_MS = [2_000, 4_000, 6_000];
+
+/**
+ * Request headers that stay here: those of the connection itself, the length (the body may change), the child's
+ * placeholder for a credential, and the encoding (the child gets the decoded body).
+ */
+const HOP_BY_HOP = [
+  ...["host", "connection", "keep-alive", "proxy-authenticate", "proxy-authorization", "te", "trailer"],
+  ...["transfer-encoding", "upgrade", "content-length", "authorization", "accept-encoding"],
+];
+
+const SERVER_SETTINGS = { requestTimeout: 0, headersTimeout: 30_000, keepAliveTimeout: 60_000 };
+
+interface Shim {
+  url: Promise<string>;
+  stop(): void;
+}
+
+/** One for the process; every harness child of it is told its address. */
+let current: Shim | undefined;
+
+/** The address of the model provider that adds the credential: a child never holds one itself. */
+export function ensureShim(): Promise<string> {
+  if (current) return current.url;
+  const shim = startShim(() => forget(shim));
+  current = shim;
+  shim.url.catch(() => forget(shim));
+  return shim.url;
+}
+
+/** Children that were told the address can't reach the gateway any more. */
+export function stopShim(): void {
+  const shim = current;
+  current = undefined;
+  shim?.stop();
+}
+
+function forget(shim: Shim): void {
+  if (current === shim) current = undefined;
+}
+
+function startShim(onFailure: () => void): Shim {
+  // Whoever does not know this first part of the path is not served.
+  const capability = randomUUID();
+  let stopped = false;
+  const server = createServer(SERVER_SETTINGS, (request, response) => {
+    handle(capability, request, response).catch((error) => {
+      answerError(request, response, 500, errorMessage(error));
+    });
+  });
+  const close = () => {
+    server.closeAllConnections();
+    server.close();
+  };
+  const open = async () => {
+    const port = await listenOnLoopback(server);
+    if (stopped) {
+      close();
+      throw new Error(
+        t("A inicialização do proxy local foi interrompida.", "The local proxy startup was stopped."),
+      );
+    }
+    if (port === null) {
+      throw new Error(
+        t("Não foi possível abrir a porta local do proxy.", "Couldn't open the proxy's local port."),
+      );
+    }
+    server.on("error", (error) => {
+      log("shim", "servidor local falhou:", errorMessage(error));
+      close();
+      onFailure();
+    });
+    return `http://127.0.0.1:${port}/${capability}`;
+  };
+  const url = open();
+  const stop = () => {
+    stopped = true;
+    // A start on its way closes by itself once it listens.
+    url.then(close, () => undefined);
+  };
+  return { url, stop };
+}
+
+async function handle(capability: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const rest = targetAfter(`/${capability}`, request.url ?? "/");
+  if (rest === undefined) return answerError(request, response, 404, "Not found.");
+  const { baseUrl, credential } = gatewayEndpoint();
+  if (!credential) return answerError(request, response, 401, missingCredential().message);
+
+  const gone = new AbortController();
+  response.once("close", () => gone.abort());
+  // A body that does not arrive whole means that nobody waits for the answer.
+  const received = await readBody(request).catch(() => undefined);
+  if (!received) return drop(response);
+
+  const method = (request.method ?? "GET").toUpperCase();
+  const sendsBody = method !== "GET" && method !== "HEAD";
+  const isResponses = isResponsesPath(rest);
+  const body = isResponses && sendsBody ? rewriteBody(received) : received;
+  const send = () =>
+    exchange(baseUrl + rest, {
+      method,
+      headers: applyCredential(forwardedHeaders(request), credential),
+      signal: gone.signal,
+      ...(sendsBody && body.length > 0 && { body }),
+    });
+
+  for (let attempt = 0; ; attempt++) {
+    let answer: HttpAnswer;
+    try {
+      answer = await send();
+    } catch (error) {
+      if (gone.signal.aborted) return drop(response);
+      const reason = errorMessage(error);
+      const message = t(
+        `Falha ao contatar o endpoint: ${reason}`,
+        `Failed to contact the endpoint: ${reason}`,
+      );
+      return answerError(request, response, 502, message);
+    }
+    if (answer.status !== 404) {
+      if (answer.status === 401) noteUnauthorized({ baseUrl, fingerprint: credential.fingerprint });
+      return passOn(answer, response, isResponses, gone.signal);
+    }
+
+    const refusal = await text(answer.body).catch(() => undefined);
+    if (refusal === undefined) return drop(response);
+    const pause = NO_ROUTE_RETRY_DELAYS_MS[attempt];
+    if (pause === undefined || !isNoRouteBody(refusal)) {
+      response.writeHead(404, answerHead(answer)).end(refusal);
+      return;
+    }
+    const count = `${attempt + 1}/${NO_ROUTE_RETRY_DELAYS_MS.length}`;
+    log("shim", `the gateway edge matched no route; retrying in ${pause} ms (${count})`);
+    await delay(pause, gone.signal);
+    if (gone.signal.aborted) return drop(response);
+  }
+}
+
+async function readBody(request: IncomingMessage): Promise<Buffer> {
+  const pieces: Buffer[] = [];
+  for await (const piece of request) pieces.push(piece);
+  return Buffer.concat(pieces);
+}
+
+/** The part of a request's target behind the prefix, or undefined when it lies elsewhere. */
+function targetAfter(prefix: string, target: string): string | undefined {
+  if (target === prefix) return "/";
+  const rest = target.slice(prefix.length);
+  return target.startsWith(prefix) && /^[/?]/.test(rest) ? rest : undefined;
+}
+
+const isResponsesPath = (rest: string) => rest.replace(/\?.*$/s, "").replace(/\/+$/, "") === "/responses";
+
+function forwardedHeaders(request: IncomingMessage): Record<string, string> {
+  const headers: Record<string, string> = {};
+  for (const [name, values] of Object.entries(request.headersDistinct)) {
+    if (values && !HOP_BY_HOP.includes(name)) headers[name] = values.join(", ");
+  }
+  return headers;
+}
+
+function isNoRouteBody(body: string): boolean {
+  try {
+    return asRecord(JSON.parse(body))?.message === NO_ROUTE_MESSAGE;
+  } catch {
+    return false;
+  }
+}
+
+function delay(milliseconds: number, gone: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    const finish = () => {
+      clearTimeout(timer);
+      gone.removeEventListener("abort", finish);
+      resolve();
+    };
+    const timer = setTimeout(finish, milliseconds);
+    gone.addEventListener("abort", finish);
+  });
+}
+
+const answerHead = (answer: HttpAnswer) => ({
+  "content-type": answer.headers["content-type"] ?? "application/json",
+  "cache-control": "no-cache",
+});
+
+async function passOn(
+  answer: HttpAnswer,
+  response: ServerResponse,
+  isResponses: boolean,
+  gone: AbortSignal,
+): Promise<void> {
+  const head = answerHead(answer);
+  response.writeHead(answer.status, head);
+  const repairs = isResponses && head["content-type"].includes("text/event-stream");
+  try {
+    await stream(answer.body, response, repairs ? createResponsesSseNormalizer() : AS_IT_COMES, gone);
+  } catch (error) {
+    if (!gone.aborted) log("shim", "upstream stream failed:", errorMessage(error));
+    drop(response);
+  }
+}
+
+const AS_IT_COMES: ByteFilter = { push: (chunk) => chunk, end: () => Buffer.alloc(0) };
+
+async function stream(
+  body: Readable,
+  response: ServerResponse,
+  filter: ByteFilter,
+  gone: AbortSignal,
+): Promise<void> {
+  for await (const chunk of body) {
+    const bytes = filter.push(chunk);
+    if (bytes.length > 0 && !response.write(bytes)) await once(response, "drain", { signal: gone });
+  }
+  response.end(filter.end());
+}
+
+function answerError(
+  request: IncomingMessage,
+  response: ServerResponse,
+  status: number,
+  message: string,
+): void {
+  // The rest of the request is read and forgotten, so that its connection stays of use.
+  request.resume();
+  if (response.headersSent) response.end();
+  else {
+    response.writeHead(status, { "content-type": "application/json" });
+    response.end(JSON.stringify({ error: { message } }));
+  }
+}
+
+const drop = (response: ServerResponse): void => {
+  response.destroy();
+};

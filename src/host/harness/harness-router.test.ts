@@ -1,0 +1,146 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { setLanguage } from "../../shared/language/ui-language.ts";
+import { setHostEnvironment } from "../environment/environment.ts";
+import type { SessionRegistryEntry } from "../sessions/registry-entry.ts";
+import { claimRegistryEntry, saveRegistry } from "../sessions/registry-store.ts";
+import type { AgentHarness, AgentSink, AgentStartOptions, LocalHarness } from "./agent-harness.ts";
+import { HarnessRouter } from "./harness-router.ts";
+import { refusingHarness } from "./refusing-harness.ts";
+
+let root: string;
+let calls: string[];
+let router: HarnessRouter;
+
+beforeEach(() => {
+  setLanguage("en");
+  root = mkdtempSync(join(tmpdir(), "router-"));
+  vi.stubEnv("VORQ_STORE_ROOT", root);
+  calls = [];
+  router = new HarnessRouter(sink, () => undefined, local());
+});
+afterEach(() => {
+  setHostEnvironment({});
+  vi.unstubAllEnvs();
+  setLanguage("pt-BR");
+  rmSync(root, { recursive: true, force: true });
+});
+
+const sink: AgentSink = {
+  event: () => undefined,
+  sessionEvent: () => undefined,
+  adopted: () => {},
+  sessionsChanged: () => {},
+};
+
+/** Notes who was asked for what. */
+function harness(name: string): AgentHarness {
+  return {
+    ...refusingHarness("omp"),
+    start: async ({ draftId }) => ({ sessionId: `${name}-${draftId}` }),
+    cancel: async (id) => void calls.push(`${name} cancel ${id}`),
+    activeSessions: () => new Set([`${name}-running`]),
+    dispose: () => {
+      calls.push(`${name} dispose`);
+      throw new Error("dispose");
+    },
+  };
+}
+
+function local(): LocalHarness {
+  const unused = () => Promise.reject(new Error("unused"));
+  return {
+    ...harness("local"),
+    planTurnRestore: unused,
+    restoreTurn: unused,
+    rewindTurn: unused,
+    compact: unused,
+    timeline: async () => ({
+      entries: [
+        { kind: "user", text: "a", partId: "1", turnIndex: 0 },
+        { kind: "assistant", text: "b", partId: "2" },
+        { kind: "user", text: "c", partId: "3", turnIndex: 4 },
+      ],
+    }),
+    cancelScheduledRun: async () => true,
+    isMemorySessionAccessible: ({ title }) => title !== "foreign",
+    refreshProjectMemoryConfiguration: () => {},
+    refreshProviderConfiguration: () => {},
+  };
+}
+
+function store(id: string, entry: Partial<SessionRegistryEntry> = {}): void {
+  claimRegistryEntry(id, { cwd: "/", title: id, createdAt: 1, updatedAt: 1, ...entry });
+}
+
+const start = (options: Partial<AgentStartOptions>) =>
+  router.start({ draftId: "draft", turnId: "turn", cwd: "/", prompt: "x", ...options });
+
+test("a session stays with the harness that its record names", async () => {
+  setHostEnvironment({ harnessFactories: { "vorq-cloud": () => harness("cloud") } });
+  store("old");
+  store("cloudy", { harness: "vorq-cloud" });
+  for (const id of ["old", "cloudy", "unheard-of"]) await router.cancel(id);
+  expect(calls).toEqual(["local cancel old", "cloud cancel cloudy", "local cancel unheard-of"]);
+
+  // What the cloud can't do has an answer all the same.
+  expect(await router.planTurnRestore("cloudy", 0)).toMatchObject({ available: false, reason: "no-repo" });
+  expect(await router.restoreTurn("cloudy", 0)).toEqual({ restored: [], deleted: [], failed: [] });
+  expect(await router.rewindTurn("cloudy", 0, true)).toMatchObject({ forked: false });
+  await expect(router.compact("cloudy")).rejects.toThrow("compaction is unavailable");
+  await expect(router.subagentDetails("cloudy", "run")).rejects.toThrow("unavailable for cloud");
+  expect([await router.cancelScheduledRun("cloudy", "t"), router.listSubagentRuns("cloudy")]).toEqual([
+    false,
+    [],
+  ]);
+  await expect(router.readMcpApp("old", "app")).rejects.toThrow("MCP Apps are unavailable");
+
+  expect(() => router.dispose()).not.toThrow();
+  expect(calls.slice(-2)).toEqual(["local dispose", "cloud dispose"]);
+});
+
+test("a draft is cancelled where it starts, and only while it does", async () => {
+  let ready = (_: { sessionId: string }) => {};
+  const remote = {
+    ...harness("remote"),
+    start: () =>
+      new Promise<{ sessionId: string }>((go) => {
+        ready = go;
+      }),
+  };
+  setHostEnvironment({
+    harnessForCwd: () => "vorq-remote",
+    harnessFactories: { "vorq-remote": () => remote },
+  });
+  const started = start({ cwd: "vorq-remote://host/x" });
+  await router.cancel("draft");
+  ready({ sessionId: "far" });
+  await started;
+  for (const id of ["draft", "far"]) await router.cancel(id);
+  expect(calls).toEqual(["remote cancel draft", "local cancel draft", "remote cancel far"]);
+});
+
+test("the list shows what this program can open, the latest first", async () => {
+  store("first", { updatedAt: 1 });
+  store("local-running", { updatedAt: 3, model: "m", pinned: true });
+  store("put-away", { updatedAt: 2, archived: true });
+  store("foreign", { title: "foreign" });
+  store("cloudy", { harness: "vorq-cloud" });
+  store("child", { subagent: { runId: "r", parentSessionId: "first", parentTurnId: "t" } });
+  expect(router.list().map(({ id, status }) => [id, status])).toEqual([
+    ["local-running", "running"],
+    ["first", "idle"],
+  ]);
+  expect(router.list(true)[1]).toMatchObject({ id: "put-away", archived: true });
+  await expect(router.cancel("foreign")).rejects.toThrow("another account or project");
+  await expect(router.cancel("child")).rejects.toThrow("through its parent session");
+  await expect(router.cancel("cloudy")).rejects.toThrow("This build cannot drive 'vorq-cloud' sessions.");
+});
+
+test("messages are numbered as they are shown", async () => {
+  saveRegistry({});
+  const { entries } = await router.timeline("any");
+  expect(entries.map((entry) => ("turnIndex" in entry ? entry.turnIndex : null))).toEqual([0, null, 1]);
+});

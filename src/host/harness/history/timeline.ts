@@ -1,0 +1,108 @@
+import { unwrapAttachmentPrompt } from "../../../shared/prompts/attachment-block.ts";
+import { unwrapSkillPrompt } from "../../../shared/prompts/skill-envelope.ts";
+import { asArray, asNumber, asRecord, type JsonRecord, str } from "../../../shared/text/json-values.ts";
+import type {
+  AgentMode,
+  McpAppInstance,
+  TimelineItem,
+  TimelineTool,
+  UserTimelineItem,
+} from "../../../shared/timeline/timeline-item.ts";
+import { unwrapGoalPrompt } from "../prompts/goal.ts";
+import { extractHandoffDeclaration, unwrapHandoffPrompt } from "../prompts/handoff.ts";
+import { unwrapSessionReferencePrompt } from "../prompts/session-reference.ts";
+import { contentText, toolDiffDetail, toolOutput } from "./tool-result.ts";
+
+/**
+ * A session as the page draws it, from the messages that the harness keeps: the person's prompts without the
+ * wrappers that the host put around them, and each tool call together with its result. The maps go by turn index,
+ * `apps` by call id.
+ */
+export function toTimeline(
+  messages: readonly unknown[],
+  turnModes: ReadonlyMap<number, AgentMode> = new Map(),
+  displayPrompts: ReadonlyMap<number, string | null> = new Map(),
+  apps: ReadonlyMap<string, McpAppInstance> = new Map(),
+): TimelineItem[] {
+  const items: TimelineItem[] = [];
+  const calls = new Map<string, TimelineTool>();
+  let turns = 0;
+  let declaresHandoffs = false;
+
+  for (const [index, message] of messages.map(asRecord).entries()) {
+    // Part ids count what is skipped too, so that they stay the same for the same history.
+    const partId = `omp:${index}`;
+    if (message?.role === "user") {
+      const turnIndex = turns++;
+      const shown = displayPrompts.get(turnIndex);
+      const prompt = shown === undefined ? typedPrompt(message) : { text: shown ?? "" };
+      declaresHandoffs ||= prompt.declaresHandoffs === true;
+      const mode = turnModes.get(turnIndex);
+      const { text, attachments } = prompt;
+      if (text.trim() === "" && !attachments) continue;
+      const item = { kind: "user" as const, text, partId, turnIndex };
+      items.push({ ...item, ...(mode && { mode }), ...(attachments && { attachments }), ...timeOf(message) });
+    } else if (message?.role === "assistant") {
+      for (const [slot, part] of (asArray(message.content) ?? []).map(asRecord).entries()) {
+        const item = part && assistantItem(part, `${partId}:${slot}`, message, declaresHandoffs, apps);
+        if (!item) continue;
+        items.push(item);
+        if (item.kind === "tool" && item.tool.callId !== "") calls.set(item.tool.callId, item.tool);
+      }
+    } else if (message?.role === "toolResult") {
+      const tool = calls.get(str(message.toolCallId));
+      if (tool) addResult(tool, message);
+    }
+  }
+  return items;
+}
+
+interface TypedPrompt extends Pick<UserTimelineItem, "text" | "attachments"> {
+  declaresHandoffs?: boolean;
+}
+
+/** What the person typed: the wrappers come off from the outside in. */
+function typedPrompt(message: JsonRecord): TypedPrompt {
+  const wrapped = unwrapSessionReferencePrompt(unwrapGoalPrompt(contentText(message.content)));
+  const prompt = unwrapHandoffPrompt(wrapped);
+  const { request, attachments } = unwrapAttachmentPrompt(prompt);
+  return {
+    text: unwrapSkillPrompt(request),
+    declaresHandoffs: prompt !== wrapped,
+    ...(attachments.length > 0 && { attachments }),
+  };
+}
+
+function assistantItem(
+  part: JsonRecord,
+  partId: string,
+  message: JsonRecord,
+  declaresHandoffs: boolean,
+  apps: ReadonlyMap<string, McpAppInstance>,
+): TimelineItem | undefined {
+  if (part.type === "text") {
+    const text = declaresHandoffs ? extractHandoffDeclaration(str(part.text)).text : str(part.text);
+    return text.trim() === "" ? undefined : { kind: "assistant", text, partId, ...timeOf(message) };
+  }
+  if (part.type === "thinking") {
+    const text = str(part.thinking);
+    return text.trim() === "" ? undefined : { kind: "reasoning", text, partId };
+  }
+  if (part.type !== "toolCall") return undefined;
+  const callId = str(part.id);
+  const app = apps.get(callId);
+  const tool = { callId, name: str(part.name), args: asRecord(part.arguments) ?? {}, ...(app && { app }) };
+  return { kind: "tool", tool, partId };
+}
+
+function addResult(tool: TimelineTool, result: JsonRecord): void {
+  tool.output = toolOutput(result);
+  tool.isError = result.isError === true;
+  const detail = tool.isError ? null : toolDiffDetail(tool.name, result);
+  if (detail) tool.detail = detail;
+}
+
+function timeOf(message: JsonRecord): { at?: number } {
+  const at = asNumber(message.timestamp);
+  return at !== null && at > 0 ? { at } : {};
+}

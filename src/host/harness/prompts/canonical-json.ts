@@ -1,0 +1,31 @@
+import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
+
+/**
+ * The one text form of an envelope. Characters that a person can't see, or that turn the direction of a text, are
+ * escaped, so that nothing hides in what the agent reads.
+ */
+export function canonicalJson(value: JsonRecord): string {
+  return JSON.stringify(value).replace(
+    /[\u007f-\u009f\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069]/g,
+    (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, "0")}`,
+  );
+}
+
+/** The record behind `prefix` when it has exactly these keys (sorted), or undefined. */
+export function envelopeRecord(
+  text: string,
+  prefix: string,
+  keys: readonly string[],
+): JsonRecord | undefined {
+  if (!text.startsWith(prefix)) return undefined;
+  try {
+    return recordOfExactly(JSON.parse(text.slice(prefix.length)), keys);
+  } catch {
+    return undefined;
+  }
+}
+
+export function recordOfExactly(value: unknown, keys: readonly string[]): JsonRecord | undefined {
+  const record = asRecord(value);
+  return record && Object.keys(record).sort().join() === keys.join() ? record : undefined;
+}

@@ -1,0 +1,25 @@
+import type { HarnessId } from "../environment/harness-ids.ts";
+import type { AgentHarness } from "./agent-harness.ts";
+
+/** Stands in for a harness that this program lacks, so that its sessions are refused and not driven by another. */
+export function refusingHarness(id: HarnessId): AgentHarness {
+  const refusal = () => new Error(`This build cannot drive '${id}' sessions.`);
+  const refuse = () => Promise.reject(refusal());
+  return {
+    start: refuse,
+    branch: refuse,
+    steer: refuse,
+    cancel: refuse,
+    close: refuse,
+    replyQuestion: refuse,
+    rejectQuestion: refuse,
+    replyPermission: refuse,
+    rejectPermission: refuse,
+    timeline: refuse,
+    setModel: () => {
+      throw refusal();
+    },
+    activeSessions: () => new Set(),
+    dispose: () => {},
+  };
+}

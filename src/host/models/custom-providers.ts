@@ -1,0 +1,293 @@
+import { randomUUID } from "node:crypto";
+import { join } from "node:path";
+import { t } from "../../shared/language/ui-language.ts";
+import {
+  HARNESS_PROVIDER_APIS,
+  type HarnessProviderApi,
+  type HarnessProviderModel,
+  type HarnessProviderSettings,
+  type PublicHarnessProvider,
+} from "../../shared/models/harness-provider.ts";
+import { modelChoice } from "../../shared/models/model-catalogue.ts";
+import type { ModelChoice, ThoughtLevel } from "../../shared/models/model-choice.ts";
+import { parseModelThoughtLevels } from "../../shared/models/thought-levels.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { asArray, asRecord, asString, str } from "../../shared/text/json-values.ts";
+import { log } from "../diagnostics/log.ts";
+import { readJsonResult, withJsonFileLock, writeJson } from "../state/json-file.ts";
+import { storeRoot } from "../state/state-directory.ts";
+
+const REGISTRY_VERSION = 1;
+const MAX_PROVIDERS = 32;
+const MAX_MODELS = 128;
+const MAX_ID_LENGTH = 240;
+const MAX_NAME_LENGTH = 120;
+const MAX_URL_LENGTH = 2_048;
+const MAX_SECRET_LENGTH = 16_384;
+const PROVIDER_ID = /^user-[a-z0-9-]{1,80}$/;
+
+/** A model provider of the person's own. Holds its key: never log it, never send it to a page. */
+export interface HarnessProvider extends Omit<PublicHarnessProvider, "hasApiKey"> {
+  apiKey?: string;
+}
+
+export interface HarnessProviderRegistry {
+  version: typeof REGISTRY_VERSION;
+  providers: HarnessProvider[];
+}
+
+/** What a person submits; a blank key keeps the one that is stored. */
+export interface HarnessProviderDraft {
+  /** Absent or blank for a new provider. */
+  id?: string;
+  name: string;
+  baseUrl: string;
+  api: HarnessProviderApi;
+  apiKey?: string;
+  clearApiKey: boolean;
+  models: HarnessProviderModel[];
+}
+
+export const harnessProvidersFile = (root = storeRoot()) => join(root, "harness-providers.json");
+
+/** Fails for a file that can't be used as a whole, rather than lose a provider at the next write. */
+export function readHarnessProviderRegistry(root = storeRoot()): HarnessProviderRegistry {
+  const read = readJsonResult(harnessProvidersFile(root));
+  if (read.status === "missing") return emptyRegistry();
+  if (read.status === "corrupt") {
+    throw new Error(
+      t(
+        `Não foi possível ler os provedores locais: ${read.error}`,
+        `Couldn't read local providers: ${read.error}`,
+      ),
+    );
+  }
+  const registry = parseRegistry(read.value);
+  if (registry) return registry;
+  throw new Error(
+    t(
+      "O arquivo de provedores locais contém dados inválidos.",
+      "The local provider file contains invalid data.",
+    ),
+  );
+}
+
+/** The same for callers that go on without these providers. */
+export function readHarnessProviderRegistryQuietly(root?: string): HarnessProviderRegistry {
+  try {
+    return readHarnessProviderRegistry(root);
+  } catch (error) {
+    log("providers", errorMessage(error));
+    return emptyRegistry();
+  }
+}
+
+export function publicHarnessProviderSettings(
+  registry = readHarnessProviderRegistry(),
+): HarnessProviderSettings {
+  const providers = registry.providers.map(({ apiKey, ...provider }) => ({
+    ...provider,
+    hasApiKey: apiKey !== undefined,
+  }));
+  return { providers };
+}
+
+/** Adds the draft, or replaces the provider that it names where it stands. */
+export function saveHarnessProvider(draft: HarnessProviderDraft, root?: string): HarnessProviderSettings {
+  return updateRegistry(root, (providers) => {
+    const id = str(draft.id).trim();
+    const index = providers.findIndex((provider) => provider.id === id);
+    if (id !== "" && index < 0) throw providerNotFound();
+    if (id === "" && providers.length >= MAX_PROVIDERS) {
+      throw new Error(
+        t("O limite de provedores locais foi atingido.", "The local provider limit has been reached."),
+      );
+    }
+    const provider = validatedDraft(draft, providers[index]);
+    return index < 0 ? [...providers, provider] : providers.with(index, provider);
+  });
+}
+
+export function deleteHarnessProvider(providerId: string, root?: string): HarnessProviderSettings {
+  return updateRegistry(root, (providers) => {
+    const kept = providers.filter((provider) => provider.id !== providerId);
+    if (kept.length === providers.length) throw providerNotFound();
+    return kept;
+  });
+}
+
+function updateRegistry(
+  root = storeRoot(),
+  change: (providers: HarnessProvider[]) => HarnessProvider[],
+): HarnessProviderSettings {
+  const file = harnessProvidersFile(root);
+  return withJsonFileLock(file, () => {
+    const { providers } = readHarnessProviderRegistry(root);
+    const registry: HarnessProviderRegistry = { version: REGISTRY_VERSION, providers: change(providers) };
+    if (writeJson(file, registry)) return publicHarnessProviderSettings(registry);
+    throw new Error(t("Não foi possível salvar os provedores locais.", "Couldn't save local providers."));
+  });
+}
+
+/** The text that names a custom model wherever a model is named. Provider ids hold no "/". */
+export const customModelSelector = (provider: HarnessProvider, model: HarnessProviderModel) =>
+  `${provider.id}/${model.id}`;
+
+export function customHarnessModelChoices(registry: HarnessProviderRegistry): ModelChoice[] {
+  return registry.providers.flatMap((provider) =>
+    provider.models.map((model) =>
+      modelChoice(
+        customModelSelector(provider, model),
+        customHarnessModelThoughtLevels(provider.api, model),
+        model.supportsImages,
+      ),
+    ),
+  );
+}
+
+export const customHarnessModelIds = (registry: HarnessProviderRegistry) =>
+  registry.providers.flatMap((provider) =>
+    provider.models.map((model) => customModelSelector(provider, model)),
+  );
+
+/** Every model that an agent on this machine can use. */
+export function localHarnessModels(
+  gatewayModels: readonly string[],
+  registry = readHarnessProviderRegistryQuietly(),
+): string[] {
+  return [...gatewayModels, ...customHarnessModelIds(registry)];
+}
+
+export function customHarnessModelThoughtLevels(
+  api: HarnessProviderApi,
+  model: Pick<HarnessProviderModel, "id" | "thoughtLevels">,
+): ThoughtLevel[] {
+  const levels = [...(model.thoughtLevels ?? [])];
+  if (api !== "anthropic-messages" || levels.length === 0) return levels;
+  throw new Error(
+    t(
+      `O modelo ${model.id} precisa de uma configuração de raciocínio específica para Anthropic. Remova os esforços configurados para usar o padrão do provedor.`,
+      `Model ${model.id} needs Anthropic-specific reasoning configuration. Remove the configured efforts to use the provider default.`,
+    ),
+  );
+}
+
+const emptyRegistry = (): HarnessProviderRegistry => ({ version: REGISTRY_VERSION, providers: [] });
+
+function parseRegistry(value: unknown): HarnessProviderRegistry | undefined {
+  const record = asRecord(value);
+  const entries = asArray(record?.providers);
+  if (record?.version !== REGISTRY_VERSION || !entries || entries.length > MAX_PROVIDERS) return undefined;
+  const providers = entries.map(parseProvider);
+  if (!allPresent(providers) || !distinctIds(providers)) return undefined;
+  return { version: REGISTRY_VERSION, providers };
+}
+
+function parseProvider(value: unknown): HarnessProvider | undefined {
+  const record = asRecord(value);
+  const id = shortText(record?.id, MAX_ID_LENGTH);
+  const name = shortText(record?.name, MAX_NAME_LENGTH);
+  const baseUrl = shortText(record?.baseUrl, MAX_URL_LENGTH);
+  const api = parseApi(record?.api);
+  const models = parseModels(record?.models);
+  if (!id || !PROVIDER_ID.test(id) || !name || !baseUrl || !api || !models) return undefined;
+  for (const model of models) customHarnessModelThoughtLevels(api, model);
+  if (!distinctIds(models)) return undefined;
+  const apiKey = asString(record?.apiKey);
+  return { id, name, baseUrl, api, models, ...(apiKey && apiKey.length <= MAX_SECRET_LENGTH && { apiKey }) };
+}
+
+const parseApi = (value: unknown) => HARNESS_PROVIDER_APIS.find((api) => api === value);
+
+function parseModels(value: unknown): HarnessProviderModel[] | undefined {
+  const entries = asArray(value);
+  if (!entries || entries.length === 0 || entries.length > MAX_MODELS) return undefined;
+  const models = entries.map(parseModel);
+  return allPresent(models) ? models : undefined;
+}
+
+function parseModel(value: unknown): HarnessProviderModel | undefined {
+  const record = asRecord(value);
+  const id = shortText(record?.id, MAX_ID_LENGTH);
+  if (!record || !id) return undefined;
+  const { contextWindow, maxTokens, supportsImages } = record;
+  const thoughtLevels =
+    record.thoughtLevels === undefined ? undefined : parseModelThoughtLevels(record.thoughtLevels);
+  if (!isTokenCount(contextWindow) || !isTokenCount(maxTokens) || thoughtLevels === null) return undefined;
+  if (supportsImages !== undefined && typeof supportsImages !== "boolean") return undefined;
+  return {
+    id,
+    name: shortText(record.name, MAX_NAME_LENGTH) ?? id,
+    contextWindow,
+    maxTokens,
+    ...(thoughtLevels && { thoughtLevels }),
+    ...(supportsImages !== undefined && { supportsImages }),
+  };
+}
+
+/** The first fault decides what the person reads. */
+function validatedDraft(draft: HarnessProviderDraft, existing: HarnessProvider | undefined): HarnessProvider {
+  const name = shortText(draft.name, MAX_NAME_LENGTH);
+  if (!name) throw new Error(t("Informe um nome para o provedor.", "Enter a provider name."));
+  const api = parseApi(draft.api);
+  if (!api) throw new Error(t("Protocolo de provedor inválido.", "Invalid provider protocol."));
+  if (draft.models.length === 0 || draft.models.length > MAX_MODELS) {
+    throw new Error(t("Adicione pelo menos um modelo válido.", "Add at least one valid model."));
+  }
+  const models = parseModels(draft.models);
+  if (!models) throw new Error(t("Revise os campos dos modelos.", "Review the model fields."));
+  for (const model of models) customHarnessModelThoughtLevels(api, model);
+  if (!distinctIds(models)) {
+    throw new Error(
+      t(
+        "Os ids dos modelos devem ser únicos neste provedor.",
+        "Model IDs must be unique within this provider.",
+      ),
+    );
+  }
+  const suppliedKey = str(draft.apiKey).trim();
+  if (suppliedKey.length > MAX_SECRET_LENGTH) {
+    throw new Error(t("A chave de API excede o limite seguro.", "The API key exceeds the safe limit."));
+  }
+  const apiKey = draft.clearApiKey ? undefined : suppliedKey || existing?.apiKey;
+  const baseUrl = validatedUrl(draft.baseUrl);
+  return { id: existing?.id ?? newProviderId(name), name, baseUrl, api, models, ...(apiKey && { apiKey }) };
+}
+
+function validatedUrl(raw: string): string {
+  const text = shortText(raw, MAX_URL_LENGTH);
+  if (!text) throw new Error(t("Informe uma URL base válida.", "Enter a valid Base URL."));
+  const url = URL.canParse(text) ? new URL(text) : undefined;
+  if (url && /^https?:$/.test(url.protocol) && url.username === "" && url.password === "") {
+    return url.href.replace(/\/$/, "");
+  }
+  throw new Error(
+    t(
+      "A URL base deve usar HTTP ou HTTPS e não pode conter credenciais incorporadas.",
+      "The Base URL must use HTTP or HTTPS and cannot contain embedded credentials.",
+    ),
+  );
+}
+
+function newProviderId(name: string): string {
+  const words = name
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "");
+  const stem = words.slice(0, 32).replace(/-$/, "") || "provider";
+  return `user-${stem}-${randomUUID().slice(0, 8)}`;
+}
+
+function shortText(value: unknown, maximum: number): string | undefined {
+  const text = str(value).trim();
+  return text !== "" && text.length <= maximum ? text : undefined;
+}
+
+const isTokenCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;
+
+const distinctIds = (entries: { id: string }[]) =>
+  new Set(entries.map(({ id }) => id)).size === entries.length;
+
+const allPresent = <T>(entries: (T | undefined)[]): entries is T[] => !entries.includes(undefined);
+
+const providerNotFound = () => new Error(t("Provedor não encontrado.", "Provider not found."));

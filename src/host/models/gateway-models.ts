@@ -1,0 +1,120 @@
+import { json } from "node:stream/consumers";
+import { t } from "../../shared/language/ui-language.ts";
+import { chatModelChoices } from "../../shared/models/model-catalogue.ts";
+import type { ModelChoice } from "../../shared/models/model-choice.ts";
+import { errorMessage, httpStatusMessage } from "../../shared/text/error-message.ts";
+import { log } from "../diagnostics/log.ts";
+import { apiKeyCredential, authHeaders } from "../gateway/credential.ts";
+import type { GatewayEndpoint } from "../gateway/gateway-endpoint.ts";
+import { safeBaseUrl } from "../gateway/url-safety.ts";
+import { exchange } from "../http/http-exchange.ts";
+import { gatewayEndpoint, missingCredential, noteUnauthorized } from "../settings/credential-provider.ts";
+import { MAX_API_KEY } from "../settings/host-settings.ts";
+import { customHarnessModelChoices, readHarnessProviderRegistry } from "./custom-providers.ts";
+
+const DEFAULT_TIMEOUT_MS = 8_000;
+
+/** The last list fetched, for the address and credential that it was fetched with. */
+let cached: { endpoint: string; models: ModelChoice[] } | undefined;
+
+/** The gateway's chat models for the credential in force. */
+export async function listModelChoices(force = false, signal?: AbortSignal): Promise<ModelChoice[]> {
+  const endpoint = gatewayEndpoint();
+  const key = `${endpoint.baseUrl}|${endpoint.credential?.fingerprint ?? ""}`;
+  if (force || cached?.endpoint !== key) {
+    const models = await fetchModels(
+      { ...endpoint, guidance: missingCredential().guidance, invalidateOnUnauthorized: true },
+      DEFAULT_TIMEOUT_MS,
+      signal,
+    );
+    cached = { endpoint: key, models };
+  }
+  return structuredClone(cached.models);
+}
+
+export async function listModels(force = false, signal?: AbortSignal): Promise<string[]> {
+  return (await listModelChoices(force, signal)).map((choice) => choice.id);
+}
+
+/** For callers that go on without the gateway's models. */
+export async function listModelChoicesQuietly(force = false): Promise<ModelChoice[]> {
+  try {
+    return await listModelChoices(force);
+  } catch (error) {
+    log("models", "failed to list models:", errorMessage(error));
+    return [];
+  }
+}
+
+export async function listModelsQuietly(force = false): Promise<string[]> {
+  return (await listModelChoicesQuietly(force)).map((choice) => choice.id);
+}
+
+/** What a subagent can run with: the gateway's models and the person's own, or the latter alone. */
+export async function listSubagentModels(force = false, signal?: AbortSignal): Promise<ModelChoice[]> {
+  const custom = customHarnessModelChoices(readHarnessProviderRegistry());
+  try {
+    return [...(await listModelChoices(force, signal)), ...custom];
+  } catch (error) {
+    if (signal?.aborted || custom.length === 0) throw error;
+    return custom;
+  }
+}
+
+/** The models that a key opens at an address; fails when either is unusable. The credential in force stays. */
+export async function probeApiKey(apiKey: string, baseUrl: string): Promise<string[]> {
+  const guidance = t("Informe uma chave de API válida.", "Enter a valid API key.");
+  const credential = apiKey.length > MAX_API_KEY ? null : apiKeyCredential(apiKey);
+  if (!credential) throw new Error(guidance);
+  const address = safeBaseUrl(baseUrl);
+  if (address === null) throw new Error(t("URL base inválida.", "Invalid Base URL."));
+  const endpoint = { baseUrl: address, credential, guidance, invalidateOnUnauthorized: false };
+  return (await fetchModels(endpoint, DEFAULT_TIMEOUT_MS)).map((choice) => choice.id);
+}
+
+interface ModelListEndpoint extends GatewayEndpoint {
+  /** What a person reads when there is no credential. */
+  guidance: string;
+  /** Whether a refusal retires the credential: not when a key is only being tried. */
+  invalidateOnUnauthorized: boolean;
+}
+
+export async function fetchModels(
+  endpoint: ModelListEndpoint,
+  timeoutMs: number,
+  signal?: AbortSignal,
+): Promise<ModelChoice[]> {
+  const { credential } = endpoint;
+  if (!credential) throw new Error(endpoint.guidance);
+  const base = endpoint.baseUrl.trim().replace(/\/+$/, "");
+  if (base === "") throw new Error(t("URL base não configurada.", "Base URL not configured."));
+
+  const limit = AbortSignal.timeout(timeoutMs);
+  const stop = signal ? AbortSignal.any([signal, limit]) : limit;
+  const failure = (pt: string, en: string) => (error: unknown) => {
+    if (!stop.aborted) throw new Error(t(`${pt}: ${errorMessage(error)}`, `${en}: ${errorMessage(error)}`));
+    throw new Error(
+      t(
+        "Tempo limite excedido ao contatar o endpoint. Verifique a URL base e a rede.",
+        "Timed out while contacting the endpoint. Check the Base URL and your network.",
+      ),
+    );
+  };
+
+  const headers = authHeaders(credential, { accept: "application/json" });
+  const answer = await exchange(`${base}/models`, { headers, signal: stop }).catch(
+    failure("Não foi possível conectar ao endpoint", "Couldn't connect to the endpoint"),
+  );
+  if (answer.status === 401 && endpoint.invalidateOnUnauthorized) {
+    noteUnauthorized({ baseUrl: endpoint.baseUrl, fingerprint: credential.fingerprint });
+  }
+  if (answer.status < 200 || answer.status > 299) {
+    answer.body.destroy();
+    throw new Error(httpStatusMessage(answer.status));
+  }
+  return chatModelChoices(
+    await json(answer.body).catch(
+      failure("Resposta inválida do endpoint", "Invalid response from the endpoint"),
+    ),
+  );
+}
