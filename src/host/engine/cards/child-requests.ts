@@ -1,0 +1,163 @@
+import { INTERACTION_LIMITS } from "../../../shared/interactions/interaction-requests.ts";
+import { t } from "../../../shared/language/ui-language.ts";
+import { asArray, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { boundedUtf8Size } from "../../../shared/text/utf8-size.ts";
+import { log } from "../../diagnostics/log.ts";
+import type { HarnessEventFrame } from "../../harness/child/harness-child.ts";
+import { askMethod, questionFromRequest, uiCancel } from "../../harness/history/question-card.ts";
+import { type ApprovalAsk, readApprovalAsk } from "../../permissions/approval-ask.ts";
+import { ompFrameToolName, permissionFromOmpRequest } from "../../permissions/approval-request.ts";
+import type { PermissionGovernor } from "../../permissions/governor.ts";
+import type { PermissionAsk, QuestionAsk } from "../state/card-table.ts";
+import type { LiveSession } from "../state/live-session.ts";
+import type { TurnControl } from "../state/turn-control.ts";
+import { isLive, type TurnRun } from "../state/turn-run.ts";
+import { govern, ruleDenies } from "./governance.ts";
+import { type OpenCards, permissionResponse } from "./open-cards.ts";
+
+// The word has to end where it ends here, in any script: "no" is not in "noção".
+const APPROVE_OPTION = /^(?:approve|allow|permit|yes|autorizar|permitir)(?![\p{L}\p{N}_])/iu;
+const DENY_OPTION = /^(?:deny|reject|no|n[aã]o|negar|recusar)(?![\p{L}\p{N}_])/iu;
+
+export interface ChildRequestNeeds {
+  cards: Pick<OpenCards, "showQuestion" | "showPermission">;
+  control: TurnControl;
+  governor: PermissionGovernor | undefined;
+  /** The names of the configured connectors. */
+  connectorNames(): readonly string[];
+}
+
+/** The child waits for an answer: it gets one at once, or a card asks the person. */
+export function handleUiRequest(
+  needs: ChildRequestNeeds,
+  session: LiveSession,
+  run: TurnRun,
+  frame: HarnessEventFrame,
+): void {
+  const id = asString(frame.id);
+  if (id === null || boundedUtf8Size(id, INTERACTION_LIMITS.identityBytes) === null) {
+    failInteractiveBoundary(needs, session, run);
+    return;
+  }
+  const answer = (response: JsonRecord) => {
+    // Without its answer the child would stay parked for ever.
+    if (!session.child.send(response)) failInteractiveBoundary(needs, session, run);
+  };
+  const method = askMethod(frame);
+  if (!method) {
+    log("omp", "pedido de UI respondido automaticamente:", asString(frame.method) ?? "(sem método)");
+    answer(uiCancel(id));
+    return;
+  }
+  if (run.hostTools.approvesItself(ompFrameToolName(frame))) {
+    const request = permissionFromOmpRequest(frame, session.id);
+    if (request) {
+      answer(permissionResponse(permissionAsk(frame, request, run), true));
+      return;
+    }
+  }
+  const approval = readApprovalAsk(frame, {
+    sessionId: session.id,
+    sessionCwd: session.cwd,
+    callsInFlight: session.tools.all(),
+    lastToolCalls: session.lastToolCalls,
+    knownServers: needs.connectorNames,
+  });
+  if (approval && approval !== "unreadable") {
+    handleApproval(needs, session, run, approval, permissionAsk(frame, approval.request, run), answer);
+    return;
+  }
+  // An approval is never shown as a question.
+  const question = approval ? null : questionFromRequest(frame, method, session.id);
+  if (!question) {
+    answer(uiCancel(id));
+    return;
+  }
+  const ask: QuestionAsk = { method, request: question, turnId: run.turnId };
+  if (isNewAsk(needs, session, run, id, ask)) needs.cards.showQuestion(session, run, ask);
+}
+
+function handleApproval(
+  needs: ChildRequestNeeds,
+  session: LiveSession,
+  run: TurnRun,
+  { request, command, plain, readOnly }: ApprovalAsk,
+  ask: PermissionAsk,
+  answer: (response: JsonRecord) => void,
+): void {
+  const { permissionMode } = session;
+  const mayApprove = session.mode !== "plan" || readOnly;
+  const approvedAlready =
+    permissionMode === "bypass" ||
+    (plain && session.grants.has(request.grantKey)) ||
+    (permissionMode === "auto" && readOnly);
+  if (mayApprove && approvedAlready) {
+    answer(permissionResponse(ask, !ruleDenies(needs.governor, session, { request, command })));
+    return;
+  }
+  if (!isNewAsk(needs, session, run, request.id, ask)) return;
+  const allowRule = mayApprove && plain;
+  const verdict = govern(needs.governor, session, { request, command, allowRule, offerable: plain });
+  if (verdict.decision !== "prompt") {
+    answer(permissionResponse(ask, verdict.decision === "allow"));
+    return;
+  }
+  const { decision: _prompt, ...offered } = verdict;
+  needs.cards.showPermission(session, run, { ...ask, ...offered });
+}
+
+/** False for a request that is on a card already, and for one that can't be: then the turn ends. */
+function isNewAsk(
+  needs: ChildRequestNeeds,
+  session: LiveSession,
+  run: TurnRun,
+  id: string,
+  ask: QuestionAsk | PermissionAsk,
+): boolean {
+  const { questions, permissions, full } = session.cards;
+  const open = questions.get(id) ?? permissions.get(id);
+  if (!open && !full) return true;
+  if (!open || identityOf(open) !== identityOf(ask)) failInteractiveBoundary(needs, session, run);
+  return false;
+}
+
+function identityOf(ask: QuestionAsk | PermissionAsk): string {
+  const { method, turnId, request } = ask;
+  const values = "approveValue" in ask || "denyValue" in ask ? [ask.approveValue, ask.denyValue] : [];
+  return JSON.stringify([method, turnId, request, ...values]);
+}
+
+function failInteractiveBoundary({ control }: ChildRequestNeeds, session: LiveSession, run: TurnRun): void {
+  if (!isLive(session, run)) return;
+  const message = t(
+    "O agente enviou solicitações interativas inválidas ou em excesso.",
+    "The agent sent invalid or excessive interactive requests.",
+  );
+  control.end(session, "error", message);
+  control.stopChild(session.child);
+}
+
+function permissionAsk(
+  frame: HarnessEventFrame,
+  request: PermissionAsk["request"],
+  run: TurnRun,
+): PermissionAsk {
+  const { turnId } = run;
+  if (frame.method !== "select") return { request, method: "confirm", turnId };
+  const options = (asArray(frame.options) ?? []).flatMap((option) => asString(option) ?? []);
+  const approveValue = onlyOption(options, APPROVE_OPTION);
+  const denyValue = onlyOption(options, DENY_OPTION);
+  return {
+    request,
+    method: "select",
+    turnId,
+    ...(approveValue !== undefined && { approveValue }),
+    ...(denyValue !== undefined && { denyValue }),
+  };
+}
+
+/** With two that match nobody knows which one is meant. */
+function onlyOption(options: readonly string[], pattern: RegExp): string | undefined {
+  const matching = options.filter((option) => pattern.test(option.trim()));
+  return matching.length === 1 ? matching[0] : undefined;
+}

@@ -1,0 +1,132 @@
+import type { PermissionRequest } from "../../../shared/interactions/interaction-requests.ts";
+import type { OfferedRuleResult, RuleOffer } from "../../../shared/permissions/rule-offer.ts";
+import type { RuleAnswer } from "../../../shared/protocol/agent-events.ts";
+import type { PermissionAnswerOptions } from "../../harness/agent-harness.ts";
+import { describeRuleOffer, type PermissionGovernor } from "../../permissions/governor.ts";
+import type { PermissionJournalRecord } from "../../permissions/journal.ts";
+import { describePermissionPattern } from "../../permissions/permission-pattern.ts";
+import type { PermissionAsk } from "../state/card-table.ts";
+import type { LiveSession } from "../state/live-session.ts";
+
+// Stored rules speak before a person is asked, and a person's answers may become rules. Nothing that goes wrong with
+// them stops or delays an ask.
+
+type Rule = NonNullable<PermissionAsk["rule"]>;
+
+export type Verdict = { decision: "allow" | "deny" } | { decision: "prompt"; rule?: Rule; offer?: RuleOffer };
+
+export interface GovernedAsk {
+  request: PermissionRequest;
+  command?: string;
+  /** Whether a rule may approve this ask; one that refuses always may. */
+  allowRule: boolean;
+  /** Whether the answer may be offered as a rule. */
+  offerable: boolean;
+}
+
+/** What the rules say to an ask that would otherwise become a card. */
+export function govern(
+  governor: PermissionGovernor | undefined,
+  session: LiveSession,
+  ask: GovernedAsk,
+): Verdict {
+  const evaluation = evaluate(governor, session, ask);
+  if (!governor || !evaluation) return { decision: "prompt" };
+  const { decision, pattern, repoRoot, repoScope } = evaluation;
+  const rule = { pattern, repoRoot };
+  const alwaysAsk = session.permissionMode === "always-ask";
+  if (decision === "deny" || (decision === "allow" && ask.allowRule && !alwaysAsk)) {
+    journalAnswer(governor, session.id, rule, decision, "rule");
+    return { decision };
+  }
+  const offer = ask.offerable ? offerFor(governor, rule, repoScope) : undefined;
+  const isOffered = offer && !(alwaysAsk && offer.decision === "allow");
+  return { decision: "prompt", rule, ...(isOffered && { offer }) };
+}
+
+/** Whether a rule refuses what would otherwise be approved without a card. */
+export function ruleDenies(
+  governor: PermissionGovernor | undefined,
+  session: LiveSession,
+  ask: Pick<GovernedAsk, "request" | "command">,
+): boolean {
+  const evaluation = evaluate(governor, session, ask);
+  if (!governor || evaluation?.decision !== "deny") return false;
+  journalAnswer(governor, session.id, evaluation, "deny", "rule");
+  return true;
+}
+
+/** Notes a person's answer once it has reached whoever asked, and stores the rule that they wanted with it. */
+export function recordAnswer(
+  governor: PermissionGovernor | undefined,
+  sessionId: string,
+  ask: PermissionAsk,
+  decision: "allow" | "deny",
+  { promote, origin = "human" }: PermissionAnswerOptions,
+): RuleAnswer | undefined {
+  if (governor && ask.rule) journalAnswer(governor, sessionId, ask.rule, decision, origin);
+  return promote && { rule: storeRule(governor, ask, decision, promote.scope) };
+}
+
+function evaluate(
+  governor: PermissionGovernor | undefined,
+  { cwd }: LiveSession,
+  { request, command }: Pick<GovernedAsk, "request" | "command">,
+) {
+  try {
+    return governor?.evaluate({ request, cwd, ...(command !== undefined && { command }) });
+  } catch {
+    return undefined;
+  }
+}
+
+function offerFor(governor: PermissionGovernor, rule: Rule, repoScope: boolean): RuleOffer | undefined {
+  try {
+    return describeRuleOffer(governor.promotion(rule), rule.pattern, repoScope);
+  } catch {
+    return undefined;
+  }
+}
+
+function journalAnswer(
+  governor: PermissionGovernor,
+  sessionId: string,
+  { pattern, repoRoot }: Rule,
+  decision: "allow" | "deny",
+  origin: PermissionJournalRecord["origin"],
+): void {
+  try {
+    governor.record({
+      ts: new Date().toISOString(),
+      sessionId,
+      tool: pattern.tool,
+      repoRoot,
+      normalizedPattern: pattern.key,
+      decision,
+      origin,
+    });
+  } catch {
+    // The journal only feeds later offers.
+  }
+}
+
+/** A rule is stored only as the card offered it. */
+function storeRule(
+  governor: PermissionGovernor | undefined,
+  { rule, offer }: PermissionAsk,
+  decision: "allow" | "deny",
+  scope: "repo" | "user",
+): OfferedRuleResult {
+  const unavailable = { written: false, reason: "unavailable" } as const;
+  if (!governor || !rule || offer?.decision !== decision || !offer.scopes.includes(scope)) return unavailable;
+  try {
+    const result = governor.write({ ...rule, scope, decision });
+    if (!result.ok) {
+      return result.reason === "no-repository" ? unavailable : { written: false, reason: result.reason };
+    }
+    const pattern = describePermissionPattern(rule.pattern.key);
+    return { written: true, scope, decision, pattern, blessRequired: scope === "repo" };
+  } catch {
+    return unavailable;
+  }
+}

@@ -1,0 +1,99 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, test } from "vitest";
+import { setLanguage } from "../../../shared/language/ui-language.ts";
+import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
+import type { HarnessSpawn } from "../../harness/child/prepared-spawn.ts";
+import type { ParentEngine } from "../engine-options.ts";
+import { TestEngine } from "../test-engine.fixture.ts";
+
+setLanguage("en");
+let host: TestEngine;
+afterEach(() => host.close());
+
+const policy: SubagentChildPolicy = {
+  runId: "run",
+  parentSessionId: "parent",
+  parentTurnId: "turn",
+  systemPrompt: "You review.",
+  tools: ["read", "ast_grep", "write", "task"],
+  maxTurns: 1,
+};
+const written: unknown[] = [];
+const parent: ParentEngine = { memory: () => null, filesWritten: (...report) => void written.push(report) };
+const spawnOf = ({ started }: { started: Record<string, unknown> }) => started.prepared as HarnessSpawn;
+
+test("a top-level child is told the folder's instructions, then what its tools are for", async () => {
+  const asked: unknown[] = [];
+  const hostToolPrompts = (spawn: unknown) => [`${asked.push(spawn)} tools`];
+  host = new TestEngine({ hostToolPrompts }, { loadInstructions: async () => "Be kind." });
+  const { child } = await host.start({ mode: "plan" });
+  const { systemPromptFile = "", instructions } = spawnOf(child);
+  expect(readFileSync(systemPromptFile, "utf8")).toMatch(
+    /^Plan mode is active[\s\S]*\n\nBe kind\.\n\n1 tools$/,
+  );
+  expect([instructions, asked]).toEqual(["Be kind.", [{ topLevel: true, tools: [] }]]);
+});
+
+test("a subagent's child gets the model, tools and words of its policy, and its work counts for the parent", async () => {
+  host = new TestEngine({ parent }, { loadInstructions: async () => "Be kind." });
+  const config = join(host.folder, "config.yml");
+  writeFileSync(config, "tools:\n  xdev: true\n  approval:\nastGrep:\n  enabled: true\n");
+  const { id, child } = await host.start({ subagentChild: policy });
+  const { tools, systemPromptFile = "" } = spawnOf(child);
+  expect([tools, readFileSync(systemPromptFile, "utf8")]).toEqual([
+    ["read", "ast_grep", "write"],
+    "You review.",
+  ]);
+  expect(readFileSync(config, "utf8")).toBe(
+    "tools:\n  xdev: false\n  approval:\nastGrep:\n  enabled: true\n" +
+      "\nastEdit:\n  enabled: false\n\ninspect_image:\n  mode: off\n",
+  );
+  expect(host.registry.getEntry(id)?.subagent).toEqual({
+    runId: "run",
+    parentSessionId: "parent",
+    parentTurnId: "turn",
+  });
+  child.write({
+    type: "tool_execution_end",
+    toolCallId: "1",
+    toolName: "write",
+    result: { details: { path: "a" } },
+  });
+  expect(written).toEqual([["parent", "turn", ["a"]]]);
+  await expect(host.engine.start(host.turn({ sessionId: id }))).rejects.toThrow("their parent conversation");
+
+  child.say("and more", { stopReason: "toolUse", ends: false });
+  expect([host.of("error")[0]?.message, child.alive]).toEqual([
+    "The subagent reached its turn limit.",
+    false,
+  ]);
+  const captured = { ...policy, preparedSpawn: spawnOf(child) };
+  await expect(host.engine.start(host.turn({ subagentChild: captured, model: "no/such" }))).rejects.toThrow(
+    "unavailable to the subagent",
+  );
+});
+
+test.each<[string, SubagentChildPolicy | undefined, boolean]>([
+  ["a top-level child starts without them", undefined, true],
+  ["a subagent's child does not start", policy, false],
+])("connectors that fail: %s", async (_, subagentChild, starts) => {
+  const failing = () => Promise.reject(new Error("no server"));
+  host = new TestEngine({ restrictConnectors: failing });
+  writeFileSync(join(host.folder, "mcp.json"), "{}");
+  const outcome = await host.engine
+    .start(host.turn({ ...(subagentChild && { subagentChild }) }))
+    .catch(String);
+  expect(outcome).toEqual(starts ? { sessionId: "session-1", model: "default/model" } : "Error: no server");
+});
+
+test("a child that ends takes its connectors with it", async () => {
+  const ended: string[] = [];
+  host = new TestEngine({ restrictConnectors: async () => ({ dispose: () => void ended.push("ended") }) });
+  writeFileSync(join(host.folder, "mcp.json"), "{}");
+  const { child } = await host.start();
+  child.kill();
+  host.harness.onStart = (next) => next.kill();
+  await expect(host.engine.start(host.turn())).rejects.toThrow();
+  expect(ended).toEqual(["ended", "ended"]);
+});

@@ -1,0 +1,237 @@
+import { t } from "../../../shared/language/ui-language.ts";
+import type { BranchResult, RewindResult } from "../../../shared/protocol/agent-events.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { asArray, asRecord, asString, str } from "../../../shared/text/json-values.ts";
+import type { HarnessChild } from "../../harness/child/harness-child.ts";
+import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
+import { type ChildIdentity, identifyChild } from "../children/child-identity.ts";
+import type { SessionOpener } from "../children/open-session.ts";
+import type { MemoryGuard } from "../memory/project-memory-guard.ts";
+import { sessionNotFound } from "../messages.ts";
+import type { AppReferences } from "../state/app-references.ts";
+import type { AttachmentFiles } from "../state/attachment-files.ts";
+import type { ChildRegistry } from "../state/child-registry.ts";
+import type { LiveSession } from "../state/live-session.ts";
+import type { RegistryAccess } from "../state/registry-access.ts";
+import type { SessionAuthority, SessionPermit } from "../state/session-authority.ts";
+import {
+  harnessTurnIndex,
+  MODE_KEY,
+  PERMISSION_MODE_KEY,
+  rawBeforeTurn,
+  SESSION_FILE_KEY,
+  storedTurnMode,
+} from "../turn-records.ts";
+import { type ExclusiveNeeds, retireIfStale, withExclusive } from "./exclusive.ts";
+import { type RestoreNeeds, restoreTurn } from "./restore-files.ts";
+
+export interface BranchNeeds extends ExclusiveNeeds, RestoreNeeds {
+  authority: SessionAuthority;
+  children: ChildRegistry;
+  registry: Pick<RegistryAccess, "getEntry" | "claimRegistryEntry" | "replaceRegistryEntry">;
+  opener: Pick<SessionOpener, "ensure" | "claimIdentity" | "releaseIdentity">;
+  memory: Pick<MemoryGuard, "assertCurrent" | "checkAccess">;
+  apps: AppReferences;
+  seedUsage(session: LiveSession): Promise<void>;
+  attachments: AttachmentFiles | undefined;
+  sessionsChanged(): void;
+}
+
+/** Continues from an earlier message: in a session beside this one, or with this one moved to there. */
+export async function branchSession(
+  needs: BranchNeeds,
+  sessionId: string,
+  shownIndex: number,
+  keepSource: boolean,
+): Promise<BranchResult> {
+  const result = await rewindStep(needs, sessionId, () => branch(needs, sessionId, shownIndex, keepSource));
+  retireIfStale(needs, result.sessionId);
+  return result;
+}
+
+/** The files first, then the conversation, with nothing in between. Each half reports its own failure. */
+export async function rewindSession(
+  needs: BranchNeeds,
+  sessionId: string,
+  shownIndex: number,
+  restoreFiles: boolean,
+): Promise<RewindResult> {
+  const result = await rewindStep(needs, sessionId, async (): Promise<RewindResult> => {
+    const files: Pick<RewindResult, "restore" | "restoreError"> = {};
+    if (restoreFiles) {
+      try {
+        files.restore = await restoreTurn(needs, sessionId, shownIndex);
+      } catch (error) {
+        files.restoreError = errorMessage(error);
+      }
+    }
+    try {
+      return { forked: true, ...(await branch(needs, sessionId, shownIndex, false)), ...files };
+    } catch (error) {
+      return { forked: false, forkError: errorMessage(error), ...files };
+    }
+  });
+  if (result.sessionId) retireIfStale(needs, result.sessionId);
+  return result;
+}
+
+/** Runs a step of going back while neither a turn nor a compaction works on the session. */
+export async function rewindStep<Result>(
+  needs: ExclusiveNeeds,
+  sessionId: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const { holds, table } = needs;
+  const refuseWhileBusy = () => {
+    if (holds.isAdmitting(sessionId) || table.current(sessionId)?.run) throw new Error(waitForRun());
+  };
+  refuseWhileBusy();
+  if (holds.kind(sessionId) === "compaction") throw new Error(waitForCompaction());
+  return withExclusive(needs, sessionId, "rewind", async () => {
+    refuseWhileBusy();
+    return work();
+  });
+}
+
+async function branch(
+  needs: BranchNeeds,
+  sessionId: string,
+  shownIndex: number,
+  keepSource: boolean,
+): Promise<BranchResult> {
+  const { authority, registry, memory, opener } = needs;
+  const permit = authority.permit(sessionId);
+  permit.checkOpen();
+  if (!registry.getEntry(sessionId)) throw new Error(sessionNotFound());
+  const session = await opener.ensure(sessionId);
+  // A fork takes the record of its last turn along.
+  await needs.checkpoints.recorded(sessionId);
+  permit.checkOpen();
+  if (session.run || session.readers > 0) throw new Error(waitForRun());
+  const turnIndex = harnessTurnIndex(registry.getEntry(sessionId)?.raw, shownIndex);
+
+  const entryId = await messageAt(session.child, turnIndex);
+  memory.assertCurrent(session);
+  try {
+    const answer = await session.child.request("branch", { entryId });
+    memory.assertCurrent(session);
+    if (answer.cancelled === true) {
+      throw new Error(t("A ramificação foi cancelada.", "The branch was cancelled."));
+    }
+    return await adoptBranch(needs, session, permit, turnIndex, keepSource);
+  } catch (error) {
+    // The child may serve the new conversation by now: the session opens again on its own.
+    needs.table.remove(session);
+    needs.control.stopChild(session.child);
+    throw error;
+  }
+}
+
+async function messageAt(child: HarnessChild, turnIndex: number): Promise<string> {
+  const { messages } = await child.request("get_branch_messages");
+  const message = asRecord(asArray(messages)?.[turnIndex]);
+  const entryId = asString(message?.entryId);
+  if (entryId !== null && str(message?.text).trim() !== "") return entryId;
+  throw new Error(
+    t(
+      "A mensagem escolhida não existe mais nesta sessão.",
+      "The selected message no longer exists in this session.",
+    ),
+  );
+}
+
+/** Gives the conversation that the child serves now a place in the list, and the live session its identity. */
+async function adoptBranch(
+  needs: BranchNeeds,
+  session: LiveSession,
+  permit: SessionPermit,
+  turnIndex: number,
+  keepSource: boolean,
+): Promise<BranchResult> {
+  const { opener, registry } = needs;
+  const sourceId = session.id;
+  const identity = await identifyChild(session.child);
+  if (identity.id === sourceId) {
+    throw new Error(
+      t(
+        "O agente não criou uma sessão ramificada válida.",
+        "The agent did not create a valid forked session.",
+      ),
+    );
+  }
+  opener.claimIdentity(identity.id);
+  try {
+    await needs.seedUsage(session);
+    permit.checkOpen();
+    const source = registry.getEntry(sourceId);
+    if (!source) throw new Error(sessionNotFound());
+    const entry = branchedEntry(source, session, identity, turnIndex, keepSource);
+    const saved = keepSource
+      ? registry.claimRegistryEntry(identity.id, entry)
+      : registry.replaceRegistryEntry(sourceId, identity.id, entry);
+    if (!saved) {
+      throw new Error(
+        t("Não foi possível registrar a sessão ramificada.", "Couldn't save the forked session."),
+      );
+    }
+    moveSession(needs, session, identity.id, keepSource);
+    const mode = storedTurnMode(source, turnIndex);
+    return { sessionId: identity.id, ...(mode && { mode }) };
+  } finally {
+    opener.releaseIdentity(identity.id);
+  }
+}
+
+function branchedEntry(
+  source: SessionRegistryEntry,
+  session: LiveSession,
+  identity: ChildIdentity,
+  turnIndex: number,
+  keepSource: boolean,
+): SessionRegistryEntry {
+  return {
+    ...source,
+    updatedAt: Date.now(),
+    // Carried without a value, or the registry keeps the stored one: it speaks of turns that are gone.
+    handoff: undefined,
+    // Where the person has filed the old conversation says nothing of a new one.
+    ...(keepSource && { archived: false, pinned: false }),
+    raw: {
+      ...rawBeforeTurn(source.raw, keepSource ? turnIndex + 1 : turnIndex),
+      [SESSION_FILE_KEY]: identity.file,
+      [MODE_KEY]: session.mode,
+      [PERMISSION_MODE_KEY]: session.permissionMode,
+    },
+  };
+}
+
+/** The live session goes on under the new id, with nothing left of its old turns. */
+function moveSession(needs: BranchNeeds, session: LiveSession, id: string, keepSource: boolean): void {
+  const { table, apps, children } = needs;
+  const sourceId = session.id;
+  if (!keepSource) {
+    needs.attachments?.claim(sourceId, id);
+    table.forgetGrants(sourceId);
+  }
+  children.of(session.child)?.connectors?.releaseApps?.(sourceId);
+  apps.forget(sourceId);
+  session.cards.clear();
+  session.tools.clear();
+  session.parts.clear();
+  session.assistantSeq = 0;
+  session.usage.publishedSeq = undefined;
+  table.relabel(session, id);
+  needs.sessionsChanged();
+}
+
+const waitForRun = () =>
+  t(
+    "Aguarde a execução terminar antes de editar uma mensagem.",
+    "Wait for the run to finish before editing a message.",
+  );
+
+const waitForCompaction = () =>
+  t(
+    "Aguarde a compactação terminar antes de retroceder.",
+    "Wait for the compaction to finish before rewinding.",
+  );

@@ -1,0 +1,86 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { setLanguage } from "../../../shared/language/ui-language.ts";
+import type { TrustedContinuation } from "../state/delivery-ledger.ts";
+import { noDeliveries } from "../state/delivery-ledger.ts";
+import { newSignal } from "../state/turn-run.ts";
+import { TestEngine } from "../test-engine.fixture.ts";
+
+setLanguage("en");
+let host: TestEngine;
+afterEach(() => host.close());
+
+const texts = async (id: string) =>
+  (await host.engine.timeline(id)).entries.map((entry) => ("text" in entry ? entry.text : ""));
+
+test("a fork leaves its source alone; a rewind takes its place in the list", async () => {
+  host = new TestEngine();
+  const { id } = await host.idle(["one", "two", "three"]);
+  host.registry.setSessionArchived(id, true);
+  host.registry.setSessionHandoff(id, { version: 1, items: [{ text: "later", state: "open" }] });
+
+  const fork = await host.engine.branch(id, 1, true);
+  expect(fork.mode).toBe("build");
+  const forked = host.registry.getEntry(fork.sessionId);
+  expect(forked?.raw?.ompTurnModes).toEqual({ 0: "build", 1: "build" });
+  expect([forked?.archived, forked?.handoff]).toEqual([undefined, undefined]);
+  expect(await texts(fork.sessionId)).toEqual(["one", "one done"]);
+  expect(await texts(id)).toHaveLength(6);
+
+  const rewound = await host.engine.rewindTurn(id, 1, false);
+  const moved = host.registry.getEntry(rewound.sessionId ?? "");
+  expect(moved).toMatchObject({ archived: true, title: "one", raw: { ompTurnModes: { 0: "build" } } });
+  expect(moved?.handoff).toBeUndefined();
+  expect(host.registry.getEntry(id)).toBeUndefined();
+  expect(host.calls).toContain(`claimAttachments ${id} ${rewound.sessionId}`);
+  expect(await texts(rewound.sessionId ?? "")).toEqual(["one", "one done"]);
+  await expect(host.engine.branch(rewound.sessionId ?? "", 7)).rejects.toThrow("no longer exists");
+});
+
+test("messages that are not shown are not counted by those who go back", async () => {
+  const delivery: TrustedContinuation = { deliveryId: "d", authorized: () => true };
+  const trusted = (text: string) => (text === "a result" ? delivery : undefined);
+  host = new TestEngine({ deliveries: { ...noDeliveries, trusted } });
+  const { id } = await host.idle(["one"]);
+  (await host.followUp(id, { prompt: "a result" })).say("noted");
+  (await host.followUp(id, { prompt: "two", turnIndex: 1 })).say("two done");
+  expect(await texts(id)).toEqual(["one", "one done", "noted", "two", "two done"]);
+  const { sessionId } = await host.engine.branch(id, 1);
+  expect(await texts(sessionId)).toEqual(["one", "one done", "noted"]);
+});
+
+test.each<[string, (host: TestEngine) => unknown, string]>([
+  ["keeps its id", ({ harness }) => harness.last.answer("branch", () => ({})), "valid forked session"],
+  ["cancels", ({ harness }) => harness.last.answer("branch", () => ({ cancelled: true })), "cancelled"],
+  [
+    "can't be stored",
+    ({ services }) => vi.spyOn(services.registry, "replaceRegistryEntry").mockReturnValue(false),
+    "Couldn't save",
+  ],
+])("a branch that %s leaves the session as it was", async (_, spoil, message) => {
+  host = new TestEngine();
+  const { id, child } = await host.idle(["one", "two"]);
+  spoil(host);
+  expect(await host.engine.rewindTurn(id, 1, false)).toEqual({
+    forked: false,
+    forkError: expect.stringContaining(message),
+  });
+  expect(child.alive).toBe(false);
+  expect(await texts(id)).toHaveLength(4);
+});
+
+test("an undo right after the turn waits until the turn is on record", async () => {
+  const captured = newSignal();
+  const capture = async (_cwd: string, _id: string, label: string) => {
+    if (label !== "0") await captured.reached;
+    return { commit: "a".repeat(40), repoRoot: "/" };
+  };
+  host = new TestEngine({}, { captureCheckpoint: capture });
+  const { id } = await host.idle();
+  const preview = host.engine.planTurnRestore(id, 0);
+  captured.raise();
+  // The project is no repository: without the record the answer would be "no-checkpoint".
+  expect((await preview).reason).toBe("no-repo");
+  expect(host.registry.getEntry(id)?.raw?.vorqTurnCheckpoints).toMatchObject({
+    0: { endCommit: "a".repeat(40) },
+  });
+});

@@ -1,0 +1,112 @@
+import type { PermissionMode } from "../../shared/settings/settings.ts";
+import { type CapturedCheckpoint, captureCheckpoint, dropCheckpoints } from "../git/checkpoint-capture.ts";
+import type { AgentStartOptions } from "../harness/agent-harness.ts";
+import { OmpChild } from "../harness/child/child-channel.ts";
+import { resolveHarnessModel, resolveHarnessModelSelection } from "../harness/child/model-selection.ts";
+import { prepareHarnessSpawn } from "../harness/child/prepare-spawn.ts";
+import type {
+  HarnessModelSelection,
+  HarnessSpawn,
+  PreparedHarnessSpawn,
+} from "../harness/child/prepared-spawn.ts";
+import {
+  discardHarnessSpawn,
+  snapshotHarnessSpawn,
+  writeSystemPromptFile,
+} from "../harness/child/runtime-directory.ts";
+import type { ProjectMemoryAccount } from "../memory/memory-scope.ts";
+import { type ProjectMemorySnapshot, ProjectMemoryStore } from "../memory/memory-store.ts";
+import type { PermissionGovernor } from "../permissions/governor.ts";
+import { recordRecentDir } from "../sessions/recent-folders.ts";
+import * as hostRegistry from "../sessions/registry-store.ts";
+import { removeTranscript, sweepOrphanTranscripts } from "../sessions/transcripts/transcript-cleanup.ts";
+import { loadAgentInstructions } from "../subagents/instruction-files.ts";
+import type { HostToolPrompts, RestrictConnectors, StartChild } from "./children/spawn-child.ts";
+import type { AttachmentFiles } from "./state/attachment-files.ts";
+import type { DeliveryLedger } from "./state/delivery-ledger.ts";
+import type { LiveSession } from "./state/live-session.ts";
+import type { RegistryAccess } from "./state/registry-access.ts";
+import type { AgentMentions, SubagentAccess } from "./state/subagent-access.ts";
+import type { TurnRun } from "./state/turn-run.ts";
+import type { TurnTrace } from "./state/turn-trace.ts";
+import type { FindHooks, PrepareHostTools } from "./turn/dispatch-prompt.ts";
+import { withoutTurnRecords } from "./turn-records.ts";
+
+/** What the engine uses of the rest of the host; each has its default, so that a test replaces only what it plays. */
+export interface EngineServices {
+  registry: RegistryAccess;
+  memoryStore: ProjectMemoryStore;
+  startChild: StartChild;
+  prepareSpawn(
+    preferred: string | undefined,
+    options: { cwd: string; permissionMode: PermissionMode },
+  ): Promise<PreparedHarnessSpawn>;
+  snapshotSpawn(prepared: HarnessSpawn): HarnessSpawn;
+  writeSystemPrompt(prepared: HarnessSpawn, text: string): HarnessSpawn;
+  discardSpawn(prepared: HarnessSpawn): void;
+  loadInstructions(cwd: string): Promise<string>;
+  resolveModel(selector: string): Promise<string>;
+  resolveModelSelection(selector: string): Promise<HarnessModelSelection>;
+  captureCheckpoint(cwd: string, sessionId: string, label: string): Promise<CapturedCheckpoint | null>;
+  dropCheckpoints(cwd: string, sessionId: string): Promise<void>;
+  recordRecentDir(folder: string): unknown;
+  removeTranscript(sessionId: string): string | null;
+  sweepOrphanTranscripts(where: string): unknown;
+}
+
+/** What only some hosts offer. Whatever is absent isn't there for the agent. */
+export interface EngineOptions {
+  /** Without a reader no session is tied to an account. */
+  projectMemoryAccount?: () => ProjectMemoryAccount | undefined;
+  /** Without one no rules are stored and every ask is a card. */
+  governor?: PermissionGovernor;
+  mcpApps?: boolean;
+  hostToolPrompts?: HostToolPrompts;
+  prepareHostTools?: PrepareHostTools;
+  restrictConnectors?: RestrictConnectors;
+  connectorNames?: () => readonly string[];
+  findHooks?: FindHooks;
+  openTrace?: (session: LiveSession, run: TurnRun) => TurnTrace;
+  traceStartFailure?: (options: AgentStartOptions, startedAt: number) => void;
+  attachments?: AttachmentFiles;
+  releaseBrowser?: (sessionId: string) => Promise<void>;
+  deliveries?: DeliveryLedger;
+  subagents?: SubagentAccess;
+  mentions?: AgentMentions;
+  /** Set in an engine that runs a subagent's conversation for another engine. */
+  parent?: ParentEngine;
+}
+
+/** What the engine of a subagent's conversation needs of the one that runs the parent session. */
+export interface ParentEngine {
+  memory(parentSessionId: string): ProjectMemorySnapshot | null;
+  /** Counts the files as written by the parent's turn. */
+  filesWritten(parentSessionId: string, parentTurnId: string, paths: readonly string[]): void;
+}
+
+export function hostServices(): EngineServices {
+  hostRegistry.makeRoomInRegistryWith(withoutTurnRecords);
+  return {
+    registry: {
+      ...hostRegistry,
+      isGone: (sessionId) => {
+        const stored = hostRegistry.storedSessions();
+        return stored !== null && !Object.hasOwn(stored, sessionId);
+      },
+    },
+    memoryStore: new ProjectMemoryStore(),
+    startChild: OmpChild.start,
+    prepareSpawn: prepareHarnessSpawn,
+    snapshotSpawn: snapshotHarnessSpawn,
+    writeSystemPrompt: writeSystemPromptFile,
+    discardSpawn: discardHarnessSpawn,
+    loadInstructions: loadAgentInstructions,
+    resolveModel: resolveHarnessModel,
+    resolveModelSelection: resolveHarnessModelSelection,
+    captureCheckpoint,
+    dropCheckpoints,
+    recordRecentDir,
+    removeTranscript,
+    sweepOrphanTranscripts,
+  };
+}

@@ -1,0 +1,127 @@
+import type { TokenUsage } from "../../../shared/models/token-usage.ts";
+import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { log } from "../../diagnostics/log.ts";
+import { toTimeline } from "../../harness/history/timeline.ts";
+import { replayUsage } from "../../harness/history/usage.ts";
+import type { SessionOpener } from "../children/open-session.ts";
+import type { MemoryGuard } from "../memory/project-memory-guard.ts";
+import { sessionNotFound } from "../messages.ts";
+import type { AppReferences } from "../state/app-references.ts";
+import { contextWindow, type LiveSession } from "../state/live-session.ts";
+import type { RegistryAccess } from "../state/registry-access.ts";
+import type { SessionTable } from "../state/session-table.ts";
+import type { ParentSubagents, SubagentAccess } from "../state/subagent-access.ts";
+import { storedMode, turnDisplayPromptsFromRaw, turnModesFromRaw } from "../turn-records.ts";
+import { readHistory } from "./read-history.ts";
+import { watchForTurns } from "./usage-seed.ts";
+
+export interface TimelineNeeds {
+  registry: Pick<RegistryAccess, "getEntry">;
+  table: SessionTable;
+  opener: Pick<SessionOpener, "ensure">;
+  memory: Pick<MemoryGuard, "assertCurrent">;
+  subagents: SubagentAccess | undefined;
+  apps: AppReferences;
+  evictIfIdle(session: LiveSession): void;
+}
+
+/** The session's history as the page draws it, with the cards still open. The caller holds the session. */
+export async function readTimeline(needs: TimelineNeeds, sessionId: string): Promise<SessionTimeline> {
+  const entry = needs.registry.getEntry(sessionId);
+  if (!entry) throw new Error(sessionNotFound());
+  const subagents = entry.subagent ? undefined : needs.subagents?.obtain();
+  const resident = needs.table.running(sessionId) !== undefined;
+  let session: LiveSession;
+  try {
+    // What a cold session used is counted below, from the same read.
+    session = await needs.opener.ensure(sessionId, { readOnly: true });
+  } catch (error) {
+    log("omp", "failed to open session for history:", errorMessage(error));
+    return { entries: [], historyUnavailable: true };
+  }
+  session.readers += 1;
+  try {
+    return await replay(needs, session, subagents, sessionId);
+  } finally {
+    session.readers -= 1;
+    if (!resident) needs.evictIfIdle(session);
+  }
+}
+
+async function replay(
+  needs: TimelineNeeds,
+  session: LiveSession,
+  subagents: ParentSubagents | undefined,
+  sessionId: string,
+): Promise<SessionTimeline> {
+  const entry = needs.registry.getEntry(sessionId);
+  const idle = watchForTurns(session);
+  const guard = () => needs.memory.assertCurrent(session);
+  let records: unknown[];
+  try {
+    records = await readHistory(session, { guard });
+  } catch (error) {
+    log("omp", "failed to load session messages:", errorMessage(error));
+    guard();
+    return { entries: [], historyUnavailable: true, ...surroundings(session, subagents, session.usage.last) };
+  }
+  guard();
+  const replayed = replayUsage(records, session.model, contextWindow(session));
+  const usage = reconcileUsage(session, replayed, idle());
+  // Turns recorded during the read count too.
+  const current = needs.registry.getEntry(sessionId) ?? entry;
+  const mode = storedMode(current);
+  return {
+    entries: toTimeline(
+      records,
+      turnModesFromRaw(current?.raw),
+      turnDisplayPromptsFromRaw(current?.raw),
+      needs.apps.of(sessionId),
+    ),
+    ...surroundings(session, subagents, usage),
+    ...(mode && { mode }),
+  };
+}
+
+/** What goes with the history whether it could be read or not. */
+function surroundings(
+  session: LiveSession,
+  subagents: ParentSubagents | undefined,
+  usage: TokenUsage | undefined,
+): Pick<SessionTimeline, "usage" | "runs" | "questions" | "permissions"> {
+  const children = subagents?.pendingInteractions(session.id);
+  const questions = [...session.cards.questions.values()].map(({ request }) => request);
+  const permissions = [...session.cards.permissions.values()].map(({ request }) => request);
+  questions.push(...(children?.questions ?? []));
+  permissions.push(...(children?.permissions ?? []));
+  return {
+    ...(usage && { usage: subagents?.withUsage(session.id, usage) ?? usage }),
+    ...(subagents && { runs: subagents.list(session.id) }),
+    ...(questions.length > 0 && { questions }),
+    ...(permissions.length > 0 && { permissions }),
+  };
+}
+
+/** The history knows the total of an idle session; while a turn goes on, what was published is closer. */
+function reconcileUsage(
+  session: LiveSession,
+  replayed: TokenUsage | undefined,
+  idle: boolean,
+): TokenUsage | undefined {
+  const cached = session.usage.last;
+  if (!session.usage.totalKnown && !idle) {
+    if (cached || !replayed) return cached;
+    const { totalTokens: _untrusted, ...usage } = replayed;
+    return usage;
+  }
+  const cachedTotal = cached?.totalTokens;
+  const historyIsAhead = cachedTotal === undefined || (replayed?.totalTokens ?? 0) > cachedTotal;
+  const usage = historyIsAhead ? (replayed ?? cached) : cached;
+  if (idle) {
+    session.usage.last = usage;
+    session.usage.totalKnown = true;
+    session.usage.seedSkipped = false;
+  }
+  return usage;
+}

@@ -1,0 +1,34 @@
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { log } from "../../diagnostics/log.ts";
+import { replayUsage } from "../../harness/history/usage.ts";
+import type { MemoryGuard } from "../memory/project-memory-guard.ts";
+import { contextWindow, type LiveSession } from "../state/live-session.ts";
+import { readHistory } from "./read-history.ts";
+
+/** Counts what the session used so far, from its history. A turn that starts meanwhile counts for itself. */
+export async function seedUsage(
+  memory: Pick<MemoryGuard, "assertCurrent">,
+  session: LiveSession,
+): Promise<void> {
+  if (session.run) return;
+  session.usage.seedSkipped = false;
+  const unchanged = watchForTurns(session);
+  try {
+    const records = await readHistory(session, { guard: () => memory.assertCurrent(session) });
+    if (!unchanged()) return;
+    session.usage.last = replayUsage(records, session.model, contextWindow(session));
+    session.usage.totalKnown = true;
+  } catch (error) {
+    if (unchanged()) {
+      session.usage.last = undefined;
+      session.usage.totalKnown = false;
+    }
+    log("omp", "Could not load session token totals:", errorMessage(error));
+  }
+}
+
+/** Answers whether the session has stayed idle since. */
+export function watchForTurns(session: LiveSession): () => boolean {
+  const { assistantSeq, run } = session;
+  return () => !run && !session.run && session.assistantSeq === assistantSeq;
+}

@@ -1,0 +1,22 @@
+export const MAX_TIMELINE_PAGES = 200;
+export const TIMELINE_PAGE_SIZE = 200;
+/** The most records that one read of a history keeps, and the most turns that a session has records of. */
+export const MAX_TIMELINE_RECORDS = MAX_TIMELINE_PAGES * TIMELINE_PAGE_SIZE;
+export const MAX_TIMELINE_BYTES = 8 * 1024 * 1024;
+
+/** How long a cancelled child has to acknowledge before it is stopped. */
+export const ABORT_TIMEOUT_MS = 10_000;
+/** How long an ended run gets to go on with a message that was still on its way to it. */
+export const STEER_GRACE_MS = 250;
+
+export const STARTUP_EARLY_FRAME_LIMIT = 256;
+export const STARTUP_EARLY_FRAME_BYTES = 4 * 1024 * 1024;
+
+export const OMP_RETENTION_LIMITS = Object.freeze({
+  activeToolCount: 256,
+  activeToolBytes: 4 * 1024 * 1024,
+  canonicalPartBytes: 512 * 1024,
+});
+/** Kept free in a part for the note that says it was cut. */
+const PART_MARKER_RESERVE_BYTES = 128;
+export const PART_CONTENT_BYTES = OMP_RETENTION_LIMITS.canonicalPartBytes - PART_MARKER_RESERVE_BYTES;

@@ -1,0 +1,53 @@
+import { afterEach, expect, test } from "vitest";
+import { setLanguage } from "../../../shared/language/ui-language.ts";
+import { type ProjectMemoryAccount, resolveMemoryScope } from "../../memory/memory-scope.ts";
+import { TestEngine } from "../test-engine.fixture.ts";
+
+setLanguage("en");
+let host: TestEngine;
+afterEach(() => host.close());
+
+let account: ProjectMemoryAccount | undefined;
+const ada = { endpoint: "https://gateway.test", userId: "ada" };
+
+/** The person approves one more preference for the project. */
+function prefer(text: string): void {
+  const scope = resolveMemoryScope(host.cwd, ada);
+  if (!scope) throw new Error("no scope");
+  const store = host.services.memoryStore;
+  const seen = () => {
+    const { revision, defaultRevision } = store.inspect(scope);
+    return {
+      expectedScopeId: scope.id,
+      expectedRevision: revision,
+      expectedDefaultRevision: defaultRevision,
+    };
+  };
+  store.setEnabled(scope, seen(), true);
+  store.save(scope, seen(), text);
+}
+
+test("a session with preferences belongs to its account, and runs only with the current ones", async () => {
+  account = ada;
+  host = new TestEngine({ projectMemoryAccount: () => account });
+  const free = await host.idle();
+  prefer("Answer briefly.");
+  const { id, child } = await host.start();
+  expect(host.registry.getEntry(id)?.projectMemoryScopeId).toBeDefined();
+
+  prefer("Use tabs.");
+  host.engine.refreshProjectMemoryConfiguration();
+  expect([child.alive, host.of("error").at(-1)?.message]).toEqual([
+    false,
+    expect.stringContaining("Project memory"),
+  ]);
+  (await host.followUp(id)).end();
+
+  account = { ...ada, userId: "bob" };
+  const entry = host.registry.getEntry(id);
+  expect(entry && host.engine.isMemorySessionAccessible(entry)).toBe(false);
+  await expect(host.engine.timeline(id)).rejects.toThrow("another account or project");
+  await expect(host.engine.start(host.turn({ sessionId: id }))).rejects.toThrow("another account or project");
+  account = undefined;
+  expect((await host.engine.timeline(free.id)).entries).toHaveLength(2);
+});

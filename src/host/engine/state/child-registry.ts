@@ -1,0 +1,66 @@
+import type { HarnessChild } from "../../harness/child/harness-child.ts";
+import type { HarnessSpawn } from "../../harness/child/prepared-spawn.ts";
+import type { ProjectMemorySnapshot } from "../../memory/memory-store.ts";
+import type { LiveSession } from "./live-session.ts";
+
+/** A running child and what it was started with. */
+export interface ChildRecord {
+  readonly child: HarnessChild;
+  readonly prepared: HarnessSpawn;
+  readonly memory: ProjectMemorySnapshot | null;
+  /** Its connectors, when it has any. */
+  readonly connectors: ChildConnectors | undefined;
+  /** Why its connectors are missing. */
+  readonly connectorsFailure: string | undefined;
+  /** Hands the frames that came so far, and all later ones, to a session. Absent once that is done. */
+  link?: ((session: LiveSession) => void) | undefined;
+}
+
+/** The connector tools that a child may use, and their life. */
+export interface ChildConnectors {
+  /** Ends its servers and app views. */
+  dispose(): void;
+  /** Releases the app instances of a session that takes another id. */
+  releaseApps?(sessionId: string): void;
+}
+
+/**
+ * Every child from the moment it starts until it has exited, so that a shutdown reaches them all: those that start
+ * through their abort controllers, the others through their records.
+ */
+export class ChildRegistry {
+  readonly #startups = new Set<AbortController>();
+  readonly #records = new Map<HarnessChild, ChildRecord>();
+
+  starting(startup: AbortController): void {
+    this.#startups.add(startup);
+  }
+
+  started(startup: AbortController): void {
+    this.#startups.delete(startup);
+  }
+
+  add(record: ChildRecord): void {
+    this.#records.set(record.child, record);
+  }
+
+  of(child: HarnessChild): ChildRecord | undefined {
+    return this.#records.get(child);
+  }
+
+  /** Forgets an exited child; undefined when that was done before. */
+  drop(child: HarnessChild): ChildRecord | undefined {
+    const record = this.#records.get(child);
+    this.#records.delete(child);
+    return record;
+  }
+
+  abortStartups(): void {
+    for (const startup of this.#startups) startup.abort();
+    this.#startups.clear();
+  }
+
+  all(): HarnessChild[] {
+    return [...this.#records.keys()];
+  }
+}

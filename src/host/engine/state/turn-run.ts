@@ -1,0 +1,113 @@
+import type { CapturedCheckpoint } from "../../git/checkpoint-capture.ts";
+import type { TrustedContinuation } from "./delivery-ledger.ts";
+import { type HostToolSet, noHostTools } from "./host-tool-set.ts";
+import { noTrace, type TurnTrace } from "./turn-trace.ts";
+
+export type TurnOutcome = "done" | "error" | "cancelled";
+
+/** A message sent into the running turn. */
+export interface SteeredMessage {
+  readonly text: string;
+  /** The conversation holds the message. */
+  consumed: boolean;
+  /** Whoever sent it was told that the turn has it. */
+  accepted: boolean;
+}
+
+/** The lifecycle hooks that a turn found. */
+export interface TurnHooks {
+  /** Runs those of the turn's start. */
+  start(): Promise<void>;
+  /** Runs those of a turn that is about to end well; a failure ends it in error. */
+  complete(): Promise<void>;
+  /** Stops what runs; settles once nothing does, and never fails. */
+  abort(): Promise<void>;
+}
+
+/** A turn in progress. */
+export interface TurnRun {
+  readonly turnId: string;
+  /** The position of its message in the harness's history; without one nothing is recorded of the turn. */
+  readonly turnIndex: number | undefined;
+  readonly scheduledRunId: string | undefined;
+  /** The prompt reaches the agent as it was typed. */
+  readonly literal: boolean;
+  /** Present when the turn carries a subagent's result and not a person's message. */
+  readonly delivery: TrustedContinuation | undefined;
+  cancelled: boolean;
+  outcome: TurnOutcome | undefined;
+  sawText: boolean;
+  sawReasoning: boolean;
+  sawTool: boolean;
+  /** What the turn ends with when the child ends it now: its last model call failed. */
+  failure: string | undefined;
+  /** Assistant messages started. */
+  modelTurns: number;
+  /** Settles when the prompt goes to the child, or when the turn ends before that. */
+  readonly dispatched: Signal;
+  /** The one preparation of the turn's host tools, shared by all who need it. */
+  preparing: Promise<void> | undefined;
+  hostTools: HostToolSet;
+  trace: TurnTrace;
+  hooks: TurnHooks | undefined;
+  /** The child has ended its run and the hooks of a good end are at work. */
+  completing: "running" | "passed" | undefined;
+  /** The snapshot of the working tree from before the prompt. */
+  checkpoint: Promise<CapturedCheckpoint | null> | undefined;
+  captured: CapturedCheckpoint | null;
+  readonly writtenPaths: Set<string>;
+  /** Messages that the child has not taken up yet, oldest first. */
+  steering: SteeredMessage[];
+  /** Settles when it is known whether a child that ended its run goes on with those messages. */
+  settling: Promise<void> | undefined;
+}
+
+export interface Signal {
+  readonly reached: Promise<void>;
+  raise(): void;
+}
+
+export interface TurnRunOptions {
+  turnId: string;
+  turnIndex: number | undefined;
+  scheduledRunId: string | undefined;
+  literal: boolean;
+  delivery: TrustedContinuation | undefined;
+}
+
+export function newTurnRun(options: TurnRunOptions): TurnRun {
+  return {
+    ...options,
+    cancelled: false,
+    outcome: undefined,
+    sawText: false,
+    sawReasoning: false,
+    sawTool: false,
+    failure: undefined,
+    modelTurns: 0,
+    dispatched: newSignal(),
+    preparing: undefined,
+    hostTools: noHostTools,
+    trace: noTrace,
+    hooks: undefined,
+    completing: undefined,
+    checkpoint: undefined,
+    captured: null,
+    writtenPaths: new Set(),
+    steering: [],
+    settling: undefined,
+  };
+}
+
+/** Whether the turn is the one that its session works on, and may go on. */
+export function isLive(session: { readonly run: TurnRun | undefined }, run: TurnRun): boolean {
+  return session.run === run && !run.cancelled && run.outcome === undefined;
+}
+
+export function newSignal(): Signal {
+  let raise = () => {};
+  const reached = new Promise<void>((resolve) => {
+    raise = resolve;
+  });
+  return { reached, raise };
+}

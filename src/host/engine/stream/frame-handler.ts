@@ -1,0 +1,249 @@
+import { productName } from "../../../shared/brand/brand-record.ts";
+import { t } from "../../../shared/language/ui-language.ts";
+import { localPreviewUrlFromChunks } from "../../../shared/terminal-output/local-preview-url.ts";
+import { asArray, asRecord, asString, type JsonRecord, str } from "../../../shared/text/json-values.ts";
+import { planFromTodoOutput } from "../../../shared/todo-plan/todo-plan.ts";
+import { log } from "../../diagnostics/log.ts";
+import { touchedPaths } from "../../git/touched-paths.ts";
+import type { HarnessEventFrame } from "../../harness/child/harness-child.ts";
+import { productHarnessError } from "../../harness/child/harness-names.ts";
+import { uiCancel } from "../../harness/history/question-card.ts";
+import { toolDiffDetail, toolOutput } from "../../harness/history/tool-result.ts";
+import { readMessageUsage } from "../../harness/history/usage.ts";
+import type { ToolCall } from "../../permissions/command-approval.ts";
+import type { MemoryGuard } from "../memory/project-memory-guard.ts";
+import { excessiveActiveToolState } from "../messages.ts";
+import type { ActiveTool } from "../state/active-tools.ts";
+import type { AppReferences } from "../state/app-references.ts";
+import { contextWindow, type LiveSession } from "../state/live-session.ts";
+import type { TurnControl } from "../state/turn-control.ts";
+import { isLive, type TurnRun } from "../state/turn-run.ts";
+import type { TraceOutcome } from "../state/turn-trace.ts";
+import { reportAutomaticCompaction } from "./compaction-events.ts";
+import { type Emit, noteOutput } from "./emit.ts";
+import { publishOpenParts, streamUpdate } from "./message-parts.ts";
+import { previewEligible, previewToolOutput } from "./preview-command.ts";
+import { publishUsage, type WithSubagentUsage } from "./session-usage.ts";
+
+export interface FrameNeeds {
+  emit: Emit;
+  control: TurnControl;
+  memory: Pick<MemoryGuard, "admitsFrame" | "assertCurrent">;
+  apps: AppReferences;
+  withSubagentUsage: WithSubagentUsage;
+  handleUiRequest(session: LiveSession, run: TurnRun, frame: HarnessEventFrame): void;
+  /** The child ended its run without a message that was sent into it. */
+  settleSteering(session: LiveSession, run: TurnRun): void;
+  noteWrittenPaths(session: LiveSession, run: TurnRun, paths: string[]): void;
+}
+
+/** With these the child acts, so the person's preferences have to be current to the moment. */
+const ACTING_FRAMES = new Set([
+  "host_tool_call",
+  "tool_execution_start",
+  "extension_ui_request",
+  "turn_start",
+]);
+
+/** Everything that a session's child sends unasked, in its order. Runs to its end without a wait. */
+export function handleFrame(needs: FrameNeeds, session: LiveSession, frame: HarnessEventFrame): void {
+  const { type } = frame;
+  if (!needs.memory.admitsFrame(session)) return;
+  if (ACTING_FRAMES.has(type) && !isMemoryCurrent(needs, session)) return;
+  const { run } = session;
+  if (type === "host_tool_call" || type === "host_tool_cancel") {
+    if (run?.completing || run?.hostTools.route(frame)) return;
+    if (type === "host_tool_call") session.child.send(refusedHostTool(frame));
+    return;
+  }
+  if (run && !run.completing) translate(needs, session, run, frame);
+  // Nobody is left to ask, and the child would wait for an answer before it takes the next prompt.
+  else if (type === "extension_ui_request") session.child.send(uiCancel(str(frame.id)));
+}
+
+function isMemoryCurrent({ memory }: FrameNeeds, session: LiveSession): boolean {
+  try {
+    memory.assertCurrent(session);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function translate(needs: FrameNeeds, session: LiveSession, run: TurnRun, frame: HarnessEventFrame): void {
+  const report = (message: string) => needs.emit(session.id, { type: "error", message }, run.turnId);
+  switch (frame.type) {
+    case "message_update": {
+      const event = asRecord(frame.assistantMessageEvent);
+      if (event) streamUpdate(needs.emit, session, run, event);
+      break;
+    }
+    case "message_start":
+      messageStarted(needs, session, run, asRecord(frame.message) ?? {});
+      break;
+    case "message_end":
+      messageEnded(needs, session, run, asRecord(frame.message) ?? {});
+      break;
+    case "tool_execution_start":
+      toolStarted(needs, session, run, frame);
+      break;
+    case "tool_execution_update":
+      announcePreview(needs, session, run, session.tools.get(str(frame.toolCallId)), frame.partialResult);
+      break;
+    case "tool_execution_end":
+      toolEnded(needs, session, run, frame);
+      break;
+    case "auto_compaction_start":
+      needs.emit(session.id, { type: "compaction", phase: "started", trigger: "auto" }, run.turnId);
+      break;
+    case "auto_compaction_end":
+      reportAutomaticCompaction(needs.emit, session, run, frame);
+      break;
+    case "agent_end":
+      if (frame.isTerminal !== false) runEnded(needs, session, run);
+      break;
+    case "extension_ui_request":
+      needs.handleUiRequest(session, run, frame);
+      break;
+    case "extension_error":
+      report(productHarnessError(asString(frame.error) ?? componentFailed()));
+      break;
+    case "notice": {
+      const message = str(frame.message);
+      if (message === "") break;
+      if (frame.level === "error") report(productHarnessError(message));
+      else log("omp", "aviso:", message.slice(0, 200));
+    }
+  }
+}
+
+function messageStarted(needs: FrameNeeds, session: LiveSession, run: TurnRun, message: JsonRecord): void {
+  if (message.role === "user" && message.steering === true) takeUpSteering(run, messageText(message.content));
+  if (message.role !== "assistant") return;
+  session.assistantSeq += 1;
+  run.modelTurns += 1;
+  run.trace.messageStarted(`${session.generation}:${session.assistantSeq}`, run.modelTurns);
+  const maxTurns = session.subagentChild?.maxTurns;
+  if (maxTurns !== undefined && run.modelTurns > maxTurns) stopAtTurnLimit(needs, session);
+}
+
+function takeUpSteering(run: TurnRun, text: string): void {
+  const taken = run.steering.find((message) => message.text === text);
+  if (!taken) return;
+  taken.consumed = true;
+  run.steering = run.steering.filter((message) => message !== taken);
+}
+
+function messageText(content: unknown): string {
+  if (typeof content === "string") return content;
+  return (asArray(content) ?? []).map((part) => str(asRecord(part)?.text)).join("");
+}
+
+function messageEnded(needs: FrameNeeds, session: LiveSession, run: TurnRun, message: JsonRecord): void {
+  if (message.role !== "assistant") return;
+  const { stopReason } = message;
+  session.lastToolCalls = (asArray(message.content) ?? []).flatMap(toolCall);
+  publishOpenParts(needs.emit, session, run);
+  const usage = readMessageUsage(message, session.model, contextWindow(session));
+  if (usage) publishUsage(needs.emit, needs.withSubagentUsage, session, run, usage);
+  run.trace.messageEnded(traceOutcome(stopReason));
+  if (stopReason === "error") run.failure = modelCallFailed(str(message.errorMessage).trim());
+  else if (stopReason === "stop") run.failure = undefined;
+  const maxTurns = session.subagentChild?.maxTurns;
+  if (maxTurns !== undefined && run.modelTurns >= maxTurns && stopReason !== "stop" && isLive(session, run)) {
+    stopAtTurnLimit(needs, session);
+  }
+}
+
+function toolCall(block: unknown): ToolCall[] {
+  const { type, name, arguments: given } = asRecord(block) ?? {};
+  const args = asRecord(given);
+  return type === "toolCall" && typeof name === "string" && name !== "" && args ? [{ name, args }] : [];
+}
+
+function traceOutcome(stopReason: unknown): TraceOutcome {
+  if (stopReason === "error") return "error";
+  if (stopReason === "aborted") return "cancelled";
+  return stopReason === "stop" || stopReason === "toolUse" || stopReason === "length" ? "success" : "unknown";
+}
+
+function toolStarted(needs: FrameNeeds, session: LiveSession, run: TurnRun, frame: HarnessEventFrame): void {
+  const callId = asString(frame.toolCallId);
+  if (callId === null) return;
+  const name = str(frame.toolName);
+  const args = asRecord(frame.args) ?? {};
+  const tool: ActiveTool = { callId, name, args, previewEligible: previewEligible(name, args) };
+  if (!session.tools.start(tool)) {
+    session.parts.clear();
+    needs.control.end(session, "error", excessiveActiveToolState());
+    needs.control.stopChild(session.child);
+    return;
+  }
+  run.trace.toolStarted(tool);
+  noteOutput(run, "tool");
+  publishOpenParts(needs.emit, session, run);
+  needs.emit(session.id, { type: "tool-start", callId, name, args }, run.turnId);
+}
+
+function toolEnded(needs: FrameNeeds, session: LiveSession, run: TurnRun, frame: HarnessEventFrame): void {
+  const callId = asString(frame.toolCallId);
+  if (callId === null) return;
+  const active = session.tools.get(callId);
+  const name = active?.name || str(frame.toolName);
+  const isError = frame.isError === true;
+  const output = toolOutput(frame.result);
+  const detail = isError ? null : toolDiffDetail(name, frame.result);
+  const app = needs.apps.of(session.id).get(callId);
+  run.trace.toolEnded(callId, isError, output);
+  if (!isError) announcePreview(needs, session, run, active, frame.result);
+  session.tools.end(callId);
+  needs.emit(
+    session.id,
+    { type: "tool-end", callId, name, output, isError, ...(detail && { detail }), ...(app && { app }) },
+    run.turnId,
+  );
+  if (isError) return;
+  const paths = touchedPaths(name, active?.args, frame.result);
+  if (paths.length > 0) needs.noteWrittenPaths(session, run, paths);
+  const steps = name === "todo" && !session.subagentChild ? planFromTodoOutput(output) : null;
+  if (steps) needs.emit(session.id, { type: "plan", steps }, run.turnId);
+}
+
+function announcePreview(
+  needs: FrameNeeds,
+  session: LiveSession,
+  run: TurnRun,
+  tool: ActiveTool | undefined,
+  result: unknown,
+): void {
+  if (!tool?.previewEligible) return;
+  const url = localPreviewUrlFromChunks(previewToolOutput(result));
+  if (!url || url === tool.previewUrl) return;
+  tool.previewUrl = url;
+  needs.emit(session.id, { type: "preview-url", url }, run.turnId);
+}
+
+function runEnded(needs: FrameNeeds, session: LiveSession, run: TurnRun): void {
+  if (run.failure !== undefined) needs.control.end(session, "error", run.failure);
+  else if (run.steering.length > 0) needs.settleSteering(session, run);
+  else needs.control.end(session, "done");
+}
+
+function stopAtTurnLimit({ control }: FrameNeeds, session: LiveSession): void {
+  const message = t("O subagente atingiu o limite de turnos.", "The subagent reached its turn limit.");
+  control.end(session, "error", message);
+  control.stopChild(session.child);
+}
+
+function refusedHostTool({ id }: HarnessEventFrame): JsonRecord {
+  const text = "Subagent delegation is unavailable for this session.";
+  return { type: "host_tool_result", id, isError: true, result: { content: [{ type: "text", text }] } };
+}
+
+const modelCallFailed = (detail: string) =>
+  detail === ""
+    ? t("A chamada ao modelo falhou sem detalhes.", "The model call failed without details.")
+    : t("A chamada ao modelo falhou: ", "The model call failed: ") + productHarnessError(detail);
+
+const componentFailed = () =>
+  t(`Um componente do agente do ${productName()} falhou.`, `A ${productName()} agent component failed.`);

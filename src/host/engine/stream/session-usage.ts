@@ -1,0 +1,34 @@
+import type { TokenUsage } from "../../../shared/models/token-usage.ts";
+import type { LiveSession } from "../state/live-session.ts";
+import type { TurnRun } from "../state/turn-run.ts";
+import type { Emit } from "./emit.ts";
+
+/** Adds the tokens of the session's subagents to its own. */
+export type WithSubagentUsage = (sessionId: string, usage: TokenUsage) => TokenUsage;
+
+/** Reports the usage of the assistant message that ends, once a message. */
+export function publishUsage(
+  emit: Emit,
+  withSubagents: WithSubagentUsage,
+  session: LiveSession,
+  run: TurnRun,
+  usage: TokenUsage,
+): void {
+  const known = session.usage;
+  if (known.publishedSeq === session.assistantSeq) return;
+  known.publishedSeq = session.assistantSeq;
+  const soFar = known.last?.totalTokens ?? 0;
+  known.last = {
+    ...usage,
+    ...(known.totalKnown && { totalTokens: soFar + usage.inputTokens + usage.outputTokens }),
+  };
+  run.trace.usage(known.last);
+  emit(session.id, { type: "usage", usage: withSubagents(session.id, known.last) }, run.turnId);
+}
+
+/** After a compaction the context holds `tokensAfter`; what the session used in all stays. */
+export function foldUsage(session: LiveSession, tokensAfter: number | null): void {
+  const { last } = session.usage;
+  if (tokensAfter === null || !last) return;
+  session.usage.last = { ...last, inputTokens: tokensAfter, outputTokens: 0 };
+}
