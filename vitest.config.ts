@@ -1,10 +1,10 @@
 import { defineConfig } from "vitest/config";
-import { brandConstant } from "./scripts/brand.mjs";
+import { buildConstants } from "./scripts/brand.mjs";
 
 const ignored = ["**/node_modules/**", "dist/**"];
 
 export default defineConfig({
-  define: brandConstant(),
+  define: buildConstants(),
   test: {
     projects: [
       {

@@ -1,1 +1,1 @@
-export function brandConstant(): { __BRAND__: string };
+export function buildConstants(): { __BRAND__: string; __VERSION__: string };

@@ -1,8 +1,12 @@
 import { readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 
-/** The generated brand record as the build constant that every bundle and test gets. */
-export function brandConstant() {
-  const file = fileURLToPath(new URL("../branding/gen/brand.json", import.meta.url));
-  return { __BRAND__: JSON.stringify(JSON.parse(readFileSync(file, "utf8"))) };
+const readJson = (path) => JSON.parse(readFileSync(fileURLToPath(new URL(path, import.meta.url)), "utf8"));
+
+/** The constants that every bundle and test gets: the generated brand record and the version. */
+export function buildConstants() {
+  return {
+    __BRAND__: JSON.stringify(readJson("../branding/gen/brand.json")),
+    __VERSION__: JSON.stringify(readJson("../package.json").version),
+  };
 }

@@ -2,8 +2,8 @@
 import { createHash } from "node:crypto";
 import {
   chmodSync,
+  copyFileSync,
   existsSync,
-  mkdirSync,
   readdirSync,
   readFileSync,
   statSync,
@@ -11,7 +11,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { brandConstant } from "./brand.mjs";
+import { buildConstants } from "./brand.mjs";
 import { pageOptions, workbenchPage } from "./page-build.mjs";
 import { root } from "./setup.mjs";
 
@@ -19,7 +19,7 @@ const SOURCES = [
   "src",
   "stand-ins",
   "gateway-client",
-  "branding/gen",
+  "branding",
   "scripts/build.mjs",
   "scripts/page-build.mjs",
   "package-lock.json",
@@ -57,7 +57,7 @@ export async function build({ force = false } = {}) {
       bundle(esbuild, program),
     ),
   ]);
-  mkdirSync(join(root, "dist"), { recursive: true });
+  copyFileSync(join(root, "branding/icon.png"), join(root, "dist/icon.png"));
   writeFileSync(stamp, digest);
   return true;
 }
@@ -70,7 +70,7 @@ async function bundle(esbuild, { from, to, surrounding, executable, format }) {
     outfile: to,
     bundle: true,
     logLevel: "warning",
-    define: brandConstant(),
+    define: buildConstants(),
     sourcemap: executable ? false : "linked",
     legalComments: "none",
     jsx: "automatic",

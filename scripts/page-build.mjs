@@ -1,7 +1,7 @@
 // Bundles the workbench page: one document, one classic script, one style sheet.
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { brandConstant } from "./brand.mjs";
+import { buildConstants } from "./brand.mjs";
 import { root } from "./setup.mjs";
 
 const brand = () => JSON.parse(readFileSync(join(root, "branding/gen/brand.json"), "utf8"));
@@ -15,7 +15,7 @@ export const pageOptions = () => ({
   format: "iife",
   jsx: "automatic",
   jsxImportSource: "preact",
-  define: { ...brandConstant(), "process.env.NODE_ENV": '"production"' },
+  define: { ...buildConstants(), "process.env.NODE_ENV": '"production"' },
   legalComments: "none",
   logLevel: "warning",
 });

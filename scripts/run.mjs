@@ -2,7 +2,7 @@
 import { mkdirSync } from "node:fs";
 import { basename, join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
-import { brandConstant } from "./brand.mjs";
+import { buildConstants } from "./brand.mjs";
 import { root } from "./setup.mjs";
 
 /** Bundles `file` beside the installed packages and imports what came out. */
@@ -20,7 +20,7 @@ export async function importTypeScript(file) {
     format: "esm",
     packages: "external",
     sourcemap: "inline",
-    define: brandConstant(),
+    define: buildConstants(),
     logLevel: "warning",
   });
   return import(pathToFileURL(outfile).href);

@@ -1,0 +1,11 @@
+import type { Browser, Page } from "playwright-core";
+
+export function buildPage(folder: string): Promise<void>;
+export function startBrowser(options?: { headless?: boolean }): Promise<Browser>;
+/** `recording` names the area's folder and what its recording.ts exports, as in "code/running". */
+export function openPage(
+  browser: Browser,
+  folder: string,
+  recording: string,
+  view?: { width?: number; height?: number; dark?: boolean; language?: "pt-BR" | "en" },
+): Promise<Page>;

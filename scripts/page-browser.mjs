@@ -1,0 +1,72 @@
+// Shows the workbench page in a browser, on a recording in place of the host.
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { pageOptions, workbenchPage } from "./page-build.mjs";
+import { findProgram, root } from "./setup.mjs";
+
+/** Where the shell layer shows the page too: a name that never leaves this computer. */
+const ADDRESS = "http://workbench.localhost/";
+const TYPES = { html: "text/html", js: "text/javascript", css: "text/css" };
+
+export async function buildPage(folder) {
+  const { build } = await import("esbuild");
+  await build(workbenchPage(folder));
+}
+
+export async function startBrowser({ headless = true } = {}) {
+  const { chromium } = await import("playwright-core");
+  return chromium.launch({
+    executablePath:
+      process.env.VORQ_BROWSER_BIN || findProgram(["chromium", "google-chrome", "microsoft-edge"]),
+    headless,
+    args: [
+      ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+      "--no-first-run",
+      "--disable-background-networking",
+      "--disable-component-update",
+    ],
+  });
+}
+
+/**
+ * Shows the page built in `folder`. `recording` names the area's folder and what its recording.ts exports, as in
+ * "code/running". The document, its content policy and its storage are the product's own.
+ */
+export async function openPage(browser, folder, recording, view = {}) {
+  const { width = 1360, height = 900, dark = false, language = "pt-BR" } = view;
+  const context = await browser.newContext({ viewport: { width, height } });
+  await context.route(`${ADDRESS}**`, async (route) => {
+    const name = new URL(route.request().url()).pathname.slice(1) || "index.html";
+    const body = await readFile(join(folder, name)).catch(() => null);
+    if (body === null) await route.fulfill({ status: 404, body: "" });
+    else await route.fulfill({ body, contentType: TYPES[name.split(".").at(-1)] ?? "text/plain" });
+  });
+  await context.addInitScript(await recordedBridge(recording, { dark, language }));
+  const page = await context.newPage();
+  await page.goto(ADDRESS);
+  return page;
+}
+
+/** The script that puts `vorq` into the page before the page's own scripts run. */
+async function recordedBridge(recording, { dark, language }) {
+  const { build } = await import("esbuild");
+  const [area, name] = [recording.slice(0, recording.lastIndexOf("/")), recording.split("/").at(-1)];
+  const { outputFiles } = await build({
+    ...pageOptions(),
+    stdin: {
+      resolveDir: join(root, "src/page"),
+      loader: "ts",
+      contents: `
+        import { ${name} as recording } from "./areas/${area}/recording.ts";
+        import { playRecording } from "./host/play-recording.ts";
+        globalThis.vorq = playRecording({
+          ...recording,
+          bootstrap: { systemDark: ${dark}, ...recording.bootstrap },
+          settings: { language: ${JSON.stringify(language)}, ...recording.settings },
+        });
+      `,
+    },
+    write: false,
+  });
+  return outputFiles[0].text;
+}

@@ -1,0 +1,164 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { PermissionRequest } from "../../shared/interactions/interaction-requests.ts";
+import { setLanguage } from "../../shared/language/ui-language.ts";
+import type { AgentEvent, SessionMeta } from "../../shared/protocol/agent-events.ts";
+import { AgentActivityCenter } from "./activity-center.ts";
+
+let notices: string[];
+let badge: number;
+let active: boolean;
+let visible: Set<string>;
+let center: AgentActivityCenter;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000 });
+  setLanguage("en");
+  notices = [];
+  badge = 0;
+  active = false;
+  visible = new Set();
+  center = new AgentActivityCenter({
+    notifier: {
+      prepare() {},
+      post: (kind, id, title, body) => notices.push(`${kind} ${id} ${title}: ${body}`),
+    },
+    isAppActive: () => active,
+    visibleSessions: () => visible,
+    onUnseenChanged: (count) => {
+      badge = count;
+    },
+  });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  setLanguage("pt-BR");
+});
+
+const event = (key: string, event: AgentEvent) => center.ingest({ kind: "agent-event", key, event });
+const status = (key: string, value: "running" | "done" | "error" | "cancelled" | "idle") =>
+  event(key, { type: "status", status: value });
+const list = (...sessions: (Partial<SessionMeta> & { id: string })[]) =>
+  center.ingest({
+    kind: "sessions-changed",
+    sessions: sessions.map((session) => ({
+      cwd: "/",
+      title: session.id,
+      status: "idle",
+      createdAt: 0,
+      updatedAt: 0,
+      ...session,
+    })),
+  });
+const tool = (callId: string, name: string, args: Record<string, unknown>, isError = false) => {
+  event("s", { type: "tool-start", callId, name, args });
+  event("s", { type: "tool-end", callId, name, output: "", isError });
+};
+const permission = (extra: Partial<PermissionRequest> = {}): AgentEvent => ({
+  type: "permission-asked",
+  request: {
+    id: "p",
+    sessionID: "s",
+    tool: "bash",
+    title: "npm test",
+    description: "",
+    resources: [],
+    grantKey: "k",
+    ...extra,
+  },
+});
+const stateOf = (id: string) => center.paneActivities()[id]?.state;
+
+test("a run is told by what it did, once, and marked until it is seen", async () => {
+  list({ id: "s", title: "Fix login" });
+  status("s", "running");
+  tool("1", "edit", { path: "a.ts" });
+  event("s", { type: "tool-end", callId: "1", name: "edit", output: "", isError: false });
+  tool("2", "edit", { path: "a.ts" });
+  tool("3", "write", { path: "b.ts" });
+  tool("4", "write", { path: "c.ts" }, true);
+  vi.setSystemTime(1_000_000 + 180_000);
+  status("s", "done");
+  status("s", "done");
+  event("s", { type: "assistant-delta", text: "late", partId: "p" });
+  await vi.advanceTimersByTimeAsync(1);
+  expect(notices).toEqual(["finished s Fix login: 2 changed files · 3 min"]);
+  expect([badge, stateOf("s")]).toEqual([1, "finished"]);
+  active = true;
+  visible.add("s");
+  center.settleVisible();
+  expect(badge).toBe(0);
+});
+
+test("an open card holds the run; one of an app's view does not", async () => {
+  status("s", "running");
+  event("s", permission({ id: "view", lifetime: "view" }));
+  expect(stateOf("s")).toBe("running");
+  event("s", permission());
+  event("s", permission());
+  status("s", "running");
+  status("s", "idle");
+  expect(stateOf("s")).toBe("waiting");
+  event("s", { type: "permission-resolved", requestID: "p", reply: "once" });
+  expect(center.paneActivities().s).toMatchObject({ state: "running", label: "Resuming…" });
+  await vi.advanceTimersByTimeAsync(1);
+  expect(notices).toHaveLength(2);
+});
+
+test("tokens: the largest input and every output, whatever the order", () => {
+  const reports: [number, number][] = [
+    [300, 50],
+    [100, 20],
+    [300, 50],
+  ];
+  status("s", "running");
+  for (const [inputTokens, outputTokens] of reports) {
+    event("s", { type: "usage", usage: { inputTokens, outputTokens, contextLimit: 1000 } });
+  }
+  status("s", "done");
+  expect(center.paneActivities().s?.summary).toContain("370 tokens");
+});
+
+test("a listing ends a run whose end was lost, but not a young one", () => {
+  status("s", "running");
+  vi.setSystemTime(1_000_000 + 3000);
+  list({ id: "s" });
+  expect(stateOf("s")).toBe("running");
+  vi.setSystemTime(1_000_000 + 6000);
+  list({ id: "s" });
+  expect(stateOf("s")).toBe("idle");
+});
+
+test("what happened under the draft belongs to the session", async () => {
+  status("draft", "running");
+  status("draft", "error");
+  center.ingest({ kind: "session-adopted", draftId: "draft", sessionId: "s", turnId: "t" });
+  list({ id: "s", title: "Named" });
+  await vi.advanceTimersByTimeAsync(1);
+  expect(notices[0]).toMatch(/^failed s Named/);
+  expect(center.snapshot()).toMatchObject({ unseen: 1, unseenFailed: 1, total: 1 });
+  center.forget("s");
+  expect([badge, center.snapshot().total]).toEqual([0, 0]);
+});
+
+test("rows: what needs the person first, the listing's order within", () => {
+  list({ id: "i1" }, { id: "r", status: "running" }, { id: "f" }, { id: "s" }, { id: "i2" });
+  status("f", "running");
+  status("f", "error");
+  event("s", permission());
+  const snapshot = center.snapshot(3);
+  expect(snapshot.sessions.map((row) => row.id)).toEqual(["s", "r", "f"]);
+  expect(snapshot).toMatchObject({ total: 5, waiting: 1, running: 1 });
+});
+
+test("the clock runs only while somebody watches a running session", () => {
+  const changed = vi.fn();
+  status("s", "running");
+  center.onChange(changed);
+  vi.advanceTimersByTime(3000);
+  expect(changed).not.toHaveBeenCalled();
+  center.setWatched(true);
+  vi.advanceTimersByTime(3000);
+  expect(changed).toHaveBeenCalledTimes(3);
+  status("s", "done");
+  expect(vi.getTimerCount()).toBeLessThanOrEqual(1);
+});

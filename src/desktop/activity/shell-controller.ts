@@ -1,0 +1,152 @@
+import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
+import { SHELL_CHANNEL } from "../../shared/protocol/ipc-protocol.ts";
+import type { MenuBarSnapshot, PullRequestNotice, ShellEvent } from "../../shared/protocol/shell-protocol.ts";
+import type { ShellIntent } from "../../shared/shortcuts/shell-intent.ts";
+import type { Page } from "../../shell/contract.ts";
+import type { ShellSurface } from "../ipc/shell-requests.ts";
+import { AgentActivityCenter, type AgentNotifier } from "./activity-center.ts";
+
+/** What the main window lends to the surfaces around it. */
+export interface ShellWindows {
+  activateApp(): void;
+  isAppActive(): boolean;
+  sendIntent(intent: ShellIntent): void;
+  showUnseen(count: number): void;
+}
+
+export interface ShellControllerOptions {
+  windows: ShellWindows;
+  rebuildMenu(): void;
+  /** Absent: nothing outside the window announces anything. */
+  notifier?: AgentNotifier;
+  notifyPullRequest?(notice: PullRequestNotice): void;
+}
+
+const SILENT: AgentNotifier = { prepare() {}, post() {} };
+
+/** Joins the surfaces that report what the agents do, and feeds the pages that watch them. */
+export class ShellController implements ShellSurface {
+  readonly #windows: ShellWindows;
+  readonly #options: ShellControllerOptions;
+  readonly #center: AgentActivityCenter;
+  /** Page to the number of rows it wants. */
+  readonly #watchers = new Map<Page, number>();
+  readonly #activityWatchers = new Set<Page>();
+  readonly #stopWatching: () => void;
+  #visible: ReadonlySet<string> = new Set();
+  #lastActivities = "";
+
+  constructor(options: ShellControllerOptions) {
+    const { windows } = options;
+    this.#options = options;
+    this.#windows = windows;
+    this.#center = new AgentActivityCenter({
+      notifier: options.notifier ?? SILENT,
+      isAppActive: () => windows.isAppActive(),
+      visibleSessions: () => this.#visible,
+      onUnseenChanged: (count) => windows.showUnseen(count),
+    });
+    this.#stopWatching = this.#center.onChange(() => this.#publish());
+    this.rebuildMenu();
+  }
+
+  ingest(push: BridgePush): void {
+    this.#center.ingest(push);
+  }
+
+  forget(sessionId: string): void {
+    this.#center.forget(sessionId);
+  }
+
+  snapshot(limit?: number): MenuBarSnapshot {
+    return this.#center.snapshot(limit);
+  }
+
+  watch(page: Page, on: boolean, limit: number): void {
+    if (on) this.#watchers.set(page, limit);
+    else this.#watchers.delete(page);
+    this.#center.setWatched(this.#watchers.size > 0);
+  }
+
+  watchActivity(page: Page, on: boolean): void {
+    if (on) this.#activityWatchers.add(page);
+    else this.#activityWatchers.delete(page);
+  }
+
+  activities() {
+    return this.#center.paneActivities();
+  }
+
+  markAllSeen(): void {
+    this.#center.markAllSeen();
+  }
+
+  activateApp(): void {
+    this.#windows.activateApp();
+  }
+
+  sendIntent(intent: ShellIntent): void {
+    this.#windows.sendIntent(intent);
+  }
+
+  setVisibleSessions(sessionIds: string[]): void {
+    this.#visible = new Set(sessionIds);
+    this.settleVisible();
+  }
+
+  settleVisible(): void {
+    this.#center.settleVisible();
+  }
+
+  /** Only the menu-bar panel has a height of its own, and this version has none. */
+  setPanelHeight(): void {}
+
+  notifyPullRequest(notice: PullRequestNotice): void {
+    this.#options.notifyPullRequest?.(notice);
+  }
+
+  rebuildMenu(): void {
+    this.#options.rebuildMenu();
+  }
+
+  dispose(): void {
+    this.#stopWatching();
+    this.#center.dispose();
+    this.#watchers.clear();
+    this.#activityWatchers.clear();
+  }
+
+  #publish(): void {
+    this.#publishActivities();
+    this.#publishSnapshots();
+  }
+
+  #publishActivities(): void {
+    if (this.#activityWatchers.size === 0) return;
+    const activities = this.activities();
+    const text = JSON.stringify(activities);
+    // The clock changes elapsed times only.
+    if (text === this.#lastActivities) return;
+    this.#lastActivities = text;
+    for (const page of this.#activityWatchers) {
+      if (!send(page, { kind: "activity", activities })) this.#activityWatchers.delete(page);
+    }
+  }
+
+  #publishSnapshots(): void {
+    if (this.#watchers.size === 0) return;
+    const snapshots = new Map<number, MenuBarSnapshot>();
+    for (const [page, limit] of this.#watchers) {
+      const snapshot = snapshots.get(limit) ?? this.snapshot(limit);
+      snapshots.set(limit, snapshot);
+      if (!send(page, { kind: "sessions", snapshot })) this.#watchers.delete(page);
+    }
+    if (this.#watchers.size === 0) this.#center.setWatched(false);
+  }
+}
+
+function send(page: Page, event: ShellEvent): boolean {
+  if (page.destroyed) return false;
+  page.send(SHELL_CHANNEL, event);
+  return true;
+}

@@ -1,0 +1,38 @@
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { prepareProjectlessStart } from "./folderless-sessions.ts";
+
+let root: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "folderless-"));
+  process.env.VORQ_STORE_ROOT = root;
+});
+afterEach(() => {
+  delete process.env.VORQ_STORE_ROOT;
+  rmSync(root, { recursive: true });
+});
+
+const start = { cwd: "", draftId: "d1", prompt: "hello" };
+
+test("a start without a folder gets its own, the same for the same draft", () => {
+  const prepared = prepareProjectlessStart({ ...start, git: { worktree: true } }) as typeof start;
+  expect(prepared).toEqual({ ...start, cwd: expect.stringMatching(/projectless-sessions.[0-9a-f]{64}$/) });
+  expect(existsSync(prepared.cwd)).toBe(true);
+  expect(prepareProjectlessStart(start)).toEqual(prepared);
+});
+
+test.each([{ ...start, sessionId: "s" }, { ...start, cwd: "/shop" }, { draftId: "d1" }, "text"])(
+  "%j has its folder already",
+  (params) => expect(prepareProjectlessStart(params)).toBe(params),
+);
+
+test.each([
+  [{ ...start, draftId: " " }, "Invalid draft identifier."],
+  [{ ...start, draftId: "d".repeat(513) }, "Invalid draft identifier."],
+  [{ ...start, prompt: " " }, "Empty message."],
+])("%j is refused and leaves nothing", (params, message) => {
+  expect(() => prepareProjectlessStart(params)).toThrow(message);
+  expect(existsSync(join(root, "projectless-sessions"))).toBe(false);
+});

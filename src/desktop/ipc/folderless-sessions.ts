@@ -1,0 +1,26 @@
+import { createHash } from "node:crypto";
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { storeRoot } from "../../host/state/state-directory.ts";
+import { asRecord } from "../../shared/text/json-values.ts";
+
+const PROJECTLESS_DIRECTORY = "projectless-sessions";
+const MAX_DRAFT_ID_CHARACTERS = 512;
+
+/** Gives a start without a folder a private one of its own; all other params pass unchanged. */
+export function prepareProjectlessStart(raw: unknown): unknown {
+  const params = asRecord(raw);
+  if (params?.cwd !== "" || params.sessionId !== undefined) return raw;
+  const { draftId, prompt, git: _, ...rest } = params;
+  if (typeof draftId !== "string" || !draftId.trim() || draftId.length > MAX_DRAFT_ID_CHARACTERS) {
+    throw new Error("Invalid draft identifier.");
+  }
+  if (typeof prompt !== "string" || !prompt.trim()) throw new Error("Empty message.");
+  const cwd = join(
+    storeRoot(),
+    PROJECTLESS_DIRECTORY,
+    createHash("sha256").update(draftId, "utf8").digest("hex"),
+  );
+  mkdirSync(cwd, { recursive: true });
+  return { ...rest, draftId, prompt, cwd };
+}

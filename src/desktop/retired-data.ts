@@ -1,0 +1,16 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { scrubRegistryRawField } from "../host/sessions/registry-store.ts";
+import { storeRoot } from "../host/state/state-directory.ts";
+
+/** Removes what earlier versions kept and no version reads any more. Failures are tried again at the next start. */
+export function removeRetiredData(): void {
+  try {
+    rmSync(join(storeRoot(), "codex"), { recursive: true, force: true });
+  } catch {
+    console.error("[desktop] could not remove retired ChatGPT authentication credentials");
+  }
+  if (!scrubRegistryRawField("vorqCloudClone")) {
+    console.error("[desktop] could not migrate retired cloud repository metadata");
+  }
+}

@@ -1,0 +1,24 @@
+import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
+import type { JsonRecord } from "../../shared/text/json-values.ts";
+import type { AuthSession } from "../account/host-auth-session.ts";
+import type { AnalyticsSink } from "../analytics/events.ts";
+import type { SkillAnalyticsProvenance } from "../analytics/skill-provenance.ts";
+import type { HarnessRouter } from "../harness/harness-router.ts";
+
+/** Carries out one kind of request. Its failure becomes the request's. */
+export type RequestHandler = (params: JsonRecord) => unknown;
+
+/** What the request groups need of the bridge. */
+export interface BridgeServices {
+  /** The tables are built before the router: read it when a request is carried out. */
+  readonly agent: HarnessRouter;
+  readonly auth: AuthSession;
+  readonly analytics: AnalyticsSink;
+  readonly skills: SkillAnalyticsProvenance;
+  push(push: BridgePush): unknown;
+  sessionsChanged(): void;
+  refreshModels(): Promise<void>;
+  refreshBudgets(force: boolean): Promise<void>;
+  /** Fails for a session that belongs to another account or project. */
+  assertMemorySessionAccess(sessionId: string): void;
+}

@@ -1,0 +1,164 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
+import { type AnalyticsProperties, NOOP_ANALYTICS } from "../analytics/events.ts";
+import { Bridge } from "./bridge.ts";
+
+let root: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "bridge-"));
+  process.env.VORQ_STORE_ROOT = root;
+  store("settings.json", { language: "en" });
+  mkdirSync(join(root, "shop"));
+  store("sessions.json", {
+    mine: { cwd: join(root, "shop"), title: "Mine" },
+    theirs: { cwd: join(root, "shop"), title: "Theirs", projectMemoryScopeId: "somebody" },
+    cloud: { cwd: "/workspace", title: "Cloud", harness: "vorq-cloud" },
+  });
+});
+afterEach(() => {
+  delete process.env.VORQ_STORE_ROOT;
+  rmSync(root, { recursive: true });
+});
+
+const store = (name: string, value: object) => writeFileSync(join(root, name), JSON.stringify(value));
+
+function startBridge() {
+  const push = vi.fn((_: unknown): unknown => "delivered");
+  const recorded: [string, AnalyticsProperties | undefined][] = [];
+  const capture = (event: string, properties?: AnalyticsProperties) =>
+    void recorded.push([event.replace("vrq_code_", ""), properties]);
+  const bridge = new Bridge(push, { analytics: { ...NOOP_ANALYTICS, capture } });
+  onTestFinished(() => bridge.dispose());
+  const start = vi.spyOn(bridge.agent, "start").mockResolvedValue({ sessionId: "mine", accepted: true });
+  return {
+    bridge,
+    push,
+    recorded,
+    start,
+    ask: (method: string, params?: unknown) => bridge.handle(method, params),
+  };
+}
+
+test("a request of any form is answered, in the language of the settings", async () => {
+  const { ask } = startBridge();
+  expect(await ask("sessions/list", ["no", "record"])).toMatchObject({
+    sessions: [{ id: "mine" }],
+  });
+  for (const method of ["sessions/everything", "constructor"]) {
+    await expect(ask(method)).rejects.toThrow(`Unknown method: ${method}`);
+  }
+  await expect(ask("plugins/list")).rejects.toThrow("not available in this version");
+  store("settings.json", { language: "pt-BR" });
+  await expect(ask("agent/cancel")).rejects.toThrow("Parâmetro obrigatório inválido: sessionId.");
+});
+
+test("events reach the page and hold the agent until they are delivered, but for sessions of others", () => {
+  const { bridge, push } = startBridge();
+  const event: AgentEvent = { type: "assistant-delta", text: "a", partId: "p" };
+  for (const key of ["mine", "draft"]) {
+    expect(bridge.event(key, event, "t")).toBe("delivered");
+    expect(push).toHaveBeenLastCalledWith({ kind: "agent-event", key, event, turnId: "t" });
+  }
+  expect(bridge.sessionEvent("mine", event)).toBe("delivered");
+  expect(push).toHaveBeenLastCalledWith({ kind: "agent-event", key: "mine", event });
+  push.mockClear();
+  expect(bridge.event("theirs", event, "t")).toBeUndefined();
+  bridge.adopted("draft", "theirs", "t");
+  expect(push).not.toHaveBeenCalled();
+});
+
+test("a turn starts as the page asked, under an id of its own", async () => {
+  const { ask, start } = startBridge();
+  const wanted = { draftId: "d", cwd: "/shop", prompt: " fix it " };
+  await ask("agent/start", { ...wanted, mode: "PLAN", permissionMode: "root", scheduledRunId: "r" });
+  await ask("agent/start", {
+    ...wanted,
+    sessionId: "mine",
+    model: "m",
+    mode: "plan",
+    permissionMode: "bypass",
+    turnIndex: 2,
+    git: { worktree: true },
+    intent: { kind: "review-comments", commentCount: 1 },
+  });
+  const [first, second] = start.mock.calls.map(([options]) => options);
+  expect(first).toEqual({
+    ...wanted,
+    turnId: expect.stringMatching(/^vorq-host-turn-.{36}-1$/),
+    permissionMode: "auto",
+  });
+  expect(second).toEqual({
+    ...wanted,
+    turnId: first?.turnId.replace(/1$/, "2"),
+    sessionId: "mine",
+    model: "m",
+    mode: "plan",
+    permissionMode: "bypass",
+    turnIndex: 2,
+    git: { worktree: true },
+    literal: true,
+  });
+  await expect(
+    ask("agent/start", { ...wanted, sessionId: "cloud", prompt: "@agent:reviewer look" }),
+  ).rejects.toThrow("Subagents are unavailable in cloud sessions.");
+});
+
+test("only turns that the agent took are reported", async () => {
+  const { bridge, ask, start, recorded } = startBridge();
+  const run = async () => {
+    await ask("agent/start", { draftId: "d", prompt: "a" }).catch(() => {});
+    const turnId = start.mock.lastCall?.[0].turnId ?? "";
+    bridge.event("mine", { type: "status", status: "done" }, turnId);
+  };
+  start.mockResolvedValueOnce({ sessionId: "mine", accepted: false });
+  await run();
+  start.mockRejectedValueOnce(new Error("no harness"));
+  await run();
+  expect(recorded).toEqual([]);
+  await run();
+  expect(recorded).toMatchObject([["agent_turn_completed", { outcome: "completed", new_session: true }]]);
+});
+
+test("a background result continues its session, unless that is gone or in the cloud", async () => {
+  const { bridge, start } = startBridge();
+  const policy = { deliveryId: "x", mode: "plan", permissionMode: "bypass", scheduledRunId: "r" } as const;
+  for (const sessionId of ["gone", "cloud"]) {
+    expect(await bridge.continuation(sessionId, "result", policy)).toEqual({ accepted: false });
+  }
+  const { accepted, turnId } = await bridge.continuation("mine", "result", policy);
+  expect(accepted).toBe(true);
+  const { deliveryId: _, ...followed } = policy;
+  const session = { draftId: "mine", sessionId: "mine", cwd: join(root, "shop") };
+  expect(start.mock.calls).toEqual([[{ ...session, ...followed, turnId, prompt: "result" }]]);
+});
+
+test("a scheduled run starts only where it belongs, also after it was recorded", async () => {
+  const { bridge, start } = startBridge();
+  const input = { runId: "r", sessionId: "mine", prompt: " check ", cwd: `${join(root, "shop")}/` };
+  const run = (change: object, onTurn: () => unknown = () => {}) =>
+    bridge.startScheduledRun({ ...input, ...change }, onTurn);
+  await expect(run({ sessionId: "cloud" })).rejects.toThrow("unavailable locally");
+  await expect(run({ cwd: root })).rejects.toThrow("working directory has changed");
+  await expect(run({}, () => Promise.reject(new Error("stopped")))).rejects.toThrow("stopped");
+  await expect(run({}, () => store("sessions.json", {}))).rejects.toThrow("unavailable locally");
+  expect(start).not.toHaveBeenCalled();
+  expect(await run({ sessionId: undefined })).toMatchObject({ sessionId: "mine", accepted: true });
+  expect(start.mock.lastCall?.[0]).toMatchObject({ draftId: "r", scheduledRunId: "r", prompt: "check" });
+});
+
+test("a steered prompt counts only when the turn took it", async () => {
+  const { bridge, ask, recorded } = startBridge();
+  const steer = vi.spyOn(bridge.agent, "steer").mockResolvedValue({ accepted: false });
+  const params = { sessionId: "mine", prompt: " go on ", mode: "plan", intent: "implement-plan" };
+  await ask("agent/steer", params);
+  expect(recorded).toEqual([]);
+  steer.mockResolvedValue({ accepted: true });
+  expect(await ask("agent/steer", params)).toEqual({});
+  expect(steer).toHaveBeenLastCalledWith("mine", "go on", "plan", "auto", undefined, false);
+  expect(recorded).toEqual([
+    ["plan_implementation_started", { agent_session_id: "mine", execution: "local" }],
+  ]);
+});

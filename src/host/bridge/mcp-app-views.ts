@@ -1,0 +1,136 @@
+import { INTERACTION_LIMITS } from "../../shared/interactions/interaction-requests.ts";
+import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
+import { boundedUtf8Size } from "../../shared/text/utf8-size.ts";
+import type { HarnessRouter } from "../harness/harness-router.ts";
+import type { RequestHandler } from "./bridge-services.ts";
+
+const MAX_VIEWS_PER_PAGE = 128;
+
+interface View {
+  sessionId: string;
+  instanceId: string;
+}
+
+/** Ties each open view of a connector's app to the page that opened it, and ends the views with their page. */
+export class McpAppViews {
+  readonly #agent: HarnessRouter;
+  readonly #views = new Map<object, Map<string, View>>();
+  /** Grows with each release, so that a view granted to a page that has left meanwhile is closed at once. */
+  readonly #generations = new WeakMap<object, number>();
+  readonly #calls = new Map<string, AbortController>();
+
+  constructor(agent: HarnessRouter) {
+    this.#agent = agent;
+  }
+
+  requests() {
+    const view = (params: JsonRecord) =>
+      [appIdentity(params.sessionId), appIdentity(params.instanceId), appIdentity(params.viewId)] as const;
+    return {
+      "mcpApp/read": (params: JsonRecord) =>
+        this.#agent.readMcpApp(appIdentity(params.sessionId), appIdentity(params.instanceId)),
+      "mcpApp/callTool": (params: JsonRecord) => this.#callTool(params),
+      "mcpApp/cancelTool": (params: JsonRecord) => {
+        this.#calls.get(appCallKey(params))?.abort();
+        return {};
+      },
+      "mcpApp/dispose": (params: JsonRecord) => {
+        this.#agent.disposeMcpApp(...view(params));
+        return {};
+      },
+    };
+  }
+
+  async handle(method: string, params: JsonRecord, page: object, handler: RequestHandler): Promise<unknown> {
+    const generation = this.#generations.get(page) ?? 0;
+    if (method !== "mcpApp/read") this.#assertOwned(params, page);
+    try {
+      const answer = await handler(params);
+      return method === "mcpApp/read" ? this.#record(answer, params, page, generation) : answer;
+    } finally {
+      if (method === "mcpApp/dispose") this.#forget(page, appIdentity(params.viewId));
+    }
+  }
+
+  release(page: object): void {
+    this.#generations.set(page, (this.#generations.get(page) ?? 0) + 1);
+    const views = this.#views.get(page) ?? new Map<string, View>();
+    this.#views.delete(page);
+    for (const [viewId, { sessionId, instanceId }] of views) {
+      try {
+        this.#agent.disposeMcpApp(sessionId, instanceId, viewId);
+      } catch {
+        // One view that is gone already must not keep the others open.
+      }
+    }
+  }
+
+  dispose(): void {
+    for (const page of [...this.#views.keys()]) this.release(page);
+    for (const call of this.#calls.values()) call.abort();
+    this.#calls.clear();
+  }
+
+  async #callTool(params: JsonRecord): Promise<unknown> {
+    const args = asRecord(params.arguments);
+    if (!args) throw new Error("Invalid MCP App tool arguments.");
+    const key = appCallKey(params);
+    if (this.#calls.has(key)) throw new Error("MCP App tool call is already pending.");
+    const call = new AbortController();
+    this.#calls.set(key, call);
+    try {
+      return await this.#agent.callMcpAppTool(
+        appIdentity(params.sessionId),
+        appIdentity(params.instanceId),
+        appIdentity(params.name),
+        args,
+        appIdentity(params.viewId),
+        call.signal,
+      );
+    } finally {
+      this.#calls.delete(key);
+    }
+  }
+
+  #assertOwned(params: JsonRecord, page: object): void {
+    const views = this.#views.get(page);
+    const view = views?.get(appIdentity(params.viewId));
+    if (view && view.sessionId === params.sessionId && view.instanceId === params.instanceId) return;
+    throw new Error("MCP App view does not belong to this sender.");
+  }
+
+  #record(answer: unknown, params: JsonRecord, page: object, generation: number): unknown {
+    const viewId = appIdentity(asRecord(answer)?.viewId);
+    const view = { sessionId: appIdentity(params.sessionId), instanceId: appIdentity(params.instanceId) };
+    const views = this.#views.get(page) ?? new Map<string, View>();
+    const gone = (this.#generations.get(page) ?? 0) !== generation;
+    if (gone || views.size >= MAX_VIEWS_PER_PAGE) {
+      this.#agent.disposeMcpApp(view.sessionId, view.instanceId, viewId);
+      throw new Error(gone ? "MCP App sender was closed." : "Too many MCP App views for this sender.");
+    }
+    views.set(viewId, view);
+    this.#views.set(page, views);
+    return answer;
+  }
+
+  #forget(page: object, viewId: string): void {
+    const views = this.#views.get(page);
+    views?.delete(viewId);
+    if (views?.size === 0) this.#views.delete(page);
+  }
+}
+
+function appIdentity(value: unknown): string {
+  if (
+    typeof value === "string" &&
+    value.trim() !== "" &&
+    boundedUtf8Size(value, INTERACTION_LIMITS.identityBytes) !== null
+  ) {
+    return value;
+  }
+  throw new Error("Invalid MCP App identity.");
+}
+
+function appCallKey({ sessionId, instanceId, viewId, callId }: JsonRecord): string {
+  return JSON.stringify([sessionId, instanceId, viewId, callId].map(appIdentity));
+}

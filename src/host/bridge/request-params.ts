@@ -1,0 +1,237 @@
+import { realpathSync } from "node:fs";
+import { homedir } from "node:os";
+import { resolve } from "node:path";
+import type { GitPrep } from "../../shared/git/repo-info.ts";
+import type { PermissionReply, QuestionAnswers } from "../../shared/interactions/interaction-requests.ts";
+import { INTERACTION_LIMITS } from "../../shared/interactions/interaction-requests.ts";
+import { t } from "../../shared/language/ui-language.ts";
+import { parseModelThoughtLevels } from "../../shared/models/thought-levels.ts";
+import type { RuleScope } from "../../shared/permissions/rule-offer.ts";
+import { explicitAgentMentions } from "../../shared/prompts/agent-mentions.ts";
+import type { AgentIntent } from "../../shared/protocol/agent-events.ts";
+import { asRecord, asString, str } from "../../shared/text/json-values.ts";
+import { boundedUtf8Size } from "../../shared/text/utf8-size.ts";
+import type { HarnessProviderDraft } from "../models/custom-providers.ts";
+import { getEntry } from "../sessions/registry-store.ts";
+
+const MAX_ANALYTICS_COUNT = 1_000_000;
+const PLUGIN_ID = /^[a-z0-9][a-z0-9-]{0,63}@[a-z0-9][a-z0-9-]{0,63}$/;
+
+/** A text that says something, trimmed. */
+export function required(value: unknown, name: string): string {
+  const text = str(value).trim();
+  if (text) return text;
+  throw new Error(t(`Parâmetro obrigatório ausente: ${name}.`, `Missing required parameter: ${name}.`));
+}
+
+/** An identity, unchanged. */
+export function opaqueRequired(value: unknown, name: string): string {
+  const text = asString(value);
+  if (text && boundedUtf8Size(text, INTERACTION_LIMITS.identityBytes) !== null) return text;
+  throw new Error(t(`Parâmetro obrigatório inválido: ${name}.`, `Invalid required parameter: ${name}.`));
+}
+
+export function turnIndex(value: unknown): number {
+  if (Number.isSafeInteger(value) && (value as number) >= 0) return value as number;
+  throw new Error(t("Índice de mensagem inválido.", "Invalid message index."));
+}
+
+/** The page refuses by another request, so a reply only ever grants. */
+export function permissionReply(value: unknown): Exclude<PermissionReply, "reject"> {
+  if (value === "once" || value === "session") return value;
+  throw new Error(t("Resposta de permissão inválida.", "Invalid permission reply."));
+}
+
+export function permissionPromotion(value: unknown): { promote?: { scope: RuleScope } } {
+  if (value === undefined || value === null) return {};
+  const scope = asRecord(value)?.scope;
+  if (scope === "repo" || scope === "user") return { promote: { scope } };
+  throw new Error(t("Escopo de regra inválido.", "Invalid rule scope."));
+}
+
+export function gitPrep(value: unknown): GitPrep | undefined {
+  const record = asRecord(value);
+  if (!record) return undefined;
+  const branch = asString(record.branch);
+  const baseBranch = asString(record.baseBranch);
+  return {
+    worktree: record.worktree === true,
+    ...(branch && { branch }),
+    ...(baseBranch && { baseBranch }),
+  };
+}
+
+export type SearchRole = "user" | "assistant" | "toolResult";
+
+export function readRoles(value: unknown): SearchRole[] {
+  if (!Array.isArray(value)) return [];
+  return value.filter(
+    (role): role is SearchRole => role === "user" || role === "assistant" || role === "toolResult",
+  );
+}
+
+export function subagentCwd(value: unknown): string {
+  return value === undefined ? homedir() : required(value, "cwd");
+}
+
+/** One list of chosen or typed texts for each question. */
+export function answers(value: unknown): QuestionAnswers {
+  if (!Array.isArray(value)) {
+    throw new Error(t("Parâmetro obrigatório ausente: answers.", "Missing required parameter: answers."));
+  }
+  const invalid = () => new Error(t("Respostas inválidas.", "Invalid answers."));
+  if (value.length > INTERACTION_LIMITS.questionCount) throw invalid();
+  let budget: number = INTERACTION_LIMITS.aggregateBytes;
+  return value.map((entry: unknown) => {
+    if (!Array.isArray(entry) || entry.length > INTERACTION_LIMITS.optionsPerQuestion) throw invalid();
+    return entry.map((answer: unknown) => {
+      if (typeof answer !== "string") throw invalid();
+      const size = boundedUtf8Size(answer, Math.min(INTERACTION_LIMITS.questionBytes, budget));
+      if (size === null) throw invalid();
+      budget -= size;
+      return answer;
+    });
+  });
+}
+
+/** What the page says a turn is for; nothing when it says it wrongly, since it must not stop the turn. */
+export function agentIntent(value: unknown): AgentIntent | undefined {
+  if (value === "implement-plan") return value;
+  const record = asRecord(value);
+  if (!record) return undefined;
+  const count = (name: string, minimum = 1) => {
+    const number = record[name];
+    return Number.isInteger(number) &&
+      (number as number) >= minimum &&
+      (number as number) <= MAX_ANALYTICS_COUNT
+      ? (number as number)
+      : undefined;
+  };
+  switch (record.kind) {
+    case "pull-request-create": {
+      const { creationMode } = record;
+      return creationMode === "ready" || creationMode === "draft" || creationMode === "manual"
+        ? { kind: record.kind, creationMode }
+        : undefined;
+    }
+    case "pull-request-review-address": {
+      const reviewCommentCount = count("reviewCommentCount");
+      return reviewCommentCount === undefined ? undefined : { kind: record.kind, reviewCommentCount };
+    }
+    case "review-comments": {
+      const commentCount = count("commentCount");
+      return commentCount === undefined ? undefined : { kind: record.kind, commentCount };
+    }
+    case "pull-request-checks-fix": {
+      const failedCheckCount = count("failedCheckCount");
+      const runCount = count("runCount", 0);
+      const { logsAvailable } = record;
+      return failedCheckCount === undefined || runCount === undefined || typeof logsAvailable !== "boolean"
+        ? undefined
+        : { kind: record.kind, failedCheckCount, runCount, logsAvailable };
+    }
+    default:
+      return undefined;
+  }
+}
+
+/** Review comments are quoted text: the agent must get them as they were written. */
+export function literalIntent(intent: AgentIntent | undefined): boolean {
+  return typeof intent === "object" && intent.kind === "review-comments";
+}
+
+export function executionForSession(sessionId: string | undefined): "local" | "cloud" {
+  return sessionId !== undefined && getEntry(sessionId)?.harness === "vorq-cloud" ? "cloud" : "local";
+}
+
+export function rejectCloudSubagents(sessionId: string | undefined, prompt: string): void {
+  if (executionForSession(sessionId) === "cloud" && explicitAgentMentions(prompt).length > 0) {
+    throw new Error(
+      t(
+        "Subagentes não estão disponíveis em sessões na nuvem.",
+        "Subagents are unavailable in cloud sessions.",
+      ),
+    );
+  }
+}
+
+/** Which definition of a subagent, in which version, a change applies to. */
+export interface SubagentIdentity {
+  id: string;
+  revision: string;
+  source: { scope: "preset" | "personal" | "project" | "plugin"; path: string; pluginId?: string };
+}
+
+export function subagentIdentity(value: unknown): SubagentIdentity {
+  const record = asRecord(value);
+  const source = asRecord(record?.source);
+  const scope = source?.scope;
+  const known = scope === "preset" || scope === "personal" || scope === "project" || scope === "plugin";
+  const pluginId = str(source?.pluginId);
+  if (!record || !source || !known || (scope === "plugin" && !PLUGIN_ID.test(pluginId))) {
+    throw new Error(t("Origem do agente inválida.", "Invalid agent source."));
+  }
+  return {
+    id: opaqueRequired(record.id, "identity.id"),
+    revision: opaqueRequired(record.revision, "identity.revision"),
+    source: {
+      scope,
+      path: required(source.path, "identity.source.path"),
+      ...(scope === "plugin" && { pluginId }),
+    },
+  };
+}
+
+/** A model provider as the page submits it. What it may hold is checked when it is saved. */
+export function harnessProviderDraft(value: unknown): HarnessProviderDraft {
+  const record = asRecord(value);
+  if (!record) throw new Error(t("Provedor inválido.", "Invalid provider."));
+  const { api } = record;
+  if (api !== "openai-responses" && api !== "openai-completions" && api !== "anthropic-messages") {
+    throw new Error(t("Protocolo de provedor inválido.", "Invalid provider protocol."));
+  }
+  const models = Array.isArray(record.models) ? record.models.map(providerModelDraft) : [];
+  const id = str(record.id).trim();
+  return {
+    ...(id && { id }),
+    name: str(record.name),
+    baseUrl: str(record.baseUrl),
+    api,
+    ...(typeof record.apiKey === "string" && { apiKey: record.apiKey }),
+    clearApiKey: record.clearApiKey === true,
+    models,
+  };
+}
+
+function providerModelDraft(value: unknown): HarnessProviderDraft["models"][number] {
+  const record = asRecord(value) ?? {};
+  const { supportsImages } = record;
+  const thoughtLevels =
+    record.thoughtLevels === undefined ? undefined : parseModelThoughtLevels(record.thoughtLevels);
+  if (thoughtLevels === null) {
+    throw new Error(t("Esforços de raciocínio inválidos.", "Invalid reasoning efforts."));
+  }
+  if (supportsImages !== undefined && typeof supportsImages !== "boolean") {
+    throw new Error(t("Capacidade de imagens inválida.", "Invalid image capability."));
+  }
+  const number = (field: unknown) => (Number.isFinite(field) ? (field as number) : 0);
+  return {
+    id: str(record.id),
+    name: str(record.name),
+    contextWindow: number(record.contextWindow),
+    maxTokens: number(record.maxTokens),
+    ...(supportsImages !== undefined && { supportsImages }),
+    ...(thoughtLevels && { thoughtLevels }),
+  };
+}
+
+/** Two folders are the same one exactly when their identities are equal. */
+export function scheduledWorkspaceIdentity(path: string, platform = process.platform): string {
+  let identity = resolve(path);
+  try {
+    identity = realpathSync.native(identity);
+  } catch {
+    // A folder that is gone is still told apart by its name.
+  }
+  return platform === "win32" ? identity.toLowerCase() : identity;
+}

@@ -1,0 +1,124 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { type Gateway, startGateway } from "../../../../stand-ins/gateway/gateway.ts";
+import type { BridgePush } from "../../../shared/protocol/bridge-push.ts";
+import { setLogSink } from "../../diagnostics/log.ts";
+import { setHostEnvironment } from "../../environment/environment.ts";
+import { getSettings } from "../../settings/host-settings.ts";
+import { Bridge } from "../bridge.ts";
+
+let root: string;
+let gateway: Gateway;
+beforeEach(async () => {
+  setLogSink(() => {});
+  gateway = await startGateway();
+  root = mkdtempSync(join(tmpdir(), "bridge-"));
+  process.env.VORQ_STORE_ROOT = root;
+  store("settings.json", { language: "en", baseUrl: gateway.baseUrl });
+});
+afterEach(async () => {
+  expect(gateway.complaints).toEqual([]);
+  await gateway.close();
+  delete process.env.VORQ_STORE_ROOT;
+  rmSync(root, { recursive: true });
+});
+
+const store = (name: string, value: object) => writeFileSync(join(root, name), JSON.stringify(value));
+
+function startBridge() {
+  const pushes: BridgePush[] = [];
+  const bridge = new Bridge((push) => void pushes.push(push));
+  onTestFinished(() => bridge.dispose());
+  return {
+    bridge,
+    pushes,
+    kinds: () => pushes.splice(0).map(({ kind }) => kind),
+    ask: (method: string, params = {}) => bridge.handle(method, params) as Promise<Record<string, unknown>>,
+  };
+}
+
+test("a key is stored only when the gateway takes it, and tells everybody", async () => {
+  const { ask, kinds } = startBridge();
+  gateway.play({ route: "/models", status: 401, body: {} });
+  await expect(ask("auth/useApiKey", { apiKey: "wrong" })).rejects.toThrow();
+  expect(getSettings().apiKey).toBe("");
+  expect(kinds()).toEqual([]);
+
+  const { settings } = await ask("auth/useApiKey", { apiKey: " not-a-key " });
+  expect(settings).toMatchObject({ hasApiKey: true });
+  expect(JSON.stringify(settings)).not.toContain("not-a-key");
+  expect(kinds().slice(-3)).toEqual(["sessions-changed", "auth-changed", "settings-changed"]);
+  expect(await ask("settings/testConnection")).toMatchObject({ ok: true, models: expect.anything() });
+  await vi.waitFor(() => expect(kinds()).toContain("budgets-changed"));
+});
+
+test("only a change of account is told as one", async () => {
+  store("settings.json", { language: "en", baseUrl: gateway.baseUrl, apiKey: "not-a-key" });
+  const { ask, pushes, kinds } = startBridge();
+  await ask("settings/save", { settings: { theme: "dark" } });
+  expect(kinds()).toEqual(["settings-changed"]);
+  expect(await ask("settings/patchPermissionMode", { permissionMode: "root" })).toMatchObject({
+    settings: { permissionMode: "auto", theme: "dark" },
+  });
+  expect(await ask("settings/patchLanguage", { language: "tlh" })).toMatchObject({
+    settings: { language: "en" },
+  });
+  pushes.length = 0;
+  await ask("settings/save", { settings: { baseUrl: "https://elsewhere.invalid" } });
+  expect(kinds()).toContain("auth-changed");
+  expect(getSettings().apiKey).toBe("");
+});
+
+test("a gateway that does not answer leaves the models of one's own", async () => {
+  store("settings.json", { language: "en", baseUrl: gateway.baseUrl, apiKey: "not-a-key" });
+  const { ask, kinds } = startBridge();
+  const provider = {
+    name: "Acme",
+    baseUrl: "https://acme.example",
+    api: "openai-responses",
+    models: [{ id: "fast", name: "Fast", contextWindow: 1000, maxTokens: 100 }],
+  };
+  await ask("harness/providers/save", { provider });
+  await vi.waitFor(() => expect(kinds()).toEqual(["models-changed"]));
+  gateway.play({ route: "/models", status: 500, body: {} });
+  expect(await ask("models/list", { force: true })).toEqual({
+    models: [],
+    localModels: [expect.stringMatching(/^user-acme-.*\/fast$/)],
+  });
+  expect(kinds()).toEqual([]);
+});
+
+test("sessions are placed, and those of others can't be reached", async () => {
+  const shop = join(root, "shop");
+  mkdirSync(shop);
+  const theirs = { cwd: shop, title: "Theirs", projectMemoryScopeId: "somebody" };
+  store("sessions.json", { mine: { cwd: shop, title: "Mine" }, theirs });
+  const { ask, kinds } = startBridge();
+  await ask("sessions/setArchived", { sessionId: "mine", archived: true });
+  expect(await ask("sessions/list")).toEqual({ sessions: [] });
+  await ask("sessions/setPinned", { sessionId: "mine", pinned: true });
+  expect(await ask("sessions/list")).toMatchObject({ sessions: [{ id: "mine", pinned: true }] });
+  expect(kinds()).toEqual(["sessions-changed", "sessions-changed"]);
+  await expect(ask("sessions/setPinned", { sessionId: "gone" })).rejects.toThrow("Session not found.");
+  await expect(ask("sessions/setPinned", { sessionId: "theirs" })).rejects.toThrow("another account");
+  await expect(ask("sessions/contextCandidates", { scope: "all" })).rejects.toThrow(
+    /^Invalid task reference scope$/,
+  );
+});
+
+test("files are searched within limits, and a chosen folder is remembered", async () => {
+  const searchFiles = vi.fn(async () => []);
+  const chosen = [root, undefined];
+  setHostEnvironment({ searchFiles, pickFolder: async () => chosen.shift() });
+  onTestFinished(() => setHostEnvironment({}));
+  const { ask } = startBridge();
+  for (const limit of [0, 1000, 2.7, undefined]) await ask("workspace/searchFiles", { limit, cwd: root });
+  expect(searchFiles.mock.calls).toEqual([1, 200, 2, 50].map((limit) => ["", root, limit]));
+  expect(await ask("workspace/pickFolder")).toEqual({ path: root });
+  expect(await ask("workspace/pickFolder")).toEqual({});
+  expect(await ask("workspace/recents")).toEqual({ dirs: [root] });
+  expect(await ask("git/info", { cwd: root })).toEqual({});
+  await expect(ask("workspace/reviewChanges", { file: {} })).rejects.toThrow("parameter: file.path.");
+});

@@ -1,0 +1,77 @@
+import { t } from "../../../shared/language/ui-language.ts";
+import { type JsonRecord, str } from "../../../shared/text/json-values.ts";
+import {
+  readSessionContextCandidates,
+  type SessionContextSearch,
+} from "../../sessions/context/context-candidates.ts";
+import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
+import { readRegistry, setSessionArchived, setSessionPinned } from "../../sessions/registry-store.ts";
+import { searchSessions, transcriptSources } from "../../sessions/transcripts/transcript-search.ts";
+import type { BridgeServices } from "../bridge-services.ts";
+import { opaqueRequired, readRoles, required } from "../request-params.ts";
+
+export function sessionRequests(services: BridgeServices) {
+  const { agent } = services;
+  const session = (params: JsonRecord) => opaqueRequired(params.sessionId, "sessionId");
+  const isAccessible = (entry: SessionRegistryEntry) => agent.isMemorySessionAccessible(entry);
+
+  const place = (params: JsonRecord, store: (sessionId: string) => boolean) => {
+    const sessionId = session(params);
+    services.assertMemorySessionAccess(sessionId);
+    if (!store(sessionId)) throw new Error(t("Sessão não encontrada.", "Session not found."));
+    services.sessionsChanged();
+    return {};
+  };
+
+  return {
+    "sessions/list": (params: JsonRecord) => ({ sessions: agent.list(params.includeArchived === true) }),
+    "sessions/delete": async (params: JsonRecord) => {
+      await agent.close(session(params));
+      return {};
+    },
+    "sessions/setArchived": (params: JsonRecord) =>
+      place(params, (sessionId) => setSessionArchived(sessionId, params.archived === true)),
+    "sessions/setPinned": (params: JsonRecord) =>
+      place(params, (sessionId) => setSessionPinned(sessionId, params.pinned === true)),
+    "sessions/timeline": (params: JsonRecord) => agent.timeline(session(params)),
+    "sessions/setModel": (params: JsonRecord) => {
+      agent.setModel(session(params), str(params.model));
+      return {};
+    },
+    "sessions/contextCandidates": (params: JsonRecord) => {
+      const { scope = "host", query } = params;
+      if (scope !== "workspace" && scope !== "host") throw new Error("Invalid task reference scope");
+      if (query !== undefined && typeof query !== "string") throw new Error("Invalid task reference query");
+      const options: SessionContextSearch = {
+        scope,
+        ...(query !== undefined && { query }),
+        ...(params.cwd ? { cwd: required(params.cwd, "cwd") } : {}),
+        ...(params.sessionId ? { sessionId: session(params) } : {}),
+      };
+      return { sessions: readSessionContextCandidates(options, isAccessible) };
+    },
+    "sessions/search": async (params: JsonRecord) => {
+      const roles = readRoles(params.roles);
+      const results = await searchSessions(transcriptSources(isAccessible), str(params.query), {
+        ...(Number.isFinite(params.limit) && { limit: Math.trunc(params.limit as number) }),
+        ...(roles.length > 0 && { roles }),
+        deep: params.deep === true,
+      });
+      // A session may have been deleted or hidden while the search ran.
+      const registry = readRegistry();
+      return {
+        results: results.filter((result) => {
+          const entry = registry.get(result.sessionId);
+          return entry && isAccessible(entry);
+        }),
+      };
+    },
+    "subagents/runs": (params: JsonRecord) => ({ runs: agent.listSubagentRuns(session(params)) }),
+    "subagents/details": (params: JsonRecord) =>
+      agent.subagentDetails(session(params), opaqueRequired(params.runId, "runId")),
+    "subagents/cancel": async (params: JsonRecord) => {
+      await agent.cancelSubagent(session(params), opaqueRequired(params.runId, "runId"));
+      return {};
+    },
+  };
+}
