@@ -25,6 +25,8 @@ export default defineConfig({
           testTimeout: 60_000,
           hookTimeout: 60_000,
           maxWorkers: 3,
+          // Another number of workers needs a turn of its own.
+          sequence: { groupOrder: 1 },
         },
       },
     ],

@@ -126,7 +126,7 @@ const assistantLine = (id: number) =>
     content: [
       { type: "thinking", thinking: prose(300, id) },
       { type: "text", text: prose(200, id + 7) },
-      { type: "toolCall", id: `c${id}`, name: "read", arguments: { path: `/work/src/file-${id}.ts` } },
+      { type: "toolCall", id: `c${id}`, name: "read", arguments: { path: `/project/src/file-${id}.ts` } },
     ],
     model: "m",
     usage: { input: 1, output: 2 },

@@ -2,14 +2,17 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { setLogSink } from "../../host/diagnostics/log.ts";
 import { readSessionChapters, setSessionChapter } from "../../host/sessions/session-chapters.ts";
 import { readSessionNames, setSessionName } from "../../host/sessions/session-names.ts";
 import { IDLE_AUTH_STATE } from "../../shared/account/auth-state.ts";
+import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import {
   APP_CHANNEL,
   BOOTSTRAP_CHANNEL,
   type IpcReply,
   PUSH_ACK_CHANNEL,
+  PUSH_CHANNEL,
   PUSH_READY_CHANNEL,
   REQUEST_CHANNEL,
   SHELL_CHANNEL,
@@ -21,6 +24,7 @@ let root: string;
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), "ipc-"));
   process.env.VORQ_STORE_ROOT = root;
+  setLogSink(() => {});
   store("settings.json", { language: "en", theme: "dark" });
 });
 afterEach(() => {
@@ -51,7 +55,16 @@ function startRouter(more: Partial<IpcServices> = {}) {
   let id = 0;
   const send = (channel: string) => async (method: string, params?: unknown, mainFrame?: boolean) =>
     (await page.request(channel, { id: ++id, method, params }, mainFrame)) as IpcReply;
-  return { shell, open, page, bridge, surface, router, ask: send(REQUEST_CHANNEL), askApp: send(APP_CHANNEL) };
+  return {
+    shell,
+    open,
+    page,
+    bridge,
+    surface,
+    router,
+    ask: send(REQUEST_CHANNEL),
+    askApp: send(APP_CHANNEL),
+  };
 }
 
 test.each([
@@ -67,7 +80,11 @@ test.each([
 
 test("a request reaches the host with its page, and a failure comes back in words", async () => {
   const { ask, page, bridge } = startRouter();
-  expect(await ask("git/info", { cwd: "/shop" })).toEqual({ id: 1, ok: true, result: { method: "git/info" } });
+  expect(await ask("git/info", { cwd: "/shop" })).toEqual({
+    id: 1,
+    ok: true,
+    result: { method: "git/info" },
+  });
   expect(bridge.handle).toHaveBeenCalledWith("git/info", { cwd: "/shop" }, page);
   bridge.handle.mockRejectedValue(new Error("no repository"));
   expect(await ask("git/info")).toEqual({ id: 2, ok: false, error: "no repository" });
@@ -145,11 +162,10 @@ test("a push is done when every page that listens has taken it", async () => {
   page.post(PUSH_READY_CHANNEL);
   other.post(PUSH_READY_CHANNEL);
   const delivered = vi.fn();
-  const push = { kind: "sessions-changed", sessions: [] } as const;
+  const push: BridgePush = { kind: "sessions-changed", sessions: [] };
   void router.broadcast(push).then(delivered);
-  expect(page.sent).toEqual(other.sent);
-  const { deliveryId } = page.sent[0]?.value as { deliveryId: number };
-  page.post(PUSH_ACK_CHANNEL, deliveryId);
+  expect(page.sent).toEqual([{ channel: PUSH_CHANNEL, value: { deliveryId: 1, push } }]);
+  page.post(PUSH_ACK_CHANNEL, 1);
   await Promise.resolve();
   expect(delivered).not.toHaveBeenCalled();
   other.happen("rendererGone", { reason: "crashed" });

@@ -1,15 +1,32 @@
 import { expect, test, vi } from "vitest";
 import type { Page } from "../../shell/contract.ts";
-import { handleShellRequest, readIntent, readPullRequestNotice, type ShellSurface } from "./shell-requests.ts";
+import {
+  handleShellRequest,
+  readIntent,
+  readPullRequestNotice,
+  type ShellSurface,
+} from "./shell-requests.ts";
 
 test.each<[object, unknown]>([
-  [{ kind: "tab", tab: "agent", more: 1 }, { kind: "tab", tab: "agent" }],
+  [
+    { kind: "tab", tab: "agent", more: 1 },
+    { kind: "tab", tab: "agent" },
+  ],
   [{ kind: "tab", tab: "else" }, undefined],
   [{ kind: "openSession", sessionId: "" }, undefined],
   [{ kind: "openBrowser", url: "a".repeat(2049) }, undefined],
-  [{ kind: "paneCount", count: 7.9 }, { kind: "paneCount", count: 4 }],
-  [{ kind: "paneCount", count: 0 }, { kind: "paneCount", count: 1 }],
-  [{ kind: "cyclePane", forward: 0 }, { kind: "cyclePane", forward: true }],
+  [
+    { kind: "paneCount", count: 7.9 },
+    { kind: "paneCount", count: 4 },
+  ],
+  [
+    { kind: "paneCount", count: 0 },
+    { kind: "paneCount", count: 1 },
+  ],
+  [
+    { kind: "cyclePane", forward: 0 },
+    { kind: "cyclePane", forward: true },
+  ],
   [{ kind: "palette", run: "x" }, { kind: "palette" }],
   [{ kind: "signOut" }, undefined],
 ])("a page posts %j", (posted, intent) => expect(readIntent(posted)).toEqual(intent));
@@ -23,7 +40,10 @@ test.each<[object, unknown]>([
   ],
   [{ ...about, kind: "checks-failed", number: 7, count: 0 }, undefined],
   [{ ...about, kind: "checks-passed", number: 7, repository: "" }, undefined],
-  [{ ...about, kind: "create-failed", detail: "denied" }, { ...about, kind: "create-failed", detail: "denied" }],
+  [
+    { ...about, kind: "create-failed", detail: "denied" },
+    { ...about, kind: "create-failed", detail: "denied" },
+  ],
 ])("a page reports %j", (reported, notice) => expect(readPullRequestNotice(reported)).toEqual(notice));
 
 test("rows are asked for within limits, and watched only by who says so", () => {

@@ -10,6 +10,7 @@ import { AuthSession } from "../account/host-auth-session.ts";
 import { AgentAnalytics } from "../analytics/agent-turns.ts";
 import { type AnalyticsSink, analyticsIdentityFromSessionUser, NOOP_ANALYTICS } from "../analytics/events.ts";
 import { SkillAnalyticsProvenance } from "../analytics/skill-provenance.ts";
+import { createHostEngine } from "../engine/host-engine.ts";
 import { hostEnvironment } from "../environment/environment.ts";
 import type { AgentSink, ContinuationPolicy } from "../harness/agent-harness.ts";
 import { HarnessRouter } from "../harness/harness-router.ts";
@@ -64,7 +65,7 @@ export class Bridge implements AgentSink {
     this.#turnAnalytics = new AgentAnalytics(this.#analytics);
     const memoryUser = options.validatedMemoryUser ?? (() => this.#auth.validatedSessionUser());
     const memoryAccount = projectMemoryAccountReader(memoryUser);
-    this.agent = new HarnessRouter(this, memoryAccount);
+    this.agent = new HarnessRouter(this, createHostEngine(this, memoryAccount));
     const services = this.#services();
     this.#turns = new TurnAdmission(services, this.#turnAnalytics, randomUUID());
     this.#views = new McpAppViews(this.agent);

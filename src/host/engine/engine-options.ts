@@ -1,6 +1,6 @@
 import type { PermissionMode } from "../../shared/settings/settings.ts";
+import type { HostEnvironment } from "../environment/environment.ts";
 import { type CapturedCheckpoint, captureCheckpoint, dropCheckpoints } from "../git/checkpoint-capture.ts";
-import type { AgentStartOptions } from "../harness/agent-harness.ts";
 import { OmpChild } from "../harness/child/child-channel.ts";
 import { resolveHarnessModel, resolveHarnessModelSelection } from "../harness/child/model-selection.ts";
 import { prepareHarnessSpawn } from "../harness/child/prepare-spawn.ts";
@@ -16,20 +16,22 @@ import {
 } from "../harness/child/runtime-directory.ts";
 import type { ProjectMemoryAccount } from "../memory/memory-scope.ts";
 import { type ProjectMemorySnapshot, ProjectMemoryStore } from "../memory/memory-store.ts";
+import { readHarnessProviderRegistry } from "../models/custom-providers.ts";
 import type { PermissionGovernor } from "../permissions/governor.ts";
+import { createSessionContextExtractor } from "../sessions/context/model-extractor.ts";
 import { recordRecentDir } from "../sessions/recent-folders.ts";
 import * as hostRegistry from "../sessions/registry-store.ts";
 import { removeTranscript, sweepOrphanTranscripts } from "../sessions/transcripts/transcript-cleanup.ts";
 import { loadAgentInstructions } from "../subagents/instruction-files.ts";
-import type { HostToolPrompts, RestrictConnectors, StartChild } from "./children/spawn-child.ts";
+import { openExecutionTraceWriter } from "../traces/trace-writer.ts";
+import type { RestrictConnectors, StartChild } from "./children/spawn-child.ts";
+import type { ContextExtractorFor } from "./history/session-context.ts";
 import type { AttachmentFiles } from "./state/attachment-files.ts";
 import type { DeliveryLedger } from "./state/delivery-ledger.ts";
-import type { LiveSession } from "./state/live-session.ts";
 import type { RegistryAccess } from "./state/registry-access.ts";
 import type { AgentMentions, SubagentAccess } from "./state/subagent-access.ts";
-import type { TurnRun } from "./state/turn-run.ts";
-import type { TurnTrace } from "./state/turn-trace.ts";
-import type { FindHooks, PrepareHostTools } from "./turn/dispatch-prompt.ts";
+import type { FindHooks } from "./turn/dispatch-prompt.ts";
+import type { TraceNeeds } from "./turn/execution-trace.ts";
 import { withoutTurnRecords } from "./turn-records.ts";
 
 /** What the engine uses of the rest of the host; each has its default, so that a test replaces only what it plays. */
@@ -52,6 +54,8 @@ export interface EngineServices {
   recordRecentDir(folder: string): unknown;
   removeTranscript(sessionId: string): string | null;
   sweepOrphanTranscripts(where: string): unknown;
+  openTraceWriter: TraceNeeds["openWriter"];
+  contextExtractorFor: ContextExtractorFor;
 }
 
 /** What only some hosts offer. Whatever is absent isn't there for the agent. */
@@ -61,15 +65,13 @@ export interface EngineOptions {
   /** Without one no rules are stored and every ask is a card. */
   governor?: PermissionGovernor;
   mcpApps?: boolean;
-  hostToolPrompts?: HostToolPrompts;
-  prepareHostTools?: PrepareHostTools;
+  browser?: HostEnvironment["browserTools"];
+  schedules?: HostEnvironment["scheduleTools"];
+  whiteboard?: HostEnvironment["whiteboardTools"];
   restrictConnectors?: RestrictConnectors;
   connectorNames?: () => readonly string[];
   findHooks?: FindHooks;
-  openTrace?: (session: LiveSession, run: TurnRun) => TurnTrace;
-  traceStartFailure?: (options: AgentStartOptions, startedAt: number) => void;
   attachments?: AttachmentFiles;
-  releaseBrowser?: (sessionId: string) => Promise<void>;
   deliveries?: DeliveryLedger;
   subagents?: SubagentAccess;
   mentions?: AgentMentions;
@@ -108,5 +110,11 @@ export function hostServices(): EngineServices {
     recordRecentDir,
     removeTranscript,
     sweepOrphanTranscripts,
+    openTraceWriter: openExecutionTraceWriter,
+    contextExtractorFor: (model, choice) =>
+      createSessionContextExtractor(model, {
+        readProviders: readHarnessProviderRegistry,
+        ...(choice && { thoughtLevels: choice.thoughtLevels }),
+      }),
   };
 }

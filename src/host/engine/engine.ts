@@ -3,6 +3,8 @@ import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
 import type { AgentSink, LocalHarness } from "../harness/agent-harness.ts";
 import type { HarnessChild } from "../harness/child/harness-child.ts";
+import { BUILD_TOOLS } from "../harness/child/tool-policy.ts";
+import { BROWSER_HOST_TOOL } from "../tools/browser.ts";
 import { handleUiRequest } from "./cards/child-requests.ts";
 import { OpenCards } from "./cards/open-cards.ts";
 import { childDied, stopChild } from "./children/child-exit.ts";
@@ -16,8 +18,11 @@ import { compactSession } from "./control/compact.ts";
 import { withExclusive } from "./control/exclusive.ts";
 import { planTurnRestore, restoreTurn } from "./control/restore-files.ts";
 import type { EngineOptions, EngineServices, ParentEngine } from "./engine-options.ts";
+import { readSessionContext } from "./history/session-context.ts";
 import { readTimeline } from "./history/timeline.ts";
 import { seedUsage } from "./history/usage-seed.ts";
+import { hostToolPrompts } from "./host-tools/host-tool-services.ts";
+import { prepareHostTools } from "./host-tools/prepare-host-tools.ts";
 import { MemoryGuard } from "./memory/project-memory-guard.ts";
 import { AppReferences } from "./state/app-references.ts";
 import { ChildRegistry } from "./state/child-registry.ts";
@@ -30,6 +35,7 @@ import type { TurnControl } from "./state/turn-control.ts";
 import { emitInto } from "./stream/emit.ts";
 import { handleFrame } from "./stream/frame-handler.ts";
 import { dispatchPrompt } from "./turn/dispatch-prompt.ts";
+import { openTurnTrace, traceStartFailure } from "./turn/execution-trace.ts";
 import { finishTurn } from "./turn/finish-turn.ts";
 import { startFollowUp } from "./turn/follow-up.ts";
 import { launchTurn } from "./turn/launch-turn.ts";
@@ -52,9 +58,11 @@ export function createOmpHarness(
   options: EngineOptions = {},
 ): OmpHarness {
   const { registry } = services;
-  const { subagents, mentions, governor, parent, prepareHostTools, attachments } = options;
+  const { subagents, mentions, governor, parent, attachments, browser, schedules, whiteboard } = options;
   const deliveries = options.deliveries ?? noDeliveries;
   const childOnly = parent !== undefined;
+  const toolServices = { browser, schedules, whiteboard, subagents };
+  const tracing = { registry, openWriter: services.openTraceWriter };
 
   const authority = new SessionAuthority();
   const table = new SessionTable();
@@ -134,7 +142,7 @@ export function createOmpHarness(
     discardSpawn: services.discardSpawn,
     startChild: services.startChild,
     loadInstructions: services.loadInstructions,
-    hostToolPrompts: options.hostToolPrompts ?? (() => []),
+    hostToolPrompts: hostToolPrompts.bind(undefined, toolServices),
     restrictConnectors: options.restrictConnectors,
   };
   const spawn = (request: SpawnRequest) => spawnChild(spawning, request);
@@ -146,6 +154,20 @@ export function createOmpHarness(
   });
   const chooseModel = selectModel.bind(undefined, services.resolveModelSelection);
 
+  const retiring = { table, holds, control, registry, memory, cancelSubagents };
+  const evict = evictIfIdle.bind(undefined, retiring);
+  const contexts = {
+    ...{ authority, table, registry, opener, memory },
+    extractorFor: services.contextExtractorFor,
+    evictIfIdle: evict,
+  };
+  const offering = {
+    ...{ emit, control, children, apps, cards, governor, memory, childOnly },
+    services: toolServices,
+    readContext: readSessionContext.bind(undefined, contexts),
+  };
+  const prepareTools = prepareHostTools.bind(undefined, offering);
+
   const dispatching = {
     emit,
     control,
@@ -153,7 +175,7 @@ export function createOmpHarness(
     registry,
     deliveries,
     childOnly,
-    prepareHostTools,
+    prepareHostTools: prepareTools,
     findHooks: options.findHooks,
     mentions,
   };
@@ -161,7 +183,7 @@ export function createOmpHarness(
     emit,
     checkpoints,
     deliveries,
-    openTrace: options.openTrace,
+    openTrace: openTurnTrace.bind(undefined, tracing),
     dispatch: dispatchPrompt.bind(undefined, dispatching),
   };
   const launch = launchTurn.bind(undefined, launching);
@@ -199,11 +221,13 @@ export function createOmpHarness(
     registry,
     startSession: startSession.bind(undefined, creating),
     startFollowUp: startFollowUp.bind(undefined, following),
-    traceFailure: options.traceStartFailure,
+    traceFailure: traceStartFailure.bind(undefined, tracing),
   };
-  const steering = { table, memory, registry, deliveries, childOnly, prepareHostTools, mentions };
+  const steering = {
+    ...{ table, memory, registry, deliveries, childOnly, mentions },
+    prepareHostTools: prepareTools,
+  };
 
-  const retiring = { table, holds, control, registry, memory, cancelSubagents };
   const exclusive = { holds, table, memory, control };
   const reading = {
     registry,
@@ -212,7 +236,7 @@ export function createOmpHarness(
     memory,
     subagents,
     apps,
-    evictIfIdle: evictIfIdle.bind(undefined, retiring),
+    evictIfIdle: evict,
   };
   const cancelling = { authority, table, opener, cards, control, registry, subagents };
   const compacting = { ...exclusive, emit, authority, registry, opener, childOnly };
@@ -238,10 +262,11 @@ export function createOmpHarness(
     apps,
     subagents,
     cancel: cancelSession.bind(undefined, cancelling),
-    releaseBrowser: options.releaseBrowser,
+    releaseBrowser: (id: string) => browser?.releaseSession(id),
     removeTranscript: services.removeTranscript,
     sweepOrphanTranscripts: services.sweepOrphanTranscripts,
     attachments,
+    checkpoints,
     dropCheckpoints: services.dropCheckpoints,
     sessionsChanged,
   };
@@ -272,6 +297,10 @@ export function createOmpHarness(
     isMemorySessionAccessible: (entry) => memory.isAccessible(entry),
     refreshProjectMemoryConfiguration: () => memory.refresh(),
     refreshProviderConfiguration: () => refreshProviders(retiring),
+    subagentTools: (id) => {
+      const known = id === undefined ? undefined : table.current(id)?.toolNames;
+      return [...(known ?? [...BUILD_TOOLS, ...(browser ? [BROWSER_HOST_TOOL.name] : [])])];
+    },
     forSubagents: {
       memory: (parentId) => memory.inheritFrom(parentId),
       filesWritten: (parentId, turnId, paths) => {

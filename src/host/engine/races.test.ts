@@ -372,3 +372,24 @@ test("closing fails when the session stays on the list, after everything else is
   expect(child.alive).toBe(false);
   expect(host.calls).toContain(`removeTranscript ${id}`);
 });
+
+test("a session that closes waits for its last snapshot, which would stay in the repository", async () => {
+  const snapshot = newSignal();
+  const captured = { commit: "0123456", repoRoot: "" };
+  host = new TestEngine(
+    {},
+    {
+      captureCheckpoint: async (_cwd, _id, label) => {
+        if (label === "0-end") await snapshot.reached;
+        return captured;
+      },
+    },
+  );
+  const { id } = await host.idle();
+  const closed = host.engine.close(id);
+  await tick();
+  expect(host.calls).not.toContain(`dropCheckpoints ${id}`);
+  snapshot.raise();
+  await closed;
+  expect(host.calls).toContain(`dropCheckpoints ${id}`);
+});

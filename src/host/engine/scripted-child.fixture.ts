@@ -2,6 +2,8 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
 import type { HarnessChild, HarnessEventFrame } from "../harness/child/harness-child.ts";
+import type { HarnessSpawn } from "../harness/child/prepared-spawn.ts";
+import { BUILD_TOOLS } from "../harness/child/tool-policy.ts";
 import type { StartChild } from "./children/spawn-child.ts";
 
 type Answer = (payload: JsonRecord, child: ScriptedChild) => unknown;
@@ -67,6 +69,9 @@ export class ScriptedChild implements HarnessChild {
   holds = 0;
   conversation: Conversation;
   streaming = false;
+  /** The names of the tools that are switched on: the harness's own, then the host's. */
+  nativeTools: readonly string[];
+  hostTools: string[] = [];
   /** Every command and frame that the host sent. */
   readonly received: JsonRecord[] = [];
   readonly #answers: Record<string, Answer> = {};
@@ -75,12 +80,13 @@ export class ScriptedChild implements HarnessChild {
     harness: ScriptedHarness,
     onFrame: (frame: HarnessEventFrame) => void,
     onExit: (reason: string) => void,
-    started: JsonRecord,
+    started: JsonRecord & { prepared: HarnessSpawn },
   ) {
     this.#harness = harness;
     this.#onFrame = onFrame;
     this.#onExit = onExit;
     this.started = started;
+    this.nativeTools = started.prepared.tools ?? BUILD_TOOLS;
     this.conversation = harness.newConversation();
   }
 
@@ -160,6 +166,21 @@ export class ScriptedChild implements HarnessChild {
     this.write({ type: "agent_end" });
   }
 
+  /** The model calls a tool of the host; answers what comes back. */
+  async callHost(
+    toolName: string,
+    args: JsonRecord,
+    id = `call-${this.received.length}`,
+  ): Promise<JsonRecord> {
+    this.write({ type: "host_tool_call", id, toolCallId: `${id}-of-model`, toolName, arguments: args });
+    while (this.alive) {
+      const answer = this.sent("host_tool_result").find((frame) => frame.id === id);
+      if (answer) return answer;
+      await new Promise((resolve) => setImmediate(resolve));
+    }
+    throw new Error(this.#exit);
+  }
+
   sent(type: string): JsonRecord[] {
     return this.received.filter((frame) => frame.type === type);
   }
@@ -179,12 +200,16 @@ const userMessages = ({ conversation }: ScriptedChild) =>
   conversation.messages.filter((message) => message.role === "user");
 
 const USUAL_ANSWERS: Record<string, Answer> = {
-  get_state: (_, { conversation: { id, file }, streaming }) => ({
+  get_state: (_, { conversation: { id, file }, streaming, nativeTools, hostTools }) => ({
     sessionId: id,
     sessionFile: file,
     isStreaming: streaming,
     contextUsage: { tokens: 100 },
+    dumpTools: [...nativeTools, ...hostTools].map((name) => ({ name })),
   }),
+  set_host_tools: ({ tools }, child) => {
+    child.hostTools = (tools as { name: string }[]).map(({ name }) => name);
+  },
   prompt: ({ message }, child) => {
     child.streaming = true;
     child.conversation.messages.push({ role: "user", content: message });

@@ -131,6 +131,8 @@ export class TestEngine {
         return null;
       },
       sweepOrphanTranscripts: () => 0,
+      openTraceWriter: () => undefined,
+      contextExtractorFor: () => async () => null,
     };
   }
 

@@ -12,6 +12,7 @@ import {
   switchBranch,
 } from "./branches.ts";
 import { commitAll, git, temporaryFolder, temporaryRepository, writeFiles } from "./git.fixture.ts";
+import { createLinkedWorktrees } from "./linked-worktrees.ts";
 import { readGitHubRemoteUrl } from "./remote-url.ts";
 import { repoInfo } from "./repository.ts";
 import { repoChanges, repoCommits, repoFileAt } from "./review-queries.ts";
@@ -41,6 +42,19 @@ test("the summary of a repository, of its worktree and of a linked subfolder", a
   expect(await repoInfo(join(worktree, "src"))).toMatchObject({ isWorktree: true, repoRoot: worktree });
   git(root, "switch", "--detach", "--quiet");
   expect(await repoInfo(root)).toMatchObject({ isDetached: true, currentBranch: first.slice(0, 7) });
+});
+
+test("linked worktrees among folders: each once, and a missing one is asked for again", async () => {
+  const linkedWorktrees = createLinkedWorktrees();
+  const root = temporaryRepository({ a: "" });
+  const bare = join(root, "..", "bare.git");
+  git(root, "clone", "--bare", "--quiet", root, bare);
+  git(bare, "worktree", "add", "--quiet", "../of-bare", "main");
+  const later = join(root, "..", "later");
+  const folders = [root, later, "", join(root, "..", "of-bare"), later];
+  expect(await linkedWorktrees(folders)).toEqual([]);
+  git(root, "worktree", "add", "--quiet", "-b", "later", later);
+  expect(await linkedWorktrees(folders)).toEqual([later]);
 });
 
 test("no repository", async () => {

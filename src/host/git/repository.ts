@@ -34,9 +34,13 @@ export interface RepositoryFolders {
 }
 
 /** All absolute. Far cheaper than `repoInfo` where only the place is of interest. */
-export async function repositoryFolders(dir: string): Promise<RepositoryFolders | null> {
+export async function repositoryFolders(dir: string, timeoutMs?: number): Promise<RepositoryFolders | null> {
   if (!isDirectory(dir)) return null;
-  const found = await runGit(["rev-parse", "--show-toplevel", "--git-dir", "--git-common-dir"], dir);
+  const found = await runGit(
+    ["rev-parse", "--show-toplevel", "--git-dir", "--git-common-dir"],
+    dir,
+    timeoutMs,
+  );
   if (!found.ok) return null;
   const [root, gitDir, commonGitDir] = found.stdout.split(/\r?\n/);
   if (!root || !gitDir || !commonGitDir) return null;

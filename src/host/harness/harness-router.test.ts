@@ -19,7 +19,7 @@ beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), "router-"));
   vi.stubEnv("VORQ_STORE_ROOT", root);
   calls = [];
-  router = new HarnessRouter(sink, () => undefined, local());
+  router = new HarnessRouter(sink, local());
 });
 afterEach(() => {
   setHostEnvironment({});

@@ -16,12 +16,8 @@ import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
 import { log } from "../diagnostics/log.ts";
-import { createOmpHarness } from "../engine/engine.ts";
-import { hostServices } from "../engine/engine-options.ts";
 import { hostEnvironment } from "../environment/environment.ts";
 import { asHarnessId, type HarnessId, LEGACY_SESSION_HARNESS } from "../environment/harness-ids.ts";
-import type { ProjectMemoryAccount } from "../memory/memory-scope.ts";
-import { createPermissionGovernor } from "../permissions/governor.ts";
 import type { SessionRegistryEntry } from "../sessions/registry-entry.ts";
 import { getEntry, readRegistry } from "../sessions/registry-store.ts";
 import type {
@@ -47,15 +43,8 @@ export class HarnessRouter {
   /** New sessions whose start has not answered yet, by draft. */
   readonly #drafts = new Map<string, HarnessId>();
 
-  constructor(
-    sink: AgentSink,
-    projectMemoryAccount: () => ProjectMemoryAccount | undefined,
-    local: LocalHarness = createOmpHarness(sink, hostServices(), {
-      projectMemoryAccount,
-      governor: createPermissionGovernor(),
-      mcpApps: hostEnvironment().mcpApps === true,
-    }),
-  ) {
+  /** All harnesses report to `sink`, `local` too. */
+  constructor(sink: AgentSink, local: LocalHarness) {
     this.#sink = sink;
     this.#local = local;
   }

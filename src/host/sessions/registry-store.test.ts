@@ -21,7 +21,7 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const entry = (fields: Partial<SessionRegistryEntry> = {}): SessionRegistryEntry => ({
-  cwd: "/work",
+  cwd: "/project",
   title: "Title",
   createdAt: 1,
   updatedAt: 2,
@@ -42,7 +42,7 @@ test("pairs that can't be read are hidden, keep their id, and are written back a
     broken: "text",
     remote: { cwd: `vorq-remote://${"a".repeat(32)}` },
   };
-  place({ ...strange, a: { cwd: "/work" }, last: null });
+  place({ ...strange, a: { cwd: "/project" }, last: null });
   expect([...store.readRegistry().keys()]).toEqual(["a"]);
   expect(store.touchSession("future")).toBe(false);
   expect(store.claimRegistryEntry("future", entry())).toBe(false);
@@ -53,7 +53,7 @@ test("pairs that can't be read are hidden, keep their id, and are written back a
   expect(stored()).toEqual({
     ...strange,
     last: null,
-    b: { cwd: "/work", title: "Title", createdAt: 1, updatedAt: 2 },
+    b: { cwd: "/project", title: "Title", createdAt: 1, updatedAt: 2 },
   });
   expect(Object.keys(stored())).toEqual(["future", "broken", "remote", "last", "b"]);
 });
@@ -66,7 +66,10 @@ test.each(["[]", "{ damaged", "7"])("a file holding %s reads as empty and is nev
 });
 
 test("what is missing reads with sound values, which the next write keeps", () => {
-  place({ a: { cwd: "/work", title: "Ask @agent:reviewer now" }, b: { cwd: "/work", goal: { odd: 1 } } });
+  place({
+    a: { cwd: "/project", title: "Ask @agent:reviewer now" },
+    b: { cwd: "/project", goal: { odd: 1 } },
+  });
   expect(read("a")).toMatchObject({ title: "Ask @reviewer now", createdAt: 500, updatedAt: 500 });
   expect(read("b").title).toBe("Untitled session");
   expect("goal" in read("b")).toBe(false);

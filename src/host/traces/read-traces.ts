@@ -65,7 +65,7 @@ export function readExecutionTrace(
   const directory = traceDirectory(root);
   return locked(directory, () => {
     prune(directory);
-    const summary = readSummary(directory, traceId);
+    const summary = summaryOrNull(directory, traceId);
     if (!summary || !canRead(summary)) throw new Error("Execution trace is unavailable");
     const log = readBounded(eventLogFile(directory, traceId), EXECUTION_TRACE_LIMITS.fileBytes);
     const { records, ...next } = takePage(eventsOf(log, summary), page);
@@ -88,13 +88,9 @@ function eventsOf(log: string, summary: ExecutionTraceSummary): JsonRecord[] {
   return events;
 }
 
-function readSummary(directory: string, id: string): ExecutionTraceSummary | null {
-  return parseSummary(JSON.parse(readBounded(summaryFile(directory, id), MAX_METADATA_BYTES)), id);
-}
-
 function summaryOrNull(directory: string, id: string): ExecutionTraceSummary | null {
   try {
-    return readSummary(directory, id);
+    return parseSummary(JSON.parse(readBounded(summaryFile(directory, id), MAX_METADATA_BYTES)), id);
   } catch {
     return null;
   }

@@ -11,11 +11,13 @@ export interface AttachmentReference {
 export const ATTACHMENT_PROMPT_SENTINEL = "\n\nVORQ_CODE_ATTACHMENTS_V1\n";
 
 /** Splits a stored prompt into what the person asked and the files it refers to. */
-export function unwrapAttachmentPrompt(text: string): {
+export function unwrapAttachmentPrompt(prompt: string): {
   request: string;
   attachments: AttachmentReference[];
 } {
-  const whole = { request: text, attachments: [] };
+  const whole = { request: prompt, attachments: [] };
+  // A prompt of nothing but attachments loses the blank line before them when it is trimmed.
+  const text = prompt.startsWith(ATTACHMENT_PROMPT_SENTINEL.trimStart()) ? `\n\n${prompt}` : prompt;
   const blockStart = text.lastIndexOf(ATTACHMENT_PROMPT_SENTINEL);
   if (blockStart < 0) return whole;
   const attachments: AttachmentReference[] = [];

@@ -1,7 +1,7 @@
 import { asArray, asRecord, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
 import type { Dialogue, Entry, Turn } from "./dialogue.ts";
 import { requestText } from "./request-text.ts";
-import { type Done, firstLine, propertiesOf, type Step, stepsFor } from "./steps.ts";
+import { type Done, firstLine, propertiesOf, referenceSteps, type Step, stepsFor } from "./steps.ts";
 import { type Language, languageOf, readWishes, type Wish } from "./wishes.ts";
 
 /** The practice model: what it answers follows from the request alone, so a test can name it. */
@@ -11,7 +11,7 @@ export function practiceTurn(dialogue: Dialogue): Turn {
   const message = last?.kind === "user" ? last.text : "";
   const text = serviceAnswer(dialogue.instructions, message);
   if (text !== undefined) return { text };
-  const turn = agentTurn(dialogue, requestText(message), asked);
+  const turn = agentTurn(dialogue, message, asked);
   if (!dialogue.thinks) return turn;
   const next = turn.call ? `Next: ${turn.call.name}.` : "Everything asked for is done; time to sum up.";
   return { reasoning: next, ...turn };
@@ -56,19 +56,24 @@ function excerptsOf(message: string): string | undefined {
   }
 }
 
-function agentTurn(dialogue: Dialogue, request: string, asked: number): Turn {
+function agentTurn(dialogue: Dialogue, message: string, asked: number): Turn {
+  const request = requestText(message);
   const planning = dialogue.instructions.includes("Plan mode is active");
   const read = readWishes(request);
   const language = read[0]?.language ?? languageOf(request);
   const answer = (lines: string[]) => ({ text: finalText(dialogue.entries, language, lines) });
   if (dialogue.tools.length === 0) return answer(chatLines(language, request));
   const wishes: Wish[] = planning ? [{ kind: "plan", language, subject: request }] : read;
-  if (wishes.length === 0) return answer(offerLines(language));
+  const steps = [
+    ...referenceSteps(message, request, language),
+    ...wishes.flatMap((wish) => stepsFor(wish, dialogue)),
+  ];
+  if (steps.length === 0) return answer(offerLines(language));
 
   const results = resultsAfter(dialogue.entries, asked);
   const done: Done[] = [];
   const remarks: string[] = [];
-  for (const step of wishes.flatMap((wish) => stepsFor(wish, dialogue))) {
+  for (const step of steps) {
     const args = step.args(done);
     if (!args) continue;
     const obstacle = obstacleTo(step, args, dialogue, language);

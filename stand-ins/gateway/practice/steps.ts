@@ -1,6 +1,6 @@
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
 import type { Dialogue } from "./dialogue.ts";
-import type { Wish } from "./wishes.ts";
+import type { Language, Wish } from "./wishes.ts";
 
 /** A call that was made, with what came back. */
 export interface Done {
@@ -43,6 +43,20 @@ export function stepsFor(wish: Wish, { tools }: Dialogue): Step[] {
     case "search":
       return [searchStep(say, wish.pattern)];
   }
+}
+
+/** Reads the earlier tasks that a message refers to, as the workbench's note under it asks for. */
+export function referenceSteps(message: string, query: string, language: Language): Step[] {
+  const ids = /<referenced_task_context>\n.*?prior task IDs: (\[.*?\])\./.exec(message)?.[1];
+  return (asArray(ids && JSON.parse(ids)) ?? []).map(str).map((sessionId) => ({
+    tool: "read_session_context",
+    args: () => ({ sessionId, query }),
+    tell({ output }) {
+      const told = asRecord(JSON.parse(output)) ?? {};
+      const found = str(told.content) || str(asRecord(asArray(told.excerpts)?.[0])?.text);
+      return language === "pt" ? `Da outra tarefa: ${quote(found)}` : `From the other task: ${quote(found)}`;
+    },
+  }));
 }
 
 function tour(say: Say, tools: Dialogue["tools"]): Step[] {

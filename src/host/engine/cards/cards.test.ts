@@ -3,12 +3,7 @@ import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import type { PermissionGovernor } from "../../permissions/governor.ts";
 import type { ScriptedChild } from "../scripted-child.fixture.ts";
-import { noHostTools } from "../state/host-tool-set.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import type { TurnRun } from "../state/turn-run.ts";
 import { TestEngine } from "../test-engine.fixture.ts";
-import { askUserQuestion } from "./ask-question.ts";
-import { OpenCards } from "./open-cards.ts";
 
 setLanguage("en");
 let host: TestEngine;
@@ -163,33 +158,30 @@ test.each<[string, (child: ScriptedChild) => void]>([
 });
 
 test("the agent's own question: answered, refused, or taken back with its call", async () => {
-  let turn: [LiveSession, TurnRun] | undefined;
-  const prepareHostTools = async (...of: [LiveSession, TurnRun]) => {
-    turn = of;
-    return noHostTools;
-  };
-  host = new TestEngine({ prepareHostTools });
+  host = new TestEngine();
   const { id, child } = await host.start();
-  const ids: string[] = [];
-  const cards = new OpenCards({
-    emit: (_, event) => void (event.type === "question-asked" && ids.push(event.request.id)),
-  } as ConstructorParameters<typeof OpenCards>[0]);
   const ask = (question: string) => {
-    const call = new AbortController();
     const args = { questions: [{ question, options: [{ label: "A" }, { label: "B" }] }] };
-    if (!turn) throw new Error("no turn");
-    return { call, answer: askUserQuestion(cards, ...turn, { args, signal: call.signal, toolCallId: "1" }) };
+    child.write({ type: "host_tool_call", id: question, toolName: "ask_user_question", arguments: args });
+    return host.of("question-asked").at(-1)?.request.id ?? "";
   };
-  const first = ask("Which?");
-  await expect(host.engine.replyQuestion(id, ids[0] ?? "", [["A", "B"]])).rejects.toThrow("Invalid");
-  await host.engine.replyQuestion(id, ids[0] ?? "", [["A"]]);
-  expect((await first.answer).content).toMatchObject([
-    { text: '{"answers":[{"question":"Which?","answers":["A"]}]}' },
-  ]);
-  const refused = [ask("Again?"), ask("And?")];
-  refused[0]?.call.abort();
+  const which = ask("Which?");
+  await expect(host.engine.replyQuestion(id, which, [["A", "B"]])).rejects.toThrow("Invalid");
+  await host.engine.replyQuestion(id, which, [["A"]]);
+  await host.engine.rejectQuestion(id, ask("Again?"));
+
+  const open = [ask("Given up?"), ask("Until the end?")];
+  child.write({ type: "host_tool_cancel", targetId: "Given up?" });
+  expect(host.of("question-resolved").at(-1)).toEqual({
+    type: "question-resolved",
+    requestID: open[0],
+    rejected: true,
+  });
   child.end();
-  for (const { answer } of refused)
-    expect((await answer).content).toMatchObject([{ text: '{"rejected":true}' }]);
-  await expect(ask("Late?").answer).rejects.toThrow("cancelled");
+  expect(host.of("question-resolved").at(-1)).toMatchObject({ requestID: open[1], rejected: true });
+  await new Promise((resolve) => setImmediate(resolve));
+  expect(child.sent("host_tool_result").map((answer) => [answer.id, answer.result])).toEqual([
+    ["Which?", { content: [{ type: "text", text: '{"answers":[{"question":"Which?","answers":["A"]}]}' }] }],
+    ["Again?", { content: [{ type: "text", text: '{"rejected":true}' }] }],
+  ]);
 });

@@ -242,6 +242,7 @@ async function startRecord(
     memory: kept.memory,
     connectors: kept.connectors,
     connectorsFailure: kept.connectorsFailure,
+    hostTools: "[]",
     link: (session) => early.passTo((frame) => needs.handleFrame(session, frame)),
   };
   needs.children.add(record);

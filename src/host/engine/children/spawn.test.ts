@@ -24,15 +24,14 @@ const parent: ParentEngine = { memory: () => null, filesWritten: (...report) => 
 const spawnOf = ({ started }: { started: Record<string, unknown> }) => started.prepared as HarnessSpawn;
 
 test("a top-level child is told the folder's instructions, then what its tools are for", async () => {
-  const asked: unknown[] = [];
-  const hostToolPrompts = (spawn: unknown) => [`${asked.push(spawn)} tools`];
-  host = new TestEngine({ hostToolPrompts }, { loadInstructions: async () => "Be kind." });
+  const whiteboard = { read: async () => ({ board: {} }), apply: async () => ({ board: {} }) };
+  host = new TestEngine({ whiteboard }, { loadInstructions: async () => "Be kind." });
   const { child } = await host.start({ mode: "plan" });
   const { systemPromptFile = "", instructions } = spawnOf(child);
   expect(readFileSync(systemPromptFile, "utf8")).toMatch(
-    /^Plan mode is active[\s\S]*\n\nBe kind\.\n\n1 tools$/,
+    /^Plan mode is active[\s\S]*\n\nBe kind\.\n\n.*whiteboard/,
   );
-  expect([instructions, asked]).toEqual(["Be kind.", [{ topLevel: true, tools: [] }]]);
+  expect(instructions).toBe("Be kind.");
 });
 
 test("a subagent's child gets the model, tools and words of its policy, and its work counts for the parent", async () => {
@@ -89,7 +88,13 @@ test.each<[string, SubagentChildPolicy | undefined, boolean]>([
 
 test("a child that ends takes its connectors with it", async () => {
   const ended: string[] = [];
-  host = new TestEngine({ restrictConnectors: async () => ({ dispose: () => void ended.push("ended") }) });
+  const connectors = {
+    tools: [],
+    execute: async () => ({}),
+    forModel: () => ({ content: [] }),
+    dispose: () => void ended.push("ended"),
+  };
+  host = new TestEngine({ restrictConnectors: async () => connectors });
   writeFileSync(join(host.folder, "mcp.json"), "{}");
   const { child } = await host.start();
   child.kill();

@@ -8,6 +8,7 @@ import type { SessionAuthority } from "../state/session-authority.ts";
 import type { SessionTable } from "../state/session-table.ts";
 import type { SubagentAccess } from "../state/subagent-access.ts";
 import type { TurnControl } from "../state/turn-control.ts";
+import type { TurnCheckpoints } from "../turn/turn-checkpoint.ts";
 
 export interface CloseNeeds {
   authority: SessionAuthority;
@@ -20,10 +21,11 @@ export interface CloseNeeds {
   subagents: SubagentAccess | undefined;
   cancel(sessionId: string): Promise<void>;
   /** Closes what a browser shows for the session. */
-  releaseBrowser: ((sessionId: string) => Promise<void>) | undefined;
+  releaseBrowser(sessionId: string): void;
   removeTranscript(sessionId: string): string | null;
   sweepOrphanTranscripts(where: string): unknown;
   attachments: AttachmentFiles | undefined;
+  checkpoints: Pick<TurnCheckpoints, "recorded">;
   dropCheckpoints(cwd: string, sessionId: string): Promise<void>;
   sessionsChanged(): void;
 }
@@ -38,7 +40,7 @@ async function closeOnce(needs: CloseNeeds, sessionId: string): Promise<void> {
   needs.memory.forgetParent(sessionId);
   const entry = registry.getEntry(sessionId);
   needs.apps.forget(sessionId);
-  await needs.releaseBrowser?.(sessionId);
+  needs.releaseBrowser(sessionId);
   if (!entry?.subagent) await needs.subagents?.obtain().deleteParent(sessionId);
   const openingEnded = opener.abort(sessionId);
   const failures: unknown[] = [];
@@ -54,6 +56,8 @@ async function closeOnce(needs: CloseNeeds, sessionId: string): Promise<void> {
 
   const transcript = needs.removeTranscript(sessionId);
   needs.attachments?.remove(sessionId);
+  // A snapshot that is still being taken would stay in the repository for good.
+  await needs.checkpoints.recorded(sessionId);
   if (entry) await needs.dropCheckpoints(entry.cwd, sessionId);
   const removed = registry.saveRegistry({}, [sessionId]) || registry.isGone(sessionId);
   if (!removed) failures.push(new Error(entryRemains()));

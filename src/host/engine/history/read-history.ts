@@ -82,9 +82,10 @@ async function requestPage(
   }
 }
 
-/** Gives up waiting when the signal aborts. */
-function abortable<Value>(work: Promise<Value>, signal: AbortSignal): Promise<Value> {
+/** Gives up waiting when the signal aborts; what was waited for goes on. */
+export function abortable<Value>(work: Promise<Value>, signal: AbortSignal): Promise<Value> {
   return new Promise((resolve, reject) => {
+    if (signal.aborted) reject(signal.reason);
     const stop = () => reject(signal.reason);
     signal.addEventListener("abort", stop, { once: true });
     work.then(resolve, reject).finally(() => signal.removeEventListener("abort", stop));

@@ -64,6 +64,11 @@ export class MemoryGuard {
     }
   }
 
+  /** The id of the memory that a session in this folder would belong to. */
+  scopeOf(cwd: string): string | undefined {
+    return this.#scope(cwd)?.id;
+  }
+
   /** Throws unless the session, when it is known, is accessible. */
   checkAccess(sessionId: string): void {
     const entry = this.#needs.registry.getEntry(sessionId);

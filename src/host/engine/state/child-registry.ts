@@ -1,6 +1,9 @@
+import type { JsonRecord } from "../../../shared/text/json-values.ts";
+import type { McpAppInstance } from "../../../shared/timeline/timeline-item.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
 import type { HarnessSpawn } from "../../harness/child/prepared-spawn.ts";
 import type { ProjectMemorySnapshot } from "../../memory/memory-store.ts";
+import type { HostToolDefinition, HostToolResult } from "../../tools/host-tool-definition.ts";
 import type { LiveSession } from "./live-session.ts";
 
 /** A running child and what it was started with. */
@@ -14,10 +17,27 @@ export interface ChildRecord {
   readonly connectorsFailure: string | undefined;
   /** Hands the frames that came so far, and all later ones, to a session. Absent once that is done. */
   link?: ((session: LiveSession) => void) | undefined;
+  /** The definitions of the host's tools that it was last given, as JSON. */
+  hostTools: string;
 }
 
 /** The connector tools that a child may use, and their life. */
 export interface ChildConnectors {
+  readonly tools: readonly HostToolDefinition[];
+  /** Answers what the server did. */
+  execute(toolName: string, args: JsonRecord, signal: AbortSignal): Promise<JsonRecord>;
+  /** The same without what only an app is meant to see. */
+  forModel(result: JsonRecord): HostToolResult;
+  /** Absent where connectors bring no apps. */
+  readonly apps?: {
+    /** The app that a tool's result opens, if it is one. */
+    createAppInstance(
+      sessionId: string,
+      toolName: string,
+      args: JsonRecord,
+      result: JsonRecord,
+    ): McpAppInstance | undefined;
+  };
   /** Ends its servers and app views. */
   dispose(): void;
   /** Releases the app instances of a session that takes another id. */

@@ -34,6 +34,8 @@ export interface LiveSession {
   assistantSeq: number;
   /** The tool calls of the last assistant message that ended. */
   lastToolCalls: ToolCall[];
+  /** What its subagents may be given, as its last turn found it. */
+  toolNames: readonly string[] | undefined;
   /** Reads of the history in progress. */
   readers: number;
   /** The memory that the child was started with. */
@@ -79,6 +81,7 @@ export function newLiveSession({ totalKnown, seedSkipped, ...session }: NewLiveS
     usage: { last: undefined, publishedSeq: undefined, totalKnown, seedSkipped },
     assistantSeq: 0,
     lastToolCalls: [],
+    toolNames: undefined,
     readers: 0,
   };
 }

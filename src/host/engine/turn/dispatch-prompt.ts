@@ -29,7 +29,7 @@ export interface DispatchNeeds {
   registry: Pick<RegistryAccess, "getEntry">;
   deliveries: DeliveryLedger;
   childOnly: boolean;
-  prepareHostTools: PrepareHostTools | undefined;
+  prepareHostTools: PrepareHostTools;
   findHooks: FindHooks | undefined;
   mentions: AgentMentions | undefined;
 }
@@ -80,14 +80,9 @@ async function prepareAndSend(needs: DispatchNeeds, session: LiveSession, run: T
 }
 
 /** One preparation for all who need the turn's tools; a turn that ended meanwhile gets none. */
-export function turnToolsReady(
-  prepare: PrepareHostTools | undefined,
-  session: LiveSession,
-  run: TurnRun,
-): Promise<void> {
+export function turnToolsReady(prepare: PrepareHostTools, session: LiveSession, run: TurnRun): Promise<void> {
   run.preparing ??= (async () => {
-    const tools = await prepare?.(session, run);
-    if (!tools) return;
+    const tools = await prepare(session, run);
     if (isLive(session, run)) run.hostTools = tools;
     else tools.dispose();
   })();

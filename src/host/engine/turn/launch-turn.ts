@@ -9,7 +9,7 @@ export interface LaunchNeeds {
   emit: Emit;
   checkpoints: Pick<TurnCheckpoints, "begin">;
   deliveries: DeliveryLedger;
-  openTrace: ((session: LiveSession, run: TurnRun) => TurnTrace) | undefined;
+  openTrace(session: LiveSession, run: TurnRun): TurnTrace;
   dispatch(session: LiveSession, run: TurnRun, prompt: string): Promise<void>;
 }
 
@@ -34,7 +34,7 @@ export function launchTurn(needs: LaunchNeeds, session: LiveSession, request: Tu
     delivery,
   });
   session.run = run;
-  if (needs.openTrace) run.trace = needs.openTrace(session, run);
+  run.trace = needs.openTrace(session, run);
   needs.checkpoints.begin(session, run);
   if (delivery) needs.deliveries.admitted(delivery.deliveryId, turnId);
   setImmediate(() => {

@@ -14,7 +14,7 @@ export interface StartNeeds {
   startSession(request: NewSessionRequest): Promise<AgentStartResult>;
   startFollowUp(sessionId: string, request: FollowUpRequest): Promise<AgentStartResult>;
   /** Leaves a trace of a turn that never came to be. */
-  traceFailure: ((options: AgentStartOptions, startedAt: number) => void) | undefined;
+  traceFailure(options: AgentStartOptions, startedAt: number): void;
 }
 
 /** A new session with its first turn, or one more turn of a stored session. */
@@ -41,7 +41,7 @@ export async function startTurn(needs: StartNeeds, options: AgentStartOptions): 
       literal: options.literal === true,
     });
   } catch (error) {
-    needs.traceFailure?.(options, startedAt);
+    needs.traceFailure(options, startedAt);
     throw error;
   }
 }

@@ -25,7 +25,7 @@ export interface SteerNeeds {
   registry: Pick<RegistryAccess, "getEntry" | "saveRegistry">;
   deliveries: DeliveryLedger;
   childOnly: boolean;
-  prepareHostTools: PrepareHostTools | undefined;
+  prepareHostTools: PrepareHostTools;
   mentions: AgentMentions | undefined;
 }
 

@@ -15,8 +15,8 @@ export interface CheckpointNeeds {
 /** Snapshots of the working tree from before and after each turn: what an undo goes by. */
 export class TurnCheckpoints {
   readonly #needs: CheckpointNeeds;
-  /** Records of ended turns that are still being made, by session. */
-  readonly #pending = new Map<string, Promise<void>>();
+  /** Snapshots and records that are still being made, by session. */
+  readonly #pending = new Map<string, Promise<unknown>>();
 
   constructor(needs: CheckpointNeeds) {
     this.#needs = needs;
@@ -26,6 +26,7 @@ export class TurnCheckpoints {
   begin(session: LiveSession, run: TurnRun): void {
     if (run.turnIndex === undefined || session.mode === "plan" || session.subagentChild) return;
     run.checkpoint = this.#needs.capture(session.cwd, session.id, String(run.turnIndex));
+    this.#track(session.id, run.checkpoint);
   }
 
   /** Starts the snapshot of the end at once: whatever changes later is the person's own work. */
@@ -41,15 +42,19 @@ export class TurnCheckpoints {
         paths: [...writtenPaths],
       }),
     );
-    this.#pending.set(id, recorded);
-    recorded.then(() => {
-      if (this.#pending.get(id) === recorded) this.#pending.delete(id);
-    });
+    this.#track(id, recorded);
   }
 
-  /** Settles once the turns that have ended are on record. */
+  /** Settles once the turns that have ended are on record, and nothing is written to the repository any more. */
   async recorded(sessionId: string): Promise<void> {
     await this.#pending.get(sessionId);
+  }
+
+  #track(sessionId: string, work: Promise<unknown>): void {
+    const all = Promise.allSettled([this.#pending.get(sessionId), work]).then(() => {
+      if (this.#pending.get(sessionId) === all) this.#pending.delete(sessionId);
+    });
+    this.#pending.set(sessionId, all);
   }
 
   #write(sessionId: string, turnIndex: number, checkpoint: TurnCheckpoint): void {

@@ -177,16 +177,18 @@ describe("timeline", () => {
       "hidden too",
       goalPrompt(goal, sessionReferencePrompt(typed)),
       goalPrompt(goal, attached),
+      attached.trim(),
     ];
     const records = history.map((content) => ({ role: "user", content }));
     const shown = new Map([
       [0, null],
-      [1, "shown"],
+      [1, `ask @reviewer${attached}`],
     ]);
     expect(toTimeline(records, undefined, shown)).toMatchObject([
-      { text: "shown", turnIndex: 1 },
+      { text: "ask @reviewer", turnIndex: 1, attachments: [{ path: "/a.txt" }] },
       { text: typed, turnIndex: 2 },
       { text: "", turnIndex: 3, attachments: [{ path: "/a.txt" }] },
+      { text: "", turnIndex: 4, attachments: [{ path: "/a.txt" }] },
     ]);
   });
 

@@ -35,7 +35,8 @@ export function toTimeline(
     if (message?.role === "user") {
       const turnIndex = turns++;
       const shown = displayPrompts.get(turnIndex);
-      const prompt = shown === undefined ? typedPrompt(message) : { text: shown ?? "" };
+      const prompt: TypedPrompt =
+        shown === null ? { text: "" } : typedPrompt(shown ?? contentText(message.content));
       declaresHandoffs ||= prompt.declaresHandoffs === true;
       const mode = turnModes.get(turnIndex);
       const { text, attachments } = prompt;
@@ -62,8 +63,8 @@ interface TypedPrompt extends Pick<UserTimelineItem, "text" | "attachments"> {
 }
 
 /** What the person typed: the wrappers come off from the outside in. */
-function typedPrompt(message: JsonRecord): TypedPrompt {
-  const wrapped = unwrapSessionReferencePrompt(unwrapGoalPrompt(contentText(message.content)));
+function typedPrompt(text: string): TypedPrompt {
+  const wrapped = unwrapSessionReferencePrompt(unwrapGoalPrompt(text));
   const prompt = unwrapHandoffPrompt(wrapped);
   const { request, attachments } = unwrapAttachmentPrompt(prompt);
   return {

@@ -37,7 +37,7 @@ function conversation(lines: string[], title = "untitled"): TranscriptSource {
   const sessionId = `s${count++}`;
   const file = join(root, `${sessionId}.jsonl`);
   writeFileSync(file, `${lines.join("\n")}\n`);
-  return { sessionId, title, cwd: "/work", file, updatedAt: 100 - count };
+  return { sessionId, title, cwd: "/project", file, updatedAt: 100 - count };
 }
 const deep = (sources: TranscriptSource[], query: string) => searchSessions(sources, query, { deep: true });
 const found = async (text: string, query: string) =>
@@ -186,7 +186,7 @@ describe("prompts", () => {
 
 test("sources are the sessions with a conversation of their own, the latest first", () => {
   const session = (updatedAt: number, raw: Record<string, unknown>) => ({
-    cwd: "/work",
+    cwd: "/project",
     title: "t",
     createdAt: 0,
     updatedAt,

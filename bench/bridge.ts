@@ -1,0 +1,39 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { Bridge } from "../src/host/bridge/bridge.ts";
+import { writeJson } from "../src/host/state/json-file.ts";
+import type { AgentEvent } from "../src/shared/protocol/agent-events.ts";
+import { type Figure, medianTime } from "./figure.ts";
+
+const DELTA: AgentEvent = { type: "assistant-delta", text: "word ", partId: "p" };
+const EVENTS = 500;
+
+export const figures: Figure[] = [
+  {
+    // How much more a piece of text costs when there are many sessions.
+    name: "bridge.delta",
+    goal: "<=1.5",
+    measure: async () => (await deltaTime(2000)) / (await deltaTime(1)),
+  },
+];
+
+async function deltaTime(sessions: number): Promise<number> {
+  const folder = mkdtempSync(join(tmpdir(), "vorq-bench-"));
+  process.env.VORQ_STORE_ROOT = folder;
+  const entry = { cwd: folder, title: "What was asked", createdAt: 1, updatedAt: 1 };
+  const names = Array.from({ length: sessions }, (_, index) => `session-${index}`);
+  writeJson(join(folder, "sessions.json"), Object.fromEntries(names.map((name) => [name, entry])));
+  // Right after a change the file is read anew.
+  await new Promise((done) => setTimeout(done, 100));
+  const bridge = new Bridge(() => undefined);
+  try {
+    return await medianTime(21, () => {
+      for (let event = 0; event < EVENTS; event++) bridge.event("session-0", DELTA, "turn");
+    });
+  } finally {
+    bridge.dispose();
+    delete process.env.VORQ_STORE_ROOT;
+    rmSync(folder, { recursive: true });
+  }
+}

@@ -1,0 +1,59 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { NOOP_ANALYTICS } from "../host/analytics/events.ts";
+import { setLogSink } from "../host/diagnostics/log.ts";
+import { setHostEnvironment } from "../host/environment/environment.ts";
+import { BOOTSTRAP_CHANNEL, REQUEST_CHANNEL } from "../shared/protocol/ipc-protocol.ts";
+import { createFakeShell } from "../shell/fake-shell.ts";
+import { startDesktop } from "./app.ts";
+
+let root: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "app-"));
+  process.env.VORQ_STORE_ROOT = root;
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  setLogSink(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  setHostEnvironment({});
+  delete process.env.VORQ_STORE_ROOT;
+  rmSync(root, { recursive: true });
+});
+
+test("the workbench opens, answers its page, and leaves in order", async () => {
+  writeFileSync(join(root, "settings.json"), '{"language":"en"}');
+  writeFileSync(
+    join(root, "sessions.json"),
+    JSON.stringify({ a: { cwd: root, title: "Plan", vorqCloudClone: {} } }),
+  );
+  const shell = createFakeShell({ folders: { userData: root, program: root, resources: root } });
+  const analytics = { ...NOOP_ANALYTICS, capture: vi.fn(), shutdown: vi.fn(async () => {}) };
+  startDesktop({ shell, bridgeScript: "", analytics });
+
+  const page = shell.windows()[0]?.page;
+  expect(page?.ask(BOOTSTRAP_CHANNEL)).toMatchObject({
+    settings: { language: "en" },
+    auth: { signingIn: false },
+  });
+  const request = { id: 1, method: "sessions/list" };
+  expect(await page?.request(REQUEST_CHANNEL, request)).toMatchObject({
+    ok: true,
+    result: { sessions: [{ id: "a", title: "Plan" }] },
+  });
+  expect(analytics.capture.mock.calls).toEqual([["vrq_code_app_started", undefined]]);
+
+  expect([shell.requestQuit(), shell.requestQuit()]).toEqual([true, true]);
+  await vi.waitFor(() => expect(shell.exitCode).toBe(0));
+  expect(analytics.shutdown).toHaveBeenCalledTimes(1);
+  await expect(page?.request(REQUEST_CHANNEL, request)).rejects.toThrow("Nothing handles");
+});
+
+test("settings that can't be read end the start before a window opens", () => {
+  writeFileSync(join(root, "settings.json"), "{ broken");
+  const shell = createFakeShell({ folders: { userData: root } });
+  expect(() => startDesktop({ shell, bridgeScript: "" })).toThrow("settings.json");
+  expect(shell.windows()).toEqual([]);
+});

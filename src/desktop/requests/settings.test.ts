@@ -1,0 +1,85 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
+import { DesktopAuthSession } from "../../host/account/desktop-auth-session.ts";
+import { installSessionCredentials } from "../../host/settings/desktop-credentials.ts";
+import { getLanguage } from "../../shared/language/ui-language.ts";
+import { settingsRequests } from "./settings.ts";
+
+let gateway: Gateway;
+let root: string;
+beforeEach(async () => {
+  gateway = await startGateway();
+  root = mkdtempSync(join(tmpdir(), "settings-"));
+  process.env.VORQ_STORE_ROOT = root;
+  store({ language: "en", baseUrl: gateway.baseUrl });
+  installSessionCredentials();
+});
+afterEach(async () => {
+  expect(gateway.complaints).toEqual([]);
+  await gateway.close();
+  delete process.env.VORQ_STORE_ROOT;
+  rmSync(root, { recursive: true });
+});
+
+const settingsFile = () => join(root, "settings.json");
+const store = (settings: object) => writeFileSync(settingsFile(), JSON.stringify(settings));
+
+function start() {
+  const auth = new DesktopAuthSession();
+  const changed = vi.fn();
+  auth.onChange(changed);
+  const applySpellCheckerLanguage = vi.fn();
+  return {
+    requests: settingsRequests({ auth, applySpellCheckerLanguage }),
+    changed,
+    applySpellCheckerLanguage,
+  };
+}
+
+test("a page changes what it may, and only to what fits", () => {
+  store({ theme: "dark", apiKey: "not-a-key", shortcutOverrides: { palette: "CmdOrCtrl+J" } });
+  const { requests, applySpellCheckerLanguage } = start();
+  const patch = {
+    agentPanes: 7.9,
+    theme: "blue",
+    language: "pt-BR",
+    apiKey: "other",
+    microphoneId: "m".repeat(257),
+    shortcutOverrides: {},
+    more: 1,
+  };
+  const { settings } = requests["app/settings/save"]({ patch });
+  expect(settings).toMatchObject({ agentPanes: 4, theme: "dark", language: "pt-BR", shortcutOverrides: {} });
+  expect(JSON.stringify(settings)).not.toContain("not-a-key");
+  const stored = JSON.parse(readFileSync(settingsFile(), "utf8"));
+  expect(stored).toMatchObject({ apiKey: "not-a-key" });
+  expect(stored).not.toHaveProperty("more");
+  expect(getLanguage()).toBe("pt-BR");
+  expect(applySpellCheckerLanguage).toHaveBeenCalledWith("pt-BR");
+});
+
+test("a key is tried before it takes the place of what was there", async () => {
+  const { requests, changed } = start();
+  const before = readFileSync(settingsFile(), "utf8");
+  gateway.play({ route: "/models", status: 401, body: {} });
+  await expect(requests["app/auth/useApiKey"]({ apiKey: "wrong" })).rejects.toThrow();
+  expect(readFileSync(settingsFile(), "utf8")).toBe(before);
+  expect(changed).not.toHaveBeenCalled();
+
+  await requests["app/auth/useApiKey"]({ apiKey: "not-a-key" });
+  expect(changed).toHaveBeenCalled();
+  expect(await requests["app/connection/test"]({})).toMatchObject({ ok: true, models: expect.any(Array) });
+  expect(await requests["app/connection/test"]({ baseUrl: "https://elsewhere.example" })).toMatchObject({
+    error: expect.stringMatching(/Server URL|URL do servidor/),
+  });
+});
+
+test("without a credential nothing is asked of the gateway", async () => {
+  const { requests } = start();
+  expect(await requests["app/connection/test"]({})).toMatchObject({ ok: false });
+  expect(await requests["app/models/list"]({ force: true })).toEqual({ models: [] });
+  expect(gateway.requests).toEqual([]);
+});

@@ -1,0 +1,46 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { configureExecutionTrace } from "../traces/configuration.ts";
+import { listExecutionTraces, readExecutionTrace } from "../traces/read-traces.ts";
+import { RealHost } from "./real-host.fixture.ts";
+
+let host: RealHost;
+beforeEach(async () => {
+  host = await RealHost.open();
+});
+afterEach(() => host.close());
+
+async function lastAnswer(id: string): Promise<string> {
+  await host.next("done");
+  const last = (await host.agent.timeline(id)).entries.at(-1);
+  return last?.kind === "assistant" ? last.text : "";
+}
+
+test("an agent reads another session, asks the person, and leaves a trace", async () => {
+  const earlier = await host.agent.start(host.turn("create door.txt with a coat of green paint"));
+  await lastAnswer(earlier.sessionId);
+  configureExecutionTrace({ enabled: true, capturePrompts: true });
+
+  // Its own child is gone by now, as after a restart.
+  host.restart();
+  const prompt = `what colour is the door? [#Door](#session:${earlier.sessionId})`;
+  const { sessionId: id } = await host.agent.start(host.turn(prompt));
+  expect(await lastAnswer(id)).toMatch(/From the other task: ".*green paint/);
+  expect((await host.agent.timeline(id)).entries[0]).toMatchObject({ kind: "user", text: prompt });
+
+  await host.agent.start({ ...host.turn("ask me", 1), sessionId: id });
+  const { request } = await host.next("question-asked");
+  await host.agent.replyQuestion(id, request.id, [["Blue"]]);
+  expect(await lastAnswer(id)).toContain("You answered: Blue");
+
+  const { items } = listExecutionTraces({ sessionId: id });
+  expect(items.map(({ turnId, outcome }) => [turnId, outcome])).toEqual([
+    ["turn-3", "success"],
+    ["turn-2", "success"],
+  ]);
+  const { events } = readExecutionTrace({ traceId: items[1]?.traceId ?? "" });
+  expect(events.find(({ name }) => name === "prompt_dispatched")?.content?.prompt).toContain(prompt);
+  expect(events.filter(({ kind }) => kind === "tool")).toMatchObject([
+    { phase: "started", name: "read_session_context" },
+    { phase: "completed", name: "read_session_context", outcome: "success" },
+  ]);
+}, 60_000);

@@ -1,0 +1,113 @@
+import { createHash, randomUUID } from "node:crypto";
+import type { PermissionRequest } from "../../../shared/interactions/interaction-requests.ts";
+import { t } from "../../../shared/language/ui-language.ts";
+import { mcpArgsDescription } from "../../permissions/approval-request.ts";
+import type { PermissionGovernor } from "../../permissions/governor.ts";
+import { browserActionNeedsPermission } from "../../tools/browser.ts";
+import type { BrowserAction } from "../../tools/browser-action.ts";
+import type { WorkflowReconciliation } from "../../tools/workflows.ts";
+import type { PermissionAsk } from "../state/card-table.ts";
+import type { LiveSession } from "../state/live-session.ts";
+import { isLive, type TurnRun } from "../state/turn-run.ts";
+import { govern } from "./governance.ts";
+import type { OpenCards } from "./open-cards.ts";
+
+// The child's own approvals don't cover what the host does for it.
+
+export interface HostApprovalNeeds {
+  cards: Pick<OpenCards, "showPermission" | "declinePermission">;
+  governor: PermissionGovernor | undefined;
+}
+
+/** Settles when the action may run, and fails when it may not. */
+export async function authorizeBrowserAction(
+  { cards, governor }: HostApprovalNeeds,
+  session: LiveSession,
+  run: TurnRun,
+  action: BrowserAction,
+  signal: AbortSignal,
+): Promise<void> {
+  if (!isLive(session, run) || signal.aborted) throw new Error("Browser action was cancelled.");
+  const { permissionMode } = session;
+  if (!browserActionNeedsPermission(action, permissionMode)) return;
+  const content = createHash("sha256")
+    .update(JSON.stringify(action, null, 2))
+    .digest("hex");
+  const grantKey = `browser:${content}`;
+  if (permissionMode !== "always-ask" && session.grants.has(grantKey)) return;
+  ensureRoom(session);
+  const request: PermissionRequest = {
+    id: `browser-${randomUUID()}`,
+    sessionID: session.id,
+    tool: "browser_use",
+    title: t(`Permitir ação do navegador: ${action.action}`, `Allow browser action: ${action.action}`),
+    description: mcpArgsDescription(action),
+    resources: "tabId" in action && action.tabId ? [action.tabId] : [],
+    grantKey,
+  };
+  const { decision, ...offered } = govern(governor, session, {
+    request,
+    allowRule: session.mode !== "plan",
+    offerable: true,
+  });
+  if (decision === "allow") return;
+  const approved = decision === "prompt" && (await ask(cards, session, run, { request, ...offered }, signal));
+  if (!approved) throw new Error("Browser action permission was rejected or cancelled.");
+}
+
+/** No mode, rule or earlier answer spares the person this question. */
+export async function authorizeWorkflowReconciliation(
+  { cards }: HostApprovalNeeds,
+  session: LiveSession,
+  run: TurnRun,
+  input: { runId: string; reconciliation: WorkflowReconciliation[] },
+  signal: AbortSignal,
+): Promise<void> {
+  if (!isLive(session, run) || signal.aborted) throw new Error("Workflow reconciliation was cancelled.");
+  ensureRoom(session);
+  const id = `workflow-${randomUUID()}`;
+  const request: PermissionRequest = {
+    id,
+    sessionID: session.id,
+    tool: "workflow_resume",
+    title: t(
+      "Repetir etapas do workflow após conferir seus efeitos?",
+      "Retry workflow steps after checking their effects?",
+    ),
+    description: `${retryWarning()}\n\n${JSON.stringify(input, null, 2)}`,
+    resources: [input.runId, ...input.reconciliation.map(({ stepId }) => stepId)],
+    grantKey: id,
+  };
+  if (!(await ask(cards, session, run, { request }, signal))) {
+    throw new Error("Workflow reconciliation permission was rejected or cancelled.");
+  }
+}
+
+function ensureRoom({ cards }: LiveSession): void {
+  if (cards.full) throw new Error("Too many pending action permissions.");
+}
+
+/** An answer counts only while the turn is still at work on the action. */
+function ask(
+  cards: HostApprovalNeeds["cards"],
+  session: LiveSession,
+  run: TurnRun,
+  card: Pick<PermissionAsk, "request" | "rule" | "offer">,
+  signal: AbortSignal,
+): Promise<boolean> {
+  return new Promise((resolve) => {
+    const decline = () => void cards.declinePermission(session, card.request.id);
+    const respond = (approved: boolean) => {
+      signal.removeEventListener("abort", decline);
+      resolve(approved && isLive(session, run) && !signal.aborted);
+    };
+    signal.addEventListener("abort", decline, { once: true });
+    cards.showPermission(session, run, { ...card, method: "confirm", turnId: run.turnId, respond });
+  });
+}
+
+const retryWarning = () =>
+  t(
+    "Uma tentativa anterior pode ter alterado arquivos ou serviços externos. Confira as evidências antes de autorizar outra tentativa. A repetição pode duplicar efeitos.",
+    "An earlier attempt may have changed files or external services. Check the evidence before authorizing another attempt. Retrying can duplicate effects.",
+  );

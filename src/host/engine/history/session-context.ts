@@ -1,0 +1,195 @@
+import { realpathSync } from "node:fs";
+import { t } from "../../../shared/language/ui-language.ts";
+import type { ModelChoice } from "../../../shared/models/model-choice.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { log } from "../../diagnostics/log.ts";
+import { RpcError } from "../../harness/child/child-channel.ts";
+import { toTimeline } from "../../harness/history/timeline.ts";
+import type { ReadSessionContextInput } from "../../sessions/context/context-input.ts";
+import {
+  buildReadSessionContextResult,
+  type ReadSessionContextResult,
+} from "../../sessions/context/context-result.ts";
+import type { SessionContextExtractor } from "../../sessions/context/model-pass.ts";
+import { authorizeSessionContext } from "../../sessions/context/readable-session.ts";
+import { transcriptOf } from "../../sessions/transcripts/transcript-cleanup.ts";
+import type { SessionOpener } from "../children/open-session.ts";
+import type { MemoryGuard } from "../memory/project-memory-guard.ts";
+import { busyHistory } from "../messages.ts";
+import type { LiveSession } from "../state/live-session.ts";
+import type { RegistryAccess } from "../state/registry-access.ts";
+import type { SessionAuthority } from "../state/session-authority.ts";
+import type { SessionTable } from "../state/session-table.ts";
+import { isLive, type TurnRun } from "../state/turn-run.ts";
+import { turnDisplayPromptsFromRaw, turnModesFromRaw } from "../turn-records.ts";
+import { abortable, readHistory } from "./read-history.ts";
+
+const MAX_READ_MS = 300_000;
+const BOUNDS = { maxBytes: 1024 * 1024, maxRecords: 2000, maxPages: 20 };
+
+/** Makes what condenses a history by the caller's own model. */
+export type ContextExtractorFor = (model: string, choice: ModelChoice | undefined) => SessionContextExtractor;
+
+export interface SessionContextNeeds {
+  authority: SessionAuthority;
+  table: SessionTable;
+  registry: Pick<RegistryAccess, "getEntry" | "bindSessionMemoryScope">;
+  opener: Pick<SessionOpener, "ensure">;
+  memory: Pick<MemoryGuard, "isAccessible" | "assertCurrent" | "scopeOf">;
+  extractorFor: ContextExtractorFor;
+  evictIfIdle(session: LiveSession): void;
+}
+
+/**
+ * What another session of this host can tell the agent of `caller`. The other one is neither resumed nor changed.
+ * Why a session can't be read is no business of the agent: every refusal reads the same.
+ */
+export async function readSessionContext(
+  needs: SessionContextNeeds,
+  caller: LiveSession,
+  run: TurnRun,
+  input: ReadSessionContextInput,
+  call: AbortSignal,
+): Promise<ReadSessionContextResult> {
+  const signal = AbortSignal.any([call, AbortSignal.timeout(MAX_READ_MS)]);
+  try {
+    const guard = guardRead(needs, caller, run, input.sessionId, signal);
+    guard();
+    const source = await openSource(needs, input.sessionId, signal);
+    try {
+      return await readSource(needs, caller, source.session, input, signal, guard);
+    } finally {
+      source.release();
+    }
+  } catch (error) {
+    if (call.aborted) throw call.reason;
+    if (error instanceof RpcError && error.code === "session_busy") throw new Error(busyHistory());
+    log("omp", "Could not read the context of a session:", errorMessage(error));
+    throw new Error(contextUnavailable());
+  }
+}
+
+/** Answers what throws as soon as anything that the read was allowed for has changed. */
+function guardRead(
+  needs: SessionContextNeeds,
+  caller: LiveSession,
+  run: TurnRun,
+  sourceId: string,
+  signal: AbortSignal,
+): () => void {
+  const { registry, memory } = needs;
+  const permit = needs.authority.permit(sourceId);
+  const checkTurn = () => {
+    signal.throwIfAborted();
+    permit.checkOpen();
+    if (!isLive(caller, run)) throw new Error("The turn is over.");
+  };
+  /** Which sessions in which places; throws when one of them may not take part. */
+  const surroundings = () => {
+    const [asking, source] = [registry.getEntry(caller.id), registry.getEntry(sourceId)];
+    const allowed =
+      asking?.cwd === caller.cwd &&
+      source !== undefined &&
+      memory.isAccessible(asking) &&
+      memory.isAccessible(source) &&
+      authorizeSessionContext(asking, source);
+    if (!allowed) throw new Error("One of the sessions can't take part.");
+    const places = [caller.cwd, source.cwd, transcriptOf(source.raw) ?? ""];
+    return [asking.createdAt, source.createdAt, ...places, ...places.map((path) => realpathSync(path))].join(
+      "\n",
+    );
+  };
+
+  checkTurn();
+  if (sourceId === caller.id) throw new Error("A session can't read itself.");
+  const before = surroundings();
+  bindCaller(needs, caller, sourceId);
+  return () => {
+    checkTurn();
+    if (surroundings() !== before) throw new Error("One of the sessions has changed.");
+    memory.assertCurrent(caller);
+  };
+}
+
+/** What belongs to an account and a project stays there: the reading session belongs to them from now on too. */
+function bindCaller({ registry, memory }: SessionContextNeeds, caller: LiveSession, sourceId: string): void {
+  const source = registry.getEntry(sourceId);
+  if (!source?.projectMemoryScopeId && !source?.raw?.projectMemoryScopeId) return;
+  const scope = memory.scopeOf(caller.cwd);
+  if (scope === undefined || !registry.bindSessionMemoryScope(caller.id, scope)) {
+    throw new Error("The session can't be bound to the project's memory.");
+  }
+}
+
+/** Starts a child for a session that has none, only for as long as it is read. */
+async function openSource(
+  { table, opener, evictIfIdle }: SessionContextNeeds,
+  sourceId: string,
+  signal: AbortSignal,
+): Promise<{ session: LiveSession; release(): void }> {
+  const resident = table.running(sourceId) !== undefined;
+  const release = (session: LiveSession) => {
+    session.readers -= 1;
+    if (!resident) evictIfIdle(session);
+  };
+  const opening = opener.ensure(sourceId, { readOnly: true }).then((session) => {
+    session.readers += 1;
+    return session;
+  });
+  try {
+    const session = await abortable(opening, signal);
+    return { session, release: () => release(session) };
+  } catch (error) {
+    // The child may come up after the read was given up.
+    opening.then(release, () => undefined);
+    throw error;
+  }
+}
+
+async function readSource(
+  needs: SessionContextNeeds,
+  caller: LiveSession,
+  source: LiveSession,
+  input: ReadSessionContextInput,
+  signal: AbortSignal,
+  guard: () => void,
+): Promise<ReadSessionContextResult> {
+  guard();
+  const state = await abortable(source.child.request("get_state"), signal);
+  if (state.sessionId !== input.sessionId) throw new Error("The child holds another conversation.");
+  let historyTruncated = false;
+  const records = await readHistory(source, {
+    ...BOUNDS,
+    signal,
+    guard: () => {
+      needs.memory.assertCurrent(source);
+      guard();
+    },
+    onTruncated: () => {
+      historyTruncated = true;
+    },
+  });
+  guard();
+  const { goal, handoff, raw } = needs.registry.getEntry(input.sessionId) ?? {};
+  const choice = caller.prepared.modelChoices.find(({ id }) => id === caller.model);
+  const extract = needs.extractorFor(caller.model, choice);
+  const result = await buildReadSessionContextResult({
+    input,
+    entries: toTimeline(records, turnModesFromRaw(raw), turnDisplayPromptsFromRaw(raw)),
+    goal,
+    handoff,
+    historyTruncated,
+    extractor: async (request) => {
+      guard();
+      const extracted = await extract(request);
+      guard();
+      return extracted;
+    },
+    signal,
+  });
+  guard();
+  return result;
+}
+
+const contextUnavailable = () =>
+  t("O contexto desta tarefa local não está disponível.", "This local task context is unavailable.");

@@ -1,0 +1,236 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, test } from "vitest";
+import { setLanguage } from "../../../shared/language/ui-language.ts";
+import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
+import type { JsonRecord } from "../../../shared/text/json-values.ts";
+import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
+import type { SummarisedRun } from "../../tools/workflow-summary.ts";
+import type { EngineOptions } from "../engine-options.ts";
+import type {
+  ParentSubagents,
+  ParentTurn,
+  ParentWorkflows,
+  SubagentAccess,
+} from "../state/subagent-access.ts";
+import { TestEngine } from "../test-engine.fixture.ts";
+
+setLanguage("en");
+let host: TestEngine;
+afterEach(() => host.close());
+
+const never = () => Promise.reject(new Error("unused"));
+const schedules: EngineOptions["schedules"] = {
+  create: never,
+  list: async () => ({ tasks: [] }),
+  cancel: never,
+};
+const whiteboard = { read: never, apply: never };
+const browser: EngineOptions["browser"] = {
+  execute: async (sessionId, action) => ({ sessionId, ...("tabId" in action && { tabId: action.tabId }) }),
+  releaseSession: () => {},
+};
+
+const role = { name: "reviewer", description: "", enabled: true, effective: true, source: { scope: "user" } };
+const finished = { id: "run", definition: { name: "reviewer" }, status: "completed", result: "fine" };
+
+/** Plays whoever runs subagents and workflows, and notes what it was asked. */
+function delegation(asked: unknown[] = []): SubagentAccess {
+  const subagents: Partial<ParentSubagents> = {
+    captureParent: async (turn) => void asked.push(turn),
+    resetDeliveryFailures: () => {},
+    definitions: () => [{ ...role, tools: "inherit", model: "inherit" }],
+    run: async (...of) => {
+      asked.push(of.slice(0, 3));
+      return finished as unknown as SubagentRun;
+    },
+    list: () => [],
+    withUsage: (_, usage) => usage,
+    deliverPending: async () => {},
+    dispose: () => {},
+  };
+  const workflow = { id: "flow", definition: { name: "w" }, epoch: 7, steps: [] } as unknown as SummarisedRun;
+  const workflows: Partial<ParentWorkflows> = {
+    status: () => workflow,
+    resume: async (_session, _request, _turn, _signal, ...approval) => {
+      asked.push(approval);
+      return workflow;
+    },
+  };
+  return {
+    existing: () => undefined,
+    obtain: () => subagents as ParentSubagents,
+    workflows: () => workflows as ParentWorkflows,
+  };
+}
+
+const textOf = (answer: JsonRecord) => JSON.stringify(answer.result);
+
+test.each<[string, EngineOptions, "build" | "plan", string, string]>([
+  ["what every host has", {}, "build", "ask_user_question read_session_context", "delegation is unavailable"],
+  [
+    "what has a service",
+    { browser, schedules, whiteboard, subagents: delegation() },
+    "build",
+    "ask_user_question browser_use read_session_context schedule_create schedule_list schedule_cancel " +
+      "workflow_save workflow_list workflow_run workflow_status workflow_cancel workflow_resume " +
+      "whiteboard_read whiteboard_apply " +
+      "subagent_list subagent_run subagent_send_message subagent_resume subagent_wait subagent_cancel",
+    "Invalid whiteboard",
+  ],
+  [
+    "to a plan only what changes nothing",
+    { schedules, whiteboard },
+    "plan",
+    "ask_user_question read_session_context schedule_list schedule_cancel whiteboard_read",
+    "Plan mode cannot edit the whiteboard",
+  ],
+])("the agent is offered %s", async (_, services, mode, expected, refusal) => {
+  host = new TestEngine(services);
+  const { child } = await host.start({ mode });
+  expect(child.hostTools.join(" ")).toBe(expected);
+  expect(textOf(await child.callHost("whiteboard_apply", {}))).toContain(refusal);
+});
+
+test("a child gets its tools once, and again when it has lost one", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.idle(["one", "two"]);
+  expect(child.sent("set_host_tools")).toHaveLength(1);
+  child.hostTools.pop();
+  (await host.followUp(id)).end();
+  expect(child.sent("set_host_tools")).toHaveLength(2);
+});
+
+test("subagents start from the turn as it is, and their runs answer short", async () => {
+  const asked: unknown[] = [];
+  host = new TestEngine({ browser, subagents: delegation(asked) });
+  const { id, child } = await host.start({ mode: "plan", scheduledRunId: "planned" });
+  const turn = asked[0] as ParentTurn;
+  expect(turn).toMatchObject({ sessionId: id, turnId: "turn-1", mode: "plan", scheduledRunId: "planned" });
+  expect([turn.tools.includes("read"), turn.tools.includes("write")]).toEqual([true, false]);
+  expect(host.engine.subagentTools?.(id)).toEqual([...child.nativeTools, "browser_use"]);
+
+  const args = { agent: "reviewer", assignment: "look" };
+  expect(textOf(await child.callHost("subagent_run", args))).toContain(
+    JSON.stringify(JSON.stringify({ runId: "run", agent: "reviewer", status: "completed", result: "fine" })),
+  );
+  expect(asked[1]).toEqual([id, args, "turn-1"]);
+  expect(textOf(await child.callHost("no_such_tool", {}))).toContain("Unknown subagent host tool.");
+});
+
+const policy: SubagentChildPolicy = {
+  runId: "run",
+  parentSessionId: "parent",
+  parentTurnId: "turn",
+  systemPrompt: "You review.",
+  tools: ["read", "ask", "browser_use"],
+};
+const parent = { memory: () => null, filesWritten: () => {} };
+
+test.each<[string, JsonRecord, string]>([
+  ["another model", { model: { provider: "default", id: "other" } }, "model is unavailable"],
+  [
+    "a tool more",
+    { dumpTools: [{ name: "read" }, { name: "ask" }, { name: "bash" }] },
+    "Expected: read, ask, browser_use. Available: read, ask, bash, browser_use.",
+  ],
+  ["no list of tools", { dumpTools: undefined }, "Available: unknown."],
+  ["another effort", { thinkingLevel: "low" }, "reasoning effort"],
+])("a subagent does not start with %s", async (_, state, reason) => {
+  host = new TestEngine({ browser, parent });
+  host.harness.onStart = (child) => {
+    const names = ["read", "ask"].map((name) => ({ name }));
+    const { id: sessionId, file: sessionFile } = child.conversation;
+    child.answer("get_state", () => ({
+      sessionId,
+      sessionFile,
+      dumpTools: names,
+      thinkingLevel: "high",
+      ...state,
+    }));
+  };
+  await host.engine.start(host.turn({ subagentChild: { ...policy, thoughtLevel: "high" } }));
+  await expect.poll(() => host.of("error")[0]?.message).toContain(reason);
+  expect(host.harness.last.sent("prompt")).toEqual([]);
+});
+
+test("a subagent drives the browser of its parent, and cannot close it", async () => {
+  host = new TestEngine({ browser, parent });
+  const { child } = await host.start({ subagentChild: policy });
+  expect(child.hostTools).toEqual(["ask_user_question", "browser_use"]);
+  expect(textOf(await child.callHost("browser_use", { action: "list_tabs" }))).toContain("parent");
+  expect(textOf(await child.callHost("browser_use", { action: "release_session" }))).toContain(
+    "cannot release",
+  );
+});
+
+test("the browser asks before it changes a page, once for the same action", async () => {
+  host = new TestEngine({ browser });
+  const { id, child } = await host.start();
+  const fill = (text: string) => {
+    const target = { ref: "e1", revision: 1 };
+    return child.callHost("browser_use", { action: "fill", tabId: "1", target, text });
+  };
+  const asked = () => host.of("permission-asked").map(({ request }) => request);
+  await child.callHost("browser_use", { action: "read_page", tabId: "1" });
+  expect(asked()).toEqual([]);
+
+  const first = fill("hello");
+  expect(asked()).toMatchObject([{ tool: "browser_use", resources: ["1"] }]);
+  await host.engine.replyPermission(id, asked()[0]?.id ?? "", "session");
+  expect((await first).isError).toBeUndefined();
+  expect((await fill("hello")).isError).toBeUndefined();
+
+  const second = fill("bye");
+  await host.engine.rejectPermission(id, asked()[1]?.id ?? "");
+  expect(textOf(await second)).toContain("rejected or cancelled");
+});
+
+test("only a person lets an interrupted workflow repeat steps, in any mode", async () => {
+  const asked: unknown[] = [];
+  host = new TestEngine({ subagents: delegation(asked) });
+  const { id, child } = await host.start({ permissionMode: "bypass" });
+  const reconciliation = [{ stepId: "fix", evidence: "nothing was written" }];
+  const resumed = child.callHost("workflow_resume", { runId: "flow", reconciliation });
+  await expect.poll(() => host.of("permission-asked")).toHaveLength(1);
+  const { request } = host.of("permission-asked")[0] ?? {};
+  expect(request).toMatchObject({
+    resources: ["flow", "fix"],
+    description: expect.stringContaining("duplicate"),
+  });
+  await host.engine.replyPermission(id, request?.id ?? "", "once");
+  expect(textOf(await resumed)).toContain("flow");
+  await child.callHost("workflow_resume", { runId: "flow" });
+  expect(asked.slice(1)).toEqual([
+    [true, 7],
+    [false, undefined],
+  ]);
+});
+
+test("connectors answer the model, and an app that they open goes with the call", async () => {
+  const app = { instanceId: "i", serverId: "s", toolName: "map", resourceUri: "ui://map" };
+  const tool = {
+    name: "mcp__maps_map",
+    label: "Map",
+    loadMode: "full" as const,
+    description: "",
+    parameters: {},
+  };
+  const connectors = {
+    tools: [tool],
+    execute: async (_name: string, args: JsonRecord) => ({ ...args, _meta: "private" }),
+    forModel: ({ _meta, ...result }: JsonRecord) => ({
+      content: [{ type: "text", text: JSON.stringify(result) }],
+    }),
+    apps: { createAppInstance: () => app },
+    dispose: () => {},
+  };
+  host = new TestEngine({ restrictConnectors: async () => connectors });
+  writeFileSync(join(host.folder, "mcp.json"), "{}");
+  const { child } = await host.start();
+  expect(textOf(await child.callHost(tool.name, { place: "here" }, "1"))).toContain(
+    '{\\"place\\":\\"here\\"}',
+  );
+  child.write({ type: "tool_execution_end", toolCallId: "1-of-model", toolName: tool.name, result: {} });
+  expect(host.of("tool-end")).toMatchObject([{ app }]);
+});

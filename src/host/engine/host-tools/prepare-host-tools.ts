@@ -1,0 +1,174 @@
+import { t } from "../../../shared/language/ui-language.ts";
+import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import type { HarnessChild } from "../../harness/child/harness-child.ts";
+import { childToolPolicy, PLAN_TOOLS } from "../../harness/child/tool-policy.ts";
+import type { PermissionGovernor } from "../../permissions/governor.ts";
+import { BROWSER_HOST_TOOL, registerBrowserHostTools } from "../../tools/browser.ts";
+import type { OpenCards } from "../cards/open-cards.ts";
+import type { MemoryGuard } from "../memory/project-memory-guard.ts";
+import { childGoneQuestion } from "../messages.ts";
+import type { AppReferences } from "../state/app-references.ts";
+import type { ChildRecord, ChildRegistry } from "../state/child-registry.ts";
+import { type HostToolSet, noHostTools } from "../state/host-tool-set.ts";
+import type { LiveSession } from "../state/live-session.ts";
+import type { ParentSubagents } from "../state/subagent-access.ts";
+import type { TurnControl } from "../state/turn-control.ts";
+import { isLive, type TurnRun } from "../state/turn-run.ts";
+import type { Emit } from "../stream/emit.ts";
+import { browserTool } from "./browser-tool.ts";
+import { connectorTools } from "./connector-tools.ts";
+import type { HostToolServices } from "./host-tool-services.ts";
+import { openHostTools, type ToolFamily } from "./host-tool-set.ts";
+import { questionTool } from "./question-tool.ts";
+import { scheduleTools } from "./schedule-tools.ts";
+import { type ReadSessionContext, sessionContextTool } from "./session-context-tool.ts";
+import { checkedSubagentTools, toolsToHandOn } from "./subagent-policy.ts";
+import { subagentTools } from "./subagent-tools.ts";
+import { whiteboardTools } from "./whiteboard-tools.ts";
+import { workflowTools } from "./workflow-tools.ts";
+
+export interface HostToolNeeds {
+  emit: Emit;
+  control: TurnControl;
+  children: ChildRegistry;
+  apps: AppReferences;
+  cards: OpenCards;
+  governor: PermissionGovernor | undefined;
+  memory: Pick<MemoryGuard, "rememberParent">;
+  childOnly: boolean;
+  services: HostToolServices;
+  readContext: ReadSessionContext;
+}
+
+/** Gives the child the tools that the host offers it in this turn. A turn that ends meanwhile gets none. */
+export async function prepareHostTools(
+  needs: HostToolNeeds,
+  session: LiveSession,
+  run: TurnRun,
+): Promise<HostToolSet> {
+  const { child } = session;
+  reportMissingConnectors(needs, session, run);
+  const state = await child.request("get_state");
+  if (!isLive(session, run)) return noHostTools;
+  const active = activeTools(state);
+  const families = sharedFamilies(needs, session, run, active);
+  const available = active && [...new Set([...active, ...namesOf(families)])];
+  if (session.subagentChild) {
+    session.toolNames = checkedSubagentTools(session, session.subagentChild, state, available);
+  } else if (available && !needs.childOnly) {
+    session.toolNames = toolsToHandOn(available);
+    const subagents = await captureTurn(needs, session, run, state);
+    if (!isLive(session, run)) return noHostTools;
+    families.push(...topLevelFamilies(needs, session, run, subagents));
+  }
+  await register(needs.children.of(child), child, families, active);
+  return openHostTools(families, (answer) => {
+    if (child.send(answer)) return;
+    // Without its answer the child would wait for ever.
+    needs.control.end(session, "error", childGoneQuestion());
+    needs.control.stopChild(child);
+  });
+}
+
+function reportMissingConnectors(
+  { children, emit }: HostToolNeeds,
+  session: LiveSession,
+  run: TurnRun,
+): void {
+  const failure = children.of(session.child)?.connectorsFailure;
+  if (failure === undefined) return;
+  const message = t(
+    `As ferramentas MCP configuradas estão indisponíveis: ${failure}`,
+    `Configured MCP tools are unavailable: ${failure}`,
+  );
+  emit(session.id, { type: "error", message }, run.turnId);
+}
+
+/** What the child lists as switched on, tools of the host that it was given before included. */
+function activeTools({ dumpTools }: JsonRecord): string[] | undefined {
+  return asArray(dumpTools)?.flatMap((tool) => asString(asRecord(tool)?.name) ?? []);
+}
+
+/** The tools that also a subagent may have. */
+function sharedFamilies(
+  needs: HostToolNeeds,
+  session: LiveSession,
+  run: TurnRun,
+  active: readonly string[] | undefined,
+): ToolFamily[] {
+  const { browser } = needs.services;
+  const { subagentChild: policy, mode } = session;
+  const connectors = needs.children.of(session.child)?.connectors;
+  const families: ToolFamily[] = [];
+  if (connectors && connectors.tools.length > 0) {
+    families.push(connectorTools(connectors, needs.apps, session, run));
+  }
+  if (active?.includes("ask")) families.push(questionTool(needs.cards, session, run));
+  const mayBrowse = policy
+    ? childToolPolicy(policy.tools, mode).includes(BROWSER_HOST_TOOL.name)
+    : active && !needs.childOnly;
+  if (browser && mayBrowse) families.push(browserTool(needs, browser, session, run));
+  return families;
+}
+
+/** Subagents start from the turn as it is now. */
+async function captureTurn(
+  { services, memory }: HostToolNeeds,
+  session: LiveSession,
+  run: TurnRun,
+  state: JsonRecord,
+): Promise<ParentSubagents | undefined> {
+  const subagents = services.subagents?.obtain();
+  if (!subagents) return undefined;
+  const { id: sessionId, cwd, model, mode, permissionMode, prepared, toolNames = [] } = session;
+  const { turnId, scheduledRunId } = run;
+  const thoughtLevel = asString(state.thinkingLevel);
+  // What could not be delivered is tried again when the person writes, not with each delivery.
+  if (!run.delivery) subagents.resetDeliveryFailures(sessionId);
+  memory.rememberParent(session);
+  await subagents.captureParent({
+    ...{ sessionId, turnId, cwd, model, mode, permissionMode },
+    ...(thoughtLevel && { thoughtLevel }),
+    ...(scheduledRunId !== undefined && { scheduledRunId }),
+    tools: toolNames.filter((name) => mode !== "plan" || PLAN_TOOLS.includes(name)),
+    preparedSpawn: prepared,
+    ...(prepared.instructions && { instructions: prepared.instructions }),
+  });
+  return subagents;
+}
+
+function topLevelFamilies(
+  needs: HostToolNeeds,
+  session: LiveSession,
+  run: TurnRun,
+  subagents: ParentSubagents | undefined,
+): ToolFamily[] {
+  const { schedules, whiteboard, subagents: access } = needs.services;
+  const families = [sessionContextTool(needs.readContext, session, run)];
+  if (schedules) families.push(scheduleTools(schedules, session, run));
+  if (access?.workflows) families.push(workflowTools(needs, access.workflows(), session, run));
+  if (whiteboard) families.push(whiteboardTools(whiteboard, session, run));
+  if (subagents) families.push(subagentTools(subagents, session, run));
+  return families;
+}
+
+/** A child keeps its tools from turn to turn; to give it others takes a while, and the person waits. */
+async function register(
+  record: ChildRecord | undefined,
+  child: HarnessChild,
+  families: readonly ToolFamily[],
+  active: readonly string[] = [],
+): Promise<void> {
+  const tools = families.flatMap((family) => family.tools);
+  const names = namesOf(families);
+  const definitions = JSON.stringify(tools);
+  if (!record || (record.hostTools === definitions && names.every((name) => active.includes(name)))) return;
+  record.hostTools = "";
+  if (names.includes(BROWSER_HOST_TOOL.name)) {
+    await registerBrowserHostTools((type, payload) => child.request(type, payload), tools);
+  } else await child.request("set_host_tools", { tools });
+  record.hostTools = definitions;
+}
+
+const namesOf = (families: readonly ToolFamily[]) =>
+  families.flatMap(({ tools }) => tools.map(({ name }) => name));

@@ -1,0 +1,63 @@
+import { t } from "../../../shared/language/ui-language.ts";
+import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
+import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
+import { childToolPolicy } from "../../harness/child/tool-policy.ts";
+import { ASK_USER_QUESTION_HOST_TOOL } from "../../tools/question.ts";
+import { SCHEDULE_TOOL_NAMES } from "../../tools/schedule.ts";
+import { READ_SESSION_CONTEXT_HOST_TOOL } from "../../tools/session-context.ts";
+import { SUBAGENT_TOOL_NAMES } from "../../tools/subagents.ts";
+import { WHITEBOARD_TOOL_NAMES } from "../../tools/whiteboard.ts";
+import { WORKFLOW_TOOL_NAMES } from "../../tools/workflows.ts";
+import { subagentModelUnavailable } from "../messages.ts";
+import type { LiveSession } from "../state/live-session.ts";
+
+const QUESTION_TOOL = ASK_USER_QUESTION_HOST_TOOL.name;
+
+/** Tools that only the agent of the session itself has. */
+const NOT_HANDED_ON: ReadonlySet<string> = new Set([
+  ...SUBAGENT_TOOL_NAMES,
+  ...SCHEDULE_TOOL_NAMES,
+  ...WORKFLOW_TOOL_NAMES,
+  ...WHITEBOARD_TOOL_NAMES,
+  READ_SESSION_CONTEXT_HOST_TOOL.name,
+  QUESTION_TOOL,
+  "task",
+]);
+
+/** Out of the tools of a session's agent those that its subagents may be given. */
+export const toolsToHandOn = (available: readonly string[]) =>
+  available.filter((name) => !NOT_HANDED_ON.has(name));
+
+/** A subagent works with exactly the model, effort and tools that it was given, or not at all. */
+export function checkedSubagentTools(
+  { prepared, mode }: LiveSession,
+  policy: SubagentChildPolicy,
+  state: JsonRecord,
+  available: readonly string[] | undefined,
+): string[] {
+  const model = asRecord(state.model);
+  if (model && (model.id !== prepared.providerModelId || model.provider !== prepared.providerId)) {
+    throw new Error(subagentModelUnavailable());
+  }
+  const expected = childToolPolicy(policy.tools, mode);
+  // The question tool goes with the harness's own.
+  const tools = available?.filter((name) => name !== QUESTION_TOOL);
+  if (tools?.toSorted().join() !== expected.toSorted().join()) {
+    throw new Error(unexpectedTools(expected.join(", "), tools?.join(", ") ?? "unknown"));
+  }
+  if (policy.thoughtLevel && state.thinkingLevel !== policy.thoughtLevel) {
+    throw new Error(
+      t(
+        "O modelo não aceitou o esforço de raciocínio do subagente.",
+        "The model did not accept the subagent reasoning effort.",
+      ),
+    );
+  }
+  return tools;
+}
+
+const unexpectedTools = (expected: string, available: string) =>
+  t(
+    `As ferramentas disponíveis não correspondem à política do subagente. Esperadas: ${expected}. Disponíveis: ${available}.`,
+    `Available tools do not match the subagent policy. Expected: ${expected}. Available: ${available}.`,
+  );

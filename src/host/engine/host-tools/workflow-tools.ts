@@ -1,0 +1,55 @@
+import { workflowRunSummary } from "../../tools/workflow-summary.ts";
+import {
+  executeWorkflowTool,
+  WORKFLOW_TOOL_NAMES,
+  type WorkflowToolExecutor,
+  workflowHostTools,
+} from "../../tools/workflows.ts";
+import { authorizeWorkflowReconciliation, type HostApprovalNeeds } from "../cards/host-approvals.ts";
+import type { LiveSession } from "../state/live-session.ts";
+import type { ParentWorkflows } from "../state/subagent-access.ts";
+import type { TurnRun } from "../state/turn-run.ts";
+import { requireActiveTurn, type ToolFamily } from "./host-tool-set.ts";
+
+export function workflowTools(
+  needs: HostApprovalNeeds,
+  workflows: ParentWorkflows,
+  session: LiveSession,
+  run: TurnRun,
+): ToolFamily {
+  const { id, mode } = session;
+  const { turnId } = run;
+  const executor: WorkflowToolExecutor = {
+    save: (definition) => workflows.save(id, definition),
+    list: () => workflows.definitions(id),
+    run: async (request, signal) => workflowRunSummary(await workflows.start(id, request, turnId, signal)),
+    status: (runId) => {
+      const found = workflows.status(id, runId);
+      return Array.isArray(found) ? found.map(workflowRunSummary) : workflowRunSummary(found);
+    },
+    cancel: async (runId) => workflowRunSummary(await workflows.cancel(id, runId)),
+    resume: async (request, signal) => {
+      const { runId, reconciliation } = request;
+      let epoch: number | undefined;
+      if (reconciliation) {
+        const owned = workflows.status(id, runId);
+        if (Array.isArray(owned)) throw new Error("Workflow reconciliation requires one owned run.");
+        // What the person approves holds for this state of the run only.
+        epoch = owned.epoch;
+        await authorizeWorkflowReconciliation(needs, session, run, { runId, reconciliation }, signal);
+      }
+      const approved = reconciliation !== undefined;
+      return workflowRunSummary(await workflows.resume(id, request, turnId, signal, approved, epoch));
+    },
+  };
+  return {
+    tools: workflowHostTools(mode),
+    takes: (name) => WORKFLOW_TOOL_NAMES.has(name),
+    executor: async (name, args, signal) => {
+      requireActiveTurn("workflow", session, run, signal);
+      const answer = await executeWorkflowTool(name, args, executor, mode, signal);
+      return { content: [{ type: "text", text: JSON.stringify(answer) }] };
+    },
+    options: { requireObjectArguments: true, rejectOversize: true },
+  };
+}

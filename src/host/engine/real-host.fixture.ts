@@ -1,0 +1,113 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, vi } from "vitest";
+import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
+import { harnessExecutable } from "../../../stand-ins/harness/executable.ts";
+import { setLanguage } from "../../shared/language/ui-language.ts";
+import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
+import type { AgentSink, AgentStartOptions } from "../harness/agent-harness.ts";
+import { stopShim } from "../harness/gateway-shim/shim-server.ts";
+import { HarnessRouter } from "../harness/harness-router.ts";
+import { createHostEngine } from "./host-engine.ts";
+
+/** The whole road with real harness processes, a real repository and a gateway: nothing here is played. */
+export class RealHost {
+  readonly root = mkdtempSync(join(tmpdir(), "session-"));
+  readonly cwd = join(this.root, "project");
+  readonly gateway: Gateway;
+  agent: HarnessRouter;
+  events: { key: string; event: AgentEvent }[] = [];
+  #turns = 0;
+
+  static async open(): Promise<RealHost> {
+    setLanguage("en");
+    return new RealHost(await startGateway(), await harnessExecutable());
+  }
+
+  private constructor(gateway: Gateway, harness: string) {
+    this.gateway = gateway;
+    vi.stubEnv("VORQ_STORE_ROOT", join(this.root, "store"));
+    vi.stubEnv("VORQ_HARNESS_BIN", harness);
+    vi.stubEnv("STANDIN_SCRIPTS", this.root);
+    mkdirSync(join(this.root, "store"), { mode: 0o700 });
+    const settings = { apiKey: "practice-key", baseUrl: gateway.baseUrl };
+    writeFileSync(join(this.root, "store/settings.json"), JSON.stringify(settings));
+    mkdirSync(this.cwd);
+    execFileSync("git", ["init", "--quiet"], { cwd: this.cwd });
+    this.agent = this.#start();
+  }
+
+  /** The host is killed and starts again. */
+  restart(): void {
+    this.agent.dispose();
+    this.agent = this.#start();
+  }
+
+  turn(prompt: string, turnIndex = 0): AgentStartOptions {
+    this.#turns += 1;
+    return {
+      ...{ draftId: `draft-${this.#turns}`, turnId: `turn-${this.#turns}` },
+      ...{ cwd: this.cwd, prompt, turnIndex },
+    };
+  }
+
+  /** A script that a prompt with `[[play:name]]` has the harness play. */
+  script(name: string, steps: object[]): void {
+    writeFileSync(join(this.root, `${name}.json`), JSON.stringify(steps));
+  }
+
+  write(name: string, text: string): void {
+    writeFileSync(join(this.cwd, name), text);
+  }
+
+  read(name: string): string {
+    return readFileSync(join(this.cwd, name), "utf8");
+  }
+
+  /** The next event of this type, now or later. */
+  async next<Type extends AgentEvent["type"]>(type: Type): Promise<Extract<AgentEvent, { type: Type }>> {
+    const isWanted = ({ event }: { event: AgentEvent }) => event.type === type;
+    await vi.waitFor(() => expect(this.events.some(isWanted)).toBe(true), { timeout: 15_000, interval: 5 });
+    const found = this.events.findIndex(isWanted);
+    const [{ event } = { event: { type: "done" } }] = this.events.splice(0, found + 1).slice(-1);
+    return event as never;
+  }
+
+  /** Waits for the turn's end and answers what the timeline shows then. */
+  async conversation(id: string): Promise<string[]> {
+    await this.next("done");
+    const { entries } = await this.agent.timeline(id);
+    return entries.map((entry) => {
+      if (entry.kind === "tool") return `${entry.tool.name}: ${entry.tool.isError ? "refused" : "done"}`;
+      return entry.kind === "user" ? `${entry.turnIndex}: ${entry.text}` : entry.kind;
+    });
+  }
+
+  async close(): Promise<void> {
+    // With a session ends what still goes on in its folder.
+    for (const { id } of this.agent.list()) await this.agent.close(id);
+    this.agent.dispose();
+    stopShim();
+    await this.gateway.close();
+    vi.unstubAllEnvs();
+    setLanguage("pt-BR");
+    rmSync(this.root, { recursive: true, force: true, maxRetries: 5 });
+    expect(this.gateway.complaints).toEqual([]);
+  }
+
+  #start(): HarnessRouter {
+    const note = (key: string, event: AgentEvent) => void this.events.push({ key, event });
+    const sink: AgentSink = {
+      event: note,
+      sessionEvent: note,
+      adopted: () => {},
+      sessionsChanged: () => {},
+    };
+    return new HarnessRouter(
+      sink,
+      createHostEngine(sink, () => undefined),
+    );
+  }
+}
