@@ -66,6 +66,10 @@ async function look() {
 }
 
 async function open(recording) {
+  if (process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
+    console.error("A window needs a display, and there is none here. `npm run page:look` writes pictures.");
+    process.exit(1);
+  }
   const esbuild = await import("esbuild");
   const browser = await startBrowser({ headless: false });
   let page;

@@ -1,1 +1,100 @@
-export {};
+import "./ui/tokens.css";
+import "./ui/base.css";
+import "./text/text.css";
+import { effect } from "@preact/signals";
+import { render } from "preact";
+import type { PageBridgeApi } from "../shared/protocol/page-bridge-api.ts";
+import { areas } from "./areas.ts";
+import { Frame } from "./frame/frame.tsx";
+import { keepFresh } from "./frame/keep-fresh.ts";
+import { listenToKeys } from "./frame/keyboard.ts";
+import { connectHost } from "./host/bridge.ts";
+import { createLayout } from "./store/layout.ts";
+import { isSignedIn } from "./store/settings.ts";
+import { createWorkbench, type Workbench, WorkbenchContext } from "./store/workbench.ts";
+import { showLanguage } from "./ui/text.ts";
+
+declare const vorq: PageBridgeApi;
+
+// First of all, in this very run of the script: pushes and intents that find no subscriber are lost.
+const host = connectHost(vorq);
+const workbench = createWorkbench(
+  host,
+  areas,
+  createLayout(storage("localStorage"), storage("sessionStorage")),
+);
+showLook(workbench);
+
+document.addEventListener("DOMContentLoaded", () => {
+  const root = document.querySelector("#root");
+  if (!root) return;
+  measureScrollbar();
+  render(
+    <WorkbenchContext.Provider value={workbench}>
+      <Frame />
+    </WorkbenchContext.Provider>,
+    root,
+  );
+});
+listenToKeys(workbench);
+keepFresh(workbench);
+refuseFileDrops();
+beginWithSignIn(workbench);
+
+/** Without a credential there is nothing to do but to get one. */
+function beginWithSignIn({ go, settings }: Workbench): void {
+  if (isSignedIn(settings.current.peek())) return;
+  go.toTab("settings", "account");
+  const stop = effect(() => {
+    if (!isSignedIn(settings.current.value)) return;
+    queueMicrotask(() => {
+      stop();
+      go.toTab("agent");
+    });
+  });
+}
+
+/** A file dropped beside its goal would take the page's place. */
+function refuseFileDrops(): void {
+  for (const type of ["dragover", "drop"] as const) {
+    window.addEventListener(type, (event) => {
+      if (event.dataTransfer?.types.includes("Files")) event.preventDefault();
+    });
+  }
+}
+
+/** Language and colours, set before anything is painted. */
+function showLook({ host, settings }: Workbench): void {
+  const { systemDark, insetTitleBar } = host.bootstrap;
+  const root = document.documentElement;
+  const showTheme = (isDark: boolean) => {
+    root.dataset.theme = isDark ? "dark" : "light";
+  };
+  showTheme(systemDark);
+  root.classList.toggle("inset-title", insetTitleBar);
+  effect(() => showLanguage(settings.current.value.language));
+  host.onShellEvent((event) => {
+    if (event.kind === "system-theme") showTheme(event.systemDark);
+    // In full screen the window has no buttons to leave room for.
+    if (event.kind === "full-screen")
+      root.classList.toggle("inset-title", insetTitleBar && !event.fullScreen);
+  });
+}
+
+/** Scrolled texts leave room for their bar; what stands in line with them needs to know how much. */
+function measureScrollbar(): void {
+  const probe = document.createElement("div");
+  probe.style.cssText =
+    "position: fixed; width: 100px; overflow: hidden; scrollbar-width: thin; scrollbar-gutter: stable";
+  document.body.append(probe);
+  document.documentElement.style.setProperty("--gutter", `${probe.offsetWidth - probe.clientWidth}px`);
+  probe.remove();
+}
+
+function storage(kind: "localStorage" | "sessionStorage"): Storage | undefined {
+  try {
+    return window[kind];
+  } catch {
+    return undefined;
+  }
+}

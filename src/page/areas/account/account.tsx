@@ -1,0 +1,238 @@
+import { useState } from "preact/hooks";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import type { ConnectionTest } from "../../host/methods.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { Field } from "../../ui/field.tsx";
+import { texts } from "./texts.ts";
+import "./account.css";
+
+/** Runs what a button asks for: says whether it goes on, and what went wrong. */
+function useAction() {
+  const [isBusy, setBusy] = useState(false);
+  const [problem, setProblem] = useState("");
+  const run = async (act: () => Promise<unknown>): Promise<boolean> => {
+    setBusy(true);
+    setProblem("");
+    try {
+      await act();
+      return true;
+    } catch (error) {
+      setProblem(errorMessage(error));
+      return false;
+    } finally {
+      setBusy(false);
+    }
+  };
+  return { isBusy, problem, run };
+}
+
+const Failure = ({ message }: { message: string | null }) =>
+  message ? (
+    <p class="problem" role="alert">
+      {message}
+    </p>
+  ) : null;
+
+export default function Account() {
+  return (
+    <div class="account">
+      <h2>{texts.account()}</h2>
+      <Access />
+      <ApiKey />
+      <h2>{texts.server()}</h2>
+      <Server />
+      <Connection />
+    </div>
+  );
+}
+
+function Access() {
+  const { account, host, settings } = useWorkbench();
+  const { run, problem } = useAction();
+  const { hasSession, hasApiKey, sessionUser } = settings.current.value;
+  const { signingIn, userCode, verificationUrl, error } = account.signIn.value;
+  if (signingIn) {
+    return (
+      <section class="sign-in-code">
+        {userCode === "" ? (
+          <p>{texts.preparing()}</p>
+        ) : (
+          <>
+            <p>{texts.confirmCode()}</p>
+            <output>{userCode}</output>
+            <p class="faint">{verificationUrl}</p>
+          </>
+        )}
+        <div class="actions">
+          {userCode !== "" && (
+            <button
+              type="button"
+              class="button quiet"
+              onClick={() => run(() => host.request("app/auth/reopen"))}
+            >
+              {texts.openAgain()}
+            </button>
+          )}
+          <button type="button" class="button" onClick={() => run(() => host.request("app/auth/cancel"))}>
+            {texts.cancel()}
+          </button>
+        </div>
+        <Failure message={problem || error} />
+      </section>
+    );
+  }
+  const place = [sessionUser?.organization?.name, sessionUser?.team?.name].filter(Boolean).join(" · ");
+  const who = sessionUser ? sessionUser.name || sessionUser.email : texts.withApiKey();
+  const isIn = hasSession || hasApiKey;
+  return (
+    <>
+      <div class="field">
+        <span>{isIn ? who : texts.signedOut()}</span>
+        {isIn ? (
+          <button
+            type="button"
+            class="button quiet"
+            onClick={() => run(() => host.request("app/auth/signOut"))}
+          >
+            {hasSession ? texts.signOut() : texts.dropKey()}
+          </button>
+        ) : (
+          <button
+            type="button"
+            class="button main"
+            onClick={() => run(() => host.request("app/auth/signIn"))}
+          >
+            {texts.signIn()}
+          </button>
+        )}
+        <small>
+          {isIn ? [sessionUser?.email, place].filter(Boolean).join(" · ") : texts.signedOutHelp()}
+        </small>
+      </div>
+      <Failure message={problem || error} />
+    </>
+  );
+}
+
+function ApiKey() {
+  const { account, settings } = useWorkbench();
+  const { run, problem, isBusy } = useAction();
+  const [key, setKey] = useState("");
+  return (
+    <form
+      onSubmit={async (event) => {
+        event.preventDefault();
+        const isKept = await run(() => account.useApiKey(key, settings.current.peek().baseUrl));
+        if (isKept) setKey("");
+      }}
+    >
+      <Field label={texts.apiKey()} help={texts.apiKeyHelp()}>
+        {(id) => (
+          <span class="actions">
+            <input
+              class="text-field"
+              type="password"
+              autocomplete="off"
+              aria-labelledby={id}
+              value={key}
+              onInput={(event) => setKey(event.currentTarget.value)}
+            />
+            <button type="submit" class="button quiet" disabled={isBusy || key.trim() === ""}>
+              {texts.useKey()}
+            </button>
+          </span>
+        )}
+      </Field>
+      <Failure message={problem} />
+    </form>
+  );
+}
+
+function Server() {
+  const { settings } = useWorkbench();
+  const { baseUrl, verificationUrlOverride, defaultVerificationUrl } = settings.current.value;
+  return (
+    <>
+      <AddressField
+        key={`server ${baseUrl}`}
+        label={texts.address()}
+        help={texts.addressHelp()}
+        value={baseUrl}
+        save={(address) => settings.save({ baseUrl: address })}
+      />
+      <AddressField
+        key={`verification ${verificationUrlOverride}`}
+        label={texts.verification()}
+        help={texts.verificationHelp()}
+        value={verificationUrlOverride}
+        placeholder={defaultVerificationUrl}
+        save={(address) => settings.save({ verificationUrlOverride: address })}
+      />
+    </>
+  );
+}
+
+interface AddressProps {
+  label: string;
+  help: string;
+  value: string;
+  placeholder?: string;
+  save: (address: string) => Promise<void>;
+}
+
+function AddressField({ label, help, value, placeholder, save }: AddressProps) {
+  const { run, problem, isBusy } = useAction();
+  const [address, setAddress] = useState(value);
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        void run(() => save(address.trim()));
+      }}
+    >
+      <Field label={label} help={help}>
+        {(id) => (
+          <span class="actions">
+            <input
+              class="text-field"
+              inputmode="url"
+              spellcheck={false}
+              aria-labelledby={id}
+              placeholder={placeholder}
+              value={address}
+              onInput={(event) => setAddress(event.currentTarget.value)}
+            />
+            <button type="submit" class="button quiet" disabled={isBusy || address.trim() === value}>
+              {texts.save()}
+            </button>
+          </span>
+        )}
+      </Field>
+      <Failure message={problem} />
+    </form>
+  );
+}
+
+function Connection() {
+  const { host, settings } = useWorkbench();
+  const { run, problem, isBusy } = useAction();
+  const [result, setResult] = useState<ConnectionTest>();
+  const test = () =>
+    run(async () => {
+      setResult(undefined);
+      setResult(await host.request("app/connection/test", { baseUrl: settings.current.peek().baseUrl }));
+    });
+  return (
+    <>
+      <div class="field">
+        <span role="status">
+          {isBusy ? texts.testing() : result?.ok ? texts.works(result.models.length) : texts.connection()}
+        </span>
+        <button type="button" class="button quiet" disabled={isBusy} onClick={test}>
+          {texts.test()}
+        </button>
+      </div>
+      <Failure message={problem || (result && !result.ok ? result.error : null)} />
+    </>
+  );
+}

@@ -1,0 +1,9 @@
+import { settingsArea } from "../../store/area.ts";
+import { texts } from "./texts.ts";
+
+export const account = settingsArea({
+  id: "account",
+  group: "account",
+  title: texts.title,
+  load: () => import("./account.tsx"),
+});

@@ -1,0 +1,22 @@
+import { useSignalEffect } from "@preact/signals";
+import { useRef } from "preact/hooks";
+import type { Session } from "../../store/session.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { announce } from "../../ui/announce.tsx";
+import { stateOf } from "./session-state.ts";
+
+/** Says when the agent begins to wait and when it ends; what it does in between would never stop talking. */
+export function useStateAnnouncements(session: Session): void {
+  const { sessions } = useWorkbench();
+  const last = useRef("");
+  useSignalEffect(() => {
+    const { mark, label } = stateOf(session, sessions.activities.value);
+    const card = session.cards.value[0];
+    const detail =
+      card?.kind === "permission" ? card.request.description : card?.request.questions[0]?.question;
+    const state = `${mark} ${card?.request.id ?? ""}`;
+    const isNew = last.current !== "" && last.current !== state;
+    last.current = state;
+    if (isNew && mark !== "runs") announce(detail ? `${label}: ${detail}` : label);
+  });
+}

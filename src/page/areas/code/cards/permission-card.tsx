@@ -1,0 +1,148 @@
+import { useId, useState } from "preact/hooks";
+import type { RuleScope } from "../../../../shared/permissions/rule-offer.ts";
+import type { RuleAnswer } from "../../../../shared/protocol/agent-events.ts";
+import { fileLabel, toolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
+import { errorMessage } from "../../../../shared/text/error-message.ts";
+import type { Card, Session } from "../../../store/session.ts";
+import { useWorkbench } from "../../../store/workbench.ts";
+import { Icon } from "../../../ui/icons.tsx";
+import { Mark } from "../../../ui/mark.tsx";
+import { Popup } from "../../../ui/popup.tsx";
+import { useDeafStart } from "./cards.tsx";
+import { texts, wishText } from "./texts.ts";
+
+interface PermissionProps {
+  session: Session;
+  card: Extract<Card, { kind: "permission" }>;
+  others: number;
+}
+
+type Answer = "once" | "session" | "reject";
+
+export function PermissionCard({ session, card: { request, offer }, others }: PermissionProps) {
+  const { host, notice, settings } = useWorkbench();
+  const id = useId();
+  const heard = useDeafStart();
+  const [isAnswered, setAnswered] = useState(false);
+  const [problem, setProblem] = useState("");
+  const family = toolFamily(request.tool);
+  // In this mode the host keeps no answer for the session.
+  const mode =
+    session.runsWith?.permissionMode ?? session.permissionMode.value ?? settings.current.value.permissionMode;
+
+  const answer = async (reply: Answer, scope?: RuleScope) => {
+    setAnswered(true);
+    setProblem("");
+    const place = { sessionId: request.sessionID, requestID: request.id };
+    const promote = scope ? { promote: { scope } } : {};
+    try {
+      const { rule } =
+        reply === "reject"
+          ? await host.request("permission/reject", { ...place, ...promote })
+          : await host.request("permission/reply", { ...place, reply, ...promote });
+      notice.value = ruleNotice(rule);
+    } catch (error) {
+      setProblem(errorMessage(error));
+      setAnswered(false);
+    }
+  };
+  const offerMenu = offer && (
+    <Popup
+      role="menu"
+      class="offer"
+      disabled={isAnswered}
+      label={
+        <>
+          {offer.decision === "allow" ? texts.always() : texts.never()}{" "}
+          <code class="cut">{offer.pattern.replace(/^cmd /, "")}</code>
+          <Icon name="down" />
+        </>
+      }
+    >
+      {(close) => (
+        <>
+          <p>{texts.offerReason(offer.count, offer.decision)}</p>
+          {offer.scopes.map((scope) => (
+            <button
+              type="button"
+              class="menu-item"
+              role="menuitem"
+              data-stop
+              tabIndex={-1}
+              key={scope}
+              onClick={heard(() => {
+                close();
+                void answer(offer.decision === "allow" ? "once" : "reject", scope);
+              })}
+            >
+              {texts.scopes[offer.decision][scope]()}
+            </button>
+          ))}
+        </>
+      )}
+    </Popup>
+  );
+  return (
+    <fieldset class="card" data-region aria-labelledby={id}>
+      <h2 id={id}>
+        <Mark state="waits" />
+        <span class="grow">
+          {wishText(family, {
+            who: request.subagent?.name ?? "",
+            folder: fileLabel(session.folder.value),
+            files: Math.max(1, request.resources.length),
+            tool: request.tool.replace(/^mcp__/, "").replace(/__/g, " · "),
+          })}
+        </span>
+        {others > 0 && <span class="faint">{texts.more(others)}</span>}
+      </h2>
+      <pre>{wishedFor(request)}</pre>
+      {problem && (
+        <p class="problem" role="alert">
+          {problem}
+        </p>
+      )}
+      <div class="actions">
+        <button type="button" class="button main" disabled={isAnswered} onClick={heard(() => answer("once"))}>
+          {texts.allowOnce()}
+        </button>
+        {mode !== "always-ask" && (
+          <button
+            type="button"
+            class="button quiet"
+            disabled={isAnswered}
+            onClick={heard(() => answer("session"))}
+          >
+            {texts.allowInSession()}
+          </button>
+        )}
+        <button
+          type="button"
+          class="button quiet"
+          disabled={isAnswered}
+          onClick={heard(() => answer("reject"))}
+        >
+          {texts.deny()}
+        </button>
+        {offer?.decision === "deny" && offerMenu}
+        <span class="grow" />
+        {offer?.decision === "allow" && offerMenu}
+      </div>
+    </fieldset>
+  );
+}
+
+/** The whole of it, never cut: the command, the changed files, or what the host says. */
+function wishedFor({ tool, title, description, resources }: PermissionProps["card"]["request"]): string {
+  const family = toolFamily(tool);
+  const isFile = family === "edit" || family === "write" || family === "read";
+  if (isFile && resources.length > 0 && !description.includes("\n")) return resources.join("\n");
+  const others = resources.filter((resource) => !description.includes(resource));
+  return [description || title, ...others].join("\n");
+}
+
+function ruleNotice(rule: RuleAnswer["rule"] | undefined): string | null {
+  if (!rule) return null;
+  if (!rule.written) return rule.reason === "exists" ? null : texts.ruleNotWritten();
+  return rule.blessRequired ? texts.ruleNeedsApproval() : null;
+}

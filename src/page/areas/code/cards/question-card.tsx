@@ -1,0 +1,167 @@
+import { useId, useRef, useState } from "preact/hooks";
+import type { Question, QuestionRequest } from "../../../../shared/interactions/interaction-requests.ts";
+import { errorMessage } from "../../../../shared/text/error-message.ts";
+import type { Session } from "../../../store/session.ts";
+import { useWorkbench } from "../../../store/workbench.ts";
+import { Mark } from "../../../ui/mark.tsx";
+import { useDeafStart } from "./cards.tsx";
+import { texts } from "./texts.ts";
+
+interface QuestionProps {
+  session: Session;
+  request: QuestionRequest;
+  others: number;
+}
+
+/** One question at a time; all answers go back together. */
+export function QuestionCard({ request, others }: QuestionProps) {
+  const { host } = useWorkbench();
+  const id = useId();
+  const heard = useDeafStart();
+  const [position, setPosition] = useState(0);
+  const [isAnswered, setAnswered] = useState(false);
+  const [problem, setProblem] = useState("");
+  const answers = useRef<string[][]>(request.questions.map(() => []));
+  const question = request.questions[position];
+  if (!question) return null;
+  const isLast = position === request.questions.length - 1;
+
+  const go = async (answer: string[]) => {
+    answers.current[position] = answer;
+    if (!isLast) return setPosition(position + 1);
+    setAnswered(true);
+    setProblem("");
+    const place = { sessionId: request.sessionID, requestID: request.id };
+    const hasAnswer = answers.current.some((given) => given.length > 0);
+    try {
+      if (hasAnswer) await host.request("question/reply", { ...place, answers: answers.current });
+      else await host.request("question/reject", place);
+    } catch (error) {
+      setProblem(errorMessage(error));
+      setAnswered(false);
+    }
+  };
+  const who = request.subagent ? `${request.subagent.name}: ` : "";
+  return (
+    <fieldset class="card asks" data-region aria-labelledby={id}>
+      <h2 id={id}>
+        <Mark state="waits" />
+        <span class="grow">
+          {who}
+          {question.header || question.question}
+        </span>
+        {request.questions.length > 1 && (
+          <span class="faint">{texts.position(position + 1, request.questions.length)}</span>
+        )}
+        {others > 0 && <span class="faint">{texts.more(others)}</span>}
+      </h2>
+      <Choices
+        key={position}
+        question={question}
+        given={answers.current[position] ?? []}
+        isDisabled={isAnswered}
+        submit={heard(go)}
+        submitText={isLast ? texts.answer() : texts.next()}
+        back={position > 0 ? () => setPosition(position - 1) : undefined}
+      />
+      {problem && (
+        <p class="problem" role="alert">
+          {problem}
+        </p>
+      )}
+    </fieldset>
+  );
+}
+
+interface ChoicesProps {
+  question: Question;
+  given: readonly string[];
+  isDisabled: boolean;
+  submit: (answer: string[]) => void;
+  submitText: string;
+  back: (() => void) | undefined;
+}
+
+function Choices({ question, given, isDisabled, submit, submitText, back }: ChoicesProps) {
+  const { header, question: wording, options, multiple, custom } = question;
+  const name = useId();
+  const labels = options.map(({ label }) => label);
+  const [chosen, setChosen] = useState<readonly string[]>(given.filter((answer) => labels.includes(answer)));
+  const [own, setOwn] = useState(given.find((answer) => !labels.includes(answer)) ?? "");
+  const [isOwnChosen, setOwnChosen] = useState(own !== "" || options.length === 0);
+  const ownField = useRef<HTMLInputElement>(null);
+
+  const choose = (label: string) => {
+    if (!multiple) {
+      setChosen([label]);
+      setOwnChosen(false);
+    } else {
+      setChosen(chosen.includes(label) ? chosen.filter((other) => other !== label) : [...chosen, label]);
+    }
+  };
+  const answer = [...chosen, ...(isOwnChosen && own.trim() !== "" ? [own.trim()] : [])];
+  const type = multiple ? "checkbox" : "radio";
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (answer.length > 0) submit(answer);
+      }}
+    >
+      <fieldset disabled={isDisabled}>
+        {header && wording && wording !== header && <legend>{wording}</legend>}
+        {options.map(({ label, description }, index) => (
+          <label key={`${index} ${label}`} class="option">
+            <input type={type} name={name} checked={chosen.includes(label)} onChange={() => choose(label)} />
+            <span>
+              {label}
+              {description && <small>{description}</small>}
+            </span>
+          </label>
+        ))}
+        {(custom || options.length === 0) && (
+          <div class="option">
+            {options.length > 0 && (
+              <input
+                type={type}
+                name={name}
+                aria-label={texts.ownAnswer()}
+                checked={isOwnChosen}
+                onChange={() => {
+                  setOwnChosen(multiple ? !isOwnChosen : true);
+                  if (!multiple) setChosen([]);
+                  ownField.current?.focus();
+                }}
+              />
+            )}
+            <input
+              ref={ownField}
+              class="own"
+              aria-label={options.length > 0 ? texts.ownAnswer() : texts.yourAnswer()}
+              placeholder={options.length > 0 ? texts.ownAnswer() : texts.yourAnswer()}
+              value={own}
+              onInput={(event) => {
+                setOwn(event.currentTarget.value);
+                setOwnChosen(true);
+                if (!multiple) setChosen([]);
+              }}
+            />
+          </div>
+        )}
+      </fieldset>
+      <div class="actions">
+        <button type="submit" class="button main" disabled={isDisabled || answer.length === 0}>
+          {submitText}
+        </button>
+        <button type="button" class="button quiet" disabled={isDisabled} onClick={() => submit([])}>
+          {texts.skip()}
+        </button>
+        {back && (
+          <button type="button" class="button" disabled={isDisabled} onClick={back}>
+            {texts.back()}
+          </button>
+        )}
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,81 @@
+import type { ToolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
+import { count, text } from "../../../ui/text.ts";
+
+export const texts = {
+  allowOnce: () => text("Permitir uma vez", "Allow once"),
+  allowInSession: () => text("Permitir nesta sessão", "Allow in this session"),
+  deny: () => text("Recusar", "Deny"),
+  always: () => text("Sempre permitir", "Always allow"),
+  never: () => text("Sempre recusar", "Always deny"),
+  offerReason: (times: number, decision: "allow" | "deny") =>
+    decision === "allow"
+      ? text(`Você permitiu isto ${times} vezes seguidas.`, `You allowed this ${times} times in a row.`)
+      : text(`Você recusou isto ${times} vezes seguidas.`, `You denied this ${times} times in a row.`),
+  scopes: {
+    allow: {
+      repo: () => text("Sempre permitir neste repositório", "Always allow in this repository"),
+      user: () => text("Sempre permitir para mim", "Always allow for me"),
+    },
+    deny: {
+      repo: () => text("Sempre recusar neste repositório", "Always deny in this repository"),
+      user: () => text("Sempre recusar para mim", "Always deny for me"),
+    },
+  },
+  ruleNotWritten: () =>
+    text("A resposta valeu, mas a regra não foi guardada.", "The answer counted, but the rule was not kept."),
+  ruleNeedsApproval: () =>
+    text(
+      "A regra foi guardada no repositório e vale depois que você a aprovar em Permissões.",
+      "The rule was kept in the repository and holds once you approve it in Permissions.",
+    ),
+  more: (others: number) => count(others, ["mais 1", "1 more"], [`mais ${others}`, `${others} more`]),
+
+  answer: () => text("Responder", "Answer"),
+  next: () => text("Continuar", "Continue"),
+  back: () => text("Voltar", "Back"),
+  skip: () => text("Pular", "Skip"),
+  ownAnswer: () => text("Outra resposta", "Another answer"),
+  yourAnswer: () => text("Sua resposta", "Your answer"),
+  position: (position: number, all: number) => text(`${position} de ${all}`, `${position} of ${all}`),
+};
+
+interface Wish {
+  who: string;
+  folder: string;
+  files: number;
+  tool: string;
+}
+
+/** What the agent asks for, as the heading of its card. */
+export function wishText(family: ToolFamily, { who, folder, files, tool }: Wish): string {
+  const place = folder && text(` em ${folder}`, ` in ${folder}`);
+  switch (family) {
+    case "shell":
+      return who
+        ? text(`${who} quer executar este comando${place}`, `${who} wants to run this command${place}`)
+        : text(`Executar este comando${place}?`, `Run this command${place}?`);
+    case "edit":
+    case "write": {
+      const what = count(files, ["este arquivo", "this file"], [`${files} arquivos`, `${files} files`]);
+      return who
+        ? text(`${who} quer alterar ${what}`, `${who} wants to change ${what}`)
+        : text(`Alterar ${what}?`, `Change ${what}?`);
+    }
+    case "read":
+    case "list":
+    case "grep":
+    case "glob":
+      return who
+        ? text(`${who} quer ler`, `${who} wants to read`)
+        : text("Ler estes arquivos?", "Read these files?");
+    case "webfetch":
+    case "websearch":
+      return who
+        ? text(`${who} quer abrir um endereço da web`, `${who} wants to open a web address`)
+        : text("Abrir este endereço da web?", "Open this web address?");
+    default:
+      return who
+        ? text(`${who} quer usar ${tool}`, `${who} wants to use ${tool}`)
+        : text(`Usar ${tool}?`, `Use ${tool}?`);
+  }
+}

@@ -1,0 +1,116 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { buildPage, openPage, startBrowser } from "../../../../scripts/page-browser.mjs";
+
+const folder = mkdtempSync(join(tmpdir(), "page-"));
+let browser: Browser;
+
+beforeAll(async () => {
+  [browser] = await Promise.all([startBrowser(), buildPage(folder)]);
+});
+afterAll(async () => {
+  await browser?.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** The params of every request of this method that the page has sent. */
+const sent = (page: Page, method: string) =>
+  page.evaluate<unknown[]>(
+    `vorq.calls.filter(({ method }) => method === "${method}").map(({ params }) => params)`,
+  );
+
+/** The name of what the keyboard writes into now. */
+const focused = (page: Page) => page.locator(":focus").getAttribute("aria-label");
+
+test("a session begins with the keyboard alone and shows its answer", async () => {
+  const page = await openPage(browser, folder, "code/firstTurn");
+  await page.getByRole("radio", { name: /loja-web/ }).focus();
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("Escape");
+  expect(await focused(page)).toBe("Mensagem para o agente");
+
+  await page.keyboard.type("Corrija @ata");
+  await page.getByRole("option", { name: /atalhos\.ts/ }).waitFor();
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("agora");
+  await page.keyboard.press("Enter");
+
+  await page.getByRole("heading", { name: "Corrigir o atalho" }).waitFor();
+  await page.getByText("O atalho está corrigido.").waitFor();
+  await page.getByRole("button", { name: "Leu a.ts 3 linhas" }).waitFor();
+  expect(await sent(page, "agent/start")).toMatchObject([
+    { cwd: "/home/ana/projetos/bancada", prompt: "Corrija @src/atalhos.ts agora", permissionMode: "auto" },
+  ]);
+  expect(await page.getByRole("textbox", { name: "Mensagem para o agente" }).inputValue()).toBe("");
+  await page.context().close();
+});
+
+test("consent is given on purpose: a card takes no focus and no click in its first moment", async () => {
+  const page = await openPage(browser, folder, "code/running");
+  await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();
+  expect(await focused(page)).toBe("Mensagem para o agente");
+  await page.waitForTimeout(450);
+  await page.keyboard.press("Shift+F6");
+  await page.keyboard.press("Enter");
+  const answered = [{ sessionId: "s1", requestID: "p1", reply: "once" }];
+  expect(await sent(page, "permission/reply")).toEqual(answered);
+
+  // Whoever clicks just when another card takes this one's place meant something else.
+  await page.evaluate(`new Promise((done) => {
+    const request = { id: "p2", sessionID: "s1", tool: "bash", title: "", description: "rm -r dist", resources: [], grantKey: "k" };
+    vorq.play.push({ kind: "agent-event", key: "s1", event: { type: "permission-asked", request } });
+    new MutationObserver(() => {
+      const allow = [...document.querySelectorAll("button")].find((button) => button.textContent === "Permitir uma vez");
+      allow?.click();
+      if (allow) done();
+    }).observe(document.body, { childList: true, subtree: true });
+  })`);
+  expect(await sent(page, "permission/reply")).toEqual(answered);
+  expect(await focused(page)).toBe("Mensagem para o agente");
+  await page.context().close();
+});
+
+test("several questions are answered one by one and sent together", async () => {
+  const page = await openPage(browser, folder, "code/question");
+  const card = page.getByRole("group", { name: /Formato das datas/ });
+  await card.getByRole("textbox", { name: "Outra resposta" }).fill("ISO");
+  await page.waitForTimeout(450);
+  await page.keyboard.press("Enter");
+  await page.getByRole("checkbox", { name: "Total" }).check();
+  await page.getByRole("checkbox", { name: "Imposto" }).check();
+  await page.getByRole("button", { name: "Responder" }).click();
+  expect(await sent(page, "question/reply")).toEqual([
+    { sessionId: "s2", requestID: "q1", answers: [["ISO"], ["Total", "Imposto"]] },
+  ]);
+  await page.context().close();
+});
+
+test("what was being written, and where, is there again after a reload", async () => {
+  const page = await openPage(browser, folder, "code/firstTurn");
+  await page
+    .getByRole("navigation")
+    .getByRole("button", { name: /Testes da fila/ })
+    .click();
+  await page.getByRole("heading", { name: "Testes da fila de entrega" }).waitFor();
+  await page.keyboard.type("ainda não enviado");
+  await page.reload();
+  await page.getByRole("heading", { name: "Testes da fila de entrega" }).waitFor();
+  expect(await page.getByRole("textbox", { name: "Mensagem para o agente" }).inputValue()).toBe(
+    "ainda não enviado",
+  );
+  expect((await sent(page, "app/shell/visible")).at(-1)).toEqual({ sessionIds: ["s5"] });
+  await page.context().close();
+});
+
+test("a session is found without accents and filed away from its menu", async () => {
+  const page = await openPage(browser, folder, "code/firstTurn");
+  await page.getByRole("searchbox", { name: "Buscar sessões" }).fill("relatorio");
+  const found = page.getByRole("navigation").getByRole("listitem");
+  await expect.poll(() => found.count()).toBe(1);
+  await found.getByRole("button").click({ button: "right" });
+  await expect.poll(() => sent(page, "sessions/setArchived")).toEqual([{ sessionId: "s9", archived: true }]);
+  await page.context().close();
+});

@@ -1,0 +1,62 @@
+import { expect, test } from "vitest";
+import { readReferences, writeReferences } from "../../../store/references.ts";
+import { complete, triggerAt } from "./completion.ts";
+import { sendsWith } from "./send-key.ts";
+
+test.each([
+  ["look at @src/ma|", { kind: "file", start: 8, query: "src/ma" }],
+  ["@|", { kind: "file", start: 0, query: "" }],
+  ["as in #old|", { kind: "session", start: 6, query: "old" }],
+  ["/rev|", { kind: "skill", start: 0, query: "rev" }],
+  ["either/or|", null],
+  ["see /etc|", null],
+  ["me@example|", null],
+  ["@one two|", null],
+])("%s", (marked, expected) => {
+  expect(triggerAt(marked.replace("|", ""), marked.indexOf("|"))).toEqual(expected);
+});
+
+test("a suggestion takes the place of the word and the caret goes on behind it", () => {
+  const writing = { text: "see #ol now", references: [] };
+  const reference = { id: "s(1)", title: "Old [x]" };
+  const done = complete(
+    writing,
+    7,
+    { kind: "session", start: 4, query: "ol" },
+    {
+      insert: "#Old [x]",
+      label: "",
+      detail: "",
+      reference,
+    },
+  );
+  expect(done).toEqual({ writing: { text: "see #Old [x] now", references: [reference] }, caret: 13 });
+
+  const prompt = writeReferences(done.writing);
+  expect(prompt).toBe("see [#Old [x\\]](#session:s%281%29) now");
+  expect(readReferences(prompt)).toEqual(done.writing);
+});
+
+test("Enter sends as the settings say, and never while an input method composes", () => {
+  const enter = {
+    key: "Enter",
+    keyCode: 13,
+    isComposing: false,
+    shiftKey: false,
+    ctrlKey: false,
+    metaKey: false,
+    altKey: false,
+  };
+  const cases: [Partial<typeof enter>, enter: boolean, modEnter: boolean][] = [
+    [{}, true, false],
+    [{ ctrlKey: true }, false, true],
+    [{ metaKey: true }, false, true],
+    [{ shiftKey: true }, false, false],
+    [{ isComposing: true }, false, false],
+    [{ keyCode: 229 }, false, false],
+  ];
+  for (const [press, ...expected] of cases) {
+    const pressed = { ...enter, ...press };
+    expect([sendsWith(pressed, "enter"), sendsWith(pressed, "mod-enter")]).toEqual(expected);
+  }
+});

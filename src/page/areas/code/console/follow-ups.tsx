@@ -1,0 +1,51 @@
+import type { Session } from "../../../store/session.ts";
+import { useWorkbench } from "../../../store/workbench.ts";
+import { Icon } from "../../../ui/icons.tsx";
+import { focusConsole } from "../../../ui/regions.ts";
+import { texts } from "./texts.ts";
+
+/** Texts that wait for the end of the turn, each to be changed or taken back. */
+export function FollowUps({ session }: { session: Session }) {
+  const { conversation } = useWorkbench();
+  if (session.followUps.value.length === 0) return null;
+  const isRunning = session.status.value === "running";
+  return (
+    <ul class="follow-ups">
+      {session.followUps.value.map((followUp) => (
+        <li key={followUp}>
+          <span class="faint">{texts.later()}</span>
+          <span class="grow cut">{followUp.text}</span>
+          {!isRunning && (
+            <button type="button" class="button" onClick={() => conversation.sendNow(session, followUp)}>
+              {texts.sendLater()}
+            </button>
+          )}
+          <button
+            type="button"
+            class="button only-icon"
+            aria-label={texts.editLater()}
+            title={texts.editLater()}
+            onClick={() => {
+              conversation.takeBack(session, followUp);
+              focusConsole();
+            }}
+          >
+            <Icon name="pencil" />
+          </button>
+          <button
+            type="button"
+            class="button only-icon"
+            aria-label={texts.dropLater()}
+            title={texts.dropLater()}
+            onClick={() => {
+              session.followUps.value = session.followUps.peek().filter((other) => other !== followUp);
+              focusConsole();
+            }}
+          >
+            <Icon name="cross" />
+          </button>
+        </li>
+      ))}
+    </ul>
+  );
+}

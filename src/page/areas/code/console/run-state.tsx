@@ -1,0 +1,167 @@
+import { useComputed } from "@preact/signals";
+import type { Session } from "../../../store/session.ts";
+import { useWorkbench } from "../../../store/workbench.ts";
+import { changeOf } from "../../../text/change.ts";
+import { secondClock } from "../../../ui/clock.ts";
+import { Icon } from "../../../ui/icons.tsx";
+import { Mark } from "../../../ui/mark.tsx";
+import { Popup } from "../../../ui/popup.tsx";
+import { numberText } from "../../../ui/text.ts";
+import { elapsedText } from "../../../ui/times.ts";
+import { stateOf } from "../session-state.ts";
+import { texts } from "./texts.ts";
+
+/** What the agent is doing and how far it is: the first line of the console. */
+export function RunState({ session }: { session: Session }) {
+  const { conversation, sessions } = useWorkbench();
+  const { mark, label } = stateOf(session, sessions.activities.value);
+  const isRunning = session.status.value === "running";
+  return (
+    <>
+      <Mark state={mark} />
+      <span class="cut">{session.compacting.value ? texts.compacting() : label}</span>
+      {isRunning && session.startedAt.value !== null && <Elapsed since={session.startedAt.value} />}
+      {isRunning && (
+        <button type="button" class="button" onClick={() => conversation.stop(session)}>
+          <Icon name="stop" />
+          {texts.stop()}
+        </button>
+      )}
+      <span class="grow" />
+      <ImplementPlan session={session} />
+      <PlanProgress session={session} />
+      <ChangedFiles session={session} />
+      <ContextMeter session={session} />
+    </>
+  );
+}
+
+const Elapsed = ({ since }: { since: number }) => (
+  <span class="number faint">&nbsp;· {elapsedText(secondClock.value - since)}</span>
+);
+
+/** The next step after a turn that only planned. */
+function ImplementPlan({ session }: { session: Session }) {
+  const { conversation } = useWorkbench();
+  const last = session.turns.value.at(-1);
+  const isPlanned = last?.request?.mode === "plan" && last.items.value.some((item) => item.kind === "answer");
+  if (!isPlanned || session.status.value === "running" || session.status.value === "error") return null;
+  return (
+    <button
+      type="button"
+      class="button quiet"
+      onClick={() => {
+        session.mode.value = "build";
+        void conversation.sendText(
+          session,
+          { text: texts.implementPlanPrompt(), references: [] },
+          "implement-plan",
+        );
+      }}
+    >
+      {texts.implementPlan()}
+    </button>
+  );
+}
+
+function PlanProgress({ session }: { session: Session }) {
+  const steps = session.plan.value;
+  if (steps.length === 0) return null;
+  const done = steps.filter(({ status }) => status === "done").length;
+  return (
+    <Popup label={texts.planProgress(done, steps.length)}>
+      {() => (
+        <>
+          <p>{texts.plan()}</p>
+          <ol class="plan">
+            {steps.map(({ text, status }, index) => (
+              <li key={index} class={status} aria-current={status === "active" ? "step" : undefined}>
+                {status === "done" ? (
+                  <Icon name="check" />
+                ) : (
+                  <Mark state={status === "active" && session.status.value === "running" ? "runs" : "idle"} />
+                )}
+                {text}
+              </li>
+            ))}
+          </ol>
+        </>
+      )}
+    </Popup>
+  );
+}
+
+/** What the newest turn has changed. */
+function ChangedFiles({ session }: { session: Session }) {
+  const changes = useComputed(() => {
+    const items = session.turns.value.at(-1)?.items.value ?? [];
+    const details = items.flatMap((item) => (item.kind === "tool" ? (item.result.value?.detail ?? []) : []));
+    const sum = (count: "added" | "removed") =>
+      details.reduce((total, detail) => total + changeOf(detail)[count], 0);
+    return {
+      files: new Set(details.map(({ path }) => path)).size,
+      added: sum("added"),
+      removed: sum("removed"),
+    };
+  });
+  const { files, added, removed } = changes.value;
+  if (files === 0) return null;
+  return (
+    <span class="changed">
+      {texts.files(files)}
+      {added > 0 && <span class="added">+{added}</span>}
+      {removed > 0 && <span class="removed">−{removed}</span>}
+    </span>
+  );
+}
+
+function ContextMeter({ session }: { session: Session }) {
+  const { conversation } = useWorkbench();
+  const usage = session.usage.value;
+  if (!usage || usage.contextLimit <= 0) return null;
+  const percent = Math.min(100, Math.round((usage.inputTokens / usage.contextLimit) * 100));
+  return (
+    <Popup
+      name={texts.contextUsed(percent)}
+      label={
+        <>
+          <span class="meter">
+            <i style={{ width: `${percent}%` }} />
+          </span>
+          {percent}%
+        </>
+      }
+    >
+      {(close) => (
+        <>
+          <p>{texts.context()}</p>
+          <dl class="figures">
+            <dt>{texts.lastCall()}</dt>
+            <dd>{numberText(usage.inputTokens)}</dd>
+            <dt>{texts.modelLimit()}</dt>
+            <dd>{numberText(usage.contextLimit)}</dd>
+            {usage.totalTokens !== undefined && (
+              <>
+                <dt>{texts.wholeSession()}</dt>
+                <dd>{numberText(usage.totalTokens)}</dd>
+              </>
+            )}
+          </dl>
+          <button
+            type="button"
+            class="menu-item"
+            data-stop
+            tabIndex={-1}
+            disabled={session.status.value === "running"}
+            onClick={() => {
+              close();
+              void conversation.compact(session);
+            }}
+          >
+            {texts.compact()}
+          </button>
+        </>
+      )}
+    </Popup>
+  );
+}

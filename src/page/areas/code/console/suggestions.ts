@@ -1,0 +1,67 @@
+import { fileLabel } from "../../../../shared/shell-texts/tool-texts.ts";
+import type { Host } from "../../../host/bridge.ts";
+import type { Session } from "../../../store/session.ts";
+import type { Suggestion, Trigger } from "./completion.ts";
+import { texts } from "./texts.ts";
+
+const MOST = 8;
+
+/** What fits the word before the caret; nothing when the host cannot tell. */
+export async function suggestionsFor(host: Host, session: Session, trigger: Trigger): Promise<Suggestion[]> {
+  const folder = session.folder.peek();
+  const { kind, query } = trigger;
+  if (kind === "session") return sessionSuggestions(host, session, query);
+  // Both work on a folder, which a session without a project gets only when it starts.
+  if (folder === "") return [];
+  if (kind === "skill") return skillSuggestions(host, folder, query);
+  const [agents, files] = await Promise.all([
+    agentSuggestions(host, folder, query).catch(() => []),
+    host.request("workspace/searchFiles", { query, cwd: folder, limit: MOST }).then(({ files }) => files),
+  ]);
+  return [...agents, ...files.map(fileSuggestion)].slice(0, MOST);
+}
+
+function fileSuggestion(path: string): Suggestion {
+  const start = path.search(/[^/\\]+[/\\]?$/);
+  return { insert: `@${path}`, label: path.slice(start), detail: path.slice(0, Math.max(0, start - 1)) };
+}
+
+async function agentSuggestions(host: Host, folder: string, query: string): Promise<Suggestion[]> {
+  const { discovery } = await host.request("subagents/list", { cwd: folder });
+  return discovery.resolved
+    .filter(({ name, enabled }) => enabled && name.includes(query.toLowerCase().replace(/^agent:/, "")))
+    .slice(0, 3)
+    .map(({ name, description }) => ({
+      insert: `@agent:${name}`,
+      label: name,
+      detail: description || texts.subagent(),
+    }));
+}
+
+async function sessionSuggestions(host: Host, session: Session, query: string): Promise<Suggestion[]> {
+  const sessionId = session.id.peek();
+  const cwd = session.folder.peek();
+  const { sessions } = await host.request("sessions/contextCandidates", {
+    query,
+    ...(sessionId ? { sessionId } : cwd ? { cwd } : {}),
+  });
+  return sessions.slice(0, MOST).map(({ id, title, cwd: folder }) => ({
+    insert: `#${title}`,
+    label: title,
+    detail: fileLabel(folder),
+    reference: { id, title },
+  }));
+}
+
+async function skillSuggestions(host: Host, folder: string, query: string): Promise<Suggestion[]> {
+  const { skills } = await host.request("skills/list", { cwd: folder });
+  const wanted = query.toLowerCase();
+  return skills
+    .filter(({ name, displayName }) => `${name} ${displayName}`.toLowerCase().includes(wanted))
+    .toSorted(
+      (a, b) =>
+        Number(b.name.toLowerCase().startsWith(wanted)) - Number(a.name.toLowerCase().startsWith(wanted)),
+    )
+    .slice(0, MOST)
+    .map(({ name, description }) => ({ insert: `/${name}`, label: name, detail: description }));
+}

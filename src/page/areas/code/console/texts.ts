@@ -1,0 +1,46 @@
+import type { DesktopPreferences } from "../../../../shared/settings/settings.ts";
+import { count, text } from "../../../ui/text.ts";
+
+export const texts = {
+  message: () => text("Mensagem para o agente", "Message to the agent"),
+  placeholders: {
+    start: () =>
+      text(
+        "Descreva o que precisa mudar. Use @ para citar arquivos e / para habilidades.",
+        "Describe what needs to change. Use @ to name files and / for skills.",
+      ),
+    idle: () =>
+      text("Peça mais uma coisa, ou pergunte sobre o código", "Ask for one more thing, or about the code"),
+    queue: () =>
+      text(
+        "Acrescente algo; será enviado quando o agente terminar",
+        "Add something; it is sent when the agent is done",
+      ),
+    interrupt: () =>
+      text("Acrescente algo; o agente recebe na hora", "Add something; the agent gets it at once"),
+  } satisfies Record<DesktopPreferences["followUpBehavior"] | "start" | "idle", () => string>,
+  send: () => text("Enviar", "Send"),
+  begin: () => text("Começar", "Start"),
+  stop: () => text("Parar", "Stop"),
+  implementPlan: () => text("Implementar o plano", "Implement the plan"),
+  implementPlanPrompt: () => text("Implemente o plano.", "Implement the plan."),
+
+  later: () => text("Depois:", "Next:"),
+  editLater: () => text("Editar", "Edit"),
+  dropLater: () => text("Retirar", "Remove"),
+  sendLater: () => text("Enviar agora", "Send now"),
+
+  plan: () => text("Plano", "Plan"),
+  planProgress: (done: number, all: number) => text(`Plano ${done} de ${all}`, `Plan ${done} of ${all}`),
+  files: (files: number) => count(files, ["1 arquivo", "1 file"], [`${files} arquivos`, `${files} files`]),
+  context: () => text("Contexto", "Context"),
+  contextUsed: (percent: number) => text(`Contexto: ${percent}% usado`, `Context: ${percent}% used`),
+  lastCall: () => text("Última chamada", "Last call"),
+  modelLimit: () => text("Limite do modelo", "Model limit"),
+  wholeSession: () => text("Sessão inteira", "Whole session"),
+  compact: () => text("Resumir a conversa", "Summarize the conversation"),
+  compacting: () => text("Resumindo a conversa…", "Summarizing the conversation…"),
+
+  suggestions: () => text("Sugestões", "Suggestions"),
+  subagent: () => text("subagente", "subagent"),
+};

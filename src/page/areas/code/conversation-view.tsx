@@ -1,0 +1,146 @@
+import { type Signal, useSignal, useSignalEffect } from "@preact/signals";
+import { useState } from "preact/hooks";
+import { fileLabel } from "../../../shared/shell-texts/tool-texts.ts";
+import type { MenuEntry } from "../../host/methods.ts";
+import type { Session } from "../../store/session.ts";
+import { panelsOf, useWorkbench } from "../../store/workbench.ts";
+import { Icon } from "../../ui/icons.tsx";
+import { useStateAnnouncements } from "./announcements.ts";
+import { Cards } from "./cards/cards.tsx";
+import { Console } from "./console/console.tsx";
+import { RunState } from "./console/run-state.tsx";
+import { Problem } from "./problem.tsx";
+import { RenameField, useFocusAfterRename } from "./rename-field.tsx";
+import { renameSession, useSessionMenu } from "./session-menu.tsx";
+import { texts } from "./texts.ts";
+import { Timeline } from "./timeline/timeline.tsx";
+import "./timeline/timeline.css";
+
+export function ConversationView({ session }: { session: Session }) {
+  const target = useSignal<number | null>(null);
+  useStateAnnouncements(session);
+  return (
+    <>
+      <Header session={session} jump={target} />
+      <Timeline session={session} target={target} />
+      <div class="dock">
+        <Problem session={session} />
+        <Cards session={session} />
+        <Console session={session}>
+          <RunState session={session} />
+        </Console>
+      </div>
+    </>
+  );
+}
+
+function Header({ session, jump }: { session: Session; jump: Signal<number | null> }) {
+  const workbench = useWorkbench();
+  const { projects, sessions } = workbench;
+  const [isRenaming, setRenaming] = useState(false);
+  const titleButton = useFocusAfterRename(isRenaming);
+  const meta = sessions.metaOf(session);
+  const folder = session.folder.value;
+  const branch = projects.repositories.value.get(folder)?.currentBranch;
+  useSignalEffect(() => {
+    // The agent may have changed the branch in the run that has just ended.
+    if (session.folder.value !== "" && session.status.value !== "running")
+      void projects.look(session.folder.value);
+  });
+
+  const marks = session.marks.value.map(
+    ({ turnIndex, title }): MenuEntry => ({ id: `mark ${turnIndex}`, label: title }),
+  );
+  const menu = useSessionMenu(meta, () => setRenaming(true), {
+    entries: [
+      {
+        kind: "submenu",
+        label: texts.marks(),
+        items: marks.length > 0 ? marks : [{ id: "none", label: texts.noMarks(), enabled: false }],
+      },
+    ],
+    pick: (id) => {
+      jump.value = Number(id.replace("mark ", ""));
+    },
+  });
+  const title = meta?.title || texts.untitled();
+  return (
+    <header class="bar">
+      {isRenaming && meta ? (
+        <RenameField
+          title={title}
+          done={(name) => {
+            setRenaming(false);
+            void renameSession(workbench, meta.id, name);
+          }}
+        />
+      ) : (
+        <h1 class="cut">
+          <button
+            type="button"
+            ref={titleButton}
+            title={texts.rename()}
+            disabled={!meta}
+            onClick={() => setRenaming(true)}
+          >
+            {title}
+          </button>
+        </h1>
+      )}
+      {folder !== "" && (
+        <span class="place-name" title={folder}>
+          <Icon name="folder" />
+          {fileLabel(folder)}
+        </span>
+      )}
+      {branch && (
+        <span class="place-name wide-only">
+          <Icon name="branch" />
+          <span class="cut">{branch}</span>
+        </span>
+      )}
+      <span class="grow" />
+      <PanelButtons />
+      {meta && (
+        <button
+          type="button"
+          class="button only-icon"
+          aria-label={texts.more()}
+          title={texts.more()}
+          aria-haspopup="menu"
+          onClick={(event) => {
+            const { left, bottom } = event.currentTarget.getBoundingClientRect();
+            void menu.show({ x: left, y: bottom });
+          }}
+        >
+          <Icon name="more" />
+        </button>
+      )}
+      {menu.dialogs}
+    </header>
+  );
+}
+
+function PanelButtons() {
+  const workbench = useWorkbench();
+  const { panel } = workbench.layout;
+  return (
+    <>
+      {panelsOf(workbench).map(({ id, icon, title }) => (
+        <button
+          type="button"
+          class="button only-icon"
+          key={id}
+          aria-pressed={panel.value === id}
+          aria-label={title()}
+          title={title()}
+          onClick={() => {
+            panel.value = panel.peek() === id ? null : id;
+          }}
+        >
+          <Icon name={icon} />
+        </button>
+      ))}
+    </>
+  );
+}

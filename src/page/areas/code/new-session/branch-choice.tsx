@@ -1,0 +1,49 @@
+import { Icon } from "../../../ui/icons.tsx";
+import { ChoiceMenu } from "../../../ui/popup.tsx";
+import type { GitChoice } from "./git-choice.ts";
+import { texts } from "./texts.ts";
+
+export function BranchChoice({ git, folder }: { git: GitChoice; folder: string }) {
+  const branches = git.branches.value;
+  if (branches.length === 0) {
+    return <span class="cut faint">{folder === "" ? texts.ownFolder() : texts.noGit()}</span>;
+  }
+  const isSeparate = git.isSeparate.value;
+  const base = git.base.value;
+  return (
+    <>
+      <Icon name="branch" />
+      <ChoiceMenu
+        name={texts.branch()}
+        label={isSeparate ? texts.startFrom(base) : texts.branchIs(base)}
+        choices={branches.map((branch) => ({ value: branch, label: branch }))}
+        chosen={base}
+        choose={(branch) => {
+          git.base.value = branch;
+        }}
+      />
+      <label class="check button" title={texts.worktreeHelp()}>
+        <input
+          type="checkbox"
+          checked={isSeparate}
+          onChange={(event) => git.separate(event.currentTarget.checked)}
+        />
+        {texts.worktree()}
+      </label>
+      {isSeparate && (
+        <input
+          class="text-field branch-name"
+          aria-label={texts.newBranch()}
+          title={git.problem.value || texts.newBranch()}
+          aria-invalid={git.problem.value !== ""}
+          value={git.newBranch.value}
+          onInput={(event) => {
+            git.newBranch.value = event.currentTarget.value;
+          }}
+          onBlur={() => git.check()}
+        />
+      )}
+      {isSeparate && git.problem.value && <span class="removed cut">{git.problem}</span>}
+    </>
+  );
+}

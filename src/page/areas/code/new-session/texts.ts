@@ -1,0 +1,30 @@
+import { text } from "../../../ui/text.ts";
+
+export const texts = {
+  where: () => text("Onde o agente vai trabalhar?", "Where will the agent work?"),
+  noProject: () => text("Sem projeto", "No project"),
+  noProjectDetail: () =>
+    text("uma pasta própria, só para esta sessão", "a folder of its own, for this session only"),
+  clean: () => text("limpo", "clean"),
+  changed: () => text("com alterações", "with changes"),
+  chooseFolder: () => text("Escolher pasta…", "Choose folder…"),
+  signIn: () =>
+    text(
+      "Entre com sua conta para o agente responder.",
+      "Sign in with your account so that the agent answers.",
+    ),
+  signInAction: () => text("Entrar", "Sign in"),
+
+  startFrom: (branch: string) => text(`Partir de ${branch}`, `Start from ${branch}`),
+  branchIs: (branch: string) => text(`Na branch ${branch}`, `On branch ${branch}`),
+  branch: () => text("Branch", "Branch"),
+  worktree: () => text("Em uma cópia de trabalho separada", "In a separate working copy"),
+  worktreeHelp: () =>
+    text(
+      "O agente trabalha em outra pasta, em uma branch nova. A sua fica como está.",
+      "The agent works in another folder, on a new branch. Yours stays as it is.",
+    ),
+  newBranch: () => text("Branch nova", "New branch"),
+  noGit: () => text("Esta pasta não usa Git.", "This folder does not use Git."),
+  ownFolder: () => text("A sessão ganha uma pasta própria.", "The session gets a folder of its own."),
+};

@@ -1,0 +1,44 @@
+import type { ActivityState, PaneActivity } from "../../../shared/protocol/shell-protocol.ts";
+import type { Card, Session } from "../../store/session.ts";
+import type { MarkState } from "../../ui/mark.tsx";
+import { activityCopy } from "../../ui/text.ts";
+
+/** How a state is drawn when the person has nothing new to see in it. */
+export const MARKS: Record<ActivityState, MarkState> = {
+  running: "runs",
+  waiting: "waits",
+  failed: "failed",
+  finished: "idle",
+  idle: "idle",
+};
+
+/** What an open session does, in the host's words; the page itself knows first that it runs or waits. */
+export function stateOf(
+  session: Session,
+  activities: Record<string, PaneActivity>,
+): { mark: MarkState; label: string } {
+  const activity = activities[session.id.value ?? session.draftId] ?? activities[session.draftId];
+  const card = session.cards.value.find(holdsTurn);
+  if (card) {
+    const label =
+      card.kind === "question"
+        ? activityCopy.activityAwaitingAnswer()
+        : activityCopy.activityAwaitingApproval();
+    return { mark: "waits", label };
+  }
+  if (session.status.value === "running") {
+    const isCurrent = activity?.state === "running" && activity.label !== "";
+    return { mark: "runs", label: isCurrent ? activity.label : activityCopy.activityStarting() };
+  }
+  if (session.status.value === "error") return { mark: "failed", label: activityCopy.runFailed() };
+  if (session.status.value === "cancelled") return { mark: "idle", label: activityCopy.statusCancelled() };
+  const isOver = activity?.state === "finished" || activity?.state === "failed";
+  if (isOver) {
+    const label = activity.summary ? `${activity.label} · ${activity.summary}` : activity.label;
+    return { mark: MARKS[activity.state], label };
+  }
+  return { mark: "idle", label: activityCopy.statusIdle() };
+}
+
+/** A card of an open app leaves the turn alone. */
+const holdsTurn = (card: Card) => card.kind === "question" || card.request.lifetime !== "view";

@@ -1,0 +1,277 @@
+import { useComputed, useSignal } from "@preact/signals";
+import { useState } from "preact/hooks";
+import type { SessionMeta } from "../../../../shared/protocol/agent-events.ts";
+import type { MenuBarRow } from "../../../../shared/protocol/shell-protocol.ts";
+import { fileLabel } from "../../../../shared/shell-texts/tool-texts.ts";
+import type { Session } from "../../../store/session.ts";
+import { useWorkbench } from "../../../store/workbench.ts";
+import { chordText } from "../../../ui/chords.ts";
+import { minuteClock, secondClock } from "../../../ui/clock.ts";
+import { Icon } from "../../../ui/icons.tsx";
+import { Mark, type MarkState } from "../../../ui/mark.tsx";
+import { useRoving } from "../../../ui/roving.ts";
+import { activityCopy, shellCopy } from "../../../ui/text.ts";
+import { agoText, elapsedText } from "../../../ui/times.ts";
+import { RenameField, useFocusAfterRename } from "../rename-field.tsx";
+import { renameSession, useSessionMenu } from "../session-menu.tsx";
+import { MARKS } from "../session-state.ts";
+import { texts } from "../texts.ts";
+import { isNow, matching, projectsOf } from "./groups.ts";
+import "./sidebar.css";
+
+const SHOWN_SESSIONS = 5;
+
+export function CodeSidebar() {
+  const { go, sessions } = useWorkbench();
+  const typed = useSignal("");
+  const place = go.place.value;
+  const isNew =
+    place.tab === "agent" && place.session.id.value === null && place.session.turns.value.length === 0;
+  const list = useRoving<HTMLDivElement>();
+  return (
+    <>
+      <button type="button" class="button" aria-pressed={isNew} onClick={() => go.toNewSession()}>
+        <Icon name="plus" />
+        {shellCopy.menuNewSession()}
+        <kbd>{chordText("CmdOrCtrl+N")}</kbd>
+      </button>
+      <label class="search">
+        <Icon name="search" />
+        <input
+          type="search"
+          aria-label={texts.search()}
+          placeholder={texts.search()}
+          value={typed.value}
+          onInput={(event) => {
+            typed.value = event.currentTarget.value;
+          }}
+          onKeyDown={(event) => {
+            if (event.key === "Escape" && typed.value !== "") {
+              event.stopPropagation();
+              typed.value = "";
+            }
+            if (event.key === "ArrowDown")
+              list.current?.querySelector<HTMLElement>("[tabindex='0']")?.focus();
+          }}
+        />
+      </label>
+      <div class="list" ref={list}>
+        {typed.value.trim() === "" ? <AllSessions /> : <Found typed={typed.value} />}
+        {sessions.list.value.length === 0 && typed.value === "" && <p class="hint">{texts.noSessions()}</p>}
+      </div>
+    </>
+  );
+}
+
+function Found({ typed }: { typed: string }) {
+  const { sessions } = useWorkbench();
+  const found = matching([...sessions.list.value, ...sessions.archived.value], typed);
+  if (found.length === 0) return <p class="hint">{texts.nothingFound()}</p>;
+  return (
+    <ul aria-label={texts.search()}>
+      {found.slice(0, 60).map((meta) => (
+        <SessionRow key={meta.id} meta={meta} />
+      ))}
+    </ul>
+  );
+}
+
+function AllSessions() {
+  const { sessions } = useWorkbench();
+  const rows = sessions.now.value.sessions.filter(isNow);
+  // The clock of a running session tells the rows anew each second; the projects change only with these.
+  const elsewhere = useComputed(() =>
+    sessions.now.value.sessions
+      .filter(isNow)
+      .map(({ id }) => id)
+      .join("\n"),
+  );
+  const projects = useComputed(() => {
+    const ids = elsewhere.value.split("\n");
+    return projectsOf(sessions.list.value.filter(({ id }) => !ids.includes(id)));
+  });
+  return (
+    <>
+      <Now rows={rows} starting={sessions.starting.value} />
+      {projects.value.map(({ folder, sessions: group }) => (
+        <Project key={folder} folder={folder} name={fileLabel(folder)} sessions={group} />
+      ))}
+      {sessions.archived.value.length > 0 && (
+        <Project folder=":archived" name={texts.archived()} sessions={sessions.archived.value} startsFolded />
+      )}
+    </>
+  );
+}
+
+function Now({ rows, starting }: { rows: readonly MenuBarRow[]; starting: readonly Session[] }) {
+  const { sessions } = useWorkbench();
+  if (rows.length + starting.length === 0) return null;
+  return (
+    <section>
+      <h2>{texts.now()}</h2>
+      <ul>
+        {starting.map((session) => (
+          <StartingRow key={session} session={session} />
+        ))}
+        {rows.map((row) => {
+          const meta = sessions.list.value.find(({ id }) => id === row.id);
+          return meta && <SessionRow key={row.id} meta={meta} row={row} />;
+        })}
+      </ul>
+    </section>
+  );
+}
+
+/** The host has not named this one yet; it must stay within reach all the same. */
+function StartingRow({ session }: { session: Session }) {
+  const { go } = useWorkbench();
+  const place = go.place.value;
+  return (
+    <li>
+      <button
+        type="button"
+        class="row"
+        data-stop
+        tabIndex={-1}
+        aria-current={place.tab === "agent" && place.session === session ? "page" : undefined}
+        onClick={() => go.toSession(session)}
+      >
+        <Mark state="runs" />
+        <span class="cut">{session.turns.value[0]?.request?.text}</span>
+        <span />
+        <small class="cut">{activityCopy.activityStarting()}</small>
+      </button>
+    </li>
+  );
+}
+
+interface ProjectProps {
+  folder: string;
+  name: string;
+  sessions: readonly SessionMeta[];
+  /** Then the layout keeps that it was opened, not that it was folded. */
+  startsFolded?: boolean;
+}
+
+function Project({ folder, name, sessions, startsFolded = false }: ProjectProps) {
+  const { layout } = useWorkbench();
+  const [isWhole, setWhole] = useState(false);
+  const isKept = layout.foldedProjects.value.includes(folder);
+  const isOpen = isKept === startsFolded;
+  const toggle = () => {
+    const others = layout.foldedProjects.peek().filter((other) => other !== folder);
+    layout.foldedProjects.value = isKept ? others : [...others, folder];
+  };
+  const shown = isWhole ? sessions : sessions.slice(0, SHOWN_SESSIONS);
+  const hidden = sessions.length - shown.length;
+  return (
+    <section>
+      <h2>
+        <button type="button" data-stop tabIndex={-1} aria-expanded={isOpen} title={folder} onClick={toggle}>
+          <Icon name={isOpen ? "folder" : "right"} />
+          <span class="cut">{name}</span>
+        </button>
+      </h2>
+      {isOpen && (
+        <ul aria-label={texts.sessionsOf(name)}>
+          {shown.map((meta) => (
+            <SessionRow key={meta.id} meta={meta} />
+          ))}
+          {(hidden > 0 || isWhole) && (
+            <li>
+              <button
+                type="button"
+                class="row more"
+                data-stop
+                tabIndex={-1}
+                onClick={() => setWhole(!isWhole)}
+              >
+                <span />
+                {isWhole ? texts.fewerSessions() : texts.moreSessions(hidden)}
+              </button>
+            </li>
+          )}
+        </ul>
+      )}
+    </section>
+  );
+}
+
+/** `row` is there for what stands in "Now": it says what goes on. */
+function SessionRow({ meta, row }: { meta: SessionMeta; row?: MenuBarRow }) {
+  const workbench = useWorkbench();
+  const { go, sessions } = workbench;
+  const [isRenaming, setRenaming] = useState(false);
+  const title = useFocusAfterRename(isRenaming);
+  const menu = useSessionMenu(meta, () => setRenaming(true));
+  const place = go.place.value;
+  const isCurrent = place.tab === "agent" && place.session.id.value === meta.id;
+  const mark: MarkState = row
+    ? row.unseen && row.state === "finished"
+      ? "unseen"
+      : MARKS[row.state]
+    : MARKS[sessions.activities.value[meta.id]?.state ?? meta.status];
+
+  if (isRenaming) {
+    return (
+      <li class="row">
+        <Mark state={mark} />
+        <RenameField
+          title={meta.title}
+          done={(name) => {
+            setRenaming(false);
+            void renameSession(workbench, meta.id, name);
+          }}
+        />
+      </li>
+    );
+  }
+  return (
+    <li>
+      <button
+        type="button"
+        ref={title}
+        class={`row ${mark}`}
+        data-stop
+        tabIndex={-1}
+        aria-current={isCurrent ? "page" : undefined}
+        title={meta.title}
+        onClick={() => go.toSession(meta.id)}
+        onKeyDown={(event) => {
+          if (event.key === "F2") setRenaming(true);
+        }}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          // The key for menus reports no place of its own.
+          const { left, bottom } = event.currentTarget.getBoundingClientRect();
+          void menu.show(event.clientX > 0 ? { x: event.clientX, y: event.clientY } : { x: left, y: bottom });
+        }}
+      >
+        <Mark state={mark} />
+        <span class="cut">{meta.title}</span>
+        <span class="number">
+          {meta.pinned && <PinSign />}
+          <RowTime meta={meta} row={row} />
+        </span>
+        {row && <small class="cut">{rowText(row)}</small>}
+        {!row && mark === "failed" && <span class="hidden-text">{activityCopy.runFailed()}</span>}
+      </button>
+      {menu.dialogs}
+    </li>
+  );
+}
+
+const PinSign = () => (
+  <span class="pin" role="img" aria-label={texts.pinned()}>
+    <Icon name="pin" />
+  </span>
+);
+
+function RowTime({ meta, row }: { meta: SessionMeta; row: MenuBarRow | undefined }) {
+  const isLive = row?.startedAt != null && (row.state === "running" || row.state === "waiting");
+  if (isLive && row.startedAt !== null) return <>{elapsedText(secondClock.value - row.startedAt)}</>;
+  return <>{agoText(meta.updatedAt, minuteClock.value)}</>;
+}
+
+const rowText = ({ label, receipt }: MenuBarRow) =>
+  receipt ? shellCopy.sessionStatus(label, receipt) : label;

@@ -1,0 +1,71 @@
+import type { PermissionMode } from "../../../shared/settings/settings.ts";
+import { count, text } from "../../ui/text.ts";
+
+export const texts = {
+  untitled: () => text("Nova sessão", "New session"),
+  tryAgain: () => text("Tentar de novo", "Try again"),
+  reading: () => text("Lendo…", "Reading…"),
+  cancel: () => text("Cancelar", "Cancel"),
+  close: () => text("Fechar", "Close"),
+  more: () => text("Mais", "More"),
+
+  now: () => text("Agora", "Now"),
+  sessionsOf: (project: string) => text(`Sessões de ${project}`, `Sessions of ${project}`),
+  search: () => text("Buscar sessões", "Search sessions"),
+  moreSessions: (hidden: number) => count(hidden, ["mais 1", "1 more"], [`mais ${hidden}`, `${hidden} more`]),
+  fewerSessions: () => text("menos", "fewer"),
+  archived: () => text("Arquivadas", "Archived"),
+  noSessions: () =>
+    text("As sessões que você começar aparecem aqui.", "The sessions that you start appear here."),
+  nothingFound: () => text("Nenhuma sessão com esse nome.", "No session of that name."),
+  pinned: () => text("Fixada", "Pinned"),
+  rename: () => text("Renomear", "Rename"),
+  pin: () => text("Fixar", "Pin"),
+  unpin: () => text("Desafixar", "Unpin"),
+  archive: () => text("Arquivar", "Archive"),
+  unarchive: () => text("Desarquivar", "Unarchive"),
+  delete: () => text("Excluir…", "Delete…"),
+  deleteTitle: () => text("Excluir esta sessão?", "Delete this session?"),
+  deleteDetail: (title: string) =>
+    text(
+      `A conversa “${title}” é apagada. Os arquivos da pasta ficam como estão.`,
+      `The conversation “${title}” is deleted. The files in its folder stay as they are.`,
+    ),
+  deleteNow: () => text("Excluir", "Delete"),
+  sessionName: () => text("Nome da sessão", "Session name"),
+
+  marks: () => text("Marcados", "Marked"),
+  noMarks: () => text("Nenhum pedido marcado", "No marked requests"),
+  conversation: () => text("Conversa", "Conversation"),
+  historyUnavailable: () =>
+    text("Não foi possível ler esta conversa.", "This conversation could not be read."),
+  toEnd: () => text("Ir para o fim", "Go to the end"),
+  earlierWork: () => text("Antes do primeiro pedido", "Before the first request"),
+
+  modes: { build: () => text("Construir", "Build"), plan: () => text("Planejar", "Plan") },
+  modeDetails: {
+    build: () => text("Lê, altera arquivos e executa comandos", "Reads, changes files and runs commands"),
+    plan: () => text("Só lê, e responde com um plano", "Only reads, and answers with a plan"),
+  },
+  mode: () => text("Modo", "Mode"),
+  permissions: () => text("Permissões", "Permissions"),
+  permissionModes: {
+    "always-ask": () => text("Perguntar sempre", "Always ask"),
+    auto: () => text("Automático", "Automatic"),
+    "accept-files": () => text("Aceitar alterações", "Accept changes"),
+    bypass: () => text("Nunca perguntar", "Never ask"),
+  } satisfies Record<PermissionMode, () => string>,
+  permissionDetails: {
+    "always-ask": () => text("Você aprova cada comando e alteração", "You approve each command and change"),
+    auto: () =>
+      text(
+        "Alterações e comandos que só leem passam sem pergunta",
+        "Changes and commands that only read pass without a question",
+      ),
+    "accept-files": () =>
+      text("Alterações passam sem pergunta, comandos não", "Changes pass without a question, commands don’t"),
+    bypass: () => text("Tudo passa sem pergunta", "Everything passes without a question"),
+  } satisfies Record<PermissionMode, () => string>,
+  model: () => text("Modelo", "Model"),
+  usualModel: () => text("Modelo padrão", "Default model"),
+};

@@ -1,0 +1,101 @@
+import type { TimelineItem } from "../../../../shared/timeline/timeline-item.ts";
+import { agentEvent, record, shellAfter } from "../../../host/recording.ts";
+
+const TURNS = 500;
+const folder = "/home/ana/bancada";
+
+/** Ten items: a request, eight steps, an answer. */
+function turn(index: number): TimelineItem[] {
+  const steps = Array.from(
+    { length: 8 },
+    (_, step): TimelineItem => ({
+      kind: "tool",
+      partId: `omp:${index}:${step}`,
+      tool: {
+        callId: `${index}:${step}`,
+        name: step % 4 === 3 ? "bash" : "read",
+        args:
+          step % 4 === 3 ? { command: `npm test -- ${index}` } : { path: `${folder}/src/file-${step}.ts` },
+        output: "uma linha\noutra linha\n",
+      },
+    }),
+  );
+  return [
+    {
+      kind: "user",
+      text: `Pedido ${index}: corrija o erro e explique o motivo.`,
+      partId: `u${index}`,
+      turnIndex: index,
+    },
+    ...steps,
+    {
+      kind: "assistant",
+      partId: `omp:${index}:a`,
+      text: `O motivo era **a ordem** dos eventos no turno ${index}. Agora \`apply\` espera.\n\n- um ponto\n- outro ponto`,
+    },
+  ];
+}
+
+/** What an answer brings: prose, lists and code, word by word. */
+const ANSWER = `## O que mudou
+
+A fila agora entrega **na ordem em que os eventos chegam**, e quem lê recebe tudo de um quadro de uma vez.
+
+- \`take\` só guarda o evento
+- \`settle\` aplica o que está guardado
+
+\`\`\`ts
+export function gather<T>(apply: (arrived: readonly T[]) => void) {
+  let waiting: T[] = [];
+  const settle = () => {
+    const arrived = waiting; // nada se perde entre dois quadros
+    waiting = [];
+    if (arrived.length > 0) apply(arrived);
+  };
+  return { take: (item: T) => waiting.push(item), settle };
+}
+\`\`\`
+
+`.repeat(6);
+
+const DELTAS_A_SECOND = 200;
+
+/** A session of 5,000 items whose last answer grows by 200 deltas a second, for as long as somebody looks. */
+export const long = record({
+  answers: {
+    "sessions/list": {
+      sessions: [
+        {
+          id: "s",
+          cwd: folder,
+          title: "Sessão longa",
+          status: "running",
+          createdAt: 0,
+          updatedAt: Date.now(),
+        },
+      ],
+    },
+    "sessions/timeline": (_, play) => {
+      void grow(play);
+      return { entries: Array.from({ length: TURNS }, (_, index) => turn(index)).flat() };
+    },
+  },
+  later: [shellAfter(300, { kind: "intent", intent: { kind: "openSession", sessionId: "s" } })],
+});
+
+async function grow(play: {
+  push(push: ReturnType<typeof agentEvent>): void;
+  wait(ms: number): Promise<void>;
+}) {
+  await play.wait(200);
+  const words = ANSWER.match(/\s*\S+/g) ?? [];
+  const begin = performance.now();
+  for (let sent = 0; ; ) {
+    const due = Math.floor(((performance.now() - begin) / 1000) * DELTAS_A_SECOND);
+    for (; sent < due; sent++) {
+      const partId = `live${Math.floor(sent / words.length)}`;
+      play.push(agentEvent("s", { type: "assistant-delta", partId, text: words[sent % words.length] ?? "" }));
+    }
+    await play.wait(5);
+  }
+}

@@ -1,0 +1,220 @@
+import { useSignal } from "@preact/signals";
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { isSameChapter } from "../../../../shared/sessions/chapters.ts";
+import { fileLabel } from "../../../../shared/shell-texts/tool-texts.ts";
+import { readReferences, splitReferences } from "../../../store/references.ts";
+import type { Session } from "../../../store/session.ts";
+import type { TurnRequest } from "../../../store/turn.ts";
+import { useWorkbench } from "../../../store/workbench.ts";
+import { minuteClock } from "../../../ui/clock.ts";
+import { Icon, type IconName } from "../../../ui/icons.tsx";
+import { focusConsole } from "../../../ui/regions.ts";
+import { momentText } from "../../../ui/times.ts";
+import { sendsWith } from "../console/send-key.ts";
+import { texts as codeTexts } from "../texts.ts";
+import { texts } from "./texts.ts";
+import { UndoDialog } from "./undo-dialog.tsx";
+
+/** A request this long covers too much of what one reads below it, so it starts cut. */
+const LONG_CHARACTERS = 600;
+const LONG_LINES = 7;
+
+interface RequestProps {
+  id: string;
+  session: Session;
+  request: TurnRequest;
+}
+
+/** What the person asked for: heads its turn and stays in sight while one reads it. */
+export function RequestStrip({ id, session, request }: RequestProps) {
+  const isEditing = useSignal(false);
+  const isWhole = useSignal(false);
+  const closeEditor = () => {
+    isEditing.value = false;
+    focusConsole();
+  };
+  if (isEditing.value) {
+    return <RequestEditor id={id} session={session} request={request} close={closeEditor} />;
+  }
+  const isLong = request.text.length > LONG_CHARACTERS || request.text.split("\n").length > LONG_LINES;
+  return (
+    <header class={`request${isLong ? " long" : ""}${isWhole.value ? " whole" : ""}`} data-stop tabIndex={-1}>
+      <div class="grow">
+        <h2 id={id}>
+          <RequestText text={request.text} />
+        </h2>
+        {request.attachments && (
+          <p class="attachments">
+            <Icon name="clip" />
+            {request.attachments.map(({ name, path }) => name ?? fileLabel(path)).join(", ")}
+          </p>
+        )}
+        {isLong && (
+          <button
+            type="button"
+            class="button"
+            data-inner
+            tabIndex={-1}
+            onClick={() => (isWhole.value = !isWhole.value)}
+          >
+            {isWhole.value ? texts.showLess() : texts.showAll()}
+          </button>
+        )}
+      </div>
+      {request.mode === "plan" && <span class="tag">{codeTexts.modes.plan()}</span>}
+      <div class="side">
+        {request.at && <time>{momentText(request.at, minuteClock.value)}</time>}
+        <RequestActions session={session} request={request} edit={() => (isEditing.value = true)} />
+      </div>
+    </header>
+  );
+}
+
+function RequestText({ text }: { text: string }) {
+  const { go } = useWorkbench();
+  return (
+    <>
+      {splitReferences(text).map((piece, index) =>
+        typeof piece === "string" ? (
+          piece
+        ) : (
+          <button
+            type="button"
+            key={index}
+            class="reference"
+            data-inner
+            tabIndex={-1}
+            onClick={() => go.toSession(piece.id)}
+          >
+            #{piece.title}
+          </button>
+        ),
+      )}
+    </>
+  );
+}
+
+interface ActionsProps {
+  session: Session;
+  request: TurnRequest;
+  edit: () => void;
+}
+
+function RequestActions({ session, request, edit }: ActionsProps) {
+  const { conversation, go } = useWorkbench();
+  const [isUndoing, setUndoing] = useState(false);
+  const { turnIndex } = request;
+  const isMarked = session.marks.value.some((mark) => isSameChapter(mark, { turnIndex }));
+  const isBusy = session.status.value === "running";
+  const branch = async () => {
+    const twin = await conversation.branch(session, turnIndex);
+    if (twin) go.toSession(twin);
+  };
+  return (
+    <div class="request-actions">
+      {!isBusy && (
+        <>
+          <Action icon="pencil" name={texts.edit()} isMain act={edit} />
+          <Action icon="branch" name={texts.branch()} act={branch} />
+          <Action icon="undo" name={texts.undo()} act={() => setUndoing(true)} />
+        </>
+      )}
+      <Action
+        icon="bookmark"
+        name={isMarked ? texts.unmark() : texts.mark()}
+        isPressed={isMarked}
+        act={() => conversation.mark(session, turnIndex, isMarked ? "" : readReferences(request.text).text)}
+      />
+      {isUndoing && <UndoDialog session={session} turnIndex={turnIndex} close={() => setUndoing(false)} />}
+    </div>
+  );
+}
+
+interface ActionProps {
+  icon: IconName;
+  name: string;
+  isPressed?: boolean;
+  isMain?: boolean;
+  act: () => void;
+}
+
+function Action({ icon, name, isPressed, isMain, act }: ActionProps) {
+  return (
+    <button
+      type="button"
+      class="button only-icon"
+      data-inner
+      data-main={isMain}
+      tabIndex={-1}
+      aria-label={name}
+      title={name}
+      aria-pressed={isPressed}
+      onClick={act}
+    >
+      <Icon name={icon} />
+    </button>
+  );
+}
+
+interface EditorProps {
+  id: string;
+  session: Session;
+  request: TurnRequest;
+  close: () => void;
+}
+
+function RequestEditor({ id, session, request, close }: EditorProps) {
+  const { conversation, settings } = useWorkbench();
+  const field = useRef<HTMLTextAreaElement>(null);
+  const restores = useRef<HTMLInputElement>(null);
+  const written = readReferences(request.text);
+  useLayoutEffect(() => {
+    field.current?.focus();
+    field.current?.setSelectionRange(written.text.length, written.text.length);
+  }, [written.text]);
+
+  const send = () => {
+    const text = field.current?.value.trim() ?? "";
+    if (text === "") return;
+    close();
+    const writing = { text, references: written.references };
+    void conversation.edit(session, request.turnIndex, writing, restores.current?.checked === true);
+  };
+  return (
+    <form
+      class="request editing"
+      onSubmit={(event) => {
+        event.preventDefault();
+        send();
+      }}
+      onKeyDown={(event) => {
+        if (event.key === "Escape") {
+          event.stopPropagation();
+          close();
+        }
+        if (sendsWith(event, settings.current.peek().sendShortcut)) {
+          event.preventDefault();
+          send();
+        }
+      }}
+    >
+      <h2 id={id} class="hidden-text">
+        {written.text}
+      </h2>
+      <textarea ref={field} aria-label={texts.edit()} defaultValue={written.text} />
+      <div class="actions">
+        <label class="check">
+          <input type="checkbox" ref={restores} />
+          {texts.editFiles()}
+        </label>
+        <span class="grow faint">{texts.editWarning()}</span>
+        <button type="button" class="button" onClick={close}>
+          {texts.cancel()}
+        </button>
+        <button type="submit" class="button main">
+          {texts.sendAgain()}
+        </button>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,213 @@
+import type { ComponentChildren } from "preact";
+import { useId } from "preact/hooks";
+import { toolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
+import { toolOf } from "../../../store/agent-events.ts";
+import type { StepArea } from "../../../store/area.ts";
+import type { Card, Session } from "../../../store/session.ts";
+import { startedRun, type TextItem, type ToolItem, type Turn } from "../../../store/turn.ts";
+import { useWorkbench } from "../../../store/workbench.ts";
+import { changeOf } from "../../../text/change.ts";
+import { ChangeView } from "../../../text/change-view.tsx";
+import { Markdown } from "../../../text/markdown.tsx";
+import { secondClock } from "../../../ui/clock.ts";
+import { Icon, type IconName } from "../../../ui/icons.tsx";
+import { Loaded } from "../../../ui/loaded.tsx";
+import { Mark, type MarkState } from "../../../ui/mark.tsx";
+import { elapsedText, spanText } from "../../../ui/times.ts";
+import { RunStep } from "./run-step.tsx";
+import { outcomeText, pathIn, type StepState, stepText } from "./step-text.ts";
+import { texts } from "./texts.ts";
+
+interface StepRowProps {
+  sign: IconName | MarkState;
+  verb: string;
+  object?: string;
+  isCode?: boolean;
+  outcome?: ComponentChildren;
+  isOpen: boolean;
+  toggle: (() => void) | undefined;
+  children?: ComponentChildren;
+}
+
+const MARKS: readonly string[] = ["runs", "waits", "failed", "unseen", "idle"] satisfies MarkState[];
+const isMark = (sign: IconName | MarkState): sign is MarkState => MARKS.includes(sign);
+
+/** One line of work; what it holds opens below it. */
+export function StepRow({
+  sign,
+  verb,
+  object = "",
+  isCode,
+  outcome,
+  isOpen,
+  toggle,
+  children,
+}: StepRowProps) {
+  const id = useId();
+  return (
+    <>
+      <button
+        type="button"
+        class="step"
+        data-stop
+        tabIndex={-1}
+        aria-expanded={toggle ? isOpen : undefined}
+        aria-controls={toggle && isOpen ? id : undefined}
+        onClick={toggle}
+      >
+        {isMark(sign) ? <Mark state={sign} /> : <Icon name={sign} />}
+        <span>{verb}</span>
+        {isCode ? <code class="cut">{object}</code> : <span class="cut">{object}</span>}
+        <span class="number outcome">{outcome}</span>
+      </button>
+      {isOpen && children && (
+        <div id={id} class="inside">
+          {children}
+        </div>
+      )}
+    </>
+  );
+}
+
+interface ToolStepProps {
+  session: Session;
+  turn: Turn;
+  item: ToolItem;
+  /** The newest edit of a running turn stands open; older ones fold. */
+  isNewestEdit: boolean;
+}
+
+export function ToolStep({ session, turn, item, isNewestEdit }: ToolStepProps) {
+  const { settings } = useWorkbench();
+  const run = [...session.runs.value.values()].find((candidate) => startedRun(item, candidate));
+  if (run) return <RunStep session={session} run={run} open={item.open} />;
+
+  const result = item.result.value;
+  const state = stateOf(session, turn, item);
+  const { icon, verb, object } = stepText(item, state, session.folder.value);
+  const hasInside = result !== null || toolFamily(item.name) === "shell";
+  const isOpen =
+    hasInside &&
+    (item.open.value ??
+      (settings.current.value.toolsExpandedByDefault || (isNewestEdit && turn.running.value)));
+  const sign = signOf(item, state) ?? icon;
+  return (
+    <StepRow
+      sign={sign}
+      verb={verb}
+      object={object.replace(/\s+/g, " ")}
+      isCode
+      outcome={<Outcome item={item} state={state} />}
+      isOpen={isOpen}
+      toggle={hasInside ? () => (item.open.value = !isOpen) : undefined}
+    >
+      <ToolInside session={session} item={item} />
+    </StepRow>
+  );
+}
+
+function stateOf(session: Session, turn: Turn, item: ToolItem): StepState {
+  if (item.isRefused.value) return "asks";
+  if (item.result.value !== null || !turn.running.value) return "ran";
+  const isAbout = (card: Card) => card.kind === "permission" && toolOf(session, card.request) === item;
+  return session.cards.value.some(isAbout) ? "asks" : "runs";
+}
+
+/** What goes on or went wrong takes the place of the tool's own picture. */
+function signOf(item: ToolItem, state: StepState): MarkState | undefined {
+  if (item.isRefused.value) return undefined;
+  if (state !== "ran") return state === "asks" ? "waits" : "runs";
+  return item.result.value?.isError ? "failed" : undefined;
+}
+
+function Outcome({ item, state }: { item: ToolItem; state: StepState }) {
+  const result = item.result.value;
+  if (item.isRefused.value) return texts.refused();
+  if (!result) {
+    if (state === "ran") return texts.stopped();
+    if (state === "asks" || item.startedAt === undefined) return null;
+    const elapsed = secondClock.value - item.startedAt;
+    return elapsed < 2000 ? null : elapsedText(elapsed);
+  }
+  if (result.detail && !result.isError) {
+    const { added, removed } = changeOf(result.detail);
+    return (
+      <>
+        {added > 0 && <span class="added">+{added}</span>}
+        {removed > 0 && <span class="removed"> −{removed}</span>}
+      </>
+    );
+  }
+  const outcome = outcomeText(item.name, result);
+  return result.isError ? <span class="removed">{outcome}</span> : outcome;
+}
+
+function ToolInside({ session, item }: { session: Session; item: ToolItem }) {
+  const { areas } = useWorkbench();
+  const own = areas.find((area): area is StepArea => area.kind === "step" && area.shows(item));
+  const result = item.result.value;
+  const family = toolFamily(item.name);
+  const command = family === "shell" && typeof item.args.command === "string" ? item.args.command : "";
+  const args =
+    family === "generic" && Object.keys(item.args).length > 0 ? JSON.stringify(item.args, null, 2) : "";
+  if (own) return <Loaded load={own.load} props={{ session, item }} />;
+  return (
+    <>
+      {result?.detail ? (
+        <ChangeView
+          detail={{ ...result.detail, path: pathIn(session.folder.value, result.detail.path ?? "") }}
+        />
+      ) : (
+        <pre class="output">
+          {/* The line above shows the beginning of a command on one line only. */}
+          {command.length > 60 || command.includes("\n") ? <b>{`${command}\n`}</b> : null}
+          {args && <b>{`${args}\n`}</b>}
+          {result ? result.output || texts.noOutput() : null}
+        </pre>
+      )}
+      {item.previews.value.map((address) => (
+        <p class="preview" key={address}>
+          <a href={address} target="_blank" rel="noreferrer" data-inner tabIndex={-1}>
+            {address}
+          </a>
+        </p>
+      ))}
+    </>
+  );
+}
+
+export function ThoughtStep({ item }: { item: TextItem }) {
+  const { settings } = useWorkbench();
+  const isGrowing = item.growing.value;
+  const isOpen = !isGrowing && (item.open.value ?? settings.current.value.toolsExpandedByDefault);
+  const spanMs = item.startedAt && item.endedAt ? item.endedAt - item.startedAt : 0;
+  const verb = isGrowing
+    ? texts.thinking()
+    : spanMs > 0
+      ? texts.thoughtFor(spanText(spanMs))
+      : texts.thought();
+  return (
+    <>
+      <StepRow
+        sign="thought"
+        verb={verb}
+        isOpen={isOpen}
+        toggle={isGrowing ? undefined : () => (item.open.value = !isOpen)}
+      >
+        <div class="prose thought">
+          <Markdown text={item.text.value} />
+        </div>
+      </StepRow>
+      {isGrowing && <LastLines item={item} />}
+    </>
+  );
+}
+
+/** Enough of a growing thought to follow it, never so much that it pushes the rest away. */
+function LastLines({ item }: { item: TextItem }) {
+  return (
+    <div class="last-lines">
+      <p>{item.text.value.slice(-400).replace(/\s+/g, " ")}</p>
+    </div>
+  );
+}

@@ -1,0 +1,135 @@
+import { type Signal, useComputed, useSignal, useSignalEffect } from "@preact/signals";
+import { useEffect, useRef } from "preact/hooks";
+import type { Session } from "../../../store/session.ts";
+import type { Turn } from "../../../store/turn.ts";
+import { useWorkbench } from "../../../store/workbench.ts";
+import { Icon } from "../../../ui/icons.tsx";
+import { useRoving } from "../../../ui/roving.ts";
+import { texts } from "../texts.ts";
+import { useFollowEnd } from "./follow-end.ts";
+import { TurnView } from "./turn-view.tsx";
+
+/** So many items are drawn at first, and more each time the reader comes near the top. */
+const DRAWN_AT_ONCE = 100;
+const NEAR_TOP = "800px";
+
+interface TimelineProps {
+  session: Session;
+  /** The request to bring into sight; it is taken back once that has happened. */
+  target: Signal<number | null>;
+}
+
+export function Timeline({ session, target }: TimelineProps) {
+  const scroller = useRoving<HTMLElement>({ beginsAtEnd: true });
+  const follows = useSignal(true);
+  /** The first turn that is drawn; absent: as many as fit the usual number, counted from the end. */
+  const first = useSignal<Turn | null>(null);
+  const drawn = useComputed(() => {
+    const turns = session.turns.value;
+    const known = first.value ? turns.indexOf(first.value) : -1;
+    return turns.slice(known >= 0 ? known : startBefore(turns, turns.length));
+  });
+  useFollowEnd(scroller, follows);
+
+  useSignalEffect(() => {
+    // At the end nobody needs what has scrolled far away.
+    session.turns.value;
+    if (follows.peek()) first.value = null;
+  });
+
+  const drawMore = () => {
+    const turns = session.turns.peek();
+    const shown = drawn.peek()[0];
+    const start = shown ? turns.indexOf(shown) : 0;
+    if (start > 0) first.value = turns[startBefore(turns, start)] ?? null;
+  };
+
+  useSignalEffect(() => {
+    const turnIndex = target.value;
+    if (turnIndex === null) return;
+    const turn = session.turns.peek().find(({ request }) => request?.turnIndex === turnIndex);
+    if (turn && !drawn.peek().includes(turn)) first.value = turn;
+    follows.value = false;
+    target.value = null;
+    // After the turn has been drawn.
+    requestAnimationFrame(() => {
+      const strip = scroller.current?.querySelector<HTMLElement>(`[data-turn="${turnIndex}"] [data-stop]`);
+      strip?.scrollIntoView({ block: "start" });
+      strip?.focus({ preventScroll: true });
+    });
+  });
+
+  return (
+    <section class="timeline" data-region ref={scroller} aria-label={texts.conversation()}>
+      <div class="turns">
+        {drawn.value[0] !== session.turns.value[0] && <TopSensor scroller={scroller} reached={drawMore} />}
+        <HistoryState session={session} />
+        {drawn.value.map((turn) => (
+          <TurnView key={turn} session={session} turn={turn} />
+        ))}
+      </div>
+      {!follows.value && (
+        <button
+          type="button"
+          class="button only-icon quiet to-end"
+          aria-label={texts.toEnd()}
+          title={texts.toEnd()}
+          onClick={() => {
+            follows.value = true;
+            if (scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight;
+          }}
+        >
+          <Icon name="down" />
+        </button>
+      )}
+    </section>
+  );
+}
+
+/** Where to begin so that about the usual number of items stands between there and `end`. */
+function startBefore(turns: readonly Turn[], end: number): number {
+  let start = end;
+  for (let items = 0; start > 0 && items < DRAWN_AT_ONCE; start--) {
+    items += 1 + (turns[start - 1]?.items.peek().length ?? 0);
+  }
+  return start;
+}
+
+interface SensorProps {
+  scroller: { current: HTMLElement | null };
+  reached: () => void;
+}
+
+/** Asks for more while the top is near; the browser keeps what one reads in its place. */
+function TopSensor({ scroller, reached }: SensorProps) {
+  const sensor = useRef<HTMLDivElement>(null);
+  const act = useRef(reached);
+  act.current = reached;
+  useEffect(() => {
+    if (!sensor.current) return;
+    const observer = new IntersectionObserver(
+      ([entry]) => {
+        if (entry?.isIntersecting) act.current();
+      },
+      { root: scroller.current, rootMargin: `${NEAR_TOP} 0px 0px` },
+    );
+    observer.observe(sensor.current);
+    return () => observer.disconnect();
+  });
+  return <div ref={sensor} class="top-sensor" />;
+}
+
+function HistoryState({ session }: { session: Session }) {
+  const { sessions } = useWorkbench();
+  const history = session.history.value;
+  if (history === "reading") return <p class="reading dim">{texts.reading()}</p>;
+  if (history !== "unavailable") return null;
+  return (
+    <div class="problem" role="alert">
+      <p>{texts.historyUnavailable()}</p>
+      <button type="button" class="button" onClick={() => sessions.readHistory(session)}>
+        {texts.tryAgain()}
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,202 @@
+import type { ReadonlySignal } from "@preact/signals";
+import { useComputed } from "@preact/signals";
+import { type ComponentChild, Fragment } from "preact";
+import { useId, useState } from "preact/hooks";
+import type { Session } from "../../../store/session.ts";
+import type { Item, NoteItem, TextItem, Turn } from "../../../store/turn.ts";
+import { useWorkbench } from "../../../store/workbench.ts";
+import { Markdown } from "../../../text/markdown.tsx";
+import { Mark } from "../../../ui/mark.tsx";
+import { spanText } from "../../../ui/times.ts";
+import { texts as codeTexts } from "../texts.ts";
+import { RequestStrip } from "./request.tsx";
+import { RunStep } from "./run-step.tsx";
+import { StepRow, ThoughtStep, ToolStep } from "./step.tsx";
+import { texts } from "./texts.ts";
+import { type Block, blocksOf, hasFailed, isStep, workDone } from "./work.ts";
+
+/** More than this at once is never read, only scrolled past. */
+const SHOWN_AT_ONCE = 100;
+
+export function TurnView({ session, turn }: { session: Session; turn: Turn }) {
+  const id = useId();
+  return (
+    <section class="turn" aria-labelledby={id} data-turn={turn.request?.turnIndex}>
+      {turn.request ? (
+        <RequestStrip id={id} session={session} request={turn.request} />
+      ) : (
+        <h2 id={id} class="hidden-text">
+          {codeTexts.earlierWork()}
+        </h2>
+      )}
+      <Blocks session={session} turn={turn} />
+    </section>
+  );
+}
+
+export function Blocks({ session, turn }: { session: Session; turn: Turn }) {
+  const blocks = useComputed(() => blocksOf(turn));
+  const newestEdit = useComputed(() => turn.items.value.findLast(isEdit) ?? null);
+  return (
+    <Newest of={blocks.value} identity={(block) => (block.kind === "work" ? block.items[0] : block.item)}>
+      {(block) => {
+        if (block.kind === "answer") return <Answer item={block.item} />;
+        if (block.kind === "note") return <NoteLine item={block.item} />;
+        return <Work session={session} turn={turn} work={block} newestEdit={newestEdit} />;
+      }}
+    </Newest>
+  );
+}
+
+const isEdit = (item: Item) => item.kind === "tool" && item.result.value?.detail !== undefined;
+
+interface NewestProps<T extends object> {
+  of: readonly T[];
+  /** What stays the same while the rest of it changes, so that it keeps its place on the screen. */
+  identity: (one: T) => object | undefined;
+  children: (one: T) => ComponentChild;
+}
+
+/** The last of many, and a button for the ones before. */
+function Newest<T extends object>({ of: all, identity, children: draw }: NewestProps<T>) {
+  const [shown, setShown] = useState(SHOWN_AT_ONCE);
+  const hidden = Math.max(0, all.length - shown);
+  return (
+    <>
+      {hidden > 0 && (
+        <button
+          type="button"
+          class="button earlier"
+          data-stop
+          tabIndex={-1}
+          onClick={() => setShown(shown + 4 * SHOWN_AT_ONCE)}
+        >
+          {texts.earlierSteps(hidden)}
+        </button>
+      )}
+      {all.slice(hidden).map((one) => (
+        <Fragment key={identity(one)}>{draw(one)}</Fragment>
+      ))}
+    </>
+  );
+}
+
+interface WorkProps {
+  session: Session;
+  turn: Turn;
+  work: Extract<Block, { kind: "work" }>;
+  newestEdit: ReadonlySignal<Item | null>;
+}
+
+function Work({ session, turn, work, newestEdit }: WorkProps) {
+  const { settings } = useWorkbench();
+  const { items, isFolded, spanMs } = work;
+  const isOpen = !isFolded || (turn.open.value ?? settings.current.value.toolsExpandedByDefault);
+  const toggle = () => {
+    turn.open.value = !isOpen;
+  };
+  return (
+    <div class="work">
+      {isFolded && (
+        <StepRow
+          sign="right"
+          verb={spanMs ? texts.workedFor(spanText(spanMs)) : texts.worked()}
+          outcome={deedsText(items)}
+          isOpen={isOpen}
+          toggle={toggle}
+        />
+      )}
+      <Newest of={isOpen ? items : items.filter(hasFailed)} identity={(item) => item}>
+        {(item) => (
+          <Step session={session} turn={turn} item={item} isNewestEdit={item === newestEdit.value} />
+        )}
+      </Newest>
+    </div>
+  );
+}
+
+function deedsText(items: readonly Item[]): string {
+  const { reads, searches, edits, commands, others } = workDone(items);
+  const parts = [
+    reads && texts.did.reads(reads),
+    searches && texts.did.searches(searches),
+    edits && texts.did.edits(edits),
+    commands && texts.did.commands(commands),
+    others && texts.did.others(others),
+  ].filter((part) => typeof part === "string");
+  return parts.join(" · ") || texts.did.others(items.filter(isStep).length);
+}
+
+interface StepProps {
+  session: Session;
+  turn: Turn;
+  item: Item;
+  isNewestEdit: boolean;
+}
+
+function Step({ session, turn, item, isNewestEdit }: StepProps) {
+  switch (item.kind) {
+    case "tool":
+      return <ToolStep session={session} turn={turn} item={item} isNewestEdit={isNewestEdit} />;
+    case "thought":
+      return <ThoughtStep item={item} />;
+    case "run": {
+      const run = session.runs.value.get(item.runId);
+      return run ? <RunStep session={session} run={run} open={item.open} /> : null;
+    }
+    case "answer":
+      return (
+        <div class="prose remark">
+          <Markdown text={item.text.value} />
+        </div>
+      );
+    case "note":
+      return null;
+  }
+}
+
+function Answer({ item }: { item: TextItem }) {
+  const isGrowing = item.growing.value;
+  return (
+    <div
+      class={`prose answer${isGrowing ? " growing" : ""}${item.synthetic ? " synthetic" : ""}`}
+      data-stop
+      tabIndex={-1}
+    >
+      <Markdown text={item.text.value} growing={isGrowing} />
+    </div>
+  );
+}
+
+function NoteLine({ item: { note } }: { item: NoteItem }) {
+  const { go, settings } = useWorkbench();
+  switch (note.type) {
+    case "cancelled":
+      return <p class="note">{texts.cancelled()}</p>;
+    case "compacted":
+      return <p class="note">{texts.compacted(note.before, note.after)}</p>;
+    case "compaction-failed":
+      return (
+        <p class="problem">
+          {texts.compactionFailed()} {note.message}
+        </p>
+      );
+    case "failed":
+    case "error": {
+      const { hasSession, hasApiKey } = settings.current.value;
+      return (
+        <div class="problem" role="alert">
+          <Mark state="failed" />
+          <p>
+            {note.type === "failed" && <strong>{texts.runFailed()}</strong>} {note.message}
+          </p>
+          {!hasSession && !hasApiKey && (
+            <button type="button" class="button" onClick={() => go.toTab("settings", "account")}>
+              {texts.seeAccess()}
+            </button>
+          )}
+        </div>
+      );
+    }
+  }
+}

@@ -1,0 +1,81 @@
+import { useEffect, useState } from "preact/hooks";
+import type { TurnRestorePreview } from "../../../../shared/protocol/agent-events.ts";
+import { errorMessage } from "../../../../shared/text/error-message.ts";
+import type { Session } from "../../../store/session.ts";
+import { useWorkbench } from "../../../store/workbench.ts";
+import { Dialog } from "../../../ui/dialog.tsx";
+import { texts as codeTexts } from "../texts.ts";
+import { texts } from "./texts.ts";
+
+interface UndoProps {
+  session: Session;
+  turnIndex: number;
+  close: () => void;
+}
+
+/** Shows which files would change before any of them does. */
+export function UndoDialog({ session, turnIndex, close }: UndoProps) {
+  const { conversation } = useWorkbench();
+  const [preview, setPreview] = useState<TurnRestorePreview>();
+  const [problem, setProblem] = useState("");
+  const [isUndoing, setUndoing] = useState(false);
+  useEffect(() => {
+    conversation
+      .previewRestore(session, turnIndex)
+      .then(setPreview, (error) => setProblem(errorMessage(error)));
+  }, [conversation, session, turnIndex]);
+
+  const undo = async () => {
+    setUndoing(true);
+    try {
+      const failed = await conversation.restore(session, turnIndex);
+      if (failed.length === 0) return close();
+      setProblem([texts.undoFailed(), ...failed].join("\n"));
+    } catch (error) {
+      setProblem(errorMessage(error));
+    }
+    setUndoing(false);
+  };
+  const canUndo = preview?.available === true && !problem;
+  return (
+    <Dialog title={texts.undoTitle()} close={close}>
+      {!preview && !problem && <p class="dim">{codeTexts.reading()}</p>}
+      {preview && !preview.available && <p>{texts.undoUnavailable[preview.reason ?? "nothing-to-do"]()}</p>}
+      {canUndo && (
+        <>
+          <Files title={texts.undoRestored()} files={preview.restored} />
+          <Files title={texts.undoDeleted()} files={preview.deleted} />
+        </>
+      )}
+      {problem && (
+        <p class="problem" role="alert">
+          {problem}
+        </p>
+      )}
+      <div class="actions">
+        <button type="button" class="button quiet" onClick={close}>
+          {canUndo ? codeTexts.cancel() : codeTexts.close()}
+        </button>
+        {canUndo && (
+          <button type="button" class="button main" disabled={isUndoing} onClick={undo}>
+            {texts.undoNow()}
+          </button>
+        )}
+      </div>
+    </Dialog>
+  );
+}
+
+function Files({ title, files }: { title: string; files: readonly string[] }) {
+  if (files.length === 0) return null;
+  return (
+    <div class="undo-files">
+      <p class="dim">{title}</p>
+      <ul class="code">
+        {files.map((file) => (
+          <li key={file}>{file}</li>
+        ))}
+      </ul>
+    </div>
+  );
+}

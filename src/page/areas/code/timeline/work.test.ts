@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { type Item, newNote, newText, newTool, newTurn } from "../../../store/turn.ts";
+import { blocksOf, workDone } from "./work.ts";
+
+const tool = (name: string, isError = false) => {
+  const item = newTool({ callId: name, name, args: {} });
+  item.result.value = { output: "", isError };
+  return item;
+};
+const says = (text: string) => newText("answer", text, false);
+const report = "A long report that the person has to see. ".repeat(10);
+
+const inShort = (items: Item[], isRunning: boolean) => {
+  const turn = newTurn(null, items);
+  turn.running.value = isRunning;
+  return blocksOf(turn).map((block) =>
+    block.kind === "work" ? `${block.isFolded ? "folded" : "open"} ${block.items.length}` : block.kind,
+  );
+};
+
+test("work folds when the turn is over, and only remarks between two steps fold with it", () => {
+  const items = [tool("read"), says("Now the tests."), tool("bash"), says("All pass.")];
+  expect(inShort(items, true)).toEqual(["open 1", "answer", "open 1", "answer"]);
+  expect(inShort(items, false)).toEqual(["folded 3", "answer"]);
+  expect(inShort([tool("read"), tool("edit"), says(report), tool("todo"), says("Done.")], false)).toEqual([
+    "folded 2",
+    "answer",
+    "open 1",
+    "answer",
+  ]);
+  expect(inShort([tool("read"), tool("read"), newNote({ type: "cancelled" })], false)).toEqual([
+    "folded 2",
+    "note",
+  ]);
+});
+
+test("folded work says what was done", () => {
+  const names = ["read", "grep", "Glob", "edit", "write", "bash", "lsp"];
+  expect(workDone(names.map((name) => tool(name)))).toEqual({
+    reads: 1,
+    searches: 2,
+    edits: 2,
+    commands: 1,
+    others: 1,
+  });
+});

@@ -1,0 +1,84 @@
+import { toolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
+import type { Item, NoteItem, TextItem, ToolItem, Turn } from "../../../store/turn.ts";
+
+/** A stretch of a turn that is drawn as one thing. */
+export type Block =
+  | { kind: "work"; items: readonly Item[]; isFolded: boolean; spanMs: number | null }
+  | { kind: "answer"; item: TextItem }
+  | { kind: "note"; item: NoteItem };
+
+/** What the agent says between two steps, such as "Now the tests.", folds with them; longer texts never do. */
+const REMARK_CHARACTERS = 280;
+
+/** While the turn runs everything stands open; afterwards the work folds, and what was said remains. */
+export function blocksOf(turn: Turn): Block[] {
+  const items = turn.items.value;
+  const isRunning = turn.running.value;
+  const lastAnswer = items.findLast((item) => item.kind === "answer");
+  const blocks: Block[] = [];
+  let steps: Item[] = [];
+  let begin = turn.startedAt ?? turn.request?.at;
+
+  const closeWork = (end: number | undefined) => {
+    const isFolded = !isRunning && steps.filter(isStep).length > 1;
+    const spanMs = begin && end && end > begin ? end - begin : null;
+    if (steps.length > 0) blocks.push({ kind: "work", items: steps, isFolded, spanMs });
+    steps = [];
+  };
+  for (const item of items) {
+    if (item.kind === "note") {
+      closeWork(undefined);
+      blocks.push({ kind: "note", item });
+    } else if (item.kind === "answer" && (isRunning || item === lastAnswer || !isRemark(item))) {
+      closeWork(item.startedAt ?? item.endedAt);
+      blocks.push({ kind: "answer", item });
+      begin = item.endedAt;
+    } else {
+      steps.push(item);
+    }
+  }
+  closeWork(turn.endedAt);
+  return blocks;
+}
+
+const isRemark = (item: TextItem) => !item.synthetic && item.text.peek().length <= REMARK_CHARACTERS;
+
+export const isStep = (item: Item) => item.kind === "tool" || item.kind === "thought" || item.kind === "run";
+
+/** A failed step stays in sight when the work around it folds. */
+export const hasFailed = (item: Item) =>
+  item.kind === "tool" && item.result.value?.isError === true && !item.isRefused.value;
+
+export interface WorkDone {
+  reads: number;
+  searches: number;
+  edits: number;
+  commands: number;
+  others: number;
+}
+
+export function workDone(items: readonly Item[]): WorkDone {
+  const done: WorkDone = { reads: 0, searches: 0, edits: 0, commands: 0, others: 0 };
+  for (const item of items) if (item.kind === "tool") done[deedOf(item)]++;
+  return done;
+}
+
+function deedOf({ name }: ToolItem): keyof WorkDone {
+  switch (toolFamily(name)) {
+    case "read":
+    case "list":
+      return "reads";
+    case "grep":
+    case "glob":
+    case "webfetch":
+    case "websearch":
+      return "searches";
+    case "edit":
+    case "write":
+      return "edits";
+    case "shell":
+      return "commands";
+    default:
+      return "others";
+  }
+}

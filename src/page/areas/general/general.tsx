@@ -1,0 +1,111 @@
+import { useState } from "preact/hooks";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import type { SettingsPatch } from "../../host/methods.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { chordText } from "../../ui/chords.ts";
+import { Field, Pick, Toggle } from "../../ui/field.tsx";
+import { ChoiceMenu } from "../../ui/popup.tsx";
+import { texts } from "./texts.ts";
+
+export default function General() {
+  const { models, settings } = useWorkbench();
+  const [problem, setProblem] = useState("");
+  const { theme, language, sendShortcut, followUpBehavior, toolsExpandedByDefault, model } =
+    settings.current.value;
+  const save = async (patch: SettingsPatch) => {
+    setProblem("");
+    await settings.save(patch).catch((error) => setProblem(errorMessage(error)));
+  };
+  const offered = models.offered.value;
+  const named = model && !offered.includes(model) ? [model, ...offered] : offered;
+  return (
+    <>
+      {problem && (
+        <p class="problem" role="alert">
+          {problem}
+        </p>
+      )}
+      <h2>{texts.appearance()}</h2>
+      <Field label={texts.theme()}>
+        {(id) => (
+          <Pick
+            labelledBy={id}
+            choices={[
+              ["system", texts.themes.system()],
+              ["light", texts.themes.light()],
+              ["dark", texts.themes.dark()],
+            ]}
+            chosen={theme}
+            choose={(chosen) => save({ theme: chosen })}
+          />
+        )}
+      </Field>
+      <Field label={texts.language()} help={texts.languageHelp()}>
+        {(id) => (
+          <Pick
+            labelledBy={id}
+            choices={[
+              ["pt-BR", "Português"],
+              ["en", "English"],
+            ]}
+            chosen={language}
+            choose={(chosen) => save({ language: chosen })}
+          />
+        )}
+      </Field>
+
+      <h2>{texts.writing()}</h2>
+      <Field label={texts.sendWith()} help={texts.sendWithHelp()}>
+        {(id) => (
+          <Pick
+            labelledBy={id}
+            choices={[
+              ["enter", chordText("Return")],
+              ["mod-enter", chordText("CmdOrCtrl+Return")],
+            ]}
+            chosen={sendShortcut}
+            choose={(chosen) => save({ sendShortcut: chosen })}
+          />
+        )}
+      </Field>
+      <Field label={texts.followUp()} help={texts.followUpHelp()}>
+        {(id) => (
+          <Pick
+            labelledBy={id}
+            choices={[
+              ["queue", texts.followUps.queue()],
+              ["interrupt", texts.followUps.interrupt()],
+            ]}
+            chosen={followUpBehavior}
+            choose={(chosen) => save({ followUpBehavior: chosen })}
+          />
+        )}
+      </Field>
+
+      <h2>{texts.sessions()}</h2>
+      <Field label={texts.model()} help={texts.modelHelp()}>
+        {() => (
+          <ChoiceMenu
+            name={texts.model()}
+            class="quiet"
+            choices={[
+              { value: "", label: texts.usualModel() },
+              ...named.map((id) => ({ value: id, label: id })),
+            ]}
+            chosen={model}
+            choose={(chosen) => save({ model: chosen })}
+          />
+        )}
+      </Field>
+      <Field label={texts.stepsOpen()} help={texts.stepsOpenHelp()}>
+        {(id) => (
+          <Toggle
+            labelledBy={id}
+            isOn={toolsExpandedByDefault}
+            turn={(isOn) => save({ toolsExpandedByDefault: isOn })}
+          />
+        )}
+      </Field>
+    </>
+  );
+}

@@ -1,0 +1,69 @@
+import type { SettingsArea } from "../../store/area.ts";
+import { useWorkbench, type Workbench } from "../../store/workbench.ts";
+import { Icon } from "../../ui/icons.tsx";
+import { Loaded } from "../../ui/loaded.tsx";
+import { useRoving } from "../../ui/roving.ts";
+import { shellCopy } from "../../ui/text.ts";
+import { texts } from "./texts.ts";
+import "./settings.css";
+
+const GROUPS = ["app", "account", "agent", "connections"] as const;
+
+const pagesOf = ({ areas }: Workbench) =>
+  areas.filter((area): area is SettingsArea => area.kind === "settings");
+
+function shownPage(workbench: Workbench): SettingsArea | undefined {
+  const place = workbench.go.place.value;
+  const pages = pagesOf(workbench);
+  return pages.find(({ id }) => place.tab !== "agent" && place.page === id) ?? pages[0];
+}
+
+export function SettingsSidebar() {
+  const workbench = useWorkbench();
+  const { go } = workbench;
+  const list = useRoving<HTMLDivElement>();
+  const current = shownPage(workbench);
+  return (
+    <>
+      <button type="button" class="button" onClick={() => go.toTab("agent")}>
+        <Icon name="left" />
+        {shellCopy.backTo(shellCopy.modeAgentTitle())}
+      </button>
+      <div class="list settings-pages" ref={list}>
+        {GROUPS.map((group) => {
+          const pages = pagesOf(workbench).filter((page) => page.group === group);
+          if (pages.length === 0) return null;
+          return (
+            <section key={group}>
+              <h2>{texts.groups[group]()}</h2>
+              {pages.map((page) => (
+                <button
+                  type="button"
+                  class="button"
+                  key={page.id}
+                  data-stop
+                  tabIndex={-1}
+                  aria-current={page === current ? "page" : undefined}
+                  onClick={() => go.toTab("settings", page.id)}
+                >
+                  {page.title()}
+                </button>
+              ))}
+            </section>
+          );
+        })}
+      </div>
+    </>
+  );
+}
+
+export function Settings() {
+  const page = shownPage(useWorkbench());
+  if (!page) return null;
+  return (
+    <div class="form" data-region>
+      <h1>{page.title()}</h1>
+      <Loaded key={page.id} load={page.load} props={{}} />
+    </div>
+  );
+}

@@ -1,0 +1,12 @@
+import type { SettingsArea } from "../../store/area.ts";
+import { text } from "../../ui/text.ts";
+
+export const texts = {
+  title: () => text("Ajustes", "Settings"),
+  groups: {
+    app: () => text("Aplicativo", "Application"),
+    account: () => text("Conta", "Account"),
+    agent: () => text("Agente", "Agent"),
+    connections: () => text("Conexões", "Connections"),
+  } satisfies Record<SettingsArea["group"], () => string>,
+};

@@ -1,0 +1,47 @@
+import { useRef } from "preact/hooks";
+
+interface EdgeProps {
+  label: string;
+  width: number;
+  least: number;
+  most: number;
+  /** Which way the edge goes when what it belongs to gets wider. */
+  grows: "right" | "left";
+  /** The new width, or null for the usual one. */
+  resize: (width: number | null) => void;
+}
+
+const KEY_STEP = 16;
+
+/** An edge to be drawn with the mouse or moved with the arrows; a double click gives the usual width. */
+export function Edge({ label, width, least, most, grows, resize }: EdgeProps) {
+  const grip = useRef({ x: 0, width });
+  const sign = grows === "right" ? 1 : -1;
+  const to = (wanted: number) => resize(Math.round(Math.min(most, Math.max(least, wanted))));
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a line between two paragraphs cannot be moved.
+    <div
+      class="edge"
+      role="separator"
+      tabIndex={0}
+      aria-orientation="vertical"
+      aria-label={label}
+      aria-valuemin={least}
+      aria-valuemax={most}
+      aria-valuenow={width}
+      onPointerDown={(event) => {
+        grip.current = { x: event.clientX, width };
+        event.currentTarget.setPointerCapture(event.pointerId);
+      }}
+      onPointerMove={(event) => {
+        if (!event.currentTarget.hasPointerCapture(event.pointerId)) return;
+        to(grip.current.width + sign * (event.clientX - grip.current.x));
+      }}
+      onDblClick={() => resize(null)}
+      onKeyDown={(event) => {
+        if (event.key === "ArrowLeft") to(width - sign * KEY_STEP);
+        if (event.key === "ArrowRight") to(width + sign * KEY_STEP);
+      }}
+    />
+  );
+}

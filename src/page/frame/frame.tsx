@@ -1,0 +1,67 @@
+import type { MainArea } from "../store/area.ts";
+import { panelsOf, useWorkbench } from "../store/workbench.ts";
+import { Announcer } from "../ui/announce.tsx";
+import { Icon } from "../ui/icons.tsx";
+import { shellCopy } from "../ui/text.ts";
+import { Notice } from "./notice.tsx";
+import { ShortcutsDialog } from "./shortcuts-dialog.tsx";
+import { SidePanel } from "./side-panel.tsx";
+import { SidebarEdge } from "./sidebar-edge.tsx";
+import { AreaSwitch, SidebarFoot } from "./sidebar-parts.tsx";
+import { TitleBar } from "./title-bar.tsx";
+import "./frame.css";
+
+/** The window: title bar, sidebar and the area that is open. */
+export function Frame() {
+  const workbench = useWorkbench();
+  const { areas, dialog, go, host, layout } = workbench;
+  const place = go.place.value;
+  const area = areas.find(
+    (candidate): candidate is MainArea => candidate.kind === "main" && candidate.tab === place.tab,
+  );
+  const { customTitleBar } = host.bootstrap;
+  const isHidden = layout.sidebarHidden.value;
+  if (!area) return null;
+  const isWork = place.tab !== "settings";
+  const width = layout.sidebarWidth.value;
+  const panel = panelsOf(workbench).find(({ id }) => id === layout.panel.value);
+  const { sidebar: Sidebar, main: Main } = area;
+  return (
+    <>
+      {customTitleBar && <TitleBar />}
+      <div
+        class={`columns${isHidden ? " without-sidebar" : ""}${panel ? " with-panel" : ""}`}
+        style={width === null ? undefined : { "--sidebar": `${width}px` }}
+      >
+        {!isHidden && (
+          <nav class="sidebar" data-region aria-label={shellCopy.railLabel()}>
+            {isWork && <AreaSwitch />}
+            <Sidebar />
+            <Notice />
+            {isWork && <SidebarFoot />}
+            <SidebarEdge />
+          </nav>
+        )}
+        <main class="page">
+          {isHidden && (
+            <button
+              type="button"
+              class="button only-icon show-sidebar"
+              aria-label={shellCopy.showSidebar()}
+              title={shellCopy.showSidebar()}
+              onClick={() => {
+                layout.sidebarHidden.value = false;
+              }}
+            >
+              <Icon name="sidebar" />
+            </button>
+          )}
+          <Main />
+        </main>
+        {panel && <SidePanel open={panel} />}
+      </div>
+      {dialog.value === "shortcuts" && <ShortcutsDialog close={() => (dialog.value = null)} />}
+      <Announcer />
+    </>
+  );
+}

@@ -1,0 +1,67 @@
+import type { PanelArea } from "../store/area.ts";
+import { PANEL_WIDTH } from "../store/layout.ts";
+import { panelsOf, useWorkbench } from "../store/workbench.ts";
+import { Icon } from "../ui/icons.tsx";
+import { Loaded } from "../ui/loaded.tsx";
+import { useRoving } from "../ui/roving.ts";
+import { text } from "../ui/text.ts";
+import { Edge } from "./edge.tsx";
+
+/** What one looks at beside the conversation: changes, browser, terminal and the like, one at a time. */
+export function SidePanel({ open }: { open: PanelArea }) {
+  const workbench = useWorkbench();
+  const { go, layout } = workbench;
+  const tabs = useRoving<HTMLDivElement>();
+  const place = go.place.value;
+  const width = layout.panelWidth.value;
+  const close = text("Fechar o painel lateral", "Close the side panel");
+  if (place.tab !== "agent") return null;
+  return (
+    <aside class="panel" data-region aria-label={open.title()} style={width === null ? undefined : { width }}>
+      <Edge
+        label={text("Largura do painel lateral", "Width of the side panel")}
+        width={width ?? PANEL_WIDTH.usual}
+        least={PANEL_WIDTH.least}
+        most={Math.round(window.innerWidth * PANEL_WIDTH.mostOfWindow)}
+        grows="left"
+        resize={(wanted) => {
+          layout.panelWidth.value = wanted;
+        }}
+      />
+      <div class="tabs">
+        <div class="grow" role="tablist" aria-orientation="horizontal" ref={tabs}>
+          {panelsOf(workbench).map(({ id, title }) => (
+            <button
+              type="button"
+              class="button"
+              role="tab"
+              key={id}
+              data-stop
+              tabIndex={-1}
+              aria-selected={id === open.id}
+              onClick={() => {
+                layout.panel.value = id;
+              }}
+            >
+              {title()}
+            </button>
+          ))}
+        </div>
+        <button
+          type="button"
+          class="button only-icon"
+          aria-label={close}
+          title={close}
+          onClick={() => {
+            layout.panel.value = null;
+          }}
+        >
+          <Icon name="cross" />
+        </button>
+      </div>
+      <div role="tabpanel" aria-label={open.title()}>
+        <Loaded key={open.id} load={open.load} props={{ session: place.session }} />
+      </div>
+    </aside>
+  );
+}

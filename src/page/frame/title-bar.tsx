@@ -1,0 +1,40 @@
+import { useWorkbench } from "../store/workbench.ts";
+import { shellCopy, text } from "../ui/text.ts";
+
+const MENUS = [
+  ["file", shellCopy.menuFile],
+  ["edit", shellCopy.menuEdit],
+  ["view", shellCopy.menuView],
+  ["navigate", shellCopy.menuNavigate],
+  ["help", shellCopy.menuHelp],
+] as const;
+
+/** Where the system gives the window none: room to drag it, and the application's menus. */
+export function TitleBar() {
+  const { host } = useWorkbench();
+  return (
+    <header class="title-bar">
+      {MENUS.map(([menu, label]) => (
+        <button
+          type="button"
+          class="button"
+          key={menu}
+          aria-haspopup="menu"
+          onClick={(event) => {
+            const { left: x, bottom: y } = event.currentTarget.getBoundingClientRect();
+            void host.request("app/chrome/menu", { menu, x, y });
+          }}
+        >
+          {label()}
+        </button>
+      ))}
+      <button
+        type="button"
+        class="button leave-full-screen"
+        onClick={() => void host.request("app/chrome/leaveFullScreen")}
+      >
+        {text("Sair da tela cheia", "Leave full screen")}
+      </button>
+    </header>
+  );
+}

@@ -1,0 +1,191 @@
+import type { DesktopAuthState } from "../../shared/account/auth-state.ts";
+import type { GitPrep, RepoInfo } from "../../shared/git/repo-info.ts";
+import type { QuestionAnswers } from "../../shared/interactions/interaction-requests.ts";
+import type { RuleScope } from "../../shared/permissions/rule-offer.ts";
+import type {
+  AgentIntent,
+  BranchResult,
+  CompactResult,
+  RewindResult,
+  RuleAnswer,
+  SessionMeta,
+  SessionTimeline,
+  SubagentDetails,
+  TurnRestorePreview,
+  TurnRestoreResult,
+} from "../../shared/protocol/agent-events.ts";
+import type { MenuBarSnapshot, PaneActivity } from "../../shared/protocol/shell-protocol.ts";
+import type { Chapter } from "../../shared/sessions/chapters.ts";
+import type {
+  DesktopPreferences,
+  PermissionMode,
+  PublicDesktopSettings,
+} from "../../shared/settings/settings.ts";
+import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
+
+type Nothing = Record<string, never>;
+
+interface Method<Params, Answer> {
+  params: Params;
+  answer: Answer;
+}
+
+interface TurnPlace {
+  sessionId: string;
+  turnIndex: number;
+}
+
+interface CardPlace {
+  sessionId: string;
+  requestID: string;
+}
+
+/** What a page may change with "app/settings/save". */
+export type SettingsPatch = Partial<
+  DesktopPreferences &
+    Pick<PublicDesktopSettings, "baseUrl" | "model" | "theme" | "language" | "permissionMode">
+>;
+
+export type ConnectionTest = { ok: true; models: string[] } | { ok: false; error: string };
+
+export interface SessionCandidate {
+  id: string;
+  title: string;
+  cwd: string;
+  updatedAt: number;
+}
+
+export interface SkillListing {
+  id: string;
+  name: string;
+  displayName: string;
+  description: string;
+  locationLabel: string;
+}
+
+export interface SubagentListing {
+  name: string;
+  description: string;
+  enabled: boolean;
+}
+
+export interface MenuItem {
+  kind?: "item";
+  id: string;
+  label: string;
+  enabled?: boolean;
+  checked?: boolean;
+}
+
+export type MenuEntry =
+  MenuItem | { kind: "separator" } | { kind: "submenu"; label: string; items: MenuEntry[] };
+
+/**
+ * The methods that the page calls, with what goes out and what comes back.
+ * An area declares its own beside its code: `declare module "../../host/methods.ts" { interface HostMethods { … } }`.
+ */
+export interface HostMethods {
+  "sessions/list": Method<{ includeArchived?: boolean }, { sessions: SessionMeta[] }>;
+  "sessions/setPinned": Method<{ sessionId: string; pinned: boolean }, Nothing>;
+  "sessions/setArchived": Method<{ sessionId: string; archived: boolean }, Nothing>;
+  "sessions/delete": Method<{ sessionId: string }, Nothing>;
+  "sessions/setModel": Method<{ sessionId: string; model: string }, Nothing>;
+  "sessions/timeline": Method<{ sessionId: string }, SessionTimeline>;
+  "sessions/contextCandidates": Method<
+    { scope?: "workspace" | "host"; query?: string; cwd?: string; sessionId?: string },
+    { sessions: SessionCandidate[] }
+  >;
+  "app/sessions/rename": Method<{ sessionId: string; name: string }, Nothing>;
+  "app/sessions/chapters": Method<{ sessionId: string }, { chapters: Chapter[] }>;
+  "app/sessions/chapter": Method<TurnPlace & { partId?: string; title: string }, { chapters: Chapter[] }>;
+
+  "agent/start": Method<
+    {
+      draftId: string;
+      sessionId?: string;
+      cwd: string;
+      prompt: string;
+      model?: string;
+      git?: GitPrep;
+      intent?: AgentIntent;
+      mode: AgentMode;
+      permissionMode: PermissionMode;
+      /** Absent when the history could not be read. */
+      turnIndex?: number;
+      skillToken?: string;
+    },
+    { sessionId: string }
+  >;
+  "agent/steer": Method<
+    {
+      sessionId: string;
+      prompt: string;
+      mode: AgentMode;
+      permissionMode: PermissionMode;
+      turnIndex: number;
+      skillToken?: string;
+    },
+    Nothing
+  >;
+  "agent/cancel": Method<{ sessionId: string }, Nothing>;
+  "agent/compact": Method<{ sessionId: string }, CompactResult>;
+  "agent/branch": Method<TurnPlace & { keepSource: boolean }, BranchResult>;
+  "agent/rewind": Method<TurnPlace & { restoreFiles: boolean }, RewindResult>;
+  "checkpoint/preview": Method<TurnPlace, TurnRestorePreview>;
+  "checkpoint/restore": Method<TurnPlace, TurnRestoreResult>;
+  "question/reply": Method<CardPlace & { answers: QuestionAnswers }, Nothing>;
+  "question/reject": Method<CardPlace, Nothing>;
+  "permission/reply": Method<
+    CardPlace & { reply: "once" | "session"; promote?: { scope: RuleScope } },
+    Partial<RuleAnswer>
+  >;
+  "permission/reject": Method<CardPlace & { promote?: { scope: RuleScope } }, Partial<RuleAnswer>>;
+
+  "models/list": Method<
+    { force?: boolean },
+    { models: string[]; localModels: string[]; imageModels?: string[] }
+  >;
+  "skills/list": Method<{ cwd?: string }, { skills: SkillListing[] }>;
+  "skills/prompt": Method<
+    { cwd: string; name: string; args: string; display: string },
+    { prompt: string; skillToken?: string }
+  >;
+  "subagents/list": Method<
+    { cwd?: string; sessionId?: string },
+    { discovery: { resolved: SubagentListing[] } }
+  >;
+  "subagents/details": Method<{ sessionId: string; runId: string }, SubagentDetails>;
+
+  "workspace/recents": Method<undefined, { dirs: string[] }>;
+  "workspace/pickFolder": Method<undefined, { path?: string }>;
+  "workspace/searchFiles": Method<{ query: string; cwd: string; limit: number }, { files: string[] }>;
+  "git/info": Method<{ cwd: string }, { repo?: RepoInfo }>;
+  "git/branches": Method<{ cwd: string }, { branches: string[] }>;
+  "git/suggest": Method<{ cwd: string }, { branch: string }>;
+  "git/validateBranch": Method<{ cwd: string; name: string }, { ok: true } | { ok: false; reason: string }>;
+  "app/git/worktrees": Method<{ dirs: string[] }, { worktrees: string[] }>;
+
+  "app/settings/get": Method<undefined, { settings: PublicDesktopSettings }>;
+  "app/settings/save": Method<{ patch: SettingsPatch }, { settings: PublicDesktopSettings }>;
+  "app/connection/test": Method<{ baseUrl: string }, ConnectionTest>;
+  "app/auth/state": Method<undefined, { state: DesktopAuthState }>;
+  "app/auth/signIn": Method<undefined, Nothing>;
+  "app/auth/cancel": Method<undefined, Nothing>;
+  "app/auth/reopen": Method<undefined, Nothing>;
+  "app/auth/signOut": Method<undefined, Nothing>;
+  "app/auth/useApiKey": Method<{ apiKey: string; baseUrl?: string }, { settings: PublicDesktopSettings }>;
+
+  "app/shell/visible": Method<{ sessionIds: string[] }, Nothing>;
+  "app/shell/sessions": Method<{ watch: boolean; limit: number }, { snapshot: MenuBarSnapshot }>;
+  "app/shell/activity": Method<{ watch: boolean }, { activities: Record<string, PaneActivity> }>;
+  "app/menu/show": Method<{ items: MenuEntry[]; x: number; y: number }, { id: string | null }>;
+  "app/chrome/leaveFullScreen": Method<undefined, Nothing>;
+  "app/chrome/menu": Method<
+    { menu: "file" | "edit" | "view" | "navigate" | "help"; x: number; y: number },
+    Nothing
+  >;
+}
+
+export type HostMethod = keyof HostMethods;
+export type ParamsOf<M extends HostMethod> = HostMethods[M]["params"];
+export type AnswerOf<M extends HostMethod> = HostMethods[M]["answer"];

@@ -1,0 +1,44 @@
+import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
+import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
+import type { DesktopBootstrap } from "../../shared/protocol/ipc-protocol.ts";
+import type { ShellEvent } from "../../shared/protocol/shell-protocol.ts";
+import type { PublicDesktopSettings } from "../../shared/settings/settings.ts";
+import type { AnswerOf, HostMethod, ParamsOf } from "./methods.ts";
+
+/** What an answer can do beside answering. */
+export interface Play {
+  push(push: BridgePush): void;
+  tell(event: ShellEvent): void;
+  /** Changes the settings as the host would; the page has to ask for them. */
+  change(settings: Partial<PublicDesktopSettings>): void;
+  wait(ms: number): Promise<void>;
+}
+
+type Answer<M extends HostMethod> =
+  AnswerOf<M> | ((params: ParamsOf<M>, play: Play) => AnswerOf<M> | Promise<AnswerOf<M>>);
+
+interface Later {
+  ms: number;
+  push?: BridgePush;
+  event?: ShellEvent;
+}
+
+/** A host that was written down: the page runs on it without one. Types keep it as true as the code. */
+export interface Recording {
+  bootstrap?: Partial<Omit<DesktopBootstrap, "settings">>;
+  settings?: Partial<PublicDesktopSettings>;
+  answers: { [M in HostMethod]?: Answer<M> };
+  /** What happens by itself, each a time after the page began to listen. */
+  later?: readonly Later[];
+}
+
+export const record = (recording: Recording): Recording => recording;
+
+export const after = (ms: number, push: BridgePush): Later => ({ ms, push });
+export const shellAfter = (ms: number, event: ShellEvent): Later => ({ ms, event });
+
+export const agentEvent = (key: string, event: AgentEvent): BridgePush => ({
+  kind: "agent-event",
+  key,
+  event,
+});

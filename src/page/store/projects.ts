@@ -1,0 +1,60 @@
+import { type ReadonlySignal, signal } from "@preact/signals";
+import type { RepoInfo } from "../../shared/git/repo-info.ts";
+import type { Host } from "../host/bridge.ts";
+import type { Session } from "./session.ts";
+
+/** The folders that the person works in. */
+export interface Projects {
+  /** Last used first; copies that the host made for single sessions are left out. */
+  readonly recent: ReadonlySignal<readonly string[]>;
+  readonly repositories: ReadonlySignal<ReadonlyMap<string, RepoInfo>>;
+  read(): Promise<void>;
+  /** Reads a folder's branch again. */
+  look(folder: string): Promise<void>;
+  /** The folder of a new session; "" is none. */
+  choose(session: Session, folder: string): void;
+  /** Lets the person pick one on disk; answers null when they did not. */
+  pick(): Promise<string | null>;
+  /** Until somebody has chosen, a new session begins where the last one did. */
+  suggest(session: Session): void;
+}
+
+export function createProjects(host: Host): Projects {
+  const recent = signal<readonly string[]>([]);
+  const repositories = signal<ReadonlyMap<string, RepoInfo>>(new Map());
+  const decided = new WeakSet<Session>();
+
+  const look = async (folder: string) => {
+    const { repo } = await host.request("git/info", { cwd: folder }).catch(() => ({ repo: undefined }));
+    const known = new Map(repositories.peek());
+    if (repo) known.set(folder, repo);
+    else known.delete(folder);
+    repositories.value = known;
+  };
+
+  return {
+    recent,
+    repositories,
+    look,
+    async read() {
+      const { dirs } = await host.request("workspace/recents");
+      const { worktrees } = await host.request("app/git/worktrees", { dirs });
+      recent.value = dirs.filter((folder) => !worktrees.includes(folder));
+      await Promise.all(recent.peek().map(look));
+    },
+    choose(session, folder) {
+      decided.add(session);
+      session.folder.value = folder;
+    },
+    async pick() {
+      const { path } = await host.request("workspace/pickFolder");
+      if (!path) return null;
+      recent.value = [path, ...recent.peek().filter((folder) => folder !== path)];
+      void look(path);
+      return path;
+    },
+    suggest(session) {
+      if (!decided.has(session)) session.folder.value = recent.value[0] ?? "";
+    },
+  };
+}

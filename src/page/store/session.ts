@@ -1,0 +1,101 @@
+import { type Signal, signal } from "@preact/signals";
+import type { PermissionRequest, QuestionRequest } from "../../shared/interactions/interaction-requests.ts";
+import type { TokenUsage } from "../../shared/models/token-usage.ts";
+import type { RuleOffer } from "../../shared/permissions/rule-offer.ts";
+import type { TurnStatus } from "../../shared/protocol/agent-events.ts";
+import type { Chapter } from "../../shared/sessions/chapters.ts";
+import type { PermissionMode } from "../../shared/settings/settings.ts";
+import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
+import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
+import type { PlanStep } from "../../shared/todo-plan/todo-plan.ts";
+import type { Arrival } from "./join-history.ts";
+import type { TextItem, Turn } from "./turn.ts";
+
+export type Card =
+  | { kind: "permission"; request: PermissionRequest; offer?: RuleOffer }
+  | { kind: "question"; request: QuestionRequest };
+
+/** An earlier session that the text being written names. */
+export interface SessionReference {
+  id: string;
+  title: string;
+}
+
+/** What the person has written: "#title" in the text stands for a reference. */
+export interface Writing {
+  text: string;
+  references: readonly SessionReference[];
+}
+
+/**
+ * One conversation, the same object from its first draft on: the host names the session only after it has started,
+ * and events that still come under the old key belong here too.
+ */
+export interface Session {
+  readonly draftId: string;
+  readonly id: Signal<string | null>;
+  /** "" is no project: the host makes a folder for the session. */
+  readonly folder: Signal<string>;
+  readonly turns: Signal<readonly Turn[]>;
+  readonly history: Signal<"unread" | "reading" | "read" | "unavailable">;
+  readonly status: Signal<TurnStatus>;
+  readonly startedAt: Signal<number | null>;
+  readonly compacting: Signal<boolean>;
+  readonly cards: Signal<readonly Card[]>;
+  readonly plan: Signal<readonly PlanStep[]>;
+  readonly usage: Signal<TokenUsage | null>;
+  /** Delegated work by its id. */
+  readonly runs: Signal<ReadonlyMap<string, SubagentRun>>;
+  readonly marks: Signal<readonly Chapter[]>;
+  /** Why the last thing asked for did not happen, when no turn can tell it. */
+  readonly problem: Signal<string | null>;
+
+  readonly writing: Signal<Writing>;
+  /** Written while a turn ran, to be sent when it ends. */
+  readonly followUps: Signal<readonly Writing[]>;
+  readonly mode: Signal<AgentMode>;
+  /** Absent: as the settings say. */
+  readonly permissionMode: Signal<PermissionMode | undefined>;
+  /** The model chosen for a session that does not exist yet. */
+  readonly model: Signal<string | undefined>;
+
+  /** How the running turn was started. Unknown when the page was loaded in its middle. */
+  runsWith?: { mode: AgentMode; permissionMode: PermissionMode };
+  /** What events brought since the running turn began. */
+  arrived: Arrival[];
+  /** Texts that still grow, by the part they are. */
+  readonly parts: Map<string, TextItem>;
+}
+
+export const NOTHING_WRITTEN: Writing = { text: "", references: [] };
+
+export function newSession(draftId: string, id: string | null, folder: string): Session {
+  return {
+    draftId,
+    id: signal(id),
+    folder: signal(folder),
+    turns: signal([]),
+    history: signal(id ? "unread" : "read"),
+    status: signal("idle"),
+    startedAt: signal(null),
+    compacting: signal(false),
+    cards: signal([]),
+    plan: signal([]),
+    usage: signal(null),
+    runs: signal(new Map()),
+    marks: signal([]),
+    problem: signal(null),
+    writing: signal(NOTHING_WRITTEN),
+    followUps: signal([]),
+    mode: signal("build"),
+    permissionMode: signal(undefined),
+    model: signal(undefined),
+    arrived: [],
+    parts: new Map(),
+  };
+}
+
+/** The number that the next request gets. */
+export function nextTurnIndex(session: Session): number {
+  return (session.turns.peek().findLast((turn) => turn.request)?.request?.turnIndex ?? -1) + 1;
+}

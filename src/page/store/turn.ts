@@ -1,0 +1,164 @@
+import { type Signal, signal } from "@preact/signals";
+import type { AttachmentReference } from "../../shared/prompts/attachment-block.ts";
+import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
+import { str } from "../../shared/text/json-values.ts";
+import type {
+  AgentMode,
+  McpAppInstance,
+  TimelineItem,
+  TimelineTool,
+  ToolDiffDetail,
+  UserTimelineItem,
+} from "../../shared/timeline/timeline-item.ts";
+
+/** What the person asked for. */
+export interface TurnRequest {
+  text: string;
+  turnIndex: number;
+  mode?: AgentMode;
+  attachments?: AttachmentReference[];
+  at?: number;
+}
+
+/** One request with all that came of it. What came before the first request has none. */
+export interface Turn {
+  readonly request: TurnRequest | null;
+  readonly items: Signal<readonly Item[]>;
+  readonly running: Signal<boolean>;
+  /** Known only of turns that were seen running. */
+  startedAt?: number;
+  endedAt?: number;
+  /** Whether the person opened or closed the folded work. */
+  readonly open: Signal<boolean | undefined>;
+}
+
+export type Item = TextItem | ToolItem | RunItem | NoteItem;
+
+export interface TextItem {
+  readonly kind: "answer" | "thought";
+  readonly text: Signal<string>;
+  readonly growing: Signal<boolean>;
+  /** Written by the host, not by the model. */
+  readonly synthetic: boolean;
+  readonly open: Signal<boolean | undefined>;
+  startedAt?: number;
+  endedAt?: number;
+}
+
+export interface ToolResult {
+  output: string;
+  isError: boolean;
+  detail?: ToolDiffDetail;
+  app?: McpAppInstance;
+}
+
+export interface ToolItem {
+  readonly kind: "tool";
+  readonly callId: string;
+  readonly name: string;
+  readonly args: Record<string, unknown>;
+  readonly result: Signal<ToolResult | null>;
+  /** The person said no, so it never ran. */
+  readonly isRefused: Signal<boolean>;
+  /** Local addresses that the command printed. */
+  readonly previews: Signal<readonly string[]>;
+  /** Absent: the page decides whether the step stands open. */
+  readonly open: Signal<boolean | undefined>;
+  startedAt?: number;
+  endedAt?: number;
+}
+
+/** Delegated work that no tool call of the conversation stands for. */
+export interface RunItem {
+  readonly kind: "run";
+  readonly runId: string;
+  readonly open: Signal<boolean | undefined>;
+}
+
+export type Note =
+  /** Something went wrong; the turn may go on all the same. */
+  | { type: "error"; message: string }
+  /** The turn ended with an error. */
+  | { type: "failed"; message: string }
+  | { type: "cancelled" }
+  | { type: "compacted"; before?: number; after?: number }
+  | { type: "compaction-failed"; message: string };
+
+/** Something that happened and that no history keeps. */
+export interface NoteItem {
+  readonly kind: "note";
+  readonly note: Note;
+}
+
+export function newTurn(request: TurnRequest | null, items: readonly Item[] = []): Turn {
+  return { request, items: signal(items), running: signal(false), open: signal(undefined) };
+}
+
+export function newText(kind: TextItem["kind"], text: string, growing: boolean, synthetic = false): TextItem {
+  return {
+    kind,
+    text: signal(text),
+    growing: signal(growing),
+    synthetic,
+    open: signal(undefined),
+  };
+}
+
+export function newTool({ callId, name, args }: Pick<TimelineTool, "callId" | "name" | "args">): ToolItem {
+  return {
+    kind: "tool",
+    callId,
+    name,
+    args,
+    result: signal(null),
+    isRefused: signal(false),
+    previews: signal([]),
+    open: signal(undefined),
+  };
+}
+
+export const newRun = (runId: string): RunItem => ({ kind: "run", runId, open: signal(undefined) });
+
+export const newNote = (note: Note): NoteItem => ({ kind: "note", note });
+
+/** The turns of a history as the host tells it. */
+export function turnsOf(entries: readonly TimelineItem[]): Turn[] {
+  const turns: { request: TurnRequest | null; items: Item[] }[] = [];
+  for (const entry of entries) {
+    if (entry.kind === "user") {
+      turns.push({ request: requestOf(entry), items: [] });
+      continue;
+    }
+    if (turns.length === 0) turns.push({ request: null, items: [] });
+    turns.at(-1)?.items.push(itemOf(entry));
+  }
+  return turns.map(({ request, items }) => newTurn(request, items));
+}
+
+function requestOf({ text, turnIndex, mode, attachments, at }: UserTimelineItem): TurnRequest {
+  return { text, turnIndex, ...(mode && { mode }), ...(attachments && { attachments }), ...(at && { at }) };
+}
+
+export function itemOf(entry: Exclude<TimelineItem, UserTimelineItem>): Item {
+  if (entry.kind === "tool") {
+    const item = newTool(entry.tool);
+    item.result.value = resultOf(entry.tool);
+    return item;
+  }
+  const item = newText(entry.kind === "assistant" ? "answer" : "thought", entry.text, false);
+  if (entry.kind === "assistant" && entry.at) item.endedAt = entry.at;
+  return item;
+}
+
+function resultOf({ output, isError, detail, app }: TimelineTool): ToolResult | null {
+  if (output === undefined) return null;
+  return { output, isError: isError === true, ...(detail && { detail }), ...(app && { app }) };
+}
+
+/** Whether this call is the one that started the delegated work. */
+export function startedRun(item: Item, run: SubagentRun): boolean {
+  if (item.kind !== "tool" || item.name !== "subagent_run") return false;
+  return (
+    item.args.agent === run.definition.name && str(item.args.assignment).trim() === run.assignment.trim()
+  );
+}

@@ -1,0 +1,207 @@
+import type { Token, Tokens } from "marked";
+import type { ComponentChildren } from "preact";
+import { useMemo, useRef, useState } from "preact/hooks";
+import { copyText } from "../ui/copy.ts";
+import { Icon } from "../ui/icons.tsx";
+import { text } from "../ui/text.ts";
+import { NOTHING_READ, type Reading, readBlocks, readOn } from "./blocks.ts";
+import { CodeLine, useCodeLines } from "./code.tsx";
+
+interface MarkdownProps {
+  text: string;
+  growing?: boolean;
+}
+
+/** An answer of the agent. Its HTML is shown as text, and nothing in it can load anything. */
+export function Markdown({ text: source, growing = false }: MarkdownProps) {
+  const reading = useRef<Reading>(NOTHING_READ);
+  // Whole once it is finished: a link can be defined at the very end.
+  reading.current = useMemo(() => {
+    const unified = source.replace(/\r\n?/g, "\n");
+    return growing ? readOn(reading.current, unified) : readBlocks(unified);
+  }, [source, growing]);
+  return (
+    <>
+      {reading.current.blocks.map((block, index) => (
+        <Block key={index} block={block} />
+      ))}
+    </>
+  );
+}
+
+/** The same block gives the same drawing, which is then not looked at again. */
+function Block({ block }: { block: Token }) {
+  return useMemo(() => drawBlock(block), [block]);
+}
+
+function drawBlock(token: Token): ComponentChildren {
+  switch (token.type) {
+    case "heading": {
+      const { depth, tokens } = token as Tokens.Heading;
+      // The request above is the second level.
+      const Heading = `h${Math.min(6, depth + 2)}` as "h3";
+      return <Heading>{drawInline(tokens)}</Heading>;
+    }
+    case "paragraph":
+      return <p>{drawInline((token as Tokens.Paragraph).tokens)}</p>;
+    case "code": {
+      const { text: code, lang } = token as Tokens.Code;
+      return <CodeBlock code={code} language={lang?.split(/[\s,{]/)[0] ?? ""} />;
+    }
+    case "blockquote":
+      return <blockquote>{(token as Tokens.Blockquote).tokens.map(drawBlock)}</blockquote>;
+    case "list":
+      return drawList(token as Tokens.List);
+    case "table":
+      return drawTable(token as Tokens.Table);
+    case "hr":
+      return <hr />;
+    case "space":
+    case "def":
+      return null;
+    case "text":
+      return <p>{drawInlineOf(token)}</p>;
+    default:
+      return <p>{token.raw.trim()}</p>;
+  }
+}
+
+function drawList({ ordered, start, items }: Tokens.List) {
+  const entries = items.map((item, index) => (
+    <li key={index} class={item.task ? "task" : undefined}>
+      {item.tokens.map((token) =>
+        token.type === "text"
+          ? drawInlineOf(token)
+          : token.type === "checkbox"
+            ? drawSpan(token)
+            : drawBlock(token),
+      )}
+    </li>
+  ));
+  return ordered ? <ol start={Number(start) || 1}>{entries}</ol> : <ul>{entries}</ul>;
+}
+
+function drawTable({ header, rows, align }: Tokens.Table) {
+  const style = (column: number) => (align[column] ? { textAlign: align[column] ?? "" } : undefined);
+  return (
+    <div class="table">
+      <table>
+        <thead>
+          <tr>
+            {header.map((cell, column) => (
+              <th key={column} style={style(column)}>
+                {drawInline(cell.tokens)}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map((row, index) => (
+            <tr key={index}>
+              {row.map((cell, column) => (
+                <td key={column} style={style(column)}>
+                  {drawInline(cell.tokens)}
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+function drawInlineOf(token: Token): ComponentChildren {
+  if ("tokens" in token && token.tokens) return drawInline(token.tokens);
+  return "text" in token ? withoutEntities(String(token.text)) : token.raw;
+}
+
+const ENTITIES = new Map([
+  ["amp", "&"],
+  ["lt", "<"],
+  ["gt", ">"],
+  ["quot", '"'],
+  ["#39", "'"],
+  ["nbsp", "\u00a0"],
+]);
+
+const withoutEntities = (source: string) =>
+  source.replace(/&(#39|[a-z]+);/g, (entity, name) => ENTITIES.get(name) ?? entity);
+
+function drawInline(tokens: readonly Token[]): ComponentChildren {
+  return tokens.map(drawSpan);
+}
+
+function drawSpan(token: Token): ComponentChildren {
+  switch (token.type) {
+    case "strong":
+      return <strong>{drawInlineOf(token)}</strong>;
+    case "em":
+      return <em>{drawInlineOf(token)}</em>;
+    case "del":
+      return <del>{drawInlineOf(token)}</del>;
+    case "codespan":
+      return <code>{(token as Tokens.Codespan).text}</code>;
+    case "br":
+      return <br />;
+    case "checkbox":
+      return <input type="checkbox" checked={(token as Tokens.Checkbox).checked} disabled />;
+    case "link":
+      return <Link address={(token as Tokens.Link).href}>{drawInlineOf(token)}</Link>;
+    case "image": {
+      const { href, text: description } = token as Tokens.Image;
+      return <Link address={href}>{description || href}</Link>;
+    }
+    case "text":
+    case "escape":
+      return drawInlineOf(token);
+    default:
+      return token.raw;
+  }
+}
+
+/** An address can be anything; only what a browser or a mail program opens becomes a link. */
+function Link({ address, children }: { address: string; children: ComponentChildren }) {
+  if (!/^(?:https?:\/\/|mailto:)/i.test(address)) return <span title={address}>{children}</span>;
+  return (
+    <a href={address} target="_blank" rel="noreferrer" title={address} data-inner tabIndex={-1}>
+      {children}
+    </a>
+  );
+}
+
+function CodeBlock({ code, language }: { code: string; language: string }) {
+  const lines = useCodeLines(code, language);
+  const [isCopied, setCopied] = useState(false);
+  const copy = async () => {
+    await copyText(code);
+    setCopied(true);
+    setTimeout(() => setCopied(false), 1500);
+  };
+  const name = isCopied ? text("Copiado", "Copied") : text("Copiar", "Copy");
+  return (
+    <div class="code-block">
+      <pre>
+        <code>
+          {lines.map((runs, index) => (
+            <span key={index}>
+              <CodeLine runs={runs} />
+              {"\n"}
+            </span>
+          ))}
+        </code>
+      </pre>
+      <button
+        type="button"
+        class="button only-icon"
+        data-inner
+        tabIndex={-1}
+        aria-label={name}
+        title={name}
+        onClick={copy}
+      >
+        <Icon name={isCopied ? "check" : "copy"} />
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,56 @@
+import { expect, test } from "vitest";
+import { NOTHING_READ, readBlocks, readOn } from "./blocks.ts";
+import { changeOf } from "./change.ts";
+import { highlightedLines } from "./highlight.ts";
+
+const AWKWARD = [
+  "# Title\n\ntext\nmore\n===\n\n- a\n- b\n\n  still b\n\n1. one\n\n2. two\n3. three\n\nend",
+  "```ts\nconst a = 1;\n\n\nconst b = `x`;\n```\n\nafter\n\n> quote\nlazy\n\n| a | b |\n|---|---|\n| 1 | 2 |\n\ndone",
+  "    code\n\n\n    more\n\ntext\n***\n* x\n\n\n* y\n\n<div>\n\nx\n\n</div>\n\n**half",
+];
+
+test("reading a growing text block by block gives what reading it whole gives", () => {
+  for (const text of AWKWARD) {
+    let reading = NOTHING_READ;
+    for (let end = 1; end <= text.length; end++) {
+      reading = readOn(reading, text.slice(0, end));
+      expect(reading.blocks.map(({ type, raw }) => [type, raw])).toEqual(
+        readBlocks(text.slice(0, end)).blocks.map(({ type, raw }) => [type, raw]),
+      );
+    }
+  }
+});
+
+test("a text that no reader can take is shown as it stands", () => {
+  const text = ">".repeat(20_000);
+  expect(
+    readBlocks(text)
+      .blocks.map(({ raw }) => raw)
+      .join(""),
+  ).toBe(text);
+});
+
+test("an edit is told line by line, however different the texts are", () => {
+  const change = changeOf({ before: "a\nb\nc\n", after: "a\nx\ny\nc\n" });
+  expect(change.lines.map(({ kind, number, text }) => `${kind} ${number} ${text}`)).toEqual([
+    "same 1 a",
+    "removed 2 b",
+    "added 2 x",
+    "added 3 y",
+    "same 4 c",
+  ]);
+  const lines = Array.from({ length: 4000 }, (_, line) => `line ${line}`);
+  const turned = changeOf({ before: lines.join("\n"), after: lines.toReversed().join("\n") });
+  expect(turned.added).toBeGreaterThan(3000);
+});
+
+test("colours never change the code", () => {
+  const code = "const a = `x`;\n/* two\n   lines */\nlet b: Map<string, number>;\n\n";
+  const lines = highlightedLines(code, "ts");
+  expect(lines.map((runs) => runs.map(({ text }) => text).join("")).join("\n")).toBe(code);
+  expect(lines[2]).toEqual([{ text: "   lines */", tone: "note" }]);
+  const page = "<style>\nb { color: red }\n</style>\n<p>x</p>";
+  const html = highlightedLines(page, "html");
+  expect(html.map((runs) => runs.map(({ text }) => text).join("")).join("\n")).toBe(page);
+  expect(highlightedLines("x", "constructor")).toEqual([[{ text: "x", tone: "" }]]);
+});

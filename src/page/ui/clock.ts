@@ -1,0 +1,22 @@
+import { type ReadonlySignal, signal } from "@preact/signals";
+
+/** The present time, kept fresh only while something that shows it is drawn. */
+function ticking(everyMs: number): ReadonlySignal<number> {
+  let timer: ReturnType<typeof setInterval> | undefined;
+  const time = signal(Date.now(), {
+    watched() {
+      // Not at once: whoever starts watching is being drawn.
+      queueMicrotask(() => {
+        time.value = Date.now();
+      });
+      timer = setInterval(() => {
+        time.value = Date.now();
+      }, everyMs);
+    },
+    unwatched: () => clearInterval(timer),
+  });
+  return time;
+}
+
+export const secondClock = ticking(1000);
+export const minuteClock = ticking(30_000);

@@ -1,0 +1,68 @@
+import type { ComponentChildren } from "preact";
+import { useId } from "preact/hooks";
+
+interface FieldProps {
+  label: string;
+  help?: string;
+  children: (id: string) => ComponentChildren;
+}
+
+/** A setting: its name and what it does at the left, the control at the right. */
+export function Field({ label, help, children }: FieldProps) {
+  const id = useId();
+  return (
+    <div class="field">
+      <span id={id}>{label}</span>
+      {children(id)}
+      {help && <small>{help}</small>}
+    </div>
+  );
+}
+
+interface PickProps<T extends string | number> {
+  labelledBy: string;
+  choices: readonly (readonly [value: T, label: string])[];
+  chosen: T;
+  choose: (value: T) => void;
+}
+
+/** One of a few, all in sight. */
+export function Pick<T extends string | number>({ labelledBy, choices, chosen, choose }: PickProps<T>) {
+  const name = useId();
+  return (
+    <span class="pick" role="radiogroup" aria-labelledby={labelledBy}>
+      {choices.map(([value, label]) => (
+        <label key={value}>
+          <input
+            class="hidden-text"
+            type="radio"
+            name={name}
+            checked={value === chosen}
+            onChange={() => choose(value)}
+          />
+          {label}
+        </label>
+      ))}
+    </span>
+  );
+}
+
+interface ToggleProps {
+  labelledBy: string;
+  isOn: boolean;
+  turn: (isOn: boolean) => void;
+}
+
+export function Toggle({ labelledBy, isOn, turn }: ToggleProps) {
+  return (
+    <input
+      class="toggle"
+      type="checkbox"
+      role="switch"
+      aria-labelledby={labelledBy}
+      aria-checked={isOn}
+      checked={isOn}
+      onChange={(event) => turn(event.currentTarget.checked)}
+    />
+  );
+}

@@ -1,0 +1,106 @@
+import type { RefObject } from "preact";
+import { useLayoutEffect, useRef } from "preact/hooks";
+
+/**
+ * One Tab stop for many elements: arrows move between those marked `data-stop`, all of which are drawn with
+ * `tabIndex={-1}`. Right and Left open and close a stop, or go to and through what is marked `data-inner` in it.
+ * Enter does what a stop is for; in one that is no button this is marked `data-main`.
+ */
+export function useRoving<T extends HTMLElement>({ beginsAtEnd = false } = {}): RefObject<T | null> {
+  const root = useRef<T>(null);
+  useLayoutEffect(() => (root.current ? startRoving(root.current, beginsAtEnd) : undefined), [beginsAtEnd]);
+  return root;
+}
+
+const STOP = "[data-stop]";
+const INNER = "[data-inner]";
+const CHOSEN = ["[aria-current]", "[aria-checked='true']", "[aria-selected='true']"]
+  .map((chosen) => `${STOP}${chosen}`)
+  .join();
+
+function startRoving(root: HTMLElement, beginsAtEnd: boolean): () => void {
+  let tabStop: HTMLElement | null = null;
+  let wasVisited = false;
+
+  const choose = (stop: HTMLElement) => {
+    if (tabStop && tabStop !== stop) tabStop.tabIndex = -1;
+    tabStop = stop;
+    stop.tabIndex = 0;
+  };
+  const ensure = () => {
+    if (tabStop && root.contains(tabStop)) return;
+    const stop = root.querySelector<HTMLElement>(CHOSEN) ?? root.querySelector<HTMLElement>(STOP);
+    if (stop) choose(stop);
+  };
+  const onFocus = (event: FocusEvent) => {
+    const target = event.target as HTMLElement;
+    const isFirstVisit = beginsAtEnd && !wasVisited && target.matches(":focus-visible");
+    wasVisited = true;
+    const last = isFirstVisit ? [...root.querySelectorAll<HTMLElement>(STOP)].at(-1) : undefined;
+    if (last && last !== target) return last.focus();
+    const stop = target.closest<HTMLElement>(STOP);
+    if (stop) choose(stop);
+  };
+  const onKey = (event: KeyboardEvent) => {
+    const target = event.target as HTMLElement;
+    if (event.ctrlKey || event.metaKey || event.altKey || target.closest("input, textarea")) return;
+    const stop = target.closest<HTMLElement>(STOP);
+    if (!stop) return;
+    const main =
+      target === stop && event.key === "Enter" ? stop.querySelector<HTMLElement>("[data-main]") : null;
+    if (main) {
+      event.preventDefault();
+      main.click();
+      return;
+    }
+    const next = goal(root, stop, target, event.key);
+    if (!next) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (next === "toggle") stop.click();
+    else next.focus();
+  };
+
+  const observer = new MutationObserver(ensure);
+  observer.observe(root, { childList: true, subtree: true });
+  root.addEventListener("focusin", onFocus);
+  root.addEventListener("keydown", onKey);
+  ensure();
+  return () => {
+    observer.disconnect();
+    root.removeEventListener("focusin", onFocus);
+    root.removeEventListener("keydown", onKey);
+  };
+}
+
+function goal(
+  root: HTMLElement,
+  stop: HTMLElement,
+  target: HTMLElement,
+  key: string,
+): HTMLElement | "toggle" | undefined {
+  const stops = () =>
+    [...root.querySelectorAll<HTMLElement>(STOP)].filter((candidate) => candidate.checkVisibility());
+  const inner = [...stop.querySelectorAll<HTMLElement>(INNER)];
+  const position = inner.indexOf(target);
+  const isAcross = root.getAttribute("aria-orientation") === "horizontal" || root.role === "radiogroup";
+  switch (key) {
+    case "ArrowDown":
+      return stops()[stops().indexOf(stop) + 1];
+    case "ArrowUp":
+      return stops()[stops().indexOf(stop) - 1];
+    case "Home":
+      return stops()[0];
+    case "End":
+      return stops().at(-1);
+    case "ArrowRight":
+      if (stop.ariaExpanded === "false") return "toggle";
+      return isAcross ? stops()[stops().indexOf(stop) + 1] : inner[position + 1];
+    case "ArrowLeft":
+      if (position >= 0) return inner[position - 1] ?? stop;
+      if (stop.ariaExpanded === "true") return "toggle";
+      return isAcross ? stops()[stops().indexOf(stop) - 1] : undefined;
+    default:
+      return undefined;
+  }
+}

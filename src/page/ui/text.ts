@@ -1,0 +1,50 @@
+import { signal } from "@preact/signals";
+import { getLanguage, setLanguage, t, type UiLanguage, uiLocale } from "../../shared/language/ui-language.ts";
+import { ActivityCopy } from "../../shared/shell-texts/activity-copy.ts";
+import { countText, type TextPair } from "../../shared/shell-texts/count-text.ts";
+import { ShellCopy } from "../../shared/shell-texts/shell-copy.ts";
+
+// The language itself lives in the shared module; whoever reads this signal is drawn again when it changes.
+const language = signal<UiLanguage>(getLanguage());
+
+export function showLanguage(wanted: UiLanguage): void {
+  setLanguage(wanted);
+  language.value = wanted;
+  document.documentElement.lang = wanted;
+}
+
+export function text(pt: string, en: string): string {
+  language.value;
+  return t(pt, en);
+}
+
+/** A text with a number in it: the singular for exactly one. */
+export function count(number: number, one: TextPair, many: TextPair): string {
+  language.value;
+  return countText(number, one, many);
+}
+
+/** The page's language for `Intl`. */
+export function locale(): string {
+  language.value;
+  return uiLocale();
+}
+
+export const numberText = (value: number) => value.toLocaleString(locale());
+
+/** The texts that menus, tray and page share. */
+export const shellCopy = redrawn(ShellCopy);
+export const activityCopy = redrawn(ActivityCopy);
+
+function redrawn<T extends Record<string, unknown>>(table: T): T {
+  const entries = Object.entries(table).map(([key, entry]) => [
+    key,
+    typeof entry === "function"
+      ? (...values: unknown[]) => {
+          language.value;
+          return entry(...values);
+        }
+      : entry,
+  ]);
+  return Object.fromEntries(entries) as T;
+}
