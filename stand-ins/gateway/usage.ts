@@ -43,7 +43,10 @@ export function usageRoutes(base: string, budgets: string, book: UsageBook): Rou
         return { json: { object: "usage.costs", currency: "USD", data, total_cost: 0 } };
       },
     },
-    [`GET ${budgets}/budgets`]: { credential: "account", answer: () => ({ json: { data: [budget()] } }) },
+    [`GET ${budgets}/budgets`]: {
+      credential: "account",
+      answer: () => ({ json: { object: "list", data: [budget()] } }),
+    },
     [`GET ${budgets}/usage/costs`]: { credential: "account", answer: () => ({ json: { currency: "USD" } }) },
   };
 }
@@ -80,12 +83,15 @@ function budget() {
     id: "practice-budget",
     scope: "user",
     scope_id: "practice-user",
+    scope_org_id: null,
+    owner: "org",
     period: "monthly",
     limit: 10,
     thresholds: [
       { pct: 80, action: "alert" },
       { pct: 100, action: "block" },
     ],
+    alert_webhook_url: null,
     spend: { window, cost_spent: 0, limit: 10, pct: 0, status: "ok" },
   };
 }

@@ -93,13 +93,17 @@ export function responseOf(turn: Turn, body: JsonRecord): JsonRecord {
     tools: body.tools ?? [],
     truncation: "disabled",
     user: null,
-    usage: {
-      input_tokens: inputTokens,
-      input_tokens_details: { cached_tokens: 0 },
-      output_tokens: outputTokens,
-      output_tokens_details: { reasoning_tokens: tokensOf(turn.reasoning ?? "") },
-      total_tokens: inputTokens + outputTokens,
-    },
+    usage: usageOf(inputTokens, outputTokens, tokensOf(turn.reasoning ?? "")),
+  };
+}
+
+function usageOf(input: number, output: number, reasoning: number): JsonRecord {
+  return {
+    input_tokens: input,
+    input_tokens_details: { cached_tokens: 0 },
+    output_tokens: output,
+    output_tokens_details: { reasoning_tokens: reasoning },
+    total_tokens: input + output,
   };
 }
 
@@ -140,7 +144,7 @@ export function* responseEvents(response: JsonRecord): Generator<JsonRecord> {
     completed_at: null,
     status: "in_progress",
     output: [],
-    usage: null,
+    usage: usageOf(0, 0, 0),
   } as JsonRecord;
   yield event("response.created", { response: begun });
   yield event("response.in_progress", { response: begun });

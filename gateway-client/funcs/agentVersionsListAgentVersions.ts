@@ -1,0 +1,23 @@
+import { answer } from "../lib/answers.ts";
+import { endpoint, typed } from "../lib/endpoint.ts";
+import { type InputOf, integer, object, optional, string, withDefault } from "../lib/schema.ts";
+import * as components from "../models/components/index.ts";
+import * as errors from "../models/errors/index.ts";
+import { SortOrder } from "../models/operations/sorting.ts";
+
+export const ListAgentVersionsRequest = object({
+  agent_id: string,
+  limit: withDefault(integer, 20),
+  order: withDefault(SortOrder, "desc"),
+  "X-On-Behalf-Of": optional(string),
+});
+export interface ListAgentVersionsRequest extends InputOf<typeof ListAgentVersionsRequest> {}
+
+/** One page of an agent's configuration history. */
+export const agentVersionsListAgentVersions = endpoint({
+  id: "listAgentVersions",
+  at: "GET /api/v1/agents/{agent_id}/versions",
+  request: ListAgentVersionsRequest,
+  answers: answer(200, components.AgentVersionList),
+  errors: typed([401, 404], errors.ErrorEnvelope),
+});

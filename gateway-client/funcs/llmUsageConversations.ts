@@ -1,0 +1,28 @@
+import { answer } from "../lib/answers.ts";
+import { endpoint } from "../lib/endpoint.ts";
+import { type InputOf, integer, list, object, optional, string, withDefault } from "../lib/schema.ts";
+import * as components from "../models/components/index.ts";
+import { UsagePage } from "../models/operations/usage.ts";
+
+export const GetConversationsUsageRequest = object({
+  start_time: integer,
+  end_time: optional(integer),
+  bucket_width: withDefault(components.BucketWidth, "1d"),
+  limit: optional(integer),
+  page: optional(string),
+  user_ids: optional(list(string)),
+  external_user_ids: optional(list(string)),
+  all_orgs: optional(string),
+  org_ids: optional(list(string)),
+  group_by: optional(list(components.ConversationsGroupBy)),
+  "X-On-Behalf-Of": optional(string),
+});
+export interface GetConversationsUsageRequest extends InputOf<typeof GetConversationsUsageRequest> {}
+
+/** The use of conversations, over time. */
+export const llmUsageConversations = endpoint({
+  id: "getConversationsUsage",
+  at: "GET /api/v1/llm/usage/conversations",
+  request: GetConversationsUsageRequest,
+  answers: answer(200, UsagePage),
+});

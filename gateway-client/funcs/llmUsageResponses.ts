@@ -1,0 +1,39 @@
+import { answer } from "../lib/answers.ts";
+import { endpoint } from "../lib/endpoint.ts";
+import {
+  boolean,
+  type InputOf,
+  integer,
+  list,
+  object,
+  optional,
+  string,
+  withDefault,
+} from "../lib/schema.ts";
+import * as components from "../models/components/index.ts";
+import { UsagePage } from "../models/operations/usage.ts";
+
+export const GetResponsesUsageRequest = object({
+  start_time: integer,
+  end_time: optional(integer),
+  bucket_width: withDefault(components.BucketWidth, "1d"),
+  limit: optional(integer),
+  page: optional(string),
+  user_ids: optional(list(string)),
+  external_user_ids: optional(list(string)),
+  all_orgs: optional(string),
+  org_ids: optional(list(string)),
+  group_by: optional(list(components.ResponsesGroupBy)),
+  models: optional(list(string)),
+  background: optional(boolean),
+  "X-On-Behalf-Of": optional(string),
+});
+export interface GetResponsesUsageRequest extends InputOf<typeof GetResponsesUsageRequest> {}
+
+/** The use of responses, over time. */
+export const llmUsageResponses = endpoint({
+  id: "getResponsesUsage",
+  at: "GET /api/v1/llm/usage/responses",
+  request: GetResponsesUsageRequest,
+  answers: answer(200, UsagePage),
+});

@@ -1,0 +1,28 @@
+import { answer } from "../lib/answers.ts";
+import { endpoint } from "../lib/endpoint.ts";
+import { type InputOf, integer, list, object, optional, string, withDefault } from "../lib/schema.ts";
+import * as components from "../models/components/index.ts";
+import { UsagePage } from "../models/operations/usage.ts";
+
+export const GetVectorStoresUsageRequest = object({
+  start_time: integer,
+  end_time: optional(integer),
+  bucket_width: withDefault(components.BucketWidth, "1d"),
+  limit: optional(integer),
+  page: optional(string),
+  user_ids: optional(list(string)),
+  external_user_ids: optional(list(string)),
+  all_orgs: optional(string),
+  org_ids: optional(list(string)),
+  group_by: optional(list(components.VectorStoresGroupBy)),
+  "X-On-Behalf-Of": optional(string),
+});
+export interface GetVectorStoresUsageRequest extends InputOf<typeof GetVectorStoresUsageRequest> {}
+
+/** The use of vector stores, over time. */
+export const llmUsageVectorStores = endpoint({
+  id: "getVectorStoresUsage",
+  at: "GET /api/v1/llm/usage/vector_stores",
+  request: GetVectorStoresUsageRequest,
+  answers: answer(200, UsagePage),
+});

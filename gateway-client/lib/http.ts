@@ -1,0 +1,89 @@
+type BeforeRequestHook = (request: Request) => unknown;
+type ResponseHook = (response: Response, request: Request) => unknown;
+export type Fetcher = (request: Request, init?: RequestInit) => Promise<Response>;
+
+export interface HTTPClientOptions {
+  /** Performs the exchange in place of the platform's `fetch`. */
+  fetcher?: Fetcher;
+}
+
+/** Sends the requests of a client. Its hooks see each request just before it leaves, and each answer. */
+export class HTTPClient {
+  readonly #fetcher: Fetcher;
+  readonly #beforeRequest: BeforeRequestHook[] = [];
+  readonly #response: ResponseHook[] = [];
+
+  constructor(options: HTTPClientOptions = {}) {
+    this.#fetcher = options.fetcher ?? patientFetch();
+  }
+
+  async request(request: Request): Promise<Response> {
+    let outgoing = request;
+    for (const hook of this.#beforeRequest) {
+      const changed = await hook(outgoing);
+      if (changed instanceof Request) outgoing = changed;
+    }
+    const response = await this.#fetcher(outgoing);
+    for (const hook of this.#response) await hook(response, outgoing);
+    return response;
+  }
+
+  /** A "beforeRequest" hook may change the request's headers in place, or answer another request. */
+  addHook(point: "beforeRequest", hook: BeforeRequestHook): this;
+  addHook(point: "response", hook: ResponseHook): this;
+  addHook(point: "beforeRequest" | "response", hook: BeforeRequestHook | ResponseHook): this {
+    if (point === "beforeRequest") this.#beforeRequest.push(hook as BeforeRequestHook);
+    else this.#response.push(hook as ResponseHook);
+    return this;
+  }
+}
+
+/**
+ * The platform's `fetch`. Node's own gives up after 300 silent seconds, which is less than a model may think; here the
+ * time-outs of the calls alone count.
+ */
+function patientFetch(): Fetcher {
+  let init: RequestInit | undefined;
+  return (request) => {
+    init ??= withoutTimeouts();
+    return fetch(request, init);
+  };
+}
+
+/** Node gives no other way to its agent. A program that has set an agent of its own, such as a proxy's, keeps it. */
+function withoutTimeouts(): RequestInit {
+  const agent = (globalThis as Record<symbol, unknown>)[Symbol.for("undici.globalDispatcher.1")];
+  if (agent?.constructor.name !== "Agent") return {};
+  const Agent = agent.constructor as new (options: object) => object;
+  return { dispatcher: new Agent({ headersTimeout: 0, bodyTimeout: 0 }) } as RequestInit;
+}
+
+/** One signal that fires when either does. */
+export function combineSignals(first?: AbortSignal | null, second?: AbortSignal | null): AbortSignal | null {
+  return first && second ? AbortSignal.any([first, second]) : (first ?? second ?? null);
+}
+
+const hasName = (error: unknown, name: string) => (error as Error | undefined)?.name === name;
+
+/** Whether a caller's signal ended the exchange. */
+export const isAbortError = (error: unknown) => hasName(error, "AbortError");
+
+/** Whether a time-out ended the exchange. */
+export const isTimeoutError = (error: unknown) => hasName(error, "TimeoutError");
+
+const UNREACHABLE = /^E(CONN|HOST|NET|PIPE|AI_|NOTFOUND|TIMEDOUT)|^UND_ERR_(CONNECT|SOCKET)/;
+
+/** Whether the server could not be reached: every platform words it in its own way. */
+export function isConnectionError(error: unknown): boolean {
+  const { message = "", code = "" } = (error ?? {}) as { message?: string; code?: string };
+  return (
+    (error instanceof TypeError &&
+      /^(fetch failed|failed to fetch|load failed|networkerror|terminated)/i.test(message)) ||
+    UNREACHABLE.test(String(code))
+  );
+}
+
+/** Whether the client runs inside a web page, which sets its own user agent. */
+export function isBrowserLike(): boolean {
+  return "document" in globalThis && "window" in globalThis;
+}

@@ -1,0 +1,116 @@
+import { isReadableStream } from "./files.ts";
+import { type Conversion, INBOUND, type InputOf, refuse, Schema, type ValueOf } from "./schema.ts";
+
+/** The fields of one server-sent event; each is absent when the event has none. */
+export interface RawEvent {
+  event?: string;
+  data?: string;
+  id?: string;
+  retry?: number;
+}
+
+/** The events of an answer as they arrive, for `for await`. Leaving the loop early ends the exchange. */
+export class EventStream<T> implements AsyncIterable<T> {
+  readonly #body: ReadableStream<Uint8Array>;
+  readonly #decode: (event: RawEvent) => T;
+
+  constructor(body: ReadableStream<Uint8Array>, decode: (event: RawEvent) => T) {
+    this.#body = body;
+    this.#decode = decode;
+  }
+
+  async *[Symbol.asyncIterator](): AsyncGenerator<T, void, undefined> {
+    for await (const event of readEvents(this.#body)) yield this.#decode(event);
+  }
+
+  /** Ends the exchange when the events are not wanted any more. */
+  cancel(): Promise<void> {
+    return this.#body.cancel();
+  }
+}
+
+async function* readEvents(body: ReadableStream<Uint8Array>): AsyncGenerator<RawEvent, void, undefined> {
+  let event: RawEvent = {};
+  for await (const line of readLines(body)) {
+    if (line) addField(event, line);
+    else if (Object.keys(event).length > 0) {
+      yield event;
+      event = {};
+    }
+  }
+}
+
+function addField(event: RawEvent, line: string): void {
+  const colon = line.indexOf(":");
+  const name = colon < 0 ? line : line.slice(0, colon);
+  const value = colon < 0 ? "" : line.slice(line[colon + 1] === " " ? colon + 2 : colon + 1);
+  if (name === "data") event.data = event.data === undefined ? value : `${event.data}\n${value}`;
+  else if (name === "event" || name === "id") event[name] = value;
+  else if (name === "retry" && /^\d+$/.test(value)) event.retry = Number(value);
+}
+
+/** Lines end with CR, LF or both. Only what is new is searched, so one long line costs no more than many short ones. */
+async function* readLines(body: ReadableStream<Uint8Array>): AsyncGenerator<string, void, undefined> {
+  const decoder = new TextDecoder();
+  let started = "";
+  let afterReturn = false;
+  for await (const chunk of body) {
+    let text = decoder.decode(chunk, { stream: true });
+    if (!text) continue;
+    if (afterReturn && text.startsWith("\n")) text = text.slice(1);
+    afterReturn = text.endsWith("\r");
+    const lines = text.split(/\r\n|\r|\n/);
+    const last = lines.pop() ?? "";
+    for (const line of lines) {
+      yield started + line;
+      started = "";
+    }
+    started += last;
+  }
+}
+
+class Events extends Schema {
+  private readonly item: Schema;
+
+  constructor(item: Schema) {
+    super();
+    this.item = item;
+  }
+
+  convert(input: unknown, run: Conversion): unknown {
+    if (run.direction !== INBOUND || !isReadableStream(input)) return refuse(run, "expected a byte stream");
+    return new EventStream(input, (event) => {
+      const item = this.item.read(event);
+      if (item.ok) return item.value;
+      throw item.error;
+    });
+  }
+}
+
+/** A body of server-sent events, each of them one item. */
+export function events<S extends Schema>(item: S): Schema<EventStream<ValueOf<S>>, never> {
+  return new Events(item) as Schema as Schema<EventStream<ValueOf<S>>, never>;
+}
+
+class Payload extends Schema {
+  private readonly content: Schema;
+
+  constructor(content: Schema) {
+    super();
+    this.content = content;
+  }
+
+  convert(input: unknown, run: Conversion): unknown {
+    if (run.direction !== INBOUND || typeof input !== "string") return this.content.convert(input, run);
+    try {
+      return this.content.convert(JSON.parse(input), run);
+    } catch (error) {
+      return refuse(run, `malformed json: ${error}`);
+    }
+  }
+}
+
+/** The data of an event that is JSON text. */
+export function payload<S extends Schema>(content: S): Schema<ValueOf<S>, InputOf<S>> {
+  return new Payload(content) as Schema<ValueOf<S>, InputOf<S>>;
+}

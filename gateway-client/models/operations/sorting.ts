@@ -1,0 +1,35 @@
+import { enumeration, type InputOf } from "../../lib/schema.ts";
+
+export const SortOrder = enumeration({ Asc: "asc", Desc: "desc" });
+export type SortOrder = InputOf<typeof SortOrder>;
+export {
+  SortOrder as ExportCompletionFeedbackQueryParamOrder,
+  SortOrder as ExportResponseFeedbackQueryParamOrder,
+  SortOrder as GetLogsApiV1DatasetsGenerationsGenerationIdLogsGetQueryParamOrder,
+  SortOrder as ListAgentConnectorsQueryParamOrder,
+  SortOrder as ListAgentRunsQueryParamOrder,
+  SortOrder as ListAgentSchedulesQueryParamOrder,
+  SortOrder as ListAgentVersionsQueryParamOrder,
+  SortOrder as ListAgentsQueryParamOrder,
+  SortOrder as ListCompletionFeedbackQueryParamOrder,
+  SortOrder as ListFilesQueryParamOrder,
+  SortOrder as ListGenerationsApiV1DatasetsGenerationsGetQueryParamOrder,
+  SortOrder as ListInputItemsQueryParamOrder,
+  SortOrder as ListMcpCredentialsQueryParamOrder,
+  SortOrder as ListMcpServersQueryParamOrder,
+  SortOrder as ListMemoryEntriesQueryParamOrder,
+  SortOrder as ListMemoryStoresQueryParamOrder,
+  SortOrder as ListPromptVersionsQueryParamOrder,
+  SortOrder as ListPromptsQueryParamOrder,
+  SortOrder as ListResponseFeedbackQueryParamOrder,
+  SortOrder as ListResponsesQueryParamOrder,
+  SortOrder as ListSkillVersionsQueryParamOrder,
+  SortOrder as ListSkillsQueryParamOrder,
+  SortOrder as ListSpeechToTextHistoryQueryParamOrder,
+  SortOrder as ListTextToSpeechHistoryQueryParamOrder,
+  SortOrder as ListVectorStoreFilesInBatchQueryParamOrder,
+  SortOrder as ListVectorStoreFilesQueryParamOrder,
+  SortOrder as ListVectorStoresQueryParamOrder,
+  SortOrder as Order,
+  SortOrder as QueryParamOrder,
+};

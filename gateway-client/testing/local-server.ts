@@ -1,0 +1,59 @@
+import { once } from "node:events";
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { onTestFinished } from "vitest";
+
+export interface Received {
+  method: string;
+  /** Path and query. */
+  url: string;
+  headers: IncomingMessage["headers"];
+  body: string;
+}
+
+export interface Reply {
+  status?: number;
+  headers?: Record<string, string>;
+  /** An object is sent as JSON. */
+  body?: unknown;
+  /** Milliseconds before the answer. */
+  wait?: number;
+}
+
+/** Answers every request with the next reply, the last one again and again, until the test is over. */
+export async function localServer(...replies: Reply[]): Promise<{ url: string; received: Received[] }> {
+  const received: Received[] = [];
+  const server = await listen(async (request, response) => {
+    const chunks: Buffer[] = [];
+    for await (const chunk of request) chunks.push(chunk as Buffer);
+    const { method = "", url = "", headers } = request;
+    received.push({ method, url, headers, body: Buffer.concat(chunks).toString("utf8") });
+    const {
+      status = 200,
+      headers: own,
+      body,
+      wait = 0,
+    } = replies[Math.min(received.length, replies.length) - 1] ?? {};
+    await new Promise((resolve) => setTimeout(resolve, wait));
+    const json = typeof body === "object" || own === undefined;
+    response.writeHead(status, { ...(json ? { "content-type": "application/json" } : {}), ...own });
+    response.end(typeof body === "string" ? body : JSON.stringify(body));
+  });
+  onTestFinished(async () => {
+    server.closeAllConnections();
+    server.close();
+  });
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, received };
+}
+
+/** The ports from here on belong to the workbench's file locks. */
+const FIRST_LOCK_PORT = 49_152;
+
+async function listen(answer: (request: IncomingMessage, response: ServerResponse) => void): Promise<Server> {
+  for (;;) {
+    const server = createServer(answer).listen(0, "127.0.0.1");
+    await once(server, "listening");
+    if ((server.address() as AddressInfo).port < FIRST_LOCK_PORT) return server;
+    server.close();
+  }
+}
