@@ -29,6 +29,8 @@ try {
     folders: { userData: userDataFolder(), resources, program },
     pageFolder: join(resources, "page"),
     icon: join(resources, "icon.png"),
+    // They make the engine keep connector apps and previews off the network.
+    features: ["ConnectionAllowlists", "OverrideConnectionAllowlistOriginTrial"],
     language: getLanguage,
     headless: process.env.VORQ_HEADLESS === "1",
     testing: process.env.VORQ_TESTING === "1",

@@ -1,0 +1,23 @@
+// What a page does through its bridge, to be tried and measured by hand, by the tests and by the bench.
+const port = globalThis.port;
+
+/** Requests a second: `many` at once, each with `size` characters there and back. */
+globalThis.measure = async (many, size, time = 1000) => {
+  const value = "x".repeat(size);
+  const start = performance.now();
+  let count = 0;
+  const ask = async () => {
+    while (performance.now() - start < time) {
+      await port.request("echo", value);
+      count++;
+    }
+  };
+  await Promise.all(Array.from({ length: many }, ask));
+  return (count / (performance.now() - start)) * 1000;
+};
+
+document.getElementById("measure").addEventListener("click", async () => {
+  document.getElementById("result").textContent =
+    `${Math.round(await globalThis.measure(16, 1000))} a second`;
+});
+port.send("usable");

@@ -1,0 +1,115 @@
+import { Frame } from "../frame/frame.ts";
+import { type Engine, NoFramePages } from "./engine.ts";
+
+export interface KeeperEvents {
+  /** A window stands, with an empty frame page. */
+  frame(frame: Frame): Promise<void>;
+  /** The browser went away by itself. */
+  lost(): void;
+  /** Another one runs. */
+  returned(): void;
+  /** No other could be started. */
+  gaveUp(): void;
+}
+
+/** A browser that ends so soon after its start, time and again, will not get better. */
+const SHORT_LIFE = 10_000;
+const MOST_SHORT_LIVES = 3;
+
+/** Keeps a browser running until it is ended, and opens its windows. */
+export class BrowserKeeper {
+  readonly #start: (plain: boolean) => Promise<Engine>;
+  readonly #events: KeeperEvents;
+  #engine: Promise<Engine>;
+  #ready: Frame | undefined;
+  #home = "";
+  #plain = false;
+  #shortLives = 0;
+  #ending = false;
+
+  private constructor(start: (plain: boolean) => Promise<Engine>, events: KeeperEvents) {
+    this.#start = start;
+    this.#events = events;
+    this.#engine = this.#startWithWindow();
+  }
+
+  /** Answers once the first window stands. It is empty, and the first to be handed out. */
+  static async start(
+    start: (plain: boolean) => Promise<Engine>,
+    events: KeeperEvents,
+  ): Promise<BrowserKeeper> {
+    const keeper = new BrowserKeeper(start, events);
+    const engine = await keeper.#engine;
+    keeper.#home = engine.home;
+    keeper.#watch(engine);
+    return keeper;
+  }
+
+  /** Address of the workbench's document. */
+  get home(): string {
+    return this.#home;
+  }
+
+  async openFrame(): Promise<Frame> {
+    const ready = this.#ready;
+    this.#ready = undefined;
+    if (ready) return ready;
+    const engine = await this.#engine;
+    // A step that got lost once has never got lost twice.
+    return this.#open(engine).catch(() => this.#open(engine));
+  }
+
+  async end(): Promise<void> {
+    if (this.#ending) return;
+    this.#ending = true;
+    const engine = await this.#engine.catch(() => undefined);
+    await engine?.close();
+  }
+
+  async #startWithWindow(): Promise<Engine> {
+    for (let attempt = 1; ; attempt++) {
+      const engine = await this.#start(this.#plain);
+      try {
+        const frame = await this.#open(engine);
+        this.#ready = frame;
+        frame.on("gone", () => {
+          if (this.#ready === frame) this.#ready = undefined;
+        });
+        return engine;
+      } catch (error) {
+        engine.kill();
+        await engine.ended;
+        if (error instanceof NoFramePages && !this.#plain) this.#plain = true;
+        else if (attempt > 1) throw error;
+      }
+    }
+  }
+
+  async #open(engine: Engine): Promise<Frame> {
+    const frame = await Frame.open(engine);
+    await this.#events.frame(frame);
+    return frame;
+  }
+
+  async #watch(engine: Engine): Promise<void> {
+    const started = Date.now();
+    await engine.connection.closed;
+    if (this.#ending) return;
+    this.#shortLives = Date.now() - started < SHORT_LIFE ? this.#shortLives + 1 : 0;
+    this.#ready = undefined;
+    // Whoever asks for a window from now on waits for the next browser.
+    this.#engine =
+      this.#shortLives < MOST_SHORT_LIVES
+        ? engine.ended.then(() => this.#start(this.#plain))
+        : Promise.reject(new Error("The browser keeps ending."));
+    this.#engine.catch(() => {});
+    this.#events.lost();
+    try {
+      this.#watch(await this.#engine);
+      this.#events.returned();
+    } catch (error) {
+      console.error("[shell] the browser went away and could not be started again:", error);
+      this.#events.gaveUp();
+    }
+  }
+}

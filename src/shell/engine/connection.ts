@@ -1,0 +1,219 @@
+import type { Readable, Writable } from "node:stream";
+import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
+type Params<M extends keyof Commands> = Commands[M]["paramsType"];
+
+interface Message {
+  id?: number;
+  method?: string;
+  params?: unknown;
+  sessionId?: string;
+  result?: unknown;
+  error?: { message: string; data?: string };
+}
+
+interface PendingCall {
+  method: string;
+  session: Session;
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+}
+
+/** The browser refused a command, or went away before it answered. */
+export class ProtocolError extends Error {
+  readonly method: string;
+  constructor(method: string, message: string) {
+    super(message);
+    this.method = method;
+  }
+}
+
+/** Speaks the DevTools protocol over a pipe: each message is JSON ended by a zero byte. */
+export class Connection {
+  readonly browser: Session;
+  readonly closed: Promise<void>;
+  readonly #output: Writable;
+  readonly #sessions = new Map<string, Session>();
+  readonly #pending = new Map<number, PendingCall>();
+  #lastCall = 0;
+  #open = true;
+
+  constructor(toBrowser: Writable, fromBrowser: Readable) {
+    this.#output = toBrowser;
+    this.browser = new Session(this, undefined);
+    // A write to a browser that has just ended fails; the end of the other direction tells the same.
+    toBrowser.on("error", () => {});
+    // Large frames come in many pieces, which are joined once.
+    let pieces: Buffer[] = [];
+    fromBrowser.on("data", (chunk: Buffer) => {
+      let start = 0;
+      for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+        pieces.push(chunk.subarray(start, end));
+        const text = pieces.length === 1 ? pieces[0]?.toString() : Buffer.concat(pieces).toString();
+        pieces = [];
+        start = end + 1;
+        this.#receive(JSON.parse(text ?? "") as Message);
+      }
+      if (start < chunk.length) pieces.push(chunk.subarray(start));
+    });
+    this.closed = new Promise((resolve) => {
+      const end = () => {
+        this.#end();
+        resolve();
+      };
+      fromBrowser.on("close", end);
+      fromBrowser.on("error", end);
+    });
+  }
+
+  get open(): boolean {
+    return this.#open;
+  }
+
+  /** The session that `Target.attachToTarget` or `Target.attachedToTarget` named. */
+  session(id: string): Session {
+    const known = this.#sessions.get(id);
+    if (known) return known;
+    const session = new Session(this, id);
+    this.#sessions.set(id, session);
+    return session;
+  }
+
+  async attach(targetId: string): Promise<Session> {
+    const { sessionId } = await this.browser.send("Target.attachToTarget", { targetId, flatten: true });
+    return this.session(sessionId);
+  }
+
+  call(session: Session, method: string, params: object | undefined): Promise<unknown> {
+    if (!this.#open || session.ended) {
+      return Promise.reject(new ProtocolError(method, "The browser page is gone."));
+    }
+    const id = ++this.#lastCall;
+    const { id: sessionId } = session;
+    this.#output.write(`${JSON.stringify({ id, method, params, ...(sessionId && { sessionId }) })}\0`);
+    return new Promise((resolve, reject) => {
+      this.#pending.set(id, { method, session, resolve, reject });
+    });
+  }
+
+  #receive(message: Message): void {
+    if (message.id !== undefined) {
+      const call = this.#pending.get(message.id);
+      this.#pending.delete(message.id);
+      if (message.error) {
+        const { message: text, data } = message.error;
+        call?.reject(new ProtocolError(call.method, data ? `${text} ${data}` : text));
+      } else call?.resolve(message.result);
+      return;
+    }
+    const { method = "", params } = message;
+    if (method === "Target.detachedFromTarget") {
+      const { sessionId } = params as { sessionId: string };
+      this.#endSession(this.#sessions.get(sessionId));
+    }
+    const session = message.sessionId ? this.#sessions.get(message.sessionId) : this.browser;
+    session?.hear(method, params);
+  }
+
+  #endSession(session: Session | undefined): void {
+    if (!session?.id) return;
+    this.#sessions.delete(session.id);
+    this.#rejectCalls((call) => call.session === session);
+    session.end();
+  }
+
+  #end(): void {
+    if (!this.#open) return;
+    this.#open = false;
+    this.#rejectCalls(() => true);
+    for (const session of [...this.#sessions.values(), this.browser]) session.end();
+    this.#sessions.clear();
+  }
+
+  #rejectCalls(which: (call: PendingCall) => boolean): void {
+    for (const [id, call] of this.#pending) {
+      if (!which(call)) continue;
+      this.#pending.delete(id);
+      call.reject(new ProtocolError(call.method, "The browser page is gone."));
+    }
+  }
+}
+
+/** One conversation with a page, a frame or, without an id, the browser itself. */
+export class Session {
+  readonly id: string | undefined;
+  readonly #connection: Connection;
+  readonly #listeners = new Map<string, Set<(params: never) => void>>();
+  readonly #everything = new Set<(method: string, params: unknown) => void>();
+  readonly #ends = new Set<() => void>();
+  #ended = false;
+
+  constructor(connection: Connection, id: string | undefined) {
+    this.#connection = connection;
+    this.id = id;
+  }
+
+  get ended(): boolean {
+    return this.#ended;
+  }
+
+  send<M extends keyof Commands>(method: M, ...params: Params<M>): Promise<Commands[M]["returnType"]> {
+    return this.#connection.call(this, method, params[0] as object | undefined) as Promise<
+      Commands[M]["returnType"]
+    >;
+  }
+
+  /** A command whose answer nobody waits for: a page that has gone meanwhile is no failure. */
+  tell<M extends keyof Commands>(method: M, ...params: Params<M>): void {
+    this.send(method, ...params).catch(() => {});
+  }
+
+  /**
+   * Settles when the page has carried out all that it was told. A page that goes elsewhere earlier does it after its
+   * next document has begun, which is too late for scripts that must come first.
+   */
+  async caughtUp(): Promise<void> {
+    await this.send("Runtime.evaluate", { expression: "1" }).catch(() => {});
+  }
+
+  /** For commands that the caller names itself. */
+  sendAny(method: string, params?: object): Promise<unknown> {
+    return this.#connection.call(this, method, params);
+  }
+
+  on<E extends keyof Events>(event: E, listener: (params: Events[E][0]) => void): () => void {
+    const all = this.#listeners.get(event) ?? new Set();
+    this.#listeners.set(event, all.add(listener));
+    return () => all.delete(listener);
+  }
+
+  onEverything(listener: (method: string, params: unknown) => void): () => void {
+    this.#everything.add(listener);
+    return () => this.#everything.delete(listener);
+  }
+
+  onEnd(listener: () => void): void {
+    this.#ends.add(listener);
+  }
+
+  hear(method: string, params: unknown): void {
+    // What a listener of the application's does wrong must not cost the messages that follow.
+    const guarded = (tell: () => void) => {
+      try {
+        tell();
+      } catch (error) {
+        console.error(`[shell] a listener of ${method} failed:`, error);
+      }
+    };
+    for (const listener of [...(this.#listeners.get(method) ?? [])]) guarded(() => listener(params as never));
+    for (const listener of [...this.#everything]) guarded(() => listener(method, params));
+  }
+
+  end(): void {
+    if (this.#ended) return;
+    this.#ended = true;
+    for (const listener of this.#ends) listener();
+  }
+}

@@ -1,0 +1,145 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { request } from "node:http";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { PassThrough } from "node:stream";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { startShell } from "../shell.ts";
+import { ShellStartError } from "../start-error.ts";
+import { Connection } from "./connection.ts";
+import { serveFiles } from "./file-server.ts";
+import { removeMenuEntries, takeProfile, writePreferences } from "./profile.ts";
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "shell-"));
+});
+
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+describe("the file server", () => {
+  it("gives files of the site that is asked by name, and nothing else", async () => {
+    mkdirSync(join(folder, "page"));
+    writeFileSync(join(folder, "page/index.html"), "the page");
+    writeFileSync(join(folder, "secret"), "secret");
+    const fixed = { type: "text/plain", body: "fixed" };
+    const server = await serveFiles({
+      "page.localhost": { files: { "/fixed": fixed }, folder: join(folder, "page") },
+    });
+    const ask = (path: string, host = "page.localhost", method = "GET") =>
+      new Promise<string>((resolve) => {
+        const options = { port: server.port, host: "127.0.0.1", path, method, headers: { host } };
+        request(options, (reply) => {
+          let text = `${reply.statusCode}`;
+          reply.on("data", (data) => {
+            text += ` ${data}`;
+          });
+          reply.on("end", () => resolve(text));
+        }).end();
+      });
+    expect(server.port).toBeLessThan(49152);
+    const answers = await Promise.all([
+      ask("/"),
+      ask("/index.html?window=2", "page.localhost:80"),
+      ask("/fixed"),
+      ask("/missing"),
+      ask("/../secret"),
+      ask("/%2e%2e%2fsecret"),
+      ask("/%"),
+      ask("/", "other.example"),
+      ask("/", "page.localhost", "POST"),
+    ]);
+    server.close();
+    expect(answers).toEqual([
+      "200 the page",
+      "200 the page",
+      "200 fixed",
+      "404",
+      "404",
+      "404",
+      "400",
+      "403",
+      "405",
+    ]);
+  });
+});
+
+describe("the browser's profile", () => {
+  it("belongs to one process at a time", async () => {
+    const first = await takeProfile(folder);
+    const second = await takeProfile(folder);
+    expect([first.folder, second.folder]).toEqual([join(folder, "1"), join(folder, "2")]);
+    first.release();
+    await vi.waitFor(async () => {
+      const next = await takeProfile(folder);
+      next.release();
+      expect(next.folder).toBe(first.folder);
+    });
+    second.release();
+  });
+
+  it("takes settings in beside what the browser wrote, and out of a damaged file", () => {
+    const file = join(folder, "Default/Preferences");
+    writePreferences(folder, { spellcheck: { dictionaries: ["pt-BR"] } });
+    writeFileSync(
+      file,
+      JSON.stringify({ spellcheck: { custom: 1, dictionaries: ["en-US"] }, other: { kept: true } }),
+    );
+    writePreferences(folder, { spellcheck: { dictionaries: [] } });
+    const expected = { spellcheck: { custom: 1, dictionaries: [] }, other: { kept: true } };
+    expect(JSON.parse(readFileSync(file, "utf8"))).toEqual(expected);
+    writeFileSync(file, "{");
+    writePreferences(folder, { spellcheck: { dictionaries: [] } });
+    expect(JSON.parse(readFileSync(file, "utf8"))).toEqual({ spellcheck: { dictionaries: [] } });
+  });
+
+  it("leaves no menu entry that would start the browser alone", () => {
+    const apps = join(folder, ".gnome/apps");
+    mkdirSync(apps, { recursive: true });
+    const entry = (name: string, profile: string) =>
+      writeFileSync(join(apps, name), `[Desktop Entry]\nExec=browser "--user-data-dir=${profile}"`);
+    entry("chrome-ours-Default.desktop", join(folder, "engine/1"));
+    entry("chrome-theirs-Default.desktop", "elsewhere");
+    removeMenuEntries(join(folder, "engine/1"), folder);
+    expect(() => readFileSync(join(apps, "chrome-ours-Default.desktop"))).toThrow();
+    expect(readFileSync(join(apps, "chrome-theirs-Default.desktop"), "utf8")).toContain("elsewhere");
+  });
+});
+
+it("joins messages that come in pieces, and leaves no call waiting when the browser goes", async () => {
+  const toBrowser = new PassThrough();
+  const fromBrowser = new PassThrough();
+  const connection = new Connection(toBrowser, fromBrowser);
+  const seen = vi.fn();
+  connection.browser.on("Target.targetCreated", seen);
+  const version = connection.browser.send("Browser.getVersion");
+  const lost = connection.browser.send("Target.getTargets");
+  const event = JSON.stringify({ method: "Target.targetCreated", params: { text: "çã" } });
+  const bytes = Buffer.from(`${event}\0${JSON.stringify({ id: 1, result: { product: "x" } })}\0`);
+  for (const byte of bytes) fromBrowser.write(Buffer.from([byte]));
+  expect(await version).toEqual({ product: "x" });
+  expect(seen).toHaveBeenCalledExactlyOnceWith({ text: "çã" });
+  fromBrowser.destroy();
+  await expect(lost).rejects.toThrow("gone");
+  await expect(connection.browser.send("Browser.getVersion")).rejects.toThrow("gone");
+});
+
+it.runIf(process.platform === "linux")("says why no window can be opened", async () => {
+  const start = (environment: NodeJS.ProcessEnv) =>
+    startShell({
+      name: "",
+      version: "",
+      packaged: false,
+      folders: { userData: folder, resources: "", program: "" },
+      pageFolder: folder,
+      icon: "",
+      language: () => "en",
+      environment,
+    }).catch((error) => error instanceof ShellStartError && error.kind);
+  const program = join(folder, "chromium");
+  writeFileSync(program, "#!/bin/sh\nexit 3\n", { mode: 0o755 });
+  expect(await start({ PATH: "" })).toBe("no-browser");
+  expect(await start({ PATH: folder })).toBe("no-display");
+  expect(await start({ PATH: folder, DISPLAY: ":0" })).toBe("browser-failed");
+});

@@ -1,0 +1,185 @@
+import { spawn } from "node:child_process";
+import { join } from "node:path";
+import { within } from "../waiting.ts";
+import { type BrowserProcess, startBrowser } from "./browser-process.ts";
+import type { Connection, Session } from "./connection.ts";
+import {
+  BLANK_PATH,
+  FRAME_HOST,
+  FRAME_INSTALL_ADDRESS,
+  FRAME_MANIFEST_ID,
+  FRAME_ORIGIN,
+  PAGE_HOST,
+} from "./frame-app.ts";
+import { writePreferences } from "./profile.ts";
+import { Targets } from "./targets.ts";
+
+export interface EngineOptions {
+  program: string;
+  environment: NodeJS.ProcessEnv;
+  profile: string;
+  /** Port of the layer's own server. */
+  port: number;
+  features: string[];
+  /** Of the pages' user, the first preferred: "pt-BR", "en". */
+  languages: string[];
+  /** Dictionary of the spell-checker. */
+  spelling: string | null;
+  headless: boolean;
+  testing: boolean;
+  /** Windows hold the page itself, for browsers that know no frame pages. */
+  plain: boolean;
+}
+
+/** A window of the browser: the frame page in it, or the page itself where no frame page can be had. */
+export interface WindowTarget {
+  targetId: string;
+  session: Session;
+}
+
+/** The browser runs, but its windows cannot hold a frame page. */
+export class NoFramePages extends Error {}
+
+/** One run of the browser. */
+export interface Engine {
+  readonly plain: boolean;
+  /** Address of the workbench's document. */
+  readonly home: string;
+  readonly connection: Connection;
+  readonly browser: Session;
+  readonly targets: Targets;
+  openWindow(): Promise<WindowTarget>;
+  readonly ended: Promise<string>;
+  close(): Promise<void>;
+  kill(): void;
+}
+
+const STEP_LIMIT = 5000;
+const INSTALL_LIMIT = 15_000;
+
+/** Starts the browser, without a window. */
+export async function startEngine(options: EngineOptions): Promise<Engine> {
+  writePreferences(options.profile, {
+    browser: { enable_spellchecking: options.spelling !== null },
+    spellcheck: { dictionaries: options.spelling ? [options.spelling] : [] },
+    translate: { enabled: false },
+    intl: { accept_languages: options.languages.join(","), selected_languages: options.languages.join(",") },
+  });
+  const child = startBrowser(options.program, switches(options), surroundings(options));
+  try {
+    return await prepare(child, options);
+  } catch (error) {
+    child.kill();
+    const words = await child.ended;
+    throw new Error(`${(error as Error).message}${words && `\n${words}`}`);
+  }
+}
+
+async function prepare(child: BrowserProcess, options: EngineOptions): Promise<Engine> {
+  const { connection } = child;
+  const { browser } = connection;
+  const targets = new Targets(browser);
+  await within(browser.send("Browser.getVersion"), STEP_LIMIT, "The start of the browser");
+  const discovering = browser.send("Target.setDiscoverTargets", { discover: true });
+  const { plain } = options;
+  const pageOrigin = plain ? `http://${PAGE_HOST}:${options.port}` : `http://${PAGE_HOST}`;
+  const origin = plain ? pageOrigin : FRAME_ORIGIN;
+  // Without the first the window gets the browser's own title bar.
+  const granted = ["window-management", "clipboard-write", "notifications"].map((name) =>
+    browser.send("Browser.setPermission", { permission: { name }, setting: "granted", origin }),
+  );
+  await within(Promise.all([discovering, ...granted]), STEP_LIMIT, "The start of the browser");
+
+  const taken = new Set<string>();
+  const open = async () => {
+    if (plain) await launchPlain(browser, `${pageOrigin}${BLANK_PATH}`, options);
+    else await launch(browser);
+    const { targetId } = await targets.find(
+      (target) => target.url.startsWith(origin) && target.type !== "tab" && !taken.has(target.targetId),
+      STEP_LIMIT,
+      "Opening a window",
+    );
+    taken.add(targetId);
+    return { targetId, session: await within(connection.attach(targetId), STEP_LIMIT, "Opening a window") };
+  };
+  // Two launches at a time could not tell their windows apart.
+  let last: Promise<unknown> = Promise.resolve();
+  return {
+    plain,
+    home: `${pageOrigin}/index.html`,
+    connection,
+    browser,
+    targets,
+    openWindow() {
+      const next = last.then(open);
+      last = next.catch(() => {});
+      return next;
+    },
+    ended: child.ended,
+    close: child.close,
+    kill: child.kill,
+  };
+}
+
+async function launch(browser: Session): Promise<void> {
+  const start = () =>
+    within(browser.send("PWA.launch", { manifestId: FRAME_MANIFEST_ID }), STEP_LIMIT, "Opening a window");
+  try {
+    await start();
+  } catch (error) {
+    if (isUnknown(error)) throw new NoFramePages();
+    if (!String(error).includes("Failed to launch")) throw error;
+    const install = browser
+      .send("PWA.install", { manifestId: FRAME_MANIFEST_ID, installUrlOrBundleUrl: FRAME_INSTALL_ADDRESS })
+      .catch((refusal) => {
+        throw String(refusal).includes("IWAs are not enabled") ? new NoFramePages() : refusal;
+      });
+    await within(install, INSTALL_LIMIT, "Preparing the browser");
+    await start();
+  }
+}
+
+const isUnknown = (error: unknown) => /wasn't found|not supported/.test(String(error));
+
+/** A second start of the browser on the same profile opens its window in the first one and ends. */
+async function launchPlain(browser: Session, url: string, options: EngineOptions): Promise<void> {
+  if (options.headless) {
+    await browser.send("Target.createTarget", { url, newWindow: true });
+    return;
+  }
+  const words = [`--user-data-dir=${options.profile}`, `--app=${url}`, ...sandbox()];
+  spawn(options.program, words, { env: surroundings(options), stdio: "ignore" }).on("error", () => {});
+}
+
+function switches(options: EngineOptions): string[] {
+  const features = ["IsolatedWebApps", "IsolatedWebAppDevMode", ...options.features];
+  const hosts = [FRAME_HOST, PAGE_HOST].map((host) => `MAP ${host}:80 127.0.0.1:${options.port}`);
+  return [
+    `--user-data-dir=${options.profile}`,
+    "--no-startup-window",
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--hide-crash-restore-bubble",
+    "--disable-backgrounding-occluded-windows",
+    // Such a rule shows a warning in a window that has no frame page.
+    ...(options.plain ? [] : [`--host-resolver-rules=${hosts.join(",")}`]),
+    `--enable-features=${features.join(",")}`,
+    `--lang=${options.languages[0] ?? "en"}`,
+    ...sandbox(),
+    ...(options.headless ? ["--headless=new"] : []),
+    ...(options.testing ? ["--remote-debugging-port=0"] : []),
+  ];
+}
+
+/** The engine refuses to start as this user with its sandbox. */
+const sandbox = () => (process.getuid?.() === 0 ? ["--no-sandbox"] : []);
+
+function surroundings({ environment, profile, languages }: EngineOptions): NodeJS.ProcessEnv {
+  return {
+    ...environment,
+    // Menu entries of the frame page would start the browser without its host.
+    XDG_DATA_HOME: join(profile, "data"),
+    BREAKPAD_DUMP_LOCATION: join(profile, "crashes"),
+    LANGUAGE: (languages[0] ?? "en").replace("-", "_"),
+  };
+}

@@ -1,0 +1,86 @@
+import { createReadStream } from "node:fs";
+import { stat } from "node:fs/promises";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { extname, join, normalize, sep } from "node:path";
+import { pipeline } from "node:stream/promises";
+
+/** Fixed files by their paths, and a folder that holds the others. */
+export interface Site {
+  files: Record<string, { type: string; body: string | Uint8Array }>;
+  folder?: string;
+}
+
+export interface FileServer {
+  port: number;
+  close(): void;
+}
+
+/** Ports above this one are handed out for outgoing connections and used as locks. */
+const HIGHEST_PORT = 49151;
+
+const TYPES: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".json": "application/json",
+  ".map": "application/json",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".webp": "image/webp",
+  ".woff2": "font/woff2",
+  ".wasm": "application/wasm",
+};
+
+/** Serves each site under its own host name, on a loopback port, to the browser and nobody else's page. */
+export async function serveFiles(sites: Record<string, Site>): Promise<FileServer> {
+  const server = createServer(async (request, reply) => {
+    const refuse = (code: number) => reply.writeHead(code).end();
+    const name = (request.headers.host ?? "").replace(/:\d+$/, "");
+    const site = Object.hasOwn(sites, name) ? sites[name] : undefined;
+    if (!site) return refuse(403);
+    if (request.method !== "GET" && request.method !== "HEAD") return refuse(405);
+    try {
+      const address = new URL(request.url ?? "/", `http://${name}`);
+      const path = address.pathname === "/" ? "/index.html" : decodeURIComponent(address.pathname);
+      const headers = { "cache-control": "no-cache", "x-content-type-options": "nosniff" };
+      const fixed = Object.hasOwn(site.files, path) ? site.files[path] : undefined;
+      if (fixed) return reply.writeHead(200, { ...headers, "content-type": fixed.type }).end(fixed.body);
+      const file = join(site.folder ?? "", normalize(path));
+      const inside = site.folder && file.startsWith(site.folder + sep);
+      const status = inside ? await stat(file).catch(() => undefined) : undefined;
+      if (!status?.isFile()) return refuse(404);
+      reply.writeHead(200, {
+        ...headers,
+        "content-type": TYPES[extname(file)] ?? "application/octet-stream",
+        "content-length": status.size,
+      });
+      return await pipeline(createReadStream(file), reply);
+    } catch {
+      // A malformed address, or a browser that stopped reading.
+      return reply.headersSent ? reply.destroy() : refuse(400);
+    }
+  });
+  return {
+    port: await listenBelow(server, HIGHEST_PORT),
+    close() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
+
+async function listenBelow(server: Server, highest: number): Promise<number> {
+  for (;;) {
+    const port = await new Promise<number>((resolve, reject) => {
+      server.once("error", reject);
+      server.listen(0, "127.0.0.1", () => {
+        server.off("error", reject);
+        resolve((server.address() as AddressInfo).port);
+      });
+    });
+    if (port <= highest) return port;
+    await new Promise((resolve) => server.close(resolve));
+  }
+}

@@ -1,0 +1,128 @@
+import { readFileSync } from "node:fs";
+import { deflateSync } from "node:zlib";
+import type { Site } from "./file-server.ts";
+
+/** Host names that lead to the layer's own server. They stay the same whatever its port is, and storage with them. */
+export const FRAME_HOST = "shell.localhost";
+export const PAGE_HOST = "workbench.localhost";
+
+// Any 32 bytes do, but they must never change: the browser keeps every partition under this name.
+const KEY = Array.from({ length: 32 }, (_, place) => (place * 37 + 11) % 256);
+// The ending marks an application installed for development, without a signed bundle.
+const FRAME_ID = base32([...KEY, 0, 0, 2]);
+
+export const FRAME_ORIGIN = `isolated-app://${FRAME_ID}`;
+export const FRAME_MANIFEST_ID = `${FRAME_ORIGIN}/`;
+export const BLANK_PATH = "/blank.html";
+export const FRAME_INSTALL_ADDRESS = `http://${FRAME_HOST}/`;
+
+/** The workbench's files, and the empty page that a window without a frame page begins with. */
+export function workbenchSite(folder: string): Site {
+  return {
+    files: { [BLANK_PATH]: { type: "text/html; charset=utf-8", body: `<!doctype html>${FRAME_HEAD}` } },
+    folder,
+  };
+}
+
+/**
+ * The frame page is the only kind of page that may hold views of other sites with a partition of their own.
+ * It has no script: the host brings it in once the page stands.
+ */
+export function frameApp(name: string, iconFile: string): Site {
+  const icon = readIcon(iconFile);
+  const own = ["self"];
+  const manifest = {
+    name,
+    short_name: name,
+    version: "1.0.0",
+    id: "/",
+    scope: "/",
+    start_url: "/",
+    display: "standalone",
+    display_override: ["unframed"],
+    icons: [{ src: "/icon.png", sizes: `${icon.side}x${icon.side}`, type: "image/png", purpose: "any" }],
+    permissions_policy: {
+      "controlled-frame": own,
+      "cross-origin-isolated": own,
+      "window-management": own,
+      "clipboard-read": own,
+      "clipboard-write": own,
+    },
+  };
+  const title = name.replace(/[&<]/g, (sign) => (sign === "&" ? "&amp;" : "&lt;"));
+  return {
+    files: {
+      "/index.html": {
+        type: "text/html; charset=utf-8",
+        body: `<!doctype html><meta charset="utf-8"><title>${title}</title>${FRAME_HEAD}<body>`,
+      },
+      "/.well-known/manifest.webmanifest": {
+        type: "application/manifest+json",
+        body: JSON.stringify(manifest),
+      },
+      "/icon.png": { type: "image/png", body: icon.png },
+    },
+  };
+}
+
+// Seen for a moment before the first page has drawn itself, so it has that page's background.
+const FRAME_HEAD = `
+  <meta name="theme-color" media="(prefers-color-scheme: light)" content="#f2f4f6">
+  <meta name="theme-color" media="(prefers-color-scheme: dark)" content="#0f0f10">
+  <style>
+    :root { color-scheme: light dark; background: light-dark(#f2f4f6, #0f0f10); }
+    html, body { height: 100%; margin: 0; overflow: hidden; }
+  </style>
+`;
+
+function base32(bytes: number[]): string {
+  const bits = bytes.map((byte) => byte.toString(2).padStart(8, "0")).join("");
+  return (bits.match(/.{5}/g) ?? [])
+    .map((five) => "abcdefghijklmnopqrstuvwxyz234567"[Number.parseInt(five, 2)])
+    .join("");
+}
+
+/** The installation is refused without an icon, so a file that is missing is replaced by a plain square. */
+function readIcon(file: string): { png: Uint8Array; side: number } {
+  try {
+    const png = readFileSync(file);
+    const side = png.readUInt32BE(16);
+    if (png.toString("latin1", 1, 4) === "PNG" && side === png.readUInt32BE(20)) return { png, side };
+  } catch {
+    // Falls through to the plain square.
+  }
+  return { png: plainSquare(192), side: 192 };
+}
+
+function plainSquare(side: number): Uint8Array {
+  const row = Buffer.alloc(1 + side * 3, 0x60);
+  row[0] = 0;
+  const header = Buffer.alloc(13);
+  header.writeUInt32BE(side, 0);
+  header.writeUInt32BE(side, 4);
+  header.set([8, 2, 0, 0, 0], 8);
+  const chunk = (type: string, body: Uint8Array) => {
+    const whole = Buffer.alloc(body.length + 12);
+    whole.writeUInt32BE(body.length, 0);
+    whole.write(type, 4, "latin1");
+    whole.set(body, 8);
+    whole.writeUInt32BE(checksum(whole.subarray(4, -4)), whole.length - 4);
+    return whole;
+  };
+  return Buffer.concat([
+    Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]),
+    chunk("IHDR", header),
+    chunk("IDAT", deflateSync(Buffer.concat(Array.from({ length: side }, () => row)))),
+    chunk("IEND", new Uint8Array()),
+  ]);
+}
+
+/** CRC-32; `zlib.crc32` is younger than the oldest Node that we support. */
+function checksum(bytes: Uint8Array): number {
+  let sum = 0xffffffff;
+  for (const byte of bytes) {
+    sum ^= byte;
+    for (let bit = 0; bit < 8; bit++) sum = (sum >>> 1) ^ (sum & 1 ? 0xedb88320 : 0);
+  }
+  return (sum ^ 0xffffffff) >>> 0;
+}

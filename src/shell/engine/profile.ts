@@ -1,0 +1,98 @@
+import { createHash } from "node:crypto";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, unlinkSync, writeFileSync } from "node:fs";
+import { connect, createServer, type Server } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
+export interface Profile {
+  folder: string;
+  release(): void;
+}
+
+const MOST_PROFILES = 64;
+
+/**
+ * A profile folder belongs to one browser, and several processes of the application may run at the same time:
+ * each takes the first free one.
+ */
+export async function takeProfile(root: string): Promise<Profile> {
+  for (let slot = 1; slot <= MOST_PROFILES; slot++) {
+    const folder = join(root, String(slot));
+    const lock = await lockFolder(folder);
+    if (!lock) continue;
+    mkdirSync(folder, { recursive: true });
+    return { folder, release: () => lock.close() };
+  }
+  throw new Error(`Every browser profile in ${root} is in use.`);
+}
+
+/** The name of a local socket goes with its process, so that no lock outlives a crash. */
+async function lockFolder(folder: string): Promise<Server | undefined> {
+  const name = `shell-profile-${createHash("sha256").update(folder).digest("hex").slice(0, 32)}`;
+  if (process.platform === "win32") return listen(`\\\\.\\pipe\\${name}`);
+  if (process.platform === "linux") return listen(`\0${name}`);
+  // Elsewhere the socket is a file, which a crash leaves behind with nobody to answer.
+  const file = join(tmpdir(), name);
+  const lock = await listen(file);
+  if (lock || (await answers(file))) return lock;
+  rmSync(file, { force: true });
+  return listen(file);
+}
+
+function listen(path: string): Promise<Server | undefined> {
+  const server = createServer((socket) => socket.destroy());
+  return new Promise((resolve, reject) => {
+    server.once("error", (error: NodeJS.ErrnoException) =>
+      error.code === "EADDRINUSE" ? resolve(undefined) : reject(error),
+    );
+    server.listen(path, () => {
+      server.unref();
+      resolve(server);
+    });
+  });
+}
+
+function answers(path: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(path, () => resolve(true));
+    socket.on("error", () => resolve(false));
+    socket.on("connect", () => socket.destroy());
+  });
+}
+
+/** Lays settings into the profile's preferences, which the browser reads at its start only. */
+export function writePreferences(profile: string, change: Record<string, Record<string, unknown>>): void {
+  const folder = join(profile, "Default");
+  const file = join(folder, "Preferences");
+  let preferences: Record<string, Record<string, unknown>> = {};
+  try {
+    preferences = JSON.parse(readFileSync(file, "utf8"));
+  } catch {
+    // The first start, or a file that the browser would throw away as well.
+  }
+  for (const [group, values] of Object.entries(change)) {
+    preferences[group] = { ...preferences[group], ...values };
+  }
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(`${file}.new`, JSON.stringify(preferences));
+  renameSync(`${file}.new`, file);
+}
+
+/**
+ * Installing the frame page writes menu entries that would start the browser without its host, a while later. Most
+ * go to the browser's own data folder, but one comes here.
+ */
+export function removeMenuEntries(profile: string, home: string): void {
+  const folder = join(home, ".gnome/apps");
+  let names: string[];
+  try {
+    names = readdirSync(folder);
+  } catch {
+    return;
+  }
+  for (const name of names) {
+    if (!/^chrome-.*-Default\.desktop$/.test(name)) continue;
+    const file = join(folder, name);
+    if (readFileSync(file, "utf8").includes(profile)) unlinkSync(file);
+  }
+}

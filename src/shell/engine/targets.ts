@@ -1,0 +1,44 @@
+import type { Protocol } from "devtools-protocol";
+import { within } from "../waiting.ts";
+import type { Session } from "./connection.ts";
+
+type TargetInfo = Protocol.Target.TargetInfo;
+
+/** The browser's windows, views and frames as they come and go. */
+export class Targets {
+  readonly #known = new Map<string, TargetInfo>();
+  readonly #waiting = new Set<(target: TargetInfo) => void>();
+  readonly #gone = new Map<string, () => void>();
+
+  constructor(browser: Session) {
+    const seen = ({ targetInfo }: { targetInfo: TargetInfo }) => {
+      this.#known.set(targetInfo.targetId, targetInfo);
+      for (const check of [...this.#waiting]) check(targetInfo);
+    };
+    browser.on("Target.targetCreated", seen);
+    browser.on("Target.targetInfoChanged", seen);
+    browser.on("Target.targetDestroyed", ({ targetId }) => {
+      this.#known.delete(targetId);
+      const tell = this.#gone.get(targetId);
+      this.#gone.delete(targetId);
+      tell?.();
+    });
+  }
+
+  /** The first target, known or to come, that passes the test. */
+  find(test: (target: TargetInfo) => boolean, limit: number, what: string): Promise<TargetInfo> {
+    const known = [...this.#known.values()].find(test);
+    if (known) return Promise.resolve(known);
+    let check = (_: TargetInfo) => {};
+    const found = new Promise<TargetInfo>((resolve) => {
+      check = (target) => test(target) && resolve(target);
+      this.#waiting.add(check);
+    });
+    return within(found, limit, what).finally(() => this.#waiting.delete(check));
+  }
+
+  onGone(targetId: string, listener: () => void): void {
+    if (this.#known.has(targetId)) this.#gone.set(targetId, listener);
+    else listener();
+  }
+}

@@ -1,0 +1,185 @@
+import type { Rect } from "../contract.ts";
+import type { PageDocument, PageElement, PageWindow, ViewElement } from "./surrounding.ts";
+
+declare const window: PageWindow;
+declare const document: PageDocument;
+declare const location: { href: string };
+declare const toShell: (message: string) => void;
+
+export interface ViewOptions {
+  id: string;
+  partition: string;
+  /** Fills the window, at least `minWidth` by `minHeight`. Others are tabs above it. */
+  page?: { minWidth: number; minHeight: number };
+}
+
+export interface ViewPlace {
+  bounds?: Rect;
+  /** Drawn smaller than the page lays itself out. */
+  scale?: number;
+  state: "shown" | "painted" | "hidden";
+}
+
+/** What the host calls in a frame page. */
+export interface FrameCalls {
+  holdsViews(): boolean;
+  addView(options: ViewOptions): void;
+  removeView(id: string): void;
+  placeView(id: string, place: ViewPlace): void;
+  focusView(id: string): void;
+  reloadView(id: string): void;
+  stopView(id: string): void;
+  zoomView(id: string, step: "in" | "out" | "reset"): Promise<void>;
+  workAreas(): Promise<Rect[]>;
+  dark(): boolean;
+  /** Colours the window itself, which shows its buttons over the page. */
+  paint(dark: boolean): void;
+  copyImage(base64: string): Promise<boolean>;
+  setBadge(count: number): void;
+  notify(id: number, title: string, body: string): void;
+}
+
+/** The frame page of a window: nothing but layout. The host calls `frame` and hears what `toShell` is told. */
+export function framePage(plain: boolean): void {
+  if ("frame" in globalThis || window !== window.top) return;
+  if (!plain && !location.href.startsWith("isolated-app:")) return;
+  const views = new Map<string, ViewElement>();
+  const tell = (name: string, value?: unknown) => toShell(JSON.stringify([[name, value]]));
+  let page: ViewElement | undefined;
+
+  const place = (view: PageElement, { bounds, scale = 1, state }: ViewPlace) => {
+    const { x = 0, y = 0, width = 0, height = 0 } = bounds ?? {};
+    // Unseen to the eye, but the engine draws it; a view that is fully transparent it would not.
+    const painted = "opacity: 0.004; pointer-events: none;";
+    view.style.cssText =
+      `position: fixed; border: 0; left: ${x}px; top: ${y}px; width: ${width}px; height: ${height}px;` +
+      `transform-origin: 0 0; transform: ${scale === 1 ? "none" : `scale(${scale})`};` +
+      (state === "hidden" ? "visibility: hidden;" : state === "painted" ? painted : "");
+  };
+
+  const frame: FrameCalls = {
+    holdsViews: () => "HTMLControlledFrameElement" in globalThis,
+    addView({ id, partition, page: size }) {
+      const view = document.createElement("controlledframe");
+      view.partition = partition;
+      view.src = `about:blank#${id}`;
+      if (size) {
+        page = view;
+        view.style.cssText =
+          "position: fixed; border: 0; left: 0; top: 0; width: 100%; height: 100%;" +
+          `min-width: ${size.minWidth}px; min-height: ${size.minHeight}px;`;
+        // The host answers the page's synchronous questions; without this the engine would, with nothing.
+        view.addEventListener("dialog", (event) => event.preventDefault());
+      } else place(view, { state: "hidden" });
+      views.set(id, view);
+      document.body.append(view);
+      if (size) view.focus();
+    },
+    removeView(id) {
+      views.get(id)?.remove();
+      views.delete(id);
+    },
+    placeView(id, where) {
+      const view = views.get(id);
+      if (!view) return;
+      const hadFocus = document.activeElement === view;
+      place(view, where);
+      // A view that disappears would keep the keyboard.
+      if (hadFocus && where.state !== "shown") page?.focus();
+    },
+    focusView: (id) => views.get(id)?.focus(),
+    reloadView: (id) => views.get(id)?.reload(),
+    stopView: (id) => views.get(id)?.stop(),
+    async zoomView(id, step) {
+      const view = views.get(id);
+      const root = document.documentElement.style;
+      const steps = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
+      const now = view ? await view.getZoom() : Number(root.getPropertyValue("zoom") || 1);
+      const larger = steps.find((factor) => factor > now + 0.01) ?? 3;
+      const smaller = steps.reverse().find((factor) => factor < now - 0.01) ?? 0.5;
+      const next = step === "reset" ? 1 : step === "in" ? larger : smaller;
+      if (view) view.setZoom(next);
+      else root.setProperty("zoom", String(next));
+    },
+    async workAreas() {
+      // Without the permission or the ability only the window's own screen is known.
+      const all = await window.getScreenDetails().then(
+        ({ screens }) => screens,
+        () => [window.screen],
+      );
+      return all
+        .toSorted((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
+        .map((screen) => ({
+          x: screen.availLeft,
+          y: screen.availTop,
+          width: screen.availWidth,
+          height: screen.availHeight,
+        }));
+    },
+    dark: () => window.matchMedia("(prefers-color-scheme: dark)").matches,
+    paint(dark) {
+      for (const colour of document.querySelectorAll("meta[name=theme-color]")) {
+        colour.setAttribute("content", dark ? "#0f0f10" : "#f2f4f6");
+      }
+      if (!plain) document.documentElement.style.setProperty("color-scheme", dark ? "dark" : "light");
+    },
+    async copyImage(base64) {
+      const { ClipboardItem, navigator } = globalThis as unknown as {
+        ClipboardItem: new (items: object) => object;
+        navigator: { clipboard: { write(items: object[]): Promise<void> } };
+      };
+      const png = new Blob([Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0))], {
+        type: "image/png",
+      });
+      // Only the page that has the keyboard may write.
+      const focused = document.activeElement;
+      focused?.blur();
+      try {
+        await navigator.clipboard.write([new ClipboardItem({ "image/png": png })]);
+        return true;
+      } catch {
+        return false;
+      } finally {
+        focused?.focus();
+      }
+    },
+    setBadge(count) {
+      const { navigator } = globalThis as unknown as {
+        navigator: { setAppBadge(count: number): Promise<void> };
+      };
+      navigator.setAppBadge(count).catch(() => {});
+    },
+    notify(id, title, body) {
+      const { Notification } = globalThis as unknown as {
+        Notification: new (title: string, options: object) => PageElement;
+      };
+      new Notification(title, { body }).addEventListener("click", () => tell("notification", id));
+    },
+  };
+  Object.assign(globalThis, { frame });
+
+  const bounds = () => tell("bounds", { width: window.innerWidth, height: window.innerHeight });
+  window.addEventListener("resize", bounds);
+  document.addEventListener("visibilitychange", bounds);
+  window.addEventListener("beforeunload", () => {
+    const { screenX: x, screenY: y, outerWidth: width, outerHeight: height } = window;
+    tell("closing", { x, y, width, height });
+  });
+  window.addEventListener("blur", () => tell("focus", false));
+  window.addEventListener("focus", () => {
+    tell("focus", true);
+    // The frame itself has nothing to type into.
+    if (document.activeElement === document.body) page?.focus();
+  });
+  window
+    .matchMedia("(prefers-color-scheme: dark)")
+    .addEventListener("change", () => tell("dark", frame.dark()));
+  window.getScreenDetails().then(
+    (details) =>
+      details.addEventListener("screenschange", async () => tell("workAreas", await frame.workAreas())),
+    () => {},
+  );
+  bounds();
+  if (document.body) tell("ready");
+  else document.addEventListener("DOMContentLoaded", () => tell("ready"));
+}

@@ -1,0 +1,194 @@
+import type { Protocol } from "devtools-protocol";
+import type { KeyPress, Rect } from "../contract.ts";
+import type { Session } from "../engine/connection.ts";
+import { type Engine, NoFramePages, type WindowTarget } from "../engine/engine.ts";
+import { Listeners } from "../listeners.ts";
+import { addScript } from "../pages/channels.ts";
+import { limitContextMenu } from "../pages/context-menu.ts";
+import { guardKeys } from "../pages/keys.ts";
+import type { View } from "../pages/shell-page.ts";
+import { within } from "../waiting.ts";
+import { type FrameCalls, framePage, type ViewOptions } from "./frame-page.ts";
+import { OVERLAY_STYLE, type OverlayCalls, overlays } from "./overlays.ts";
+import { scriptText } from "./surrounding.ts";
+
+export const NO_TABS = "This browser cannot show other sites inside the window.";
+
+/** What a frame page tells. */
+export interface FrameEvents {
+  /** A new document stands, without any view: the first one, or one that replaced it. */
+  ready: undefined;
+  bounds: { width: number; height: number };
+  closing: Rect;
+  focus: boolean;
+  key: KeyPress;
+  dark: boolean;
+  workAreas: Rect[];
+  notification: number;
+  gone: undefined;
+}
+
+/** Without a frame page its script lives beside the page's own, unseen by it. */
+const PLAIN_WORLD = "frame";
+const VIEW_LIMIT = 10_000;
+
+/** The host's end of the page that frames a window's views. */
+export class Frame {
+  readonly engine: Engine;
+  readonly targetId: string;
+  readonly #session: Session;
+  readonly #events = new Listeners<FrameEvents>();
+  #views = 0;
+  #context = 0;
+  /** Of the page in the window. */
+  size = { width: 0, height: 0 };
+
+  readonly overlays: OverlayCalls = {
+    menu: (...values) => this.#evaluate("overlays.menu", values),
+    ask: (...values) => this.#evaluate("overlays.ask", values),
+  };
+
+  private constructor(engine: Engine, target: WindowTarget) {
+    this.engine = engine;
+    this.targetId = target.targetId;
+    this.#session = target.session;
+  }
+
+  /** Opens a window that is still empty. */
+  static async open(engine: Engine): Promise<Frame> {
+    const frame = new Frame(engine, await engine.openWindow());
+    const session = frame.#session;
+    const events = frame.#events;
+    events.on("bounds", (size) => {
+      frame.size = size;
+    });
+    const { plain } = engine;
+    const ready = new Promise<void>((resolve) => {
+      session.on("Runtime.bindingCalled", ({ name: binding, payload, executionContextId }) => {
+        if (binding !== "toShell") return;
+        for (const [name, value] of JSON.parse(payload) as [keyof FrameEvents, never][]) {
+          if (name === "ready") frame.#context = executionContextId;
+          // Without a frame page every document of the page itself begins anew.
+          if (name !== "ready" || !plain) events.tell(name, value);
+          if (name === "ready") resolve();
+        }
+      });
+    });
+    const source = [
+      scriptText(framePage, plain),
+      scriptText(overlays, OVERLAY_STYLE),
+      ...(plain ? [] : [scriptText(guardKeys, "toShell", true), scriptText(limitContextMenu)]),
+    ].join("\n");
+    session.tell("Runtime.enable");
+    session.tell("Page.enable");
+    if (plain) {
+      session.tell("Runtime.addBinding", { name: "toShell", executionContextName: PLAIN_WORLD });
+      addScript(session, source, PLAIN_WORLD);
+      await session.caughtUp();
+      session.tell("Page.reload");
+    } else {
+      session.tell("Runtime.addBinding", { name: "toShell" });
+      addScript(session, source);
+      session.tell("Runtime.evaluate", { expression: source });
+    }
+    await within(ready, VIEW_LIMIT, "Opening a window");
+    if (!plain && !(await frame.call("holdsViews"))) throw new NoFramePages();
+    engine.targets.onGone(frame.targetId, () => events.tell("gone", undefined));
+    return frame;
+  }
+
+  on<E extends keyof FrameEvents>(event: E, listener: (value: FrameEvents[E]) => void): () => void {
+    return this.#events.on(event, listener);
+  }
+
+  call<Name extends keyof FrameCalls>(
+    name: Name,
+    ...values: Parameters<FrameCalls[Name]>
+  ): Promise<Awaited<ReturnType<FrameCalls[Name]>>> {
+    return this.#evaluate(`frame.${name}`, values);
+  }
+
+  /** A call whose answer nobody waits for. */
+  tell<Name extends keyof FrameCalls>(name: Name, ...values: Parameters<FrameCalls[Name]>): void {
+    this.#evaluate(`frame.${name}`, values).catch(() => {});
+  }
+
+  /** Puts a new view into the window. It shows nothing yet. */
+  async addView(options: Omit<ViewOptions, "id">): Promise<View & { id: string }> {
+    if (this.engine.plain) return this.#wholeWindow(options);
+    const id = `view-${++this.#views}`;
+    const { connection, targets } = this.engine;
+    const mark = `${this.targetId}-${id}`;
+    await this.call("addView", { ...options, id: mark });
+    const { targetId } = await targets.find(
+      (target) => target.type === "webview" && target.url.endsWith(`#${mark}`),
+      VIEW_LIMIT,
+      "Opening a page",
+    );
+    return {
+      id: mark,
+      connection,
+      targets,
+      targetId,
+      session: await connection.attach(targetId),
+      // The protocol's own reload would reload this frame page and take every view with it.
+      reload: () => this.tell("reloadView", mark),
+      focus: () => this.tell("focusView", mark),
+      zoom: (step) => this.tell("zoomView", mark, step),
+    };
+  }
+
+  /** Without a frame page the window itself is the only view. */
+  async #wholeWindow({ page }: Omit<ViewOptions, "id">): Promise<View & { id: string }> {
+    if (!page) throw new Error(NO_TABS);
+    const { connection, targets } = this.engine;
+    const session = await connection.attach(this.targetId);
+    return {
+      id: "",
+      connection,
+      targets,
+      targetId: this.targetId,
+      session,
+      reload: () => session.tell("Page.reload"),
+      focus: () => this.activate(),
+      zoom: (step) => this.tell("zoomView", "", step),
+    };
+  }
+
+  async bounds(): Promise<Protocol.Browser.Bounds> {
+    const { bounds } = await this.engine.browser.send("Browser.getWindowForTarget", {
+      targetId: this.targetId,
+    });
+    return bounds;
+  }
+
+  /** The state and the sizes go in calls of their own. */
+  async place(bounds: Protocol.Browser.Bounds): Promise<void> {
+    const { windowId } = await this.engine.browser.send("Browser.getWindowForTarget", {
+      targetId: this.targetId,
+    });
+    await this.engine.browser.send("Browser.setWindowBounds", { windowId, bounds });
+  }
+
+  activate(): void {
+    this.engine.browser.tell("Target.activateTarget", { targetId: this.targetId });
+  }
+
+  close(): void {
+    this.engine.browser.tell("Target.closeTarget", { targetId: this.targetId });
+  }
+
+  async #evaluate<Answer>(callee: string, values: unknown[]): Promise<Answer> {
+    // Through text, since JSON is not quite the page's language.
+    const list = JSON.stringify(JSON.stringify(values));
+    const { result, exceptionDetails } = await this.#session.send("Runtime.evaluate", {
+      expression: `${callee}(...JSON.parse(${list}))`,
+      contextId: this.#context,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value as Answer;
+  }
+}

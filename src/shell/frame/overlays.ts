@@ -1,0 +1,291 @@
+import type { Point } from "../contract.ts";
+import type { PageDocument, PageElement, PageEvent, PageWindow } from "./surrounding.ts";
+
+declare const window: PageWindow;
+declare const document: PageDocument;
+
+/** A menu entry as it is drawn; the item's place in the list stands for the item itself. */
+export type DrawnItem =
+  | { kind: "separator" }
+  | { kind: "submenu"; label: string; items: DrawnItem[] }
+  | { kind: "item"; place: number; label: string; enabled: boolean; icon?: string; keys?: string };
+
+export interface Question {
+  title: string;
+  text: string;
+  /** A field to type in, with its first text. */
+  field?: string;
+  accept: string;
+  cancel?: string;
+}
+
+/** What the host calls to draw above the views. */
+export interface OverlayCalls {
+  /** Answers the place of the picked item. */
+  menu(items: DrawnItem[], at: Point, dark: boolean): Promise<number | null>;
+  /** Answers the field's text, or "" without one; null when the user cancels. */
+  ask(question: Question, dark: boolean): Promise<string | null>;
+}
+
+/** Menus and message boxes. They live in a closed tree, so that the page's styles and theirs never meet. */
+export function overlays(style: string): void {
+  let close: (() => void) | undefined;
+  let dismissOpen: (() => void) | undefined;
+  let tree: { readonly activeElement?: PageElement | null } = {};
+
+  /** A layer over everything; whatever stood open before is closed first. */
+  const open = (dark: boolean, dismiss: () => void) => {
+    dismissOpen?.();
+    const before = document.activeElement;
+    const host = document.createElement("div");
+    host.style.cssText = "position: fixed; inset: 0; z-index: 2147483647;";
+    const root = host.attachShadow({ mode: "closed" });
+    tree = root;
+    const sheet = document.createElement("style");
+    sheet.textContent = style;
+    const layer = document.createElement("div");
+    layer.className = dark ? "layer dark" : "layer";
+    root.append(sheet, layer);
+    document.body.append(host);
+    window.addEventListener("blur", dismiss);
+    dismissOpen = dismiss;
+    close = () => {
+      close = undefined;
+      dismissOpen = undefined;
+      window.removeEventListener("blur", dismiss);
+      host.remove();
+      before?.focus({ preventScroll: true });
+    };
+    return layer;
+  };
+
+  const element = (name: string, className: string, text?: string) => {
+    const made = document.createElement(name);
+    made.className = className;
+    if (text !== undefined) made.textContent = text;
+    return made;
+  };
+
+  const calls: OverlayCalls = {
+    menu: (items, at, dark) =>
+      new Promise((resolve) => {
+        const finish = (place: number | null) => {
+          close?.();
+          resolve(place);
+        };
+        const layer = open(dark, () => finish(null));
+        layer.addEventListener("pointerdown", (event) => event.target === layer && finish(null));
+        layer.addEventListener("contextmenu", (event) => event.preventDefault());
+        drawMenu(items, { left: at.x, right: at.x, top: at.y }, undefined);
+
+        function drawMenu(
+          entries: DrawnItem[],
+          from: { left: number; right: number; top: number },
+          parent: { menu: PageElement; row: PageElement } | undefined,
+        ): PageElement {
+          const menu = element("div", "menu");
+          menu.setAttribute("role", "menu");
+          const rows: { row: PageElement; entry: DrawnItem }[] = [];
+          let child: { menu: PageElement; row: PageElement } | undefined;
+          let waiting: unknown;
+          const closeChild = () => {
+            child?.row.setAttribute("aria-expanded", "false");
+            child?.menu.remove();
+            child = undefined;
+          };
+          const openChild = (row: PageElement, entry: DrawnItem, withKeys: boolean) => {
+            if (entry.kind !== "submenu") return;
+            if (child?.row !== row) {
+              closeChild();
+              const { left, right, top } = row.getBoundingClientRect();
+              child = {
+                row,
+                menu: drawMenu(
+                  entry.items,
+                  { left: right - 4, right: left + 4, top: top - 5 },
+                  { menu, row },
+                ),
+              };
+            }
+            row.setAttribute("aria-expanded", "true");
+            if (withKeys) step(child.menu, 1);
+          };
+          const pick = (row: PageElement, entry: DrawnItem, withKeys: boolean) => {
+            if (entry.kind === "submenu") openChild(row, entry, withKeys);
+            else if (entry.kind === "item" && entry.enabled) finish(entry.place);
+          };
+          for (const entry of entries) {
+            if (entry.kind === "separator") {
+              const line = element("div", "line");
+              line.setAttribute("role", "separator");
+              menu.append(line);
+              continue;
+            }
+            const row = element("div", "row");
+            row.setAttribute("role", "menuitem");
+            row.tabIndex = -1;
+            const enabled = entry.kind === "submenu" || entry.enabled;
+            if (!enabled) row.setAttribute("aria-disabled", "true");
+            if (entry.kind === "item" && entry.icon) {
+              const icon = element("img", "icon");
+              icon.src = entry.icon;
+              row.append(icon);
+            }
+            row.append(element("span", "label", entry.label));
+            if (entry.kind === "submenu") {
+              row.setAttribute("aria-haspopup", "menu");
+              row.append(element("span", "arrow"));
+            } else if (entry.keys) row.append(element("span", "keys", entry.keys));
+            row.addEventListener("pointerenter", () => {
+              row.focus({ preventScroll: true });
+              clearTimeout(waiting as number);
+              // Long enough to cross another row on the way into a submenu.
+              waiting = setTimeout(() => {
+                if (child?.row !== row) closeChild();
+                openChild(row, entry, false);
+              }, 150);
+            });
+            row.addEventListener("pointerup", () => pick(row, entry, false));
+            rows.push({ row, entry });
+            menu.append(row);
+          }
+          menu.addEventListener("keydown", (event) => {
+            event.preventDefault();
+            event.stopPropagation();
+            const current = rows.find(({ row }) => row === event.target);
+            if (event.key === "ArrowDown" || event.key === "ArrowUp")
+              step(menu, event.key === "ArrowDown" ? 1 : -1);
+            else if (event.key === "Home" || event.key === "End")
+              step(menu, event.key === "Home" ? 1 : -1, true);
+            else if (event.key === "Escape" && !parent) finish(null);
+            else if (parent && (event.key === "Escape" || event.key === "ArrowLeft")) {
+              parent.row.focus();
+              menu.remove();
+            } else if (event.key === "Tab") finish(null);
+            else if (event.key === "ArrowRight") current && openChild(current.row, current.entry, true);
+            else if (event.key === "Enter" || event.key === " ")
+              current && pick(current.row, current.entry, true);
+            else jump(event);
+          });
+          const jump = ({ key }: PageEvent) => {
+            const place = rows.findIndex(({ row }) => row === tree.activeElement);
+            const after = [...rows.slice(place + 1), ...rows.slice(0, place + 1)];
+            after
+              .find(
+                ({ entry }) => "label" in entry && entry.label.toLowerCase().startsWith(key.toLowerCase()),
+              )
+              ?.row.focus();
+          };
+          layer.append(menu);
+          // Inside the window: to the other side of its anchor, or moved up as far as needed.
+          const { width, height } = menu.getBoundingClientRect();
+          const fits = from.left + width + 4 <= window.innerWidth;
+          const left = Math.max(4, fits ? from.left : from.right - width);
+          const top = Math.max(4, Math.min(from.top, window.innerHeight - height - 4));
+          menu.style.cssText = `left: ${Math.round(left)}px; top: ${Math.round(top)}px;`;
+          if (!parent) {
+            menu.tabIndex = -1;
+            menu.focus();
+          }
+          return menu;
+        }
+      }),
+
+    ask: ({ title, text, field, accept, cancel }, dark) =>
+      new Promise((resolve) => {
+        const finish = (answer: string | null) => {
+          close?.();
+          resolve(answer);
+        };
+        const layer = open(dark, () => {});
+        layer.className += " dim";
+        const box = element("form", "box");
+        box.setAttribute("role", "alertdialog");
+        box.setAttribute("aria-label", title);
+        box.append(element("h1", "", title));
+        if (text) box.append(element("p", "", text));
+        const input = field === undefined ? undefined : element("input", "");
+        if (input) {
+          input.value = field ?? "";
+          box.append(input);
+        }
+        const buttons = element("div", "buttons");
+        if (cancel) {
+          const no = element("button", "", cancel);
+          no.setAttribute("type", "button");
+          no.addEventListener("click", () => finish(null));
+          buttons.append(no);
+        }
+        const yes = element("button", "main", accept);
+        buttons.append(yes);
+        box.append(buttons);
+        box.addEventListener("submit", (event) => {
+          event.preventDefault();
+          finish(input?.value ?? "");
+        });
+        box.addEventListener("keydown", (event) => {
+          event.stopPropagation();
+          if (event.key === "Escape") finish(null);
+        });
+        layer.append(box);
+        (input ?? yes).focus();
+        input?.select();
+      }),
+  };
+  Object.assign(globalThis, { overlays: calls });
+
+  /** Focuses the next row of a menu, or the first or last one. */
+  function step(menu: PageElement, by: 1 | -1, fromEnd = false): void {
+    const rows = Array.from(menu.children).filter((row) => row.tabIndex === -1 && row.className === "row");
+    const now = fromEnd ? -1 : rows.indexOf(tree.activeElement as PageElement);
+    const next = now < 0 ? (by > 0 ? 0 : rows.length - 1) : (now + by + rows.length) % rows.length;
+    rows[next]?.focus();
+  }
+}
+
+export const OVERLAY_STYLE = `
+  .layer {
+    --back: #fff; --text: #17191b; --quiet: #616b72; --line: #e0e4e7; --edge: #8a949b; --chosen: rgb(42 107 144 / 13%);
+    --main: #2a6b90; --on-main: #fff; --shadow: 0 1px 2px rgb(15 15 16 / 6%), 0 8px 28px rgb(15 15 16 / 18%);
+    position: absolute; inset: 0; color: var(--text); user-select: none; color-scheme: light;
+    font: 13px/20px system-ui, "Segoe UI", "Noto Sans", sans-serif;
+  }
+  .dark {
+    --back: #1f2224; --text: #e7eaec; --quiet: #8f989f; --line: #2a2e31; --edge: #6b757c; --chosen: rgb(72 183 246 / 16%);
+    --main: #48b7f6; --on-main: #0f0f10; --shadow: 0 0 0 1px rgb(255 255 255 / 6%), 0 12px 32px rgb(0 0 0 / 50%);
+    color-scheme: dark;
+  }
+  .menu {
+    position: absolute; box-sizing: border-box; min-width: 180px; max-width: 420px; max-height: calc(100vh - 8px);
+    overflow: auto; padding: 4px; border-radius: 8px; background: var(--back); box-shadow: var(--shadow); outline: 0;
+  }
+  .row {
+    display: flex; align-items: center; gap: 8px; height: 28px; padding: 0 10px; border-radius: 5px; outline: 0;
+    cursor: default; white-space: pre;
+  }
+  .row:is(:focus, [aria-expanded="true"]) { background: var(--chosen); }
+  .row[aria-disabled] { color: var(--quiet); opacity: 0.6; background: none; }
+  .icon { width: 16px; height: 16px; flex: none; }
+  .label { flex: 1; overflow: hidden; text-overflow: ellipsis; }
+  .keys { padding-left: 24px; color: var(--quiet); font-size: 12px; }
+  .arrow { width: 5px; height: 5px; border: solid var(--quiet); border-width: 1.5px 1.5px 0 0; rotate: 45deg; }
+  .line { height: 1px; margin: 4px 10px; background: var(--line); }
+  .dim { display: grid; place-items: center; background: rgb(15 15 16 / 32%); }
+  .box {
+    box-sizing: border-box; width: min(420px, calc(100vw - 32px)); max-height: calc(100vh - 32px); overflow: auto;
+    padding: 20px; border-radius: 12px; background: var(--back); box-shadow: var(--shadow);
+  }
+  .box h1 { margin: 0 0 8px; font: 650 15px/22px system-ui, "Segoe UI", "Noto Sans", sans-serif; }
+  .box p { margin: 0; white-space: pre-wrap; overflow-wrap: anywhere; user-select: text; }
+  .box input {
+    box-sizing: border-box; width: 100%; height: 32px; margin-top: 12px; padding: 0 10px; border: 1px solid var(--edge);
+    border-radius: 5px; background: transparent; color: inherit; font: inherit;
+  }
+  .buttons { display: flex; justify-content: flex-end; gap: 8px; margin-top: 20px; }
+  button {
+    height: 32px; min-width: 72px; padding: 0 14px; border: 1px solid var(--edge); border-radius: 5px;
+    background: transparent; color: inherit; font: inherit;
+  }
+  button.main { border-color: transparent; background: var(--main); color: var(--on-main); }
+  :is(button, input):focus-visible { outline: 2px solid var(--main); outline-offset: 1px; }
+`;

@@ -1,0 +1,124 @@
+import { randomBytes } from "node:crypto";
+import type { Channels, Page, Remove, Sender } from "../contract.ts";
+import type { Session } from "../engine/connection.ts";
+import { Listeners } from "../listeners.ts";
+import { bridgeWorld, inPieces, joinPieces, type PageMessage, pageWorld } from "./bridge-scripts.ts";
+
+/** The isolated world of the layer's own scripts. */
+export const WORLD = "bridge";
+
+/** Every page's end of the channels meets the host's here. */
+export class ChannelTable implements Channels {
+  readonly #handlers = new Map<string, (from: Sender, value: unknown) => unknown>();
+  readonly #answers = new Map<string, (from: Sender) => unknown>();
+  readonly #listeners = new Listeners<Record<string, { from: Sender; value: unknown }>>();
+  // A page's own prompt never begins with it, so that no page script can ask by accident.
+  readonly #question = `${randomBytes(16).toString("hex")}:`;
+
+  handle(channel: string, answer: (from: Sender, value: unknown) => unknown): Remove {
+    return keep(this.#handlers, channel, answer);
+  }
+
+  answer(channel: string, answer: (from: Sender) => unknown): Remove {
+    return keep(this.#answers, channel, answer);
+  }
+
+  listen(channel: string, listener: (from: Sender, value: unknown) => void): Remove {
+    return this.#listeners.on(channel, ({ from, value }) => listener(from, value));
+  }
+
+  /** Lays the page bridge script into a view that has not loaded anything yet. */
+  connect(session: Session, page: Page, bridge: string): ChannelEnd {
+    const from: Sender = { page, mainFrame: true };
+    let context = 0;
+    let waiting: string[] = [];
+    // What is sent in one turn travels together: each call into the page has its price.
+    const flush = () => {
+      for (const value of inPieces(`[${waiting.join(",")}]`)) {
+        const call = { functionDeclaration: "toPage", arguments: [{ value }], executionContextId: context };
+        session.tell("Runtime.callFunctionOn", call);
+      }
+      waiting = [];
+    };
+    const toPage = (...message: unknown[]) => {
+      if (context === 0) return;
+      // JSON has no `undefined`: a list would hold null in its place.
+      if (message.at(-1) === undefined) message.pop();
+      if (waiting.push(JSON.stringify(message)) === 1) queueMicrotask(flush);
+    };
+    session.on("Page.javascriptDialogOpening", ({ message }) => {
+      const known = message.startsWith(this.#question);
+      const answer = known && this.#ask(from, message.slice(this.#question.length));
+      session.tell("Page.handleJavaScriptDialog", { accept: known, ...(answer && { promptText: answer }) });
+    });
+    addScript(session, `(${bridgeWorld})(${inPieces}, (${joinPieces})());`, WORLD);
+    // A function of its own, so that neither text can end the other's.
+    const start = `(port) => {\n${bridge}\n}`;
+    addScript(session, `(${pageWorld})(${JSON.stringify(this.#question)}, ${start});`);
+    return {
+      send: (channel, value) => toPage("message", channel, value),
+      receive: ([kind, first, second, value], sendingContext) => {
+        if (kind === "ready") context = sendingContext;
+        else if (kind === "send") this.#listeners.tell(first as string, { from, value: second });
+        else if (kind === "request") this.#request(from, first as number, second as string, value, toPage);
+        else if (kind === "file") {
+          pathOfFile(session, sendingContext, first as number).then(
+            (path) => toPage("reply", first, path),
+            () => toPage("reply", first, ""),
+          );
+        }
+      },
+    };
+  }
+
+  async #request(
+    from: Sender,
+    id: number,
+    channel: string,
+    value: unknown,
+    toPage: (...message: unknown[]) => void,
+  ): Promise<void> {
+    try {
+      const handler = this.#handlers.get(channel);
+      if (!handler) throw new Error(`Nothing handles "${channel}".`);
+      toPage("reply", id, await handler(from, value));
+    } catch (error) {
+      toPage("failed", id, error instanceof Error ? error.message : String(error));
+    }
+  }
+
+  /** The page stands still until it has the answer, so it gets one in every case. */
+  #ask(from: Sender, channel: string): string {
+    try {
+      return JSON.stringify(this.#answers.get(channel)?.(from)) ?? "";
+    } catch (error) {
+      console.error(`[shell] "${channel}" could not be answered:`, error);
+      return "";
+    }
+  }
+}
+
+/** The host's end of one page's channels. */
+export interface ChannelEnd {
+  send(channel: string, value: unknown): void;
+  receive(message: PageMessage, context: number): void;
+}
+
+export function addScript(session: Session, source: string, worldName?: string): void {
+  session.tell("Page.addScriptToEvaluateOnNewDocument", { source, ...(worldName && { worldName }) });
+}
+
+async function pathOfFile(session: Session, contextId: number, id: number): Promise<string> {
+  const { result } = await session.send("Runtime.evaluate", { expression: `takeFile(${id})`, contextId });
+  const { objectId } = result;
+  if (!objectId) return "";
+  const { path } = await session.send("DOM.getFileInfo", { objectId });
+  session.tell("Runtime.releaseObject", { objectId });
+  return path;
+}
+
+function keep<Value>(table: Map<string, Value>, channel: string, value: Value): Remove {
+  if (table.has(channel)) throw new Error(`"${channel}" is handled already.`);
+  table.set(channel, value);
+  return () => void table.delete(channel);
+}

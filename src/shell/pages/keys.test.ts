@@ -1,0 +1,35 @@
+import { expect, it } from "vitest";
+import { matchesKeys, shownKeys } from "./keys.ts";
+
+const press = (key: string, modifiers: string, code = "") => ({
+  key,
+  code,
+  ctrlKey: modifiers.includes("c"),
+  metaKey: modifiers.includes("m"),
+  shiftKey: modifiers.includes("s"),
+  altKey: modifiers.includes("a"),
+  repeat: false,
+  composing: false,
+});
+
+it.each([
+  ["CmdOrCtrl+O", press("o", "c"), false, true],
+  ["CmdOrCtrl+O", press("O", "cs"), false, false],
+  ["CmdOrCtrl+O", press("o", "m"), false, false],
+  ["CmdOrCtrl+O", press("o", "m"), true, true],
+  ["CmdOrCtrl+O", press("o", "ca"), false, false],
+  // With another alphabet the place of the key counts.
+  ["CmdOrCtrl+O", press("щ", "c", "KeyO"), false, true],
+  ["CmdOrCtrl+Shift+W", press("W", "cs"), false, true],
+  ["CmdOrCtrl+Plus", press("=", "c"), false, true],
+  ["CmdOrCtrl++", press("+", "cs"), false, true],
+  ["CmdOrCtrl+-", press("-", "c"), false, true],
+  ["F11", press("F11", ""), false, true],
+])("%s", (keys, pressed, mac, expected) => {
+  expect(matchesKeys(pressed, keys, mac)).toBe(expected);
+});
+
+it("writes combinations as the system does", () => {
+  expect(shownKeys("CmdOrCtrl+Shift+K", false)).toBe("Ctrl+Shift+K");
+  expect(shownKeys("CmdOrCtrl+Shift+K", true)).toBe("⌘⇧K");
+});

@@ -1,0 +1,388 @@
+import { mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page as DrivenPage } from "playwright-core";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import type {
+  KeyPress,
+  MenuItem,
+  NavigationRequest,
+  Partition,
+  Shell,
+  ShellWindow,
+  TabView,
+} from "./contract.ts";
+import { findBrowser } from "./engine/browser-process.ts";
+import { type ShellOptions, startShell } from "./shell.ts";
+import { driveWorkbench } from "./testing.ts";
+import { pause } from "./waiting.ts";
+
+const pageFolder = join(import.meta.dirname, "demonstration");
+const bridge = readFileSync(join(pageFolder, "bridge.js"), "utf8");
+const soon = <T>(check: () => T) => vi.waitFor(check, { timeout: 20_000, interval: 20 });
+const browser = findBrowser(process.env);
+if (!browser) console.log("The shell is not tried: no Chromium browser is installed.");
+
+const options: ShellOptions = {
+  name: "Demonstration",
+  version: "1.2.3",
+  packaged: false,
+  folders: { userData: "", resources: "", program: "" },
+  pageFolder,
+  icon: "",
+  language: () => "en",
+  headless: true,
+  testing: true,
+  endProcess: () => {},
+};
+
+describe.skipIf(!browser)("the shell over a browser", () => {
+  const userData = mkdtempSync(join(tmpdir(), "shell-"));
+  const usable = vi.fn();
+  let shell: Shell;
+  let window: ShellWindow;
+  let page: DrivenPage;
+  let letGo: () => Promise<void>;
+  let site: Server;
+  let origin: string;
+
+  const drive = async () => {
+    await letGo?.();
+    ({ page, close: letGo } = await driveWorkbench(userData));
+  };
+
+  beforeAll(async () => {
+    site = createServer((request, reply) => {
+      if (request.url === "/to-refused") return reply.writeHead(302, { location: "/refused" }).end();
+      if (request.url === "/cookies") return reply.end(request.headers.cookie ?? "none");
+      return reply
+        .writeHead(200, { "content-type": "text/html" })
+        .end(`<title>Site ${request.url}</title><input autofocus>`);
+    }).listen(0, "127.0.0.1");
+    await new Promise((resolve) => site.once("listening", resolve));
+    origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+    shell = await startShell({ ...options, folders: { ...options.folders, userData } });
+    shell.channels.answer("bootstrap", (from) => ({ page: from.page.id, text: 'a "ç" \u2028' }));
+    shell.channels.handle("echo", (_, value) => value);
+    shell.channels.listen("usable", usable);
+    window = shell.openWindow({ url: shell.home, bridge, bounds: { width: 900, height: 600 } });
+    await drive();
+  });
+
+  afterAll(async () => {
+    await letGo?.();
+    await shell?.exit(0);
+    site.close();
+    rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
+  });
+
+  it("carries values between page and host, without loss and in order", async () => {
+    expect(await page.evaluate("bootstrap")).toEqual({ page: window.page.id, text: 'a "ç" \u2028' });
+    expect(await page.evaluate("typeof toHost")).toBe("undefined");
+
+    const value = JSON.stringify({
+      list: [1, null, { deep: true }],
+      text: "</script>`\u2028",
+      ["__proto__"]: 5,
+    });
+    const echoed = `port.request("echo", JSON.parse(${JSON.stringify(value)})).then(JSON.stringify)`;
+    expect(await page.evaluate(echoed)).toBe(value);
+    // Long ones travel in pieces, which must not divide a character.
+    const long = "JSON.stringify('x' + '🙂'.repeat(50_000))";
+    expect(await page.evaluate(`port.request("echo", ${long}).then((back) => back === ${long})`)).toBe(true);
+    expect(await page.evaluate("port.request('echo').then((value) => typeof value)")).toBe("undefined");
+
+    const remove = shell.channels.handle("failing", () => {
+      throw new Error("Não foi possível.");
+    });
+    const refusal = (channel: string) =>
+      page.evaluate(`port.request('${channel}').catch((error) => error.message)`);
+    expect(await refusal("failing")).toBe("Não foi possível.");
+    remove();
+    expect(await refusal("failing")).toContain("failing");
+
+    const received: unknown[] = [];
+    shell.channels.listen("back", (_, number) => received.push(number));
+    await page.evaluate("void port.listen('there', (number) => port.send('back', number))");
+    for (let number = 0; number < 200; number++) window.page.send("there", number);
+    await soon(() => expect(received).toEqual(Array.from({ length: 200 }, (_, number) => number)));
+  });
+
+  it("tells the path of a picked file, and none for one that a script made", async () => {
+    const file = join(userData, "a file.txt");
+    writeFileSync(file, "x");
+    await page.getByLabel("File").setInputFiles(file);
+    expect(await page.evaluate("port.filePath(document.getElementById('file').files[0])")).toBe(file);
+    expect(await page.evaluate("port.filePath(new File(['x'], 'made-up.txt'))")).toBe("");
+  });
+
+  it("lets nothing load that the rules refuse", async () => {
+    const asked: NavigationRequest[] = [];
+    const started = vi.fn();
+    const removeListener = window.page.on("navigationStart", started);
+    window.page.guard({
+      newWindow() {},
+      allow(request) {
+        asked.push(request);
+        return request.mainFrame ? request.url.startsWith(shell.home) : !request.url.endsWith("/refused");
+      },
+    });
+    await page.evaluate(`location.href = "${origin}/away"`);
+    await soon(() =>
+      expect(asked).toContainEqual({ url: `${origin}/away`, mainFrame: true, redirect: false }),
+    );
+    expect(await page.evaluate("port.request('echo', 'still here')")).toBe("still here");
+    // Whoever waits for the page would otherwise give up a page that stays.
+    expect(started).not.toHaveBeenCalled();
+    removeListener();
+
+    await page.evaluate(`for (const path of ["good", "to-refused"]) {
+      document.body.append(Object.assign(document.createElement("iframe"), { src: "${origin}/" + path }));
+    }`);
+    await soon(() =>
+      expect(asked).toContainEqual({ url: `${origin}/refused`, mainFrame: false, redirect: true }),
+    );
+    await soon(async () => expect(await page.frame({ url: `${origin}/good` })?.title()).toBe("Site /good"));
+    expect(page.frame({ url: `${origin}/refused` })).toBeNull();
+  });
+
+  it("runs the claimed keys of the application menu, unless the page uses them itself", async () => {
+    const open = vi.fn();
+    const keys = "CmdOrCtrl+O";
+    shell.menus.setApplicationMenu([
+      {
+        kind: "submenu",
+        label: "File",
+        items: [{ id: "open", label: "Open", keys, claimsKeys: true, run: open }],
+      },
+    ]);
+    await page.getByLabel("Text").click();
+    await page.keyboard.press("Control+o");
+    await soon(() => expect(open).toHaveBeenCalledTimes(1));
+
+    await page.evaluate("void addEventListener('keydown', use = (event) => event.preventDefault())");
+    await page.keyboard.press("Control+o");
+    await page.evaluate("removeEventListener('keydown', use)");
+
+    await page.evaluate("port.request('echo', 1)");
+    expect(open).toHaveBeenCalledTimes(1);
+    // What would reload the window with all that is in it.
+    const loads = usable.mock.calls.length;
+    await page.keyboard.press("F5");
+    await page.keyboard.press("Control+r");
+    expect(await page.evaluate("port.request('echo', 1)")).toBe(1);
+    expect(usable).toHaveBeenCalledTimes(loads);
+  });
+
+  it("carries out the editing commands of a menu", async () => {
+    const field = page.getByLabel("Text");
+    await field.fill("some text");
+    await field.click();
+    for (const [action, expected] of [
+      ["selectAll", "some text"],
+      ["cut", ""],
+      ["paste", "some text"],
+      ["undo", ""],
+    ] as const) {
+      window.page.edit(action);
+      await soon(async () => expect(await field.inputValue()).toBe(expected));
+    }
+  });
+
+  it("begins anew after a reload and after the page's process has gone", async () => {
+    const before = usable.mock.calls.length;
+    window.page.reload();
+    await soon(() => expect(usable).toHaveBeenCalledTimes(before + 1));
+    const gone = vi.fn();
+    window.page.on("rendererGone", gone);
+    const session = await page.context().newCDPSession(page);
+    session.send("Page.crash").catch(() => {});
+    await soon(() => expect(gone).toHaveBeenCalledTimes(1));
+    await window.page.load(shell.home);
+    await soon(() => expect(usable).toHaveBeenCalledTimes(before + 2));
+    await drive();
+  });
+
+  describe("tabs", () => {
+    let tab: TabView;
+    let partition: Partition;
+    const textOf = async () => {
+      const session = tab.debugger();
+      await session.attach();
+      const { result } = await session.send("Runtime.evaluate", { expression: "document.body.textContent" });
+      session.detach();
+      return (result as { value: string }).value;
+    };
+
+    beforeAll(() => {
+      partition = shell.partition("persist:browser");
+      tab = window.addTab(partition);
+      tab.setBounds({ x: 100, y: 50, width: 400, height: 300 });
+      tab.setState("shown");
+    });
+
+    it("go through their history and tell how a load failed", async () => {
+      await tab.page.load(`${origin}/one`);
+      expect(tab.history).toEqual({ canGoBack: false, canGoForward: false });
+      await tab.page.load(`${origin}/two`);
+      expect([tab.page.title, tab.history]).toEqual(["Site /two", { canGoBack: true, canGoForward: false }]);
+      tab.go("back");
+      await soon(() => expect(tab.page.title).toBe("Site /one"));
+      await soon(() => expect(tab.history).toEqual({ canGoBack: false, canGoForward: true }));
+
+      const failed = vi.fn();
+      tab.page.on("loadFailed", failed);
+      const url = "http://127.0.0.1:9/";
+      await expect(tab.page.load(url)).rejects.toThrow("net::ERR_");
+      await soon(() =>
+        expect(failed).toHaveBeenCalledWith(expect.objectContaining({ code: -2, url, mainFrame: true })),
+      );
+    });
+
+    it("never open a window, but tell its address", async () => {
+      const newWindow = vi.fn();
+      tab.page.guard({ newWindow, allow: () => true });
+      await tab.page.load(`${origin}/opener`);
+      // A test library that is connected would hold the page.
+      await letGo();
+      const session = tab.debugger();
+      await session.attach();
+      await session.send("Runtime.evaluate", { expression: `open("${origin}/new")`, userGesture: true });
+      await soon(() => expect(newWindow).toHaveBeenCalledWith(`${origin}/new`));
+      session.detach();
+      await drive();
+    });
+
+    it("share the cookies of their partition, until it is cleared", async () => {
+      const cookie = { url: origin, path: "/", secure: false, httpOnly: true, sameSite: "lax" } as const;
+      await partition.setCookie({ ...cookie, name: "kept", value: "1" });
+      await shell.partition("other").setCookie({ ...cookie, name: "other", value: "1" });
+      await tab.page.load(`${origin}/cookies`);
+      expect(await textOf()).toBe("kept=1");
+      await partition.clear();
+      await tab.page.load(`${origin}/cookies`);
+      expect(await textOf()).toBe("none");
+    });
+
+    it("are captured unseen, in the size that their debugger asks for", async () => {
+      const session = tab.debugger();
+      await session.attach();
+      tab.setState("painted");
+      const size = { width: 1200, height: 800, scale: 1 / 3 };
+      await session.send("Emulation.setDeviceMetricsOverride", size);
+      const inner = { expression: "innerWidth + 'x' + innerHeight" };
+      await soon(async () =>
+        expect(await session.send("Runtime.evaluate", inner)).toMatchObject({
+          result: { value: "1200x800" },
+        }),
+      );
+      expect(await tab.capture({ scale: 0.5, quality: 50 })).toMatchObject({ width: 600, height: 400 });
+      // Given in pixels of the view as it is drawn.
+      await session.send("Runtime.evaluate", {
+        expression: "onmousedown = (event) => { title = event.clientX }",
+      });
+      const press = { type: "mousePressed", x: 200, y: 100, button: "left", clickCount: 1 };
+      await session.send("Input.dispatchMouseEvent", press);
+      expect(await session.send("Runtime.evaluate", { expression: "title" })).toMatchObject({
+        result: { value: 600 },
+      });
+      await session.send("Emulation.clearDeviceMetricsOverride");
+      session.detach();
+      tab.setState("shown");
+    });
+
+    it("withhold the key presses that a rule picks", async () => {
+      const pressed = vi.fn();
+      tab.forwardKeys((press: KeyPress) => press.ctrlKey && press.key === "k", pressed);
+      await tab.page.load(`${origin}/keys`);
+      const session = tab.debugger();
+      await session.attach();
+      await session.send("Runtime.evaluate", {
+        expression: "seen = []; onkeydown = ({ key }) => seen.push(key)",
+      });
+      for (const key of ["k", "j"]) {
+        await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key, modifiers: 2 });
+      }
+      await soon(() => expect(pressed).toHaveBeenCalledTimes(1));
+      const seen = await session.send("Runtime.evaluate", { expression: "seen.join()" });
+      expect(seen).toMatchObject({ result: { value: "j" } });
+    });
+  });
+
+  it("puts a window away and brings it back, with the same page", async () => {
+    const { page: same } = window;
+    const before = usable.mock.calls.length;
+    const events: string[] = [];
+    for (const event of ["show", "hide", "closed"] as const) window.on(event, () => events.push(event));
+    window.hide();
+    window.setBounds({ width: 700, height: 500 });
+    window.show();
+    await soon(() => expect(usable).toHaveBeenCalledTimes(before + 1));
+    expect([events, window.page === same, window.bounds.width]).toEqual([["hide", "show"], true, 700]);
+  });
+
+  it("comes back when the browser goes away, and ends when its window closes", async () => {
+    const before = usable.mock.calls.length;
+    const gone = vi.fn();
+    window.page.on("rendererGone", gone);
+    const lock = readlinkSync(join(userData, "engine/1/SingletonLock"));
+    process.kill(Number(lock.slice(lock.lastIndexOf("-") + 1)), "SIGKILL");
+    await soon(() => expect(usable).toHaveBeenCalledTimes(before + 1));
+    expect([gone.mock.calls.length, window.destroyed]).toEqual([1, false]);
+
+    const order: string[] = [];
+    window.on("close", () => order.push(`close ${window.bounds.width}`));
+    window.page.on("destroyed", () => order.push("page"));
+    window.on("closed", () => order.push("closed"));
+    const allClosed = new Promise((resolve) => shell.onAllWindowsClosed(() => resolve(undefined)));
+    window.close();
+    await allClosed;
+    expect(order).toEqual(["close 700", "page", "closed"]);
+    expect(() => window.page.send("late")).toThrow();
+  });
+});
+
+describe.skipIf(!browser)("the shell over a browser that knows no frame pages", () => {
+  it("shows the page itself in a plain window, with menus and without tabs", async () => {
+    const userData = mkdtempSync(join(tmpdir(), "shell-"));
+    const shell = await startShell({ ...options, folders: { ...options.folders, userData }, plain: true });
+    shell.channels.answer("bootstrap", () => "known");
+    const window = shell.openWindow({ url: shell.home, bridge, bounds: { width: 900, height: 600 } });
+    const { page, close } = await driveWorkbench(userData);
+    expect(await page.evaluate("bootstrap")).toBe("known");
+    expect(() => window.addTab(shell.partition("browser"))).toThrow("cannot show other sites");
+
+    const run = vi.fn();
+    const items: MenuItem[] = [
+      { id: "first", label: "First" },
+      { id: "off", label: "Off", enabled: false },
+      { kind: "submenu", label: "More", items: [{ id: "inner", label: "Inner", run }] },
+    ];
+    const pick = async (...keys: string[]) => {
+      const picked = shell.menus.popup(window, items, { x: 50, y: 50 });
+      await page.waitForFunction("document.activeElement !== document.body");
+      for (const key of keys) await page.keyboard.press(key);
+      return picked;
+    };
+    expect(await pick("End", "ArrowRight", "Enter")).toBe("inner");
+    expect(run).toHaveBeenCalledTimes(1);
+    expect(await pick("ArrowDown", "ArrowDown", "Enter", "Escape")).toBeNull();
+    expect(await pick("m", "f", "Enter")).toBe("first");
+
+    // Without dialogs of the system the window asks itself.
+    const opened = shell.dialogs.openFolder({ title: "Folder" });
+    await page.waitForFunction("document.activeElement !== document.body");
+    await page.keyboard.type(join(userData, "missing"));
+    await page.keyboard.press("Enter");
+    await pause(100);
+    await page.waitForFunction("document.activeElement !== document.body");
+    await page.keyboard.type(userData);
+    await page.keyboard.press("Enter");
+    expect(await opened).toBe(userData);
+    await close();
+    await shell.exit(0);
+    rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
+  });
+});

@@ -1,0 +1,207 @@
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import type { Partition, Rect, Shell, ShellFolders, ShellWindow } from "./contract.ts";
+import { BrowserKeeper } from "./engine/browser-keeper.ts";
+import { findBrowser } from "./engine/browser-process.ts";
+import { startEngine } from "./engine/engine.ts";
+import { serveFiles } from "./engine/file-server.ts";
+import { FRAME_HOST, frameApp, PAGE_HOST, workbenchSite } from "./engine/frame-app.ts";
+import { removeMenuEntries, takeProfile } from "./engine/profile.ts";
+import { Listeners } from "./listeners.ts";
+import { ShellMenus } from "./menus/shell-menus.ts";
+import { spellCheckerIn } from "./menus/spell-checker.ts";
+import { ChannelTable } from "./pages/channels.ts";
+import { ShellStartError } from "./start-error.ts";
+import { DesktopServices } from "./system/desktop-services.ts";
+import { ViewPartition } from "./tabs/view-partition.ts";
+import { ShellTheme } from "./theme.ts";
+import { within } from "./waiting.ts";
+import { Window, type WindowHost } from "./windows/shell-window.ts";
+
+export interface ShellOptions {
+  name: string;
+  version: string;
+  packaged: boolean;
+  folders: ShellFolders;
+  /** Holds the workbench document `index.html` and its files. */
+  pageFolder: string;
+  /** A square PNG. */
+  icon: string;
+  /** Features of the engine to switch on. */
+  features?: string[];
+  /** The user's, read whenever the layer itself has something to say: "pt-BR" or "en". */
+  language(): string;
+  headless?: boolean;
+  /** Opens a debugging port beside the pipe, for tests of the running application. */
+  testing?: boolean;
+  environment?: NodeJS.ProcessEnv;
+  /** Opens plain windows even where the browser could do better. */
+  plain?: boolean;
+  /** In place of ending this process, for tests: `exit` then settles once the browser has gone. */
+  endProcess?(code: number): void;
+}
+
+interface ShellEvents {
+  focus: ShellWindow;
+  allClosed: undefined;
+  power: "suspend" | "resume";
+  quit: () => void;
+}
+
+const QUESTION_LIMIT = 2000;
+
+/** Starts the browser and opens its first window, still empty. Once in a process. */
+export async function startShell(options: ShellOptions): Promise<Shell> {
+  const environment = options.environment ?? process.env;
+  const program = checkSurroundings(environment, options.headless ?? false);
+  const { name, version, packaged, folders, language } = options;
+  const portuguese = () => language().startsWith("pt");
+  const server = await serveFiles({
+    [FRAME_HOST]: frameApp(name, options.icon),
+    [PAGE_HOST]: workbenchSite(resolve(options.pageFolder)),
+  });
+  const profiles = join(folders.userData, "engine");
+  const profile = await takeProfile(profiles);
+  const spelling = spellCheckerIn(join(profiles, "spelling.json"));
+  const events = new Listeners<ShellEvents>();
+  const channels = new ChannelTable();
+  const theme = new ShellTheme();
+  const windows = new Set<Window>();
+  const partitions = new Map<string, Partition>();
+  let workAreas: Rect[] = [];
+  let pageIds = 0;
+
+  const startBrowser = (plain: boolean) =>
+    startEngine({
+      plain: plain || options.plain === true,
+      program,
+      environment,
+      profile: profile.folder,
+      port: server.port,
+      features: options.features ?? [],
+      languages: portuguese() ? ["pt-BR", "pt", "en-US", "en"] : ["en-US", "en"],
+      spelling: spelling.language === undefined ? (portuguese() ? "pt-BR" : "en-US") : spelling.language,
+      headless: options.headless ?? false,
+      testing: options.testing ?? false,
+    });
+  const browser = await BrowserKeeper.start(startBrowser, {
+    async frame(frame) {
+      frame.on("dark", (dark) => {
+        theme.systemDark = dark;
+      });
+      frame.on("workAreas", (areas) => {
+        workAreas = areas;
+      });
+      const asked = Promise.all([frame.call("dark"), frame.call("workAreas")]);
+      // Without an answer the last one stays valid.
+      const answer = await within(asked, QUESTION_LIMIT, "Asking for the screens").catch(() => undefined);
+      if (answer) [theme.systemDark, workAreas] = answer;
+    },
+    lost: () => windows.forEach((window) => void window.lose()),
+    returned: () => windows.forEach((window) => void window.returnTo()),
+    gaveUp: () => windows.forEach((window) => void window.end()),
+  }).catch((error: Error) => {
+    server.close();
+    profile.release();
+    throw new ShellStartError("browser-failed", error.message);
+  });
+
+  const overlaysOf = (window: ShellWindow | undefined) => (window as Window | undefined)?.frame?.overlays;
+  const menus = new ShellMenus(overlaysOf, () => theme.dark, spelling);
+  const desktop = new DesktopServices({
+    name,
+    icon: options.icon,
+    windows,
+    overlaysOf,
+    dark: () => theme.dark,
+    portuguese,
+    environment,
+    headless: options.headless ?? false,
+  });
+  const host: WindowHost = {
+    channels,
+    theme,
+    nextPageId: () => ++pageIds,
+    openFrame: () => browser.openFrame(),
+    workAreas: () => workAreas,
+    onKey: (press) => menus.press(press),
+    onFocus: (window) => events.tell("focus", window),
+    onClosed(window) {
+      windows.delete(window as Window);
+      if (windows.size === 0) events.tell("allClosed", undefined);
+    },
+  };
+
+  let exiting = false;
+  const exit = async (code: number): Promise<never> => {
+    if (exiting) return new Promise(() => {});
+    exiting = true;
+    process.off("SIGINT", quit);
+    process.off("SIGTERM", quit);
+    await desktop.close();
+    await browser.end();
+    removeMenuEntries(profile.folder, environment.HOME ?? homedir());
+    server.close();
+    profile.release();
+    (options.endProcess ?? process.exit)(code);
+    return undefined as never;
+  };
+  const quit = async () => {
+    if (exiting) return;
+    // Whoever is asked may save where the windows stand.
+    await Promise.all([...windows].map((window) => window.readBounds()));
+    let held = false;
+    events.tell("quit", () => {
+      held = true;
+    });
+    if (!held) await exit(0);
+  };
+  theme.onPaint(() => windows.forEach((window) => void window.paint()));
+  desktop.watchPower((event) => events.tell("power", event));
+  process.on("SIGINT", quit);
+  process.on("SIGTERM", quit);
+
+  return {
+    version,
+    packaged,
+    folders,
+    home: browser.home,
+    channels,
+    menus,
+    theme,
+    dialogs: desktop.dialogs,
+    system: desktop.system,
+    notifications: desktop.notifications,
+    openWindow(wanted) {
+      const window = new Window(host, wanted);
+      windows.add(window);
+      return window;
+    },
+    windows: () => [...windows],
+    windowOf: (page) => [...windows].find((window) => window.page === page),
+    partition(wanted) {
+      const partition = partitions.get(wanted) ?? new ViewPartition(wanted, windows);
+      partitions.set(wanted, partition);
+      return partition;
+    },
+    workAreas: () => workAreas,
+    createTray: (wanted) => desktop.createTray(wanted),
+    setBadge: (count) => desktop.setBadge(count),
+    onPower: (listener) => events.on("power", listener),
+    onAllWindowsClosed: (listener) => events.on("allClosed", listener),
+    onFocus: (listener) => events.on("focus", listener),
+    onQuitRequest: (listener) => events.on("quit", listener),
+    quit: () => void quit(),
+    exit,
+  };
+}
+
+function checkSurroundings(environment: NodeJS.ProcessEnv, headless: boolean): string {
+  const program = findBrowser(environment);
+  if (!program) throw new ShellStartError("no-browser", "No Chromium browser was found on the search path.");
+  const display = environment.DISPLAY || environment.WAYLAND_DISPLAY;
+  if (process.platform === "linux" && !headless && !display) {
+    throw new ShellStartError("no-display", "There is no display to open a window on.");
+  }
+  return program;
+}

@@ -1,0 +1,8 @@
+/** Why the application can't open its window; `message` is English, for a log. */
+export class ShellStartError extends Error {
+  readonly kind: "no-display" | "no-browser" | "browser-failed";
+  constructor(kind: ShellStartError["kind"], message: string) {
+    super(message);
+    this.kind = kind;
+  }
+}

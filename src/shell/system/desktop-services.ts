@@ -1,0 +1,77 @@
+import type { Shell, ShellWindow } from "../contract.ts";
+import type { OverlaysOf } from "../menus/shell-menus.ts";
+import type { Window } from "../windows/shell-window.ts";
+import { showBadge } from "./badge.ts";
+import { Bus, type BusKind } from "./bus.ts";
+import { ShellDialogs } from "./dialogs.ts";
+import { DesktopNotifications } from "./notifications.ts";
+import { PageNotifications } from "./page-notifications.ts";
+import { watchPower } from "./power.ts";
+import { systemServices } from "./services.ts";
+import { createTray } from "./tray.ts";
+
+export interface DesktopOptions {
+  name: string;
+  icon: string;
+  windows: Iterable<Window>;
+  overlaysOf: OverlaysOf;
+  dark(): boolean;
+  portuguese(): boolean;
+  environment: NodeJS.ProcessEnv;
+  headless: boolean;
+}
+
+type Services = Pick<Shell, "dialogs" | "system" | "notifications" | "createTray" | "setBadge">;
+
+/** What the system around the browser gives: dialogs, notifications, tray, power events and the like. */
+export class DesktopServices implements Services {
+  readonly dialogs: Services["dialogs"];
+  readonly system: Services["system"];
+  readonly notifications: Services["notifications"];
+  readonly #options: DesktopOptions;
+  readonly #ending = new AbortController();
+  readonly #buses = new Map<BusKind, Promise<Bus | undefined>>();
+
+  constructor(options: DesktopOptions) {
+    const { name, icon, environment } = options;
+    const ending = this.#ending.signal;
+    const frontFrame = () => this.#frontWindow()?.frame;
+    this.#options = options;
+    this.dialogs = new ShellDialogs({ ...options, frontWindow: () => this.#frontWindow(), ending });
+    this.system = systemServices(frontFrame, environment, ending);
+    this.notifications =
+      process.platform === "linux"
+        ? new DesktopNotifications(() => this.#bus("session"), name, icon)
+        : new PageNotifications(frontFrame);
+  }
+
+  createTray(options: Parameters<Shell["createTray"]>[0]): ReturnType<Shell["createTray"]> {
+    return createTray(this.#bus("session"), this.#options.name, options);
+  }
+
+  setBadge(count: number): void {
+    if (process.platform === "darwin") this.#frontWindow()?.frame?.tell("setBadge", count);
+    else void showBadge(this.#bus("session"), this.#options.name, count);
+  }
+
+  watchPower(tell: (event: "suspend" | "resume") => void): void {
+    watchPower(this.#bus("system"), tell);
+  }
+
+  async close(): Promise<void> {
+    this.#ending.abort();
+    for (const bus of this.#buses.values()) (await bus)?.close();
+  }
+
+  /** The one with the keyboard, else any that stands. */
+  #frontWindow(): (ShellWindow & Pick<Window, "frame">) | undefined {
+    const standing = [...this.#options.windows].filter((window) => window.frame);
+    return standing.find((window) => window.focused) ?? standing[0];
+  }
+
+  #bus(kind: BusKind): Promise<Bus | undefined> {
+    const bus = this.#buses.get(kind) ?? Bus.connect(kind, this.#options.environment);
+    this.#buses.set(kind, bus);
+    return bus;
+  }
+}

@@ -1,0 +1,106 @@
+import type { Ended } from "./programs.ts";
+
+export interface FolderQuestion {
+  title: string;
+  message?: string;
+  button?: string;
+}
+
+export interface FileQuestion {
+  title: string;
+  /** Whole path that the dialog starts with. */
+  path: string;
+  extension?: string;
+}
+
+/** A program that shows a dialog of the system's own, prints the path and ends with 1 when it was cancelled. */
+export interface Picker {
+  program: string;
+  folder(question: FolderQuestion): string[];
+  file(question: FileQuestion): string[];
+}
+
+/** The user's words go in as arguments of the script, never into its text. */
+const appleScript = (command: string, ...words: string[]) => [
+  ...["-e", "on run words", "-e", `POSIX path of (${command})`, "-e", "end run"],
+  ...words,
+];
+
+const powerShell = (script: string, ...words: string[]) => {
+  const values = words.map((word) => `'${word.replaceAll("'", "''")}'`).join(",");
+  return [
+    "-NoProfile",
+    "-STA",
+    "-Command",
+    `Add-Type -AssemblyName System.Windows.Forms; $words = @(${values}); ${script}`,
+  ];
+};
+
+const ZENITY: Picker = {
+  program: "zenity",
+  folder: ({ title }) => ["--file-selection", "--directory", `--title=${title}`],
+  file: ({ title, path, extension }) => [
+    ...["--file-selection", "--save", "--confirm-overwrite", `--title=${title}`, `--filename=${path}`],
+    ...(extension ? [`--file-filter=*.${extension}`] : []),
+  ],
+};
+
+const KDIALOG: Picker = {
+  program: "kdialog",
+  folder: ({ title }) => ["--title", title, "--getexistingdirectory"],
+  file: ({ title, path, extension }) => [
+    ...["--title", title, "--getsavefilename", path],
+    ...(extension ? [`*.${extension}`] : []),
+  ],
+};
+
+const MAC: Picker = {
+  program: "osascript",
+  folder: ({ title, message }) =>
+    appleScript("choose folder with prompt (item 1 of words)", message ?? title),
+  file: ({ title, path }) =>
+    appleScript(
+      "choose file name with prompt (item 1 of words) default name (item 2 of words)",
+      title,
+      path.slice(path.lastIndexOf("/") + 1),
+    ),
+};
+
+const WINDOWS: Picker = {
+  program: "powershell.exe",
+  folder: ({ title, message }) =>
+    powerShell(
+      "$d = New-Object System.Windows.Forms.FolderBrowserDialog; $d.Description = $words[0];" +
+        "if ($d.ShowDialog() -ne 'OK') { exit 1 }; [Console]::OutputEncoding = [Text.Encoding]::UTF8; $d.SelectedPath",
+      message ?? title,
+    ),
+  file: ({ title, path, extension }) =>
+    powerShell(
+      "$d = New-Object System.Windows.Forms.SaveFileDialog; $d.Title = $words[0]; $d.FileName = $words[1];" +
+        "if ($words[2]) { $d.DefaultExt = $words[2]; $d.Filter = $words[2].ToUpper() + '|*.' + $words[2] };" +
+        "if ($d.ShowDialog() -ne 'OK') { exit 1 }; [Console]::OutputEncoding = [Text.Encoding]::UTF8; $d.FileName",
+      title,
+      path,
+      extension ?? "",
+    ),
+};
+
+export function pickersOf(platform: NodeJS.Platform): Picker[] {
+  if (platform === "darwin") return [MAC];
+  return platform === "win32" ? [WINDOWS] : [ZENITY, KDIALOG];
+}
+
+/** The chosen path; null when the user cancelled, nothing when no picker of the system could be shown. */
+export async function pickPath(
+  pickers: Picker[],
+  run: (program: string, words: string[]) => Promise<Ended | undefined>,
+  words: (picker: Picker) => string[],
+): Promise<string | null | undefined> {
+  for (const picker of pickers) {
+    const ended = await run(picker.program, words(picker));
+    if (ended?.code === 1) return null;
+    // A name may end with blanks, but the program ends its line.
+    if (ended?.code === 0) return ended.output.replace(/\r?\n$/, "") || null;
+  }
+  return undefined;
+}

@@ -1,0 +1,186 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import * as dbus from "@jellybrick/dbus-next";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { Bus } from "./bus.ts";
+import { pickersOf, pickPath } from "./file-pickers.ts";
+import { DesktopNotifications } from "./notifications.ts";
+import { watchClock, watchPower } from "./power.ts";
+import { createTray } from "./tray.ts";
+
+describe("the system's file dialogs", () => {
+  const folder = { title: "A; B" };
+
+  it.each([
+    ["a path", { code: 0, output: "/home/a b \n" }, "/home/a b "],
+    ["cancelled", { code: 1, output: "" }, null],
+    ["no program", undefined, undefined],
+  ])("%s", async (_, ended, expected) => {
+    const run = vi.fn(async () => ended);
+    expect(await pickPath(pickersOf("linux"), run, (picker) => picker.folder(folder))).toBe(expected);
+    expect(run).toHaveBeenCalledTimes(ended ? 1 : 2);
+  });
+
+  it("take the user's words as words, never as a script", () => {
+    const title = '" & (do shell script "x") & \'; Remove-Item x; \'';
+    const [mac] = pickersOf("darwin");
+    expect(mac?.folder({ title }).at(-1)).toBe(title);
+    expect(mac?.folder({ title }).slice(0, -1).join()).not.toContain("shell script");
+    const [windows] = pickersOf("win32");
+    expect(windows?.folder({ title }).at(-1)).toContain("& ''; Remove-Item x; '''");
+  });
+});
+
+it("notices a sleep by the clock where the system does not tell", () => {
+  vi.useFakeTimers();
+  const told = vi.fn();
+  const timer = watchClock(told);
+  vi.advanceTimersByTime(60_000);
+  expect(told).not.toHaveBeenCalled();
+  vi.setSystemTime(Date.now() + 3_600_000);
+  vi.advanceTimersByTime(10_000);
+  expect(told.mock.calls).toEqual([["suspend"], ["resume"]]);
+  clearInterval(timer);
+  vi.useRealTimers();
+});
+
+const daemon = await startBus();
+if (!daemon) console.log("Tray and notifications are not tried: there is no dbus-daemon.");
+
+describe.skipIf(!daemon)("the desktop's services", () => {
+  const environment = { DBUS_SESSION_BUS_ADDRESS: daemon?.address ?? "" };
+  let ours: Bus;
+  let desktop: Bus;
+  const calls: { member: string; body: unknown[] }[] = [];
+
+  /** Stands in for the desktop: owns a name, notes what is called and answers it. */
+  const serve = async (name: string, answers: Record<string, [signature: string, ...body: unknown[]]>) => {
+    desktop.messages.addMethodHandler((message: dbus.Message) => {
+      const answer = answers[message.member];
+      if (!answer) return false;
+      calls.push({ member: message.member, body: message.body });
+      const [signature, ...body] = answer;
+      desktop.messages.send(dbus.Message.newMethodReturn(message, signature, body));
+      return true;
+    });
+    await desktop.messages.requestName(name);
+  };
+  const callsOf = (member: string) => calls.filter((call) => call.member === member).map(({ body }) => body);
+
+  beforeAll(async () => {
+    const connect = async () => {
+      const bus = await Bus.connect("session", environment);
+      if (!bus) throw new Error("The bus cannot be reached.");
+      return bus;
+    };
+    [ours, desktop] = [await connect(), await connect()];
+  });
+
+  afterAll(async () => {
+    ours.close();
+    desktop.close();
+    daemon?.child.kill();
+    if (daemon) await once(daemon.child, "exit");
+  });
+
+  it("show notifications and tell their clicks", async () => {
+    const name = "org.freedesktop.Notifications";
+    const notifications = new DesktopNotifications(async () => ours, "Workbench", "icon.png");
+    const none = new DesktopNotifications(async () => undefined, "Workbench", "");
+    expect(await none.supported()).toBe(false);
+    await serve(name, { GetCapabilities: ["as", ["body-markup", "actions"]], Notify: ["u", 7] });
+    expect(await notifications.supported()).toBe(true);
+    const clicked = vi.fn();
+    await notifications.show({ title: "Done", body: "<b> & 3 min" }, clicked);
+    const [shown] = callsOf("Notify");
+    expect(shown?.slice(3, 5)).toEqual(["Done", "&#60;b&#62; &#38; 3 min"]);
+    desktop.signal("/org/freedesktop/Notifications", `${name}.ActionInvoked`, "us", [8, "default"]);
+    desktop.signal("/org/freedesktop/Notifications", `${name}.ActionInvoked`, "us", [7, "default"]);
+    await vi.waitFor(() => expect(clicked).toHaveBeenCalledTimes(1));
+  });
+
+  it("tell when the machine sleeps and wakes", async () => {
+    const told = vi.fn();
+    await watchPower(Promise.resolve(ours), told);
+    for (const sleeping of [true, false]) {
+      desktop.signal("/org/freedesktop/login1", "org.freedesktop.login1.Manager.PrepareForSleep", "b", [
+        sleeping,
+      ]);
+    }
+    await vi.waitFor(() => expect(told.mock.calls).toEqual([["suspend"], ["resume"]]));
+  });
+
+  it("show a tray icon with its menu, also when the panel comes later", async () => {
+    const clicked = vi.fn();
+    const open = vi.fn();
+    const icon = { size: 1, scale: 2, alpha: Uint8Array.of(0, 64, 128, 255), template: false };
+    const menu = [{ id: "open", label: "Open a_b", run: open }, { kind: "separator" as const }];
+    const tray = createTray(Promise.resolve(ours), "Workbench", {
+      icon,
+      tooltip: "2 sessions",
+      menu,
+      clicked,
+    });
+    await serve("org.kde.StatusNotifierWatcher", { RegisterStatusNotifierItem: [""] });
+    await vi.waitFor(() => expect(callsOf("RegisterStatusNotifierItem")).toHaveLength(1));
+    const [[service]] = callsOf("RegisterStatusNotifierItem") as [[string]];
+
+    const read = async (property: string) => {
+      const words = ["org.kde.StatusNotifierItem", property];
+      const [value] = await desktop.call(
+        service,
+        "/StatusNotifierItem",
+        "org.freedesktop.DBus.Properties.Get",
+        "ss",
+        words,
+      );
+      return (value as dbus.Variant).value;
+    };
+    const black = (alpha: number) => [alpha, 0, 0, 0];
+    const [[width, height, pixels]] = (await read("IconPixmap")) as [[number, number, Uint8Array]];
+    expect([width, height, [...pixels]]).toEqual([2, 2, [0, 64, 128, 255].flatMap(black)]);
+    tray.set({ tooltip: "3 sessions" });
+    expect(await read("ToolTip")).toEqual(["", [], "3 sessions", ""]);
+
+    await desktop.call(
+      service,
+      "/StatusNotifierItem",
+      "org.kde.StatusNotifierItem.Activate",
+      "ii",
+      [900, 20],
+    );
+    expect(clicked).toHaveBeenCalledExactlyOnceWith({ x: 900, y: 20, width: 1, height: 1 });
+
+    const path = String(await read("Menu"));
+    const [, layout] = await desktop.call(service, path, "com.canonical.dbusmenu.GetLayout", "iias", [
+      0,
+      -1,
+      [],
+    ]);
+    const [, , children] = layout as [number, object, dbus.Variant<[number, Record<string, dbus.Variant>]>[]];
+    const entries = children.map(({ value: [id, properties] }) => [
+      id,
+      properties.label?.value ?? properties.type?.value,
+    ]);
+    expect(entries).toEqual([
+      [1, "Open a__b"],
+      [2, "separator"],
+    ]);
+    const event = [1, "clicked", new dbus.Variant("s", ""), 0];
+    await desktop.call(service, path, "com.canonical.dbusmenu.Event", "isvu", event);
+    expect(open).toHaveBeenCalledTimes(1);
+    tray.dispose();
+    await vi.waitFor(() => expect(read("Title")).rejects.toThrow());
+  });
+});
+
+async function startBus(): Promise<{ child: ChildProcess; address: string } | undefined> {
+  const child = spawn("dbus-daemon", ["--session", "--nofork", "--print-address"], {
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  const address = await Promise.race([
+    once(child.stdout, "data").then(([text]) => String(text).trim()),
+    once(child, "error").then(() => undefined),
+  ]);
+  return address ? { child, address } : undefined;
+}

@@ -1,0 +1,133 @@
+import * as dbus from "@jellybrick/dbus-next";
+import type { Tray, TrayImage, TrayOptions } from "../contract.ts";
+import { type Bus, DESKTOP_BUS } from "./bus.ts";
+import { exportMenu } from "./tray-menu.ts";
+
+const WATCHER = "org.kde.StatusNotifierWatcher";
+const PATH = "/StatusNotifierItem";
+const MENU_PATH = "/StatusNotifierItem/Menu";
+
+type Pixmap = [width: number, height: number, pixels: Buffer];
+
+/** An icon in the desktop's panel. Where the desktop shows none, its methods do nothing. */
+export function createTray(bus: Promise<Bus | undefined>, name: string, options: TrayOptions): Tray {
+  const item = new StatusItem(name, options);
+  let disposed = false;
+  const shown = bus.then(async (found) => {
+    if (!found || disposed) return undefined;
+    const service = `org.kde.StatusNotifierItem-${process.pid}-1`;
+    exportMenu(found, MENU_PATH, options.menu);
+    found.messages.export(PATH, item);
+    await found.messages.requestName(service);
+    const register = () =>
+      found.call(WATCHER, "/StatusNotifierWatcher", `${WATCHER}.RegisterStatusNotifierItem`, "s", [service]);
+    // The panel may come later than the application, or start anew.
+    await found.onSignal({ interface: DESKTOP_BUS, member: "NameOwnerChanged" }, ([changed, , owner]) => {
+      if (changed === WATCHER && owner) register().catch(() => {});
+    });
+    await register().catch(() => {});
+    return { bus: found, service };
+  });
+  shown.catch((error: Error) => console.error("[shell] the tray icon could not be shown:", error.message));
+  return {
+    set(change) {
+      item.change(change);
+    },
+    async dispose() {
+      disposed = true;
+      const { bus: found, service } = (await shown.catch(() => undefined)) ?? {};
+      if (!found || !service) return;
+      found.messages.unexport(PATH);
+      found.messages.unexport(MENU_PATH);
+      await found.messages.releaseName(service).catch(() => {});
+    },
+  };
+}
+
+class StatusItem extends dbus.interface.Interface {
+  Category = "ApplicationStatus";
+  Id: string;
+  Title: string;
+  Status = "Active";
+  IconName = "";
+  IconPixmap: Pixmap[];
+  ToolTip: [icon: string, pixmap: Pixmap[], title: string, text: string];
+  ItemIsMenu = false;
+  Menu = MENU_PATH;
+  readonly #clicked: TrayOptions["clicked"];
+
+  constructor(name: string, { icon, tooltip, clicked }: TrayOptions) {
+    super("org.kde.StatusNotifierItem");
+    restoreMembers(this);
+    this.Id = name;
+    this.Title = name;
+    this.IconPixmap = [pixmap(icon)];
+    this.ToolTip = ["", [], tooltip, ""];
+    this.#clicked = clicked;
+  }
+
+  change({ icon, tooltip }: { icon?: TrayImage; tooltip?: string }): void {
+    if (icon) {
+      this.IconPixmap = [pixmap(icon)];
+      this.NewIcon();
+    }
+    if (tooltip !== undefined) {
+      this.ToolTip = ["", [], tooltip, ""];
+      this.NewToolTip();
+    }
+  }
+
+  Activate(x: number, y: number): void {
+    // Some desktops do not tell where the icon stands.
+    const size = x || y ? 1 : 0;
+    this.#clicked({ x, y, width: size, height: size });
+  }
+
+  SecondaryActivate(x: number, y: number): void {
+    this.Activate(x, y);
+  }
+
+  ContextMenu(): void {}
+
+  Scroll(): void {}
+
+  NewIcon(): void {}
+
+  NewToolTip(): void {}
+}
+
+StatusItem.configureMembers({
+  properties: {
+    Category: { signature: "s", access: "read" },
+    Id: { signature: "s", access: "read" },
+    Title: { signature: "s", access: "read" },
+    Status: { signature: "s", access: "read" },
+    IconName: { signature: "s", access: "read" },
+    IconPixmap: { signature: "a(iiay)", access: "read" },
+    ToolTip: { signature: "(sa(iiay)ss)", access: "read" },
+    ItemIsMenu: { signature: "b", access: "read" },
+    Menu: { signature: "o", access: "read" },
+  },
+  methods: {
+    Activate: { inSignature: "ii" },
+    SecondaryActivate: { inSignature: "ii" },
+    ContextMenu: { inSignature: "ii" },
+    Scroll: { inSignature: "is" },
+  },
+  signals: { NewIcon: {}, NewToolTip: {} },
+});
+
+/** The library lays its members on the prototype and then hides them behind fields of its own. */
+export function restoreMembers(exported: InstanceType<typeof dbus.interface.Interface>): void {
+  delete exported.$properties;
+  delete exported.$methods;
+  delete exported.$signals;
+}
+
+/** Black with the image's transparency, as alpha, red, green, blue. */
+function pixmap({ size, scale, alpha }: TrayImage): Pixmap {
+  const side = size * scale;
+  const pixels = Buffer.alloc(side * side * 4);
+  for (let place = 0; place < alpha.length; place++) pixels[place * 4] = alpha[place] ?? 0;
+  return [side, side, pixels];
+}

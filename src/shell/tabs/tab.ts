@@ -1,0 +1,188 @@
+import type { KeyPress, Rect, Remove, ShellWindow, TabDebugger, TabPicture, TabView } from "../contract.ts";
+import type { Session } from "../engine/connection.ts";
+import type { Frame } from "../frame/frame.ts";
+import type { ViewPlace } from "../frame/frame-page.ts";
+import { addScript, WORLD } from "../pages/channels.ts";
+import { withholdKeys } from "../pages/keys.ts";
+import { ShellPage, type View } from "../pages/shell-page.ts";
+import { pause, within } from "../waiting.ts";
+import { ViewDebugger } from "./view-debugger.ts";
+
+export interface TabOptions {
+  id: number;
+  window: ShellWindow & { readonly tabs: Set<Tab> };
+  partition: string;
+  onFocus(): void;
+  onKey(press: KeyPress): void;
+}
+
+/** A size that the page lays itself out in, drawn smaller by `scale`. */
+export interface PageSize {
+  width: number;
+  height: number;
+  scale: number;
+}
+
+type State = ViewPlace["state"];
+
+const CAPTURE_LIMIT = 10_000;
+const HISTORY_ATTEMPTS = 5;
+const HISTORY_PAUSE = 20;
+
+export class Tab implements TabView {
+  readonly page: ShellPage;
+  readonly partition: string;
+  history = { canGoBack: false, canGoForward: false };
+  readonly #window: TabOptions["window"];
+  #frame: Frame | undefined;
+  #view: (View & { id: string }) | undefined;
+  #bounds: Rect | undefined;
+  #state: State = "hidden";
+  #pageSize: PageSize | undefined;
+  #restored = false;
+  #rule: string | undefined;
+  #pressed: (press: KeyPress) => void = () => {};
+  readonly #stopFollowing: Remove;
+
+  constructor(options: TabOptions) {
+    this.#window = options.window;
+    this.partition = options.partition;
+    this.page = new ShellPage({
+      id: options.id,
+      onFocus: options.onFocus,
+      onKey: (press) => options.onKey(press),
+      onWithheld: (press) => this.#pressed(press),
+      beforeTelling: (url) => this.#readHistory(url),
+      prepareFrame: (session) => this.#addRule(session),
+    });
+    this.#stopFollowing = options.window.on("resize", () => this.#state === "painted" && this.#place());
+  }
+
+  /** The page size that the agent asked for, or nothing. */
+  get pageSize(): PageSize | undefined {
+    return this.#pageSize;
+  }
+
+  set pageSize(size: PageSize | undefined) {
+    this.#pageSize = size;
+    this.#place();
+  }
+
+  /** Gets a view in a frame page that stands. */
+  async stand(frame: Frame): Promise<void> {
+    this.#frame = frame;
+    const view = await frame.addView({ partition: this.partition }).catch(() => undefined);
+    if (!view) {
+      // A window that went away meanwhile comes back with another frame; one without frame pages never has tabs.
+      if (frame.engine.plain) this.close();
+      return;
+    }
+    if (this.page.destroyed || this.#frame !== frame) {
+      frame.tell("removeView", view.id);
+      return;
+    }
+    this.#view = view;
+    this.#place();
+    await this.page.attach(view);
+  }
+
+  setBounds(bounds: Rect): void {
+    this.#bounds = bounds;
+    this.#place();
+  }
+
+  setState(state: State): void {
+    // The tabs of a minimised window are not drawn at all.
+    if (state === "painted" && this.#window.minimized) {
+      this.#restored = true;
+      this.#window.restore();
+    } else if (state !== "painted" && this.#restored) {
+      this.#restored = false;
+      if (state === "hidden") this.#window.minimize();
+    }
+    this.#state = state;
+    this.#place();
+  }
+
+  async go(direction: "back" | "forward"): Promise<void> {
+    const session = this.#view?.session;
+    if (!session) return;
+    const { currentIndex, entries } = await session.send("Page.getNavigationHistory");
+    const entry = entries[currentIndex + (direction === "back" ? -1 : 1)];
+    if (entry && !isBlank(entry.url)) session.tell("Page.navigateToHistoryEntry", { entryId: entry.id });
+  }
+
+  close(): void {
+    if (this.page.destroyed) return;
+    this.#window.tabs.delete(this);
+    this.#stopFollowing();
+    if (this.#view) this.#frame?.tell("removeView", this.#view.id);
+    this.page.destroy();
+  }
+
+  /** A view that is not drawn never answers, hence the limit. */
+  async capture({ scale, quality }: { scale: number; quality: number }): Promise<TabPicture> {
+    const session = this.#view?.session;
+    const { width, height } = this.#pageSize ?? this.#bounds ?? { width: 0, height: 0 };
+    if (!session || width <= 0 || height <= 0) throw new Error("The tab has no size.");
+    const clip = { x: 0, y: 0, width, height, scale };
+    const taken = session.send("Page.captureScreenshot", { format: "jpeg", quality, clip });
+    const { data } = await within(taken, CAPTURE_LIMIT, "Capturing the tab");
+    return { jpeg: data, ...sizeOfJpeg(Buffer.from(data, "base64")) };
+  }
+
+  forwardKeys(rule: (press: KeyPress) => boolean, pressed: (press: KeyPress) => void): void {
+    this.#rule = String(rule);
+    this.#pressed = pressed;
+    for (const session of this.page.frames) this.#addRule(session);
+  }
+
+  debugger(): TabDebugger {
+    return new ViewDebugger(this);
+  }
+
+  #addRule(session: Session): void {
+    if (this.#rule) addScript(session, `(${withholdKeys})("toHost", ${this.#rule});`, WORLD);
+  }
+
+  #place(): void {
+    if (!this.#view || !this.#bounds) return;
+    const { width, height, scale } = this.#pageSize ?? { ...this.#bounds, scale: 1 };
+    const { x, y } = this.#bounds;
+    let place: ViewPlace = { bounds: { x, y, width, height }, scale, state: this.#state };
+    if (this.#state === "painted") {
+      // What lies outside the window is missing from a capture, and what is drawn small is blurred.
+      const room = this.#window.contentSize;
+      const fitting = Math.min(1, room.width / width, room.height / height);
+      place = { bounds: { x: 0, y: 0, width, height }, scale: fitting, state: "painted" };
+    }
+    this.#frame?.tell("placeView", this.#view.id, place);
+  }
+
+  async #readHistory(url: string): Promise<void> {
+    // The page's own process may tell of its new document before the browser has written it down.
+    for (let attempt = 0; attempt < HISTORY_ATTEMPTS; attempt++) {
+      const history = await this.#view?.session.send("Page.getNavigationHistory").catch(() => undefined);
+      if (history) {
+        const { currentIndex, entries } = history;
+        // The view begins with an empty page, which is no place to go back to.
+        const first = entries.findIndex((entry) => !isBlank(entry.url));
+        this.history = { canGoBack: currentIndex > first, canGoForward: currentIndex < entries.length - 1 };
+        if (entries[currentIndex]?.url === url) return;
+      }
+      await pause(HISTORY_PAUSE);
+    }
+  }
+}
+
+const isBlank = (url: string) => url.startsWith("about:blank#");
+
+/** From the first frame header: two bytes of length, one of depth, then height and width. */
+function sizeOfJpeg(jpeg: Buffer): { width: number; height: number } {
+  for (let at = 2; at + 9 < jpeg.length; at += 2 + jpeg.readUInt16BE(at + 2)) {
+    const marker = jpeg[at + 1] ?? 0;
+    const frame = marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
+    if (frame) return { height: jpeg.readUInt16BE(at + 5), width: jpeg.readUInt16BE(at + 7) };
+  }
+  throw new Error("The engine's picture is no JPEG.");
+}

@@ -1,0 +1,70 @@
+import type { Protocol } from "devtools-protocol";
+import type { Cookie, Partition } from "../contract.ts";
+import type { Session } from "../engine/connection.ts";
+import type { Window } from "../windows/shell-window.ts";
+
+const SAME_SITE: Record<Cookie["sameSite"], Protocol.Network.CookieSameSite | undefined> = {
+  no_restriction: "None",
+  lax: "Lax",
+  strict: "Strict",
+  unspecified: undefined,
+};
+
+/** Cookies and storage that tabs share. The browser reaches them through a view that uses them. */
+export class ViewPartition implements Partition {
+  readonly name: string;
+  readonly #windows: Iterable<Window>;
+
+  constructor(name: string, windows: Iterable<Window>) {
+    this.name = name;
+    this.#windows = windows;
+  }
+
+  setCookie({
+    url,
+    name,
+    value,
+    domain,
+    path,
+    secure,
+    httpOnly,
+    sameSite,
+    expirationDate,
+  }: Cookie): Promise<void> {
+    const site = SAME_SITE[sameSite];
+    const cookie: Protocol.Network.CookieParam = {
+      ...{ url, name, value, path, secure, httpOnly },
+      ...(domain !== undefined && { domain }),
+      ...(site && { sameSite: site }),
+      ...(expirationDate !== undefined && { expires: expirationDate }),
+    };
+    return this.#with(async (session) => {
+      await session.send("Network.setCookies", { cookies: [cookie] });
+    });
+  }
+
+  /** The browser writes them itself, within seconds and when it closes; there is no way to hurry it. */
+  async flush(): Promise<void> {}
+
+  clear(): Promise<void> {
+    return this.#with(async (session) => {
+      await session.send("Storage.clearDataForOrigin", { origin: "*", storageTypes: "all" });
+    });
+  }
+
+  async #with(use: (session: Session) => Promise<void>): Promise<void> {
+    for (const window of this.#windows) {
+      for (const tab of window.tabs) {
+        if (tab.partition === this.name && tab.page.view) return use(tab.page.view.session);
+      }
+    }
+    const frame = [...this.#windows].find((window) => window.frame)?.frame;
+    if (!frame) throw new Error("No window is open.");
+    const view = await frame.addView({ partition: this.name });
+    try {
+      await use(view.session);
+    } finally {
+      frame.tell("removeView", view.id);
+    }
+  }
+}

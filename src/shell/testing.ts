@@ -1,0 +1,99 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { type Browser, type ConnectOverCDPTransport, chromium, type Page } from "playwright-core";
+import { WebSocket } from "ws";
+import { PAGE_HOST } from "./engine/frame-app.ts";
+import { pause } from "./waiting.ts";
+
+const START_LIMIT = 30_000;
+const LOOK_EVERY = 50;
+const ANSWER_LIMIT = 300;
+
+export interface DrivenPage {
+  page: Page;
+  /** Lets go of the page; the application runs on. */
+  close(): Promise<void>;
+}
+
+/**
+ * Drives the workbench page of an application that runs with `testing` switched on: the one whose address ends so,
+ * as in "#menubar". Waits until the application has got so far. While a page is driven it must not open windows,
+ * by a script or a link: it would hang for good.
+ */
+export async function driveWorkbench(userData: string, ending = ""): Promise<DrivenPage> {
+  const isIt = ({ url }: { url: string }) =>
+    new RegExp(`^http://${PAGE_HOST}[:/]`).test(url) && url.endsWith(ending);
+  return until("The workbench page", async () => {
+    const address = debuggingAddress(join(userData, "engine"));
+    // A view that opens later is never told to a connection, and each one costs the browser time.
+    if (!address || !(await viewsAt(address)).some(isIt)) return undefined;
+    const browser = await connect(address);
+    const pages = browser.contexts().flatMap((context) => context.pages());
+    const page = pages.find((one) => isIt({ url: one.url() }));
+    if (page && (await hasLoaded(page))) return { page, close: () => browser.close() };
+    await browser.close();
+    return undefined;
+  });
+}
+
+/** None while the browser of an earlier run is all that has left an address. */
+async function viewsAt(address: string): Promise<{ url: string }[]> {
+  const response = await fetch(`http://${new URL(address).host}/json/list`).catch(() => undefined);
+  return response ? ((await response.json()) as { url: string }[]) : [];
+}
+
+/** A page that is met while it loads may never tell this connection where its scripts run: it answers nothing. */
+function hasLoaded(page: Page): Promise<unknown> {
+  const answer = page.evaluate("document.readyState === 'complete'").catch(() => false);
+  return Promise.race([answer, pause(ANSWER_LIMIT)]);
+}
+
+async function connect(address: string): Promise<Browser> {
+  const socket = new WebSocket(address, { perMessageDeflate: false, maxPayload: 256 * 1024 * 1024 });
+  await new Promise((resolve, reject) => socket.once("open", resolve).once("error", reject));
+  return chromium.connectOverCDP(viewsAsPages(socket), { noDefaults: true });
+}
+
+/** The engine tells views from pages, and the test library knows pages only. */
+function viewsAsPages(socket: WebSocket): ConnectOverCDPTransport {
+  const transport: ConnectOverCDPTransport = {
+    send: (message) => socket.send(JSON.stringify(message)),
+    close: () => socket.close(),
+  };
+  socket.on("message", (data) => {
+    const message = JSON.parse(String(data)) as {
+      method?: string;
+      params?: { targetInfo?: { type: string } };
+    };
+    const target = message.method === "Target.attachedToTarget" ? message.params?.targetInfo : undefined;
+    if (target?.type === "webview") target.type = "page";
+    // The page's synchronous questions: the test library would dismiss them before the host has answered.
+    if (message.method === "Page.javascriptDialogOpening") return;
+    transport.onmessage?.(message);
+  });
+  socket.on("close", () => transport.onclose?.());
+  return transport;
+}
+
+function debuggingAddress(profiles: string): string | undefined {
+  const slots = existsSync(profiles) ? readdirSync(profiles) : [];
+  for (const slot of slots) {
+    try {
+      const [port, path] = readFileSync(join(profiles, slot, "DevToolsActivePort"), "utf8")
+        .trim()
+        .split("\n");
+      if (path) return `ws://127.0.0.1:${port}${path}`;
+    } catch {
+      // Not a profile, or its browser has not opened the port yet.
+    }
+  }
+  return undefined;
+}
+
+async function until<T>(what: string, find: () => Promise<T | undefined>): Promise<T> {
+  for (const end = Date.now() + START_LIMIT; Date.now() < end; await pause(LOOK_EVERY)) {
+    const found = await find();
+    if (found !== undefined) return found;
+  }
+  throw new Error(`${what} did not appear.`);
+}

@@ -1,0 +1,355 @@
+import type {
+  KeyPress,
+  Partition,
+  Rect,
+  Remove,
+  ShellWindow,
+  Size,
+  TabView,
+  Theme,
+  WindowEvents,
+  WindowOptions,
+} from "../contract.ts";
+import { type Frame, NO_TABS } from "../frame/frame.ts";
+import { Listeners } from "../listeners.ts";
+import type { ChannelTable } from "../pages/channels.ts";
+import { ShellPage } from "../pages/shell-page.ts";
+import { Tab } from "../tabs/tab.ts";
+
+/** What a window needs of the shell that opens it. */
+export interface WindowHost {
+  channels: ChannelTable;
+  theme: Theme;
+  nextPageId(): number;
+  /** Opens a window of the browser, or hands out one that stands ready. */
+  openFrame(): Promise<Frame>;
+  workAreas(): Rect[];
+  onKey(press: KeyPress): void;
+  onFocus(window: ShellWindow): void;
+  onClosed(window: ShellWindow): void;
+}
+
+/** Pages of the workbench share one partition, apart from every tab's. */
+const PAGE_PARTITION = "persist:workbench";
+/** Within a window the keyboard leaves one page before the next one has it. */
+const BLUR_DELAY = 60;
+const RESIZE_PAUSE = 250;
+
+export class Window implements ShellWindow {
+  readonly page: ShellPage;
+  readonly tabs = new Set<Tab>();
+  destroyed = false;
+  visible = false;
+  minimized = false;
+  fullScreen = false;
+  focused = false;
+  bounds: Rect;
+  contentSize: Size;
+  readonly #host: WindowHost;
+  readonly #options: WindowOptions;
+  readonly #events = new Listeners<WindowEvents>();
+  #frame: Frame | undefined;
+  #frameFocused = false;
+  /** By the application: it knows already. */
+  #closing = false;
+  #blurTimer: NodeJS.Timeout | undefined;
+  #sizeTimer: NodeJS.Timeout | undefined;
+  /** Commands to the window system, one after the other. */
+  #steps: Promise<unknown> = Promise.resolve();
+  /** Rises when the browser's window goes, so that steps meant for it end. */
+  #life = 0;
+
+  constructor(host: WindowHost, options: WindowOptions) {
+    this.#host = host;
+    this.#options = options;
+    const { width, height } = options.bounds;
+    this.bounds = { ...centred(options.bounds, host.workAreas()[0]), width, height };
+    this.contentSize = { width, height };
+    this.page = new ShellPage({
+      id: host.nextPageId(),
+      url: options.url,
+      bridge: { channels: host.channels, script: options.bridge },
+      onFocus: () => this.#settleFocus(),
+      onKey: host.onKey,
+    });
+    if (options.visible !== false) this.show();
+  }
+
+  get frame(): Frame | undefined {
+    return this.#frame;
+  }
+
+  on(event: keyof WindowEvents, listener: () => void): Remove {
+    return this.#events.on(event, listener);
+  }
+
+  setBounds(change: Partial<Rect>): void {
+    if (this.destroyed) return;
+    this.bounds = { ...this.bounds, ...change };
+    this.#do((frame) =>
+      frame.place({ windowState: "normal" }).then(() => frame.place(toWindowBounds(this.bounds))),
+    );
+  }
+
+  show(focus = true): void {
+    if (this.destroyed) return;
+    if (this.visible) {
+      if (focus) this.focus();
+      return;
+    }
+    this.visible = true;
+    this.#appear();
+  }
+
+  /** The window system's window cannot be hidden: it goes, and `show` opens another. */
+  hide(): void {
+    if (this.destroyed || !this.visible) return;
+    const frame = this.#frame;
+    this.#leave();
+    this.visible = false;
+    this.page.unload();
+    for (const tab of this.tabs) tab.page.unload();
+    frame?.close();
+    this.#events.tell("hide", undefined);
+  }
+
+  restore(): void {
+    if (this.minimized) this.#do((frame) => frame.place({ windowState: "normal" }));
+  }
+
+  minimize(): void {
+    this.#do((frame) => frame.place({ windowState: "minimized" }));
+  }
+
+  focus(): void {
+    this.#do(async (frame) => {
+      frame.activate();
+      this.page.focus();
+    });
+  }
+
+  enterFullScreen(): void {
+    this.#do((frame) => frame.place({ windowState: "fullscreen" }));
+  }
+
+  leaveFullScreen(): void {
+    if (this.fullScreen) this.#do((frame) => frame.place({ windowState: "normal" }));
+  }
+
+  /** Windows lights up the taskbar button of a window that asks to the front from behind. */
+  flash(): void {
+    if (process.platform === "win32" && !this.focused) this.#frame?.activate();
+  }
+
+  close(): void {
+    if (this.destroyed || this.#closing) return;
+    const frame = this.#frame;
+    if (!frame) {
+      this.#events.tell("close", undefined);
+      this.end();
+      return;
+    }
+    this.#closing = true;
+    this.#do(async () => {
+      await this.readBounds();
+      this.#events.tell("close", undefined);
+      frame.close();
+    });
+  }
+
+  addTab(partition: Partition): TabView {
+    if (this.#frame?.engine.plain) throw new Error(NO_TABS);
+    const tab = new Tab({
+      id: this.#host.nextPageId(),
+      window: this,
+      partition: partition.name,
+      onFocus: () => this.#settleFocus(),
+      onKey: this.#host.onKey,
+    });
+    this.tabs.add(tab);
+    if (this.destroyed) tab.close();
+    else if (this.#frame) tab.stand(this.#frame);
+    return tab;
+  }
+
+  /** Brings the copy of the window's state up to date: the window system does not tell of moves. */
+  async readBounds(): Promise<void> {
+    const frame = this.#frame;
+    const seen = await frame?.bounds().catch(() => undefined);
+    if (!seen || frame !== this.#frame) return;
+    const { windowState = "normal", left = 0, top = 0, width = 0, height = 0 } = seen;
+    this.minimized = windowState === "minimized";
+    if (!this.minimized) this.bounds = { x: left, y: top, width, height };
+    const fullScreen = windowState === "fullscreen";
+    if (fullScreen === this.fullScreen) return;
+    this.fullScreen = fullScreen;
+    this.#events.tell("fullScreen", undefined);
+  }
+
+  /** Shows the theme, in the window itself and in the page. */
+  paint(): void {
+    const { source, dark } = this.#host.theme;
+    this.#frame?.tell("paint", dark);
+    this.page.paint(source === "system" ? undefined : dark);
+  }
+
+  /** The browser went away; `returnTo` brings the window back. */
+  lose(): void {
+    this.#leave();
+    this.page.lose("browser-gone");
+    for (const tab of this.tabs) tab.page.lose("browser-gone");
+  }
+
+  returnTo(): void {
+    if (this.#closing) this.end();
+    else if (this.visible && !this.destroyed) this.#appear();
+  }
+
+  /** The window is gone for good. */
+  end(): void {
+    if (this.destroyed) return;
+    this.#leave();
+    this.destroyed = true;
+    this.visible = false;
+    for (const tab of [...this.tabs]) tab.close();
+    this.page.destroy();
+    this.#events.tell("closed", undefined);
+    this.#events.clear();
+    this.#host.onClosed(this);
+  }
+
+  async #appear(): Promise<void> {
+    const life = ++this.#life;
+    try {
+      const frame = await this.#host.openFrame();
+      if (life !== this.#life) {
+        frame.close();
+        return;
+      }
+      this.#frame = frame;
+      this.contentSize = frame.size;
+      this.#listen(frame);
+      await frame.place({ windowState: "normal" });
+      await frame.place(toWindowBounds(this.bounds));
+      await this.#build(frame);
+      if (life === this.#life) this.#events.tell("show", undefined);
+    } catch (error) {
+      // A window that closed meanwhile has told so; a browser that went away brings the window here again.
+      if (life === this.#life)
+        console.error("[shell] a window could not be opened:", (error as Error).message);
+    }
+  }
+
+  /** Puts the views into a frame page that has none. */
+  async #build(frame: Frame): Promise<void> {
+    const { minWidth = 0, minHeight = 0 } = this.#options;
+    const view = await frame.addView({ partition: PAGE_PARTITION, page: { minWidth, minHeight } });
+    if (frame !== this.#frame) return;
+    await this.page.attach(view);
+    this.paint();
+    for (const tab of this.tabs) tab.stand(frame);
+  }
+
+  #listen(frame: Frame): void {
+    const current = () => frame === this.#frame;
+    frame.on("ready", () => {
+      if (!current()) return;
+      this.page.lose("reloaded");
+      for (const tab of this.tabs) tab.page.lose("reloaded");
+      this.#build(frame).catch(() => {});
+    });
+    frame.on("bounds", async (size) => {
+      if (!current()) return;
+      const resized = size.width !== this.contentSize.width || size.height !== this.contentSize.height;
+      this.contentSize = size;
+      await this.readBounds();
+      if (resized && !this.minimized) this.#events.tell("resize", undefined);
+      this.#keepMinimum();
+    });
+    frame.on("focus", (focused) => {
+      if (!current()) return;
+      this.#frameFocused = focused;
+      this.#settleFocus();
+    });
+    frame.on("key", (press) => this.#host.onKey(press));
+    frame.on("closing", (bounds) => {
+      if (!current()) return;
+      if (!this.minimized) this.bounds = bounds;
+    });
+    frame.on("gone", () => {
+      if (!current()) return;
+      // A panel that its user closes is only put away.
+      if (this.#options.kind === "panel" && !this.#closing) {
+        this.hide();
+        return;
+      }
+      if (!this.#closing) this.#events.tell("close", undefined);
+      this.end();
+    });
+  }
+
+  /** The window system knows no smallest size, so a window that was made too small grows again. */
+  #keepMinimum(): void {
+    const { minWidth = 0, minHeight = 0 } = this.#options;
+    clearTimeout(this.#sizeTimer);
+    const { width, height } = this.contentSize;
+    if (this.minimized || this.fullScreen || (width >= minWidth && height >= minHeight)) return;
+    this.#sizeTimer = setTimeout(() => {
+      const wider = Math.max(0, minWidth - this.contentSize.width);
+      const higher = Math.max(0, minHeight - this.contentSize.height);
+      this.setBounds({ width: this.bounds.width + wider, height: this.bounds.height + higher });
+    }, RESIZE_PAUSE);
+  }
+
+  #settleFocus(): void {
+    const focused = this.#frameFocused || this.page.focused || [...this.tabs].some((tab) => tab.page.focused);
+    clearTimeout(this.#blurTimer);
+    if (focused === this.focused) return;
+    if (!focused) {
+      this.#blurTimer = setTimeout(() => {
+        this.focused = false;
+        this.#events.tell("blur", undefined);
+      }, BLUR_DELAY);
+      return;
+    }
+    this.focused = true;
+    this.readBounds();
+    this.#events.tell("focus", undefined);
+    this.#host.onFocus(this);
+  }
+
+  /** Forgets the browser's window. */
+  #leave(): void {
+    this.#life++;
+    this.#frame = undefined;
+    this.#frameFocused = false;
+    clearTimeout(this.#sizeTimer);
+  }
+
+  #do(step: (frame: Frame) => Promise<unknown>): void {
+    const life = this.#life;
+    this.#steps = this.#steps.then(async () => {
+      const frame = this.#frame;
+      // Without a window nothing is lost: the next one opens with the state that is wanted.
+      if (frame && life === this.#life) await step(frame).catch(() => {});
+    });
+  }
+}
+
+function centred(
+  { x, y, width, height }: WindowOptions["bounds"],
+  area: Rect | undefined,
+): { x: number; y: number } {
+  if (!area) return { x: x ?? 0, y: y ?? 0 };
+  return {
+    x: x ?? area.x + Math.max(0, Math.round((area.width - width) / 2)),
+    y: y ?? area.y + Math.max(0, Math.round((area.height - height) / 2)),
+  };
+}
+
+const toWindowBounds = ({ x, y, width, height }: Rect) => ({
+  left: Math.round(x),
+  top: Math.round(y),
+  width: Math.round(width),
+  height: Math.round(height),
+});
