@@ -1,4 +1,4 @@
-import { mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createRegistryStore } from "../src/host/sessions/registry-store.ts";
@@ -45,9 +45,34 @@ export const figures: Figure[] = [
         return (await medianTime(200, readRegistry)) / first;
       }),
   },
+  {
+    // What a turn costs somebody with years of sessions: a change, and reads right after it.
+    name: "state.turn",
+    goal: "<=3",
+    measure: () =>
+      inFolder(async (folder) => {
+        const file = join(folder, "sessions.json");
+        const all = Array.from({ length: 2000 }, (_, index) => session(index, "one more ".repeat(170)));
+        writeJson(file, Object.fromEntries(all));
+        const registry = createRegistryStore({ file });
+        registry.makeRoomWith((raw) => raw);
+        const turn = () => {
+          if (!registry.touchSession("session-7")) throw new Error("not stored");
+          for (let read = 0; read < 5; read++) registry.getEntry("session-7");
+        };
+        const bare = () => {
+          const text = JSON.stringify(JSON.parse(readFileSync(file, "utf8")), null, 2);
+          writeFileSync(join(folder, "bare.json"), text);
+        };
+        const ratios: number[] = [];
+        for (let round = 0; round < 9; round++)
+          ratios.push((await medianTime(5, turn)) / (await medianTime(5, bare)));
+        return ratios.sort((a, b) => a - b)[4] ?? Number.NaN;
+      }),
+  },
 ];
 
-const session = (index: number) => [
+const session = (index: number, note = "") => [
   `session-${index}`,
   {
     cwd: `/home/dev/project-${index % 20}`,
@@ -55,6 +80,7 @@ const session = (index: number) => [
     createdAt: 1_700_000_000_000 + index,
     updatedAt: 1_700_000_000_000 + index,
     ompSessionFile: `/home/dev/sessions/${index}.jsonl`,
+    ...(note && { note }),
   },
 ];
 

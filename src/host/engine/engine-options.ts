@@ -1,6 +1,11 @@
 import type { PermissionMode } from "../../shared/settings/settings.ts";
 import type { HostEnvironment } from "../environment/environment.ts";
-import { type CapturedCheckpoint, captureCheckpoint, dropCheckpoints } from "../git/checkpoint-capture.ts";
+import {
+  type CapturedCheckpoint,
+  captureCheckpoint,
+  dropCheckpoints,
+  moveCheckpoints,
+} from "../git/checkpoint-capture.ts";
 import { OmpChild } from "../harness/child/child-channel.ts";
 import { resolveHarnessModel, resolveHarnessModelSelection } from "../harness/child/model-selection.ts";
 import { prepareHarnessSpawn } from "../harness/child/prepare-spawn.ts";
@@ -41,7 +46,7 @@ export interface EngineServices {
   startChild: StartChild;
   prepareSpawn(
     preferred: string | undefined,
-    options: { cwd: string; permissionMode: PermissionMode },
+    options: { cwd: string; permissionMode: PermissionMode; readOnly: boolean },
   ): Promise<PreparedHarnessSpawn>;
   snapshotSpawn(prepared: HarnessSpawn): HarnessSpawn;
   writeSystemPrompt(prepared: HarnessSpawn, text: string): HarnessSpawn;
@@ -51,6 +56,7 @@ export interface EngineServices {
   resolveModelSelection(selector: string): Promise<HarnessModelSelection>;
   captureCheckpoint(cwd: string, sessionId: string, label: string): Promise<CapturedCheckpoint | null>;
   dropCheckpoints(cwd: string, sessionId: string): Promise<void>;
+  moveCheckpoints(cwd: string, from: string, to: string): Promise<void>;
   recordRecentDir(folder: string): unknown;
   removeTranscript(sessionId: string): string | null;
   sweepOrphanTranscripts(where: string): unknown;
@@ -107,6 +113,7 @@ export function hostServices(): EngineServices {
     resolveModelSelection: resolveHarnessModelSelection,
     captureCheckpoint,
     dropCheckpoints,
+    moveCheckpoints,
     recordRecentDir,
     removeTranscript,
     sweepOrphanTranscripts,

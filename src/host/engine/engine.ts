@@ -149,12 +149,12 @@ export function createOmpHarness(
   const seed = (session: LiveSession) => seedUsage(memory, session);
   const { resolveModel } = services;
   const opener = new SessionOpener({
-    ...{ authority, table, registry, memory, control, spawn, resolveModel },
+    ...{ authority, table, registry, memory, control, spawn },
     seedUsage: seed,
   });
   const chooseModel = selectModel.bind(undefined, services.resolveModelSelection);
 
-  const retiring = { table, holds, control, registry, memory, cancelSubagents };
+  const retiring = { table, children, holds, control, registry, memory, cancelSubagents };
   const evict = evictIfIdle.bind(undefined, retiring);
   const contexts = {
     ...{ authority, table, registry, opener, memory },
@@ -250,6 +250,7 @@ export function createOmpHarness(
     apps,
     seedUsage: seed,
     attachments,
+    moveCheckpoints: services.moveCheckpoints,
     sessionsChanged,
   };
   const closing = {
@@ -295,6 +296,7 @@ export function createOmpHarness(
     timeline: (id) => withExclusive(exclusive, id, "read", () => readTimeline(reading, id)),
     activeSessions: (listed) => activeSessions(retiring, listed),
     isMemorySessionAccessible: (entry) => memory.isAccessible(entry),
+    memoryAccessTest: () => memory.accessTest(),
     refreshProjectMemoryConfiguration: () => memory.refresh(),
     refreshProviderConfiguration: () => refreshProviders(retiring),
     subagentTools: (id) => {

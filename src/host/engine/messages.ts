@@ -68,6 +68,8 @@ export const excessiveActiveToolState = () =>
     "The agent sent invalid or excessive tool state.",
   );
 
+export const omittedOutput = () => t("[... saída antiga omitida ...]", "[... older output omitted ...]");
+
 export const excessiveTimeline = () =>
   t("O histórico excedeu o limite seguro de dados.", "The history exceeded the safe data limit.");
 

@@ -169,6 +169,14 @@ test("a draft that is cancelled while it starts never becomes a session", async 
   expect([host.types(), host.harness.alive]).toEqual([["running", "cancelled", "done"], []]);
 });
 
+test("a page that doesn't know its new session yet can stop it all the same", async () => {
+  host = new TestEngine();
+  const request = host.turn();
+  await host.engine.start(request);
+  await host.engine.cancel(request.draftId);
+  expect(host.types()).toEqual(["running", "cancelled", "done"]);
+});
+
 test("a new child may not take the id of a session that was closed", async () => {
   host = new TestEngine();
   const { id } = await host.idle();
@@ -309,7 +317,49 @@ test("a child of an old catalogue goes as soon as its turn is over", async () =>
   expect(child.alive).toBe(true);
   child.say("done");
   expect(child.alive).toBe(false);
-  expect(await host.followUp(id)).not.toBe(child);
+  // This one was given the old catalogue before anybody knew its session.
+  host.harness.onStart = () => host.engine.refreshProviderConfiguration();
+  const next = await host.followUp(id);
+  next.say("done");
+  expect(next.alive).toBe(false);
+});
+
+test("a message is not lost with the idle child that was to get it", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.idle();
+  child.kill();
+  // What the session used can't be counted at first, so the next turn tries again.
+  const reads = [() => Promise.reject(new Error("busy")), () => host.engine.refreshProviderConfiguration()];
+  host.harness.onStart = (next) => next.answer("get_messages_page", () => reads.shift()?.());
+  (await host.followUp(id)).end();
+  expect((await host.followUp(id, { prompt: "next" })).sent("prompt")).toMatchObject([{ message: "next" }]);
+  expect(reads).toEqual([]);
+});
+
+test("a late end of the run before doesn't end the next turn", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.idle();
+  await host.engine.start(host.turn({ sessionId: id }));
+  child.end();
+  await vi.waitFor(() => expect(child.sent("prompt")).toHaveLength(2));
+});
+
+test("a prompt waits for the model that was chosen last", async () => {
+  const listed = newSignal();
+  const resolveModelSelection = async (selector: string) => {
+    if (selector === "slow") await listed.reached;
+    return { selector, providerId: "a", modelId: selector, contextWindow: 1 };
+  };
+  host = new TestEngine({}, { resolveModelSelection });
+  const { id, child } = await host.idle();
+  const { length } = child.received;
+  for (const model of ["slow", "fast"]) host.engine.setModel(id, model);
+  await host.engine.start(host.turn({ sessionId: id, model: "fast" }));
+  await tick();
+  listed.raise();
+  await vi.waitFor(() => expect(child.sent("prompt")).toHaveLength(2));
+  const sent = child.received.slice(length).map(({ type, modelId }) => modelId ?? type);
+  expect(sent).toEqual(["slow", "fast", "get_state", "prompt"]);
 });
 
 test("one bad read of the session list stops nobody; a deleted session ends in silence", async () => {

@@ -125,6 +125,7 @@ export class TestEngine {
       resolveModelSelection: async (selector) => this.#selection(selector),
       captureCheckpoint: async () => null,
       dropCheckpoints: async (_cwd, id) => note("dropCheckpoints")(id),
+      moveCheckpoints: async () => {},
       recordRecentDir: () => true,
       removeTranscript: (id) => {
         note("removeTranscript")(id);
@@ -157,7 +158,7 @@ export class TestEngine {
       providerModelId: modelId,
       contextWindow,
       environment: {},
-      modelSelections: [],
+      modelSelections: [this.#selection(selector)],
       modelChoices: [],
     };
   }

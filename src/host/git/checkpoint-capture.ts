@@ -56,6 +56,18 @@ export async function dropCheckpoints(cwd: string, sessionId: string): Promise<v
   await runGit(["update-ref", "--stdin"], root, CAPTURE_TIMEOUT_MS, {}, { input: listed.stdout });
 }
 
+/** Gives a session's refs to the one that takes its place: whoever closes that one removes them. */
+export async function moveCheckpoints(cwd: string, from: string, to: string): Promise<void> {
+  const repository = await repositoryFolders(cwd);
+  if (!repository) return;
+  const { root } = repository;
+  const target = checkpointRef(to, "%(refname:lstrip=4)");
+  const format = `update ${target} %(objectname)%0adelete %(refname)`;
+  const listed = await runGit(["for-each-ref", `--format=${format}`, checkpointRef(from, "")], root);
+  if (!listed.ok || listed.stdout === "") return;
+  await runGit(["update-ref", "--stdin"], root, CAPTURE_TIMEOUT_MS, {}, { input: listed.stdout });
+}
+
 /** The tree object of all files that git does not ignore, or null after a logged failure. */
 export async function writeWorkingTree({ root, gitDir }: RepositoryFolders): Promise<string | null> {
   const index = join(gitDir, `vorq-checkpoint-${randomUUID()}.index`);

@@ -119,6 +119,8 @@ export interface LocalHarness extends AgentHarness {
   cancelScheduledRun(sessionId: string, turnId: string): Promise<boolean>;
   /** False for a session of another account or project. */
   isMemorySessionAccessible(entry: SessionRegistryEntry): boolean;
+  /** The same test for many sessions in one go. */
+  memoryAccessTest(): (entry: SessionRegistryEntry) => boolean;
   /** Ends children that a memory preference or an account change has left behind. */
   refreshProjectMemoryConfiguration(): void;
   /** Has children read the models and connectors anew, each as soon as its work allows. */

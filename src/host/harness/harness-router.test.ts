@@ -49,6 +49,8 @@ function harness(name: string): AgentHarness {
   };
 }
 
+const isMemorySessionAccessible = ({ title }: SessionRegistryEntry) => title !== "foreign";
+
 function local(): LocalHarness {
   const unused = () => Promise.reject(new Error("unused"));
   return {
@@ -65,7 +67,8 @@ function local(): LocalHarness {
       ],
     }),
     cancelScheduledRun: async () => true,
-    isMemorySessionAccessible: ({ title }) => title !== "foreign",
+    isMemorySessionAccessible,
+    memoryAccessTest: () => isMemorySessionAccessible,
     refreshProjectMemoryConfiguration: () => {},
     refreshProviderConfiguration: () => {},
   };

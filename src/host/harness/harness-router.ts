@@ -213,10 +213,11 @@ export class HarnessRouter {
       [this.#local, ...this.#extras.values()].flatMap((harness) => [...harness.activeSessions(registry)]),
     );
     for (const id of this.#routes.keys()) if (!registry.has(id)) this.#routes.delete(id);
+    const isAccessible = this.#local.memoryAccessTest();
     const listed: SessionMeta[] = [];
     for (const [id, entry] of registry) {
       if (entry.subagent || (entry.archived && !includeArchived)) continue;
-      if (this.#local.isMemorySessionAccessible(entry) && !this.#isUnavailable(entry)) {
+      if (isAccessible(entry) && !this.#isUnavailable(entry)) {
         listed.push(sessionMeta(id, entry, running.has(id)));
       }
     }

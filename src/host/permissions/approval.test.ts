@@ -61,6 +61,12 @@ test("a shortened command is known only when a single call can be meant", () => 
   }
 });
 
+test("a command that reads like a shortened one doesn't stand in for it", () => {
+  const text = "echo a […280ch elided…] b";
+  const calls = [bash(`echo a; ${"rm x; ".repeat(50)} b`), bash(text)];
+  expect(read(confirm(`Command: ${text}`), calls)).toMatchObject({ command: "", plain: false });
+});
+
 test("an ask without a command is about the tool that it names", () => {
   const edit = (path: string) => ({ name: "edit", args: { path } });
   const ask = confirm("", "Allow tool edit?");
@@ -162,6 +168,7 @@ test.each([
   ["ls | wc", false],
   ["ls $HOME", false],
   ["ls *", false],
+  ["ls (reboot)", false],
   ["ls\nrm x", false],
   ["grep env x", false],
   ["/bin/ls", false],

@@ -12,7 +12,8 @@ const COMMAND_LINE = "Command: ";
 const ELIDED = /\[…\d+ch elided…\]/;
 
 const SAFE_PROGRAMS = new Set(["pwd", "ls", "grep", "head", "tail", "wc", "stat", "which"]);
-const SHELL_SYNTAX = /[;&|><`\r\n'"\\$*?[\]{}]/;
+// Round brackets run a command in some shells, in the middle of another one's arguments.
+const SHELL_SYNTAX = /[;&|><`\r\n'"\\$*?[\](){}]/;
 const OTHER_PROGRAM = /\b(?:sudo|env|xargs|sh|bash|zsh|fish)\b/i;
 const GIT_GLOBAL_OPTIONS = [
   "--no-pager",
@@ -55,7 +56,8 @@ export function showsCommandOf(message: string, call: ToolCall): "whole" | "shor
   const text = commandText(message);
   const command = callCommand(call);
   if (text === null || command === "" || !isCommandTool(call.name)) return null;
-  if (text === command) return "whole";
+  // A command may hold the mark of a shortened one itself: then the text doesn't say which of the two it is.
+  if (text === command && !ELIDED.test(text)) return "whole";
   const [head, tail] = text.split(ELIDED);
   if (head === undefined || tail === undefined) return null;
   return command.startsWith(head) && command.endsWith(tail) ? "shortened" : null;

@@ -12,7 +12,7 @@ import {
   RULEABLE_BINARIES,
   SUBCOMMAND_BINARIES,
 } from "./programs.ts";
-import { isGitCheckout, repositoryPathProblem } from "./repository-root.ts";
+import { isGitCheckout, type PathsInRepository, repositoryPathProblem } from "./repository-root.ts";
 
 const ARGUMENT_SLOT = "<>";
 const PATH_SLOT = "<path>";
@@ -26,7 +26,11 @@ const SUBCOMMAND_TOKEN = /^[a-z][a-z0-9]*(?:-[a-z0-9]+)*$/;
 const LONG_FLAG_WITH_VALUE = /^(--[A-Za-z0-9][A-Za-z0-9-]*)=(.*)$/;
 
 /** The command with slots for its arguments: "git add src/main.c" becomes "git add <path>". */
-export function normalizeCommandPattern(name: string, raw: string, repoRoot: string): PermissionPattern {
+export function normalizeCommandPattern(
+  name: string,
+  raw: string,
+  paths: PathsInRepository,
+): PermissionPattern {
   const tool = name.trim().toLowerCase() || "bash";
   const command = trimBlanks(raw);
   const refuse = (why: PatternRejection) => opaquePattern(tool, [tool, command], why);
@@ -42,15 +46,19 @@ export function normalizeCommandPattern(name: string, raw: string, repoRoot: str
   const unversioned = binary.toLowerCase().replace(/[\d.]+$/, "");
   if (neverRuleableBinary(binary) || neverRuleableBinary(unversioned)) return refuse("never-ruleable-binary");
   if (!RULEABLE_BINARIES.has(program) && !SUBCOMMAND_BINARIES.has(program)) return refuse("unlisted-binary");
-  if (!isGitCheckout(repoRoot)) return refuse("no-repository");
+  if (!isGitCheckout(paths.repoRoot)) return refuse("no-repository");
 
-  const template = commandTemplate(program, args, repoRoot);
+  const template = commandTemplate(program, args, paths);
   if (typeof template === "string") return refuse(template);
   const pattern = ruleablePattern("cmd", tool, [template.join(" ")]);
   return pattern.key.length > MAX_PATTERN_CHARS ? refuse("command-too-long") : pattern;
 }
 
-function commandTemplate(program: string, args: string[], repoRoot: string): string[] | PatternRejection {
+function commandTemplate(
+  program: string,
+  args: string[],
+  paths: PathsInRepository,
+): string[] | PatternRejection {
   const verbs = SUBCOMMAND_BINARIES.get(program);
   const template = [program];
   let positionals = 0;
@@ -64,7 +72,7 @@ function commandTemplate(program: string, args: string[], repoRoot: string): str
         template.push(token);
         continue;
       }
-      const problem = argumentProblem(value, repoRoot);
+      const problem = argumentProblem(value, paths);
       if (problem) return problem;
       template.push(`${flag}=${slotOf(value)}`);
       continue;
@@ -77,7 +85,7 @@ function commandTemplate(program: string, args: string[], repoRoot: string): str
       template.push(token);
       continue;
     }
-    const problem = argumentProblem(token, repoRoot);
+    const problem = argumentProblem(token, paths);
     if (problem) return problem;
     // A word that is no path may be a revision or a remote, which mean more than a slot can say.
     if (verbs && !looksLikePath(token)) return "missing-subcommand";
@@ -93,9 +101,9 @@ function isForbiddenOption(program: string, token: string): boolean {
 }
 
 /** A bare name is looked at too: it may be a link that leads elsewhere. */
-function argumentProblem(argument: string, repoRoot: string): PatternRejection | null {
+function argumentProblem(argument: string, paths: PathsInRepository): PatternRejection | null {
   if (looksLikePath(argument) && /[=:]/.test(argument)) return "outside-repo";
-  return repositoryPathProblem(argument, repoRoot);
+  return repositoryPathProblem(argument, paths);
 }
 
 const looksLikePath = (token: string) => token === "." || token === ".." || token.includes("/");

@@ -78,7 +78,7 @@ export function createPermissionGovernor(options: GovernorOptions = {}): Permiss
   return {
     evaluate(ask) {
       const repoRoot = repoRootOf(ask.cwd);
-      const pattern = permissionPattern(ask.request, repoRoot, ask.command);
+      const pattern = permissionPattern(ask.request, repoRoot, ask.command, ask.cwd);
       let repoScope = false;
       try {
         repoScope = hasRepositoryScope({ ...files, repoRoot });

@@ -112,6 +112,17 @@ test.each([
   expect(pattern.rejection ?? pattern.key).toBe(expected);
 });
 
+test("paths are seen from the session's folder, which may lie deeper than the repository's", () => {
+  const src = join(root, "src");
+  symlinkSync("/etc", join(src, "out"));
+  const ofCommand = (command: string) => permissionPattern(ask("bash"), root, command, src);
+  expect(ofCommand("cat ./out/passwd").rejection).toBe("outside-repo");
+  expect(ofCommand("cat ../README.md").key).toBe("sp1|cmd|cat <path>");
+  const ofEdit = (path: string) => permissionPattern(ask("edit", [path]), root, "", src);
+  expect(ofEdit("a.c").key).toBe("sp1|tool|edit|src/*.c");
+  expect(ofEdit("out/a.c").rejection).toBe("outside-repo");
+});
+
 test("outside every repository nothing is ruleable", () => {
   expect(resolveRepoRoot(join(root, "src"))).toBe(root);
   expect(resolveRepoRoot(base)).toBe(base);

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { dirname, join, resolve } from "node:path";
+import { dirname, isAbsolute, join, resolve, sep } from "node:path";
 import { pathInside } from "../files/path-containment.ts";
 
 const MAX_FOLDERS = 64;
@@ -20,12 +20,19 @@ export function isGitCheckout(folder: string): boolean {
   return existsSync(join(folder, ".git"));
 }
 
+export interface PathsInRepository {
+  repoRoot: string;
+  /** The folder from which relative paths are seen. */
+  cwd: string;
+}
+
 /** Why no rule may speak of a path: it leads out of the repository or to git's own files. */
 export function repositoryPathProblem(
   path: string,
-  repoRoot: string,
+  { repoRoot, cwd }: PathsInRepository,
 ): "outside-repo" | "git-directory" | null {
-  const inside = pathInside(path, repoRoot);
+  // Not joined: a ".." counts from where a link before it leads.
+  const inside = pathInside(isAbsolute(path) ? path : `${cwd}${sep}${path}`, repoRoot);
   if (inside === null) return "outside-repo";
   return inside.split(/[\\/]/).some((part) => part.toLowerCase() === ".git") ? "git-directory" : null;
 }

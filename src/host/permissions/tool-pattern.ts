@@ -6,7 +6,7 @@ import {
   type PermissionPattern,
   ruleablePattern,
 } from "./permission-pattern.ts";
-import { isGitCheckout, repositoryPathProblem } from "./repository-root.ts";
+import { isGitCheckout, type PathsInRepository, repositoryPathProblem } from "./repository-root.ts";
 
 const TOOL_NAME = /^[a-z0-9][a-z0-9._:-]{0,63}$/;
 const UNSAFE_RESOURCE = /[|,*?~\u0000-\u001f\u007f]/;
@@ -20,8 +20,9 @@ export const isToolName = (name: string) => TOOL_NAME.test(name);
 export function normalizeToolPattern(
   name: string,
   resources: readonly string[],
-  repoRoot: string,
+  paths: PathsInRepository,
 ): PermissionPattern {
+  const { repoRoot, cwd } = paths;
   const tool = name.trim().toLowerCase();
   const refuse = (why: PatternRejection) => opaquePattern(tool, [tool, ...resources], why);
   if (!isToolName(tool)) return refuse("invalid-tool");
@@ -34,9 +35,9 @@ export function normalizeToolPattern(
   for (const raw of resources) {
     const resource = raw.trim();
     if (resource === "" || UNSAFE_RESOURCE.test(resource)) return refuse("outside-repo");
-    const path = relative(repoRoot, resolve(repoRoot, resource));
+    const path = relative(repoRoot, resolve(cwd, resource));
     // Links count for where it leads, and the path as written for what the rule will say.
-    const problem = path.startsWith("..") ? "outside-repo" : repositoryPathProblem(resource, repoRoot);
+    const problem = path.startsWith("..") ? "outside-repo" : repositoryPathProblem(resource, paths);
     if (problem) return refuse(problem);
     const extension = extname(basename(path));
     if (extension === "") return refuse("unscoped-resource");

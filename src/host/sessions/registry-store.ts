@@ -51,7 +51,9 @@ export function createRegistryStore({ file, now = Date.now }: RegistryStoreOptio
         if (!mutate(sessions, stored)) return false;
         const pairs = encodeRegistry(sessions, stored, unreadable);
         const version = read.status === "ok" ? read.version : null;
-        return writeJson(target, shorten ? fitted(pairs, sessions, shorten) : pairs, version);
+        if (writeJson(target, pairs, version)) return true;
+        const shorter = shorten ? fitted(pairs, sessions, shorten) : pairs;
+        return shorter !== pairs && writeJson(target, shorter, version);
       });
     } catch {
       return false;

@@ -26,6 +26,11 @@ const held = { identities: new Set<string>(), ports: new Set<number>() };
 /** A broker serves one lock at a time; those of earlier locks are kept, since a thread takes long to start. */
 const idleBrokers: LockBroker[] = [];
 
+/** Spares the first lock the wait for its thread. */
+export function prepareFileLock(): void {
+  idleBrokers.push(startLockBroker());
+}
+
 /**
  * Runs `operation` while no other process holds the lock of `file`. Blocks the thread until then. The file need
  * not exist; any path can stand for what is to be guarded. Locks of the same file may be nested.

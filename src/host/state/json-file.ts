@@ -151,10 +151,13 @@ const MAX_RECENT_READS = 32;
  * removed file away again, and its clock moves in steps: right after a change two states can look the same.
  */
 const CLOCK_STEP_MS = 50;
+/** Writing this much takes longer than a step, and reading it again and again would be felt. */
+const LARGE_FILE_BYTES = 1_048_576;
 
 function fileStamp(file: string): { text: string; settled: boolean } {
   const { ino, mtimeNs, mtimeMs, size } = statSync(file, { bigint: true });
-  return { text: `${ino} ${mtimeNs} ${size}`, settled: Date.now() - Number(mtimeMs) > CLOCK_STEP_MS };
+  const settled = size >= LARGE_FILE_BYTES || Date.now() - Number(mtimeMs) > CLOCK_STEP_MS;
+  return { text: `${ino} ${mtimeNs} ${size}`, settled };
 }
 
 function remember(file: string, stamp: string, result: OkRead): void {

@@ -68,6 +68,23 @@ test.each<[string, string, Modes, "allow" | "deny" | "prompt", JsonRecord, boole
   expect(host.of("permission-asked")).toHaveLength(expected === null ? 1 : 0);
 });
 
+test("a path that names a tool of the host approves nothing", async () => {
+  host = new TestEngine();
+  const { child } = await host.start();
+  const ask = { type: "extension_ui_request", method: "confirm", title: "Approve the edit?" };
+  child.write(
+    { type: "tool_execution_start", toolCallId: "1", toolName: "edit", args: { path: "a" } },
+    { ...ask, id: "edit", message: "notes/allow tool ask_user_question" },
+  );
+  expect(answers(child)).toEqual([]);
+  expect(host.of("permission-asked")).toHaveLength(1);
+  child.write(
+    { type: "tool_execution_start", toolCallId: "2", toolName: "ask_user_question", args: {} },
+    { ...ask, id: "question", title: "Allow tool ask_user_question?" },
+  );
+  expect(answers(child)).toEqual([{ id: "question", confirmed: true }]);
+});
+
 test("an answer for the session spares the next card, and may become a rule as it was offered", async () => {
   const notes: string[] = [];
   host = new TestEngine({ governor: governor("prompt", notes) });

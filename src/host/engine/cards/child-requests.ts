@@ -49,7 +49,7 @@ export function handleUiRequest(
     answer(uiCancel(id));
     return;
   }
-  if (run.hostTools.approvesItself(ompFrameToolName(frame))) {
+  if (asksItself(session, run, ompFrameToolName(frame))) {
     const request = permissionFromOmpRequest(frame, session.id);
     if (request) {
       answer(permissionResponse(permissionAsk(frame, request, run), true));
@@ -75,6 +75,13 @@ export function handleUiRequest(
   }
   const ask: QuestionAsk = { method, request: question, turnId: run.turnId };
   if (isNewAsk(needs, session, run, id, ask)) needs.cards.showQuestion(session, run, ask);
+}
+
+/** Whether a host's tool that asks the person itself is meant. A path in the message may name one too. */
+function asksItself({ tools }: LiveSession, { hostTools }: TurnRun, toolName: string): boolean {
+  const inFlight = tools.all();
+  const isMeant = inFlight.length === 0 || inFlight.some(({ name }) => name === toolName);
+  return isMeant && hostTools.approvesItself(toolName);
 }
 
 function handleApproval(

@@ -36,8 +36,6 @@ export interface SessionOpenerNeeds {
   control: TurnControl;
   spawn(request: SpawnRequest): Promise<SpawnedChild>;
   seedUsage(session: LiveSession): Promise<void>;
-  /** Throws when the model is not offered. */
-  resolveModel(selector: string): Promise<string>;
 }
 
 interface Opening {
@@ -182,13 +180,14 @@ async function openSession(
 
   const { record, restored } = await needs.spawn({
     cwd: entry.cwd,
-    model: continuation?.model ?? (await usableModel(needs, entry.model, wishes)),
+    model: continuation?.model ?? entry.model,
     mode,
     permissionMode,
     sessionId: id,
     ...(sessionFile && { sessionFile }),
     startup,
     policy: continuation?.policy,
+    readOnly: wishes.readOnly === true,
   });
   const { child, prepared } = record;
   const ensureWanted = () => {
@@ -225,8 +224,7 @@ async function openSession(
     if (lateRival) return replaceBy(lateRival, control, child);
     // The steps above get over a child that dies; this one fails with the reason of its exit.
     if (!child.alive) await child.request("get_state");
-    table.publish(session);
-    bindChild(record, session);
+    publishSession(table, record, session);
     return session;
   } catch (error) {
     control.stopChild(child);
@@ -234,18 +232,13 @@ async function openSession(
   }
 }
 
-/** Any model will do to read a conversation: one that is no longer offered must not hide what was said. */
-async function usableModel(
-  { resolveModel }: SessionOpenerNeeds,
-  model: string | undefined,
-  { readOnly }: SessionWishes,
-): Promise<string | undefined> {
-  if (!readOnly || model === undefined) return model;
-  return resolveModel(model).catch(() => undefined);
-}
-
 /** From here on the child's frames belong to the session; those that came so far are handled first. */
-export function bindChild(record: ChildRecord, session: LiveSession): void {
+export function publishSession(table: SessionTable, record: ChildRecord, session: LiveSession): void {
+  table.publish(session);
+  // A child without any model can hand out its conversation and no more.
+  const canRun = record.prepared.modelSelections.length > 0;
+  if (record.isOutdated() || !canRun) table.markStale(session.id);
+  else table.takeStale(session.id);
   const { link } = record;
   record.link = undefined;
   link?.(session);

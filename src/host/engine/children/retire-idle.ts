@@ -1,5 +1,6 @@
 import type { SessionRegistry } from "../../sessions/registry-entry.ts";
 import type { MemoryGuard } from "../memory/project-memory-guard.ts";
+import type { ChildRegistry } from "../state/child-registry.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import type { RegistryAccess } from "../state/registry-access.ts";
 import type { SessionHolds } from "../state/session-holds.ts";
@@ -8,6 +9,7 @@ import type { TurnControl } from "../state/turn-control.ts";
 
 export interface RetireNeeds {
   table: SessionTable;
+  children: Pick<ChildRegistry, "configurationChanged">;
   holds: SessionHolds;
   control: Pick<TurnControl, "stopChild">;
   registry: Pick<RegistryAccess, "isGone">;
@@ -30,7 +32,9 @@ export function evictIfIdle(needs: RetireNeeds, session: LiveSession): void {
 
 /** Children read the models and connectors at their start: each is replaced as soon as its work allows. */
 export function refreshProviders(needs: RetireNeeds): void {
-  const { table, holds } = needs;
+  const { table, holds, children } = needs;
+  // Those that are only starting learn of it when their session is known.
+  children.configurationChanged();
   for (const session of table.all()) {
     if (session.run || holds.kind(session.id)) table.markStale(session.id);
     else {

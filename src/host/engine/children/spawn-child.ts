@@ -36,6 +36,8 @@ export interface SpawnRequest {
   /** Stops the start; a shutdown does so too. */
   startup?: AbortController;
   policy?: SubagentChildPolicy | undefined;
+  /** The conversation is only to be read. */
+  readOnly?: boolean;
 }
 
 /** The texts that go with the tools which the host offers a child. */
@@ -62,7 +64,7 @@ export interface SpawnNeeds {
   mcpApps: boolean;
   prepareSpawn(
     preferred: string | undefined,
-    options: { cwd: string; permissionMode: PermissionMode },
+    options: { cwd: string; permissionMode: PermissionMode; readOnly: boolean },
   ): Promise<PreparedHarnessSpawn>;
   snapshotSpawn(prepared: HarnessSpawn): HarnessSpawn;
   writeSystemPrompt(prepared: HarnessSpawn, text: string): HarnessSpawn;
@@ -111,6 +113,7 @@ export async function spawnChild(needs: SpawnNeeds, request: SpawnRequest): Prom
     if (!sameProjectMemory(current, snapshot)) throw new Error(projectMemoryChangedMessage());
   };
 
+  const isOutdated = children.noteConfiguration();
   let prepared = await prepareRecord(needs, request);
   children.starting(startup);
   let connectors: Connectors = {};
@@ -122,7 +125,7 @@ export async function spawnChild(needs: SpawnNeeds, request: SpawnRequest): Prom
     ensureWanted();
     ensureSameMemory();
     prepared = withSystemPrompt(needs, request, prepared, snapshot);
-    const kept = { prepared, memory: snapshot, ...connectors };
+    const kept = { prepared, memory: snapshot, isOutdated, ...connectors };
     record = await startRecord(needs, request, startup, ensureWanted, kept);
   } catch (error) {
     connectors.connectors?.dispose();
@@ -148,8 +151,9 @@ export async function spawnChild(needs: SpawnNeeds, request: SpawnRequest): Prom
 const isTopLevel = ({ childOnly }: SpawnNeeds, { policy }: SpawnRequest) => !policy && !childOnly;
 
 async function prepareRecord(needs: SpawnNeeds, request: SpawnRequest): Promise<HarnessSpawn> {
-  const { cwd, model, mode, permissionMode, policy } = request;
-  const prepared = policy?.preparedSpawn ?? (await needs.prepareSpawn(model, { cwd, permissionMode }));
+  const { cwd, model, mode, permissionMode, policy, readOnly = false } = request;
+  const prepared =
+    policy?.preparedSpawn ?? (await needs.prepareSpawn(model, { cwd, permissionMode, readOnly }));
   // Connectors reach a child as tools of the host, never by their configuration.
   const record = { ...prepared, connectorsDir: "" };
   if (!policy) return record;
@@ -209,7 +213,7 @@ async function startRecord(
   request: SpawnRequest,
   startup: AbortController,
   ensureWanted: () => void,
-  kept: Pick<ChildRecord, "prepared" | "memory"> & Connectors,
+  kept: Pick<ChildRecord, "prepared" | "memory" | "isOutdated"> & Connectors,
 ): Promise<ChildRecord> {
   let record: ChildRecord | undefined;
   let exit: string | undefined;
@@ -243,6 +247,7 @@ async function startRecord(
     connectors: kept.connectors,
     connectorsFailure: kept.connectorsFailure,
     hostTools: "[]",
+    isOutdated: kept.isOutdated,
     link: (session) => early.passTo((frame) => needs.handleFrame(session, frame)),
   };
   needs.children.add(record);

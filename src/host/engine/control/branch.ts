@@ -34,6 +34,7 @@ export interface BranchNeeds extends ExclusiveNeeds, RestoreNeeds {
   apps: AppReferences;
   seedUsage(session: LiveSession): Promise<void>;
   attachments: AttachmentFiles | undefined;
+  moveCheckpoints(cwd: string, from: string, to: string): Promise<void>;
   sessionsChanged(): void;
 }
 
@@ -160,6 +161,8 @@ async function adoptBranch(
     );
   }
   opener.claimIdentity(identity.id);
+  // Its next turn waits until it has everything that was the old one's.
+  const release = await needs.holds.acquire(identity.id, "rewind");
   try {
     await needs.seedUsage(session);
     permit.checkOpen();
@@ -175,9 +178,12 @@ async function adoptBranch(
       );
     }
     moveSession(needs, session, identity.id, keepSource);
+    // Nobody will ever close the old session, and its snapshots would stay in the repository for good.
+    if (!keepSource) await needs.moveCheckpoints(source.cwd, sourceId, identity.id);
     const mode = storedTurnMode(source, turnIndex);
     return { sessionId: identity.id, ...(mode && { mode }) };
   } finally {
+    release();
     opener.releaseIdentity(identity.id);
   }
 }

@@ -24,8 +24,9 @@ export interface CancelNeeds {
 }
 
 /** Ends the turn at once; settles when its child is gone. Without a turn it only releases the open cards. */
-export async function cancelSession(needs: CancelNeeds, sessionId: string): Promise<void> {
+export async function cancelSession(needs: CancelNeeds, key: string): Promise<void> {
   const { authority, table } = needs;
+  const sessionId = table.idOf(key);
   authority.noteCancellation(sessionId);
   cancelSubagents(needs, sessionId);
   void needs.opener.abort(sessionId);

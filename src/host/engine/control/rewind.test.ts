@@ -1,5 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
+import { captureCheckpoint, dropCheckpoints, moveCheckpoints } from "../../git/checkpoint-capture.ts";
+import { git } from "../../git/git.fixture.ts";
 import type { TrustedContinuation } from "../state/delivery-ledger.ts";
 import { noDeliveries } from "../state/delivery-ledger.ts";
 import { newSignal } from "../state/turn-run.ts";
@@ -34,6 +36,18 @@ test("a fork leaves its source alone; a rewind takes its place in the list", asy
   expect(host.calls).toContain(`claimAttachments ${id} ${rewound.sessionId}`);
   expect(await texts(rewound.sessionId ?? "")).toEqual(["one", "one done"]);
   await expect(host.engine.branch(rewound.sessionId ?? "", 7)).rejects.toThrow("no longer exists");
+});
+
+test("a rewound session keeps its snapshots, and leaves none in the repository when it is closed", async () => {
+  host = new TestEngine({}, { captureCheckpoint, dropCheckpoints, moveCheckpoints });
+  git(host.cwd, "init", "--quiet");
+  const { id } = await host.idle(["one", "two"]);
+  const { sessionId = "" } = await host.engine.rewindTurn(id, 1, false);
+  expect(git(host.cwd, "for-each-ref", "--format=%(refname)").split("\n")).toEqual(
+    ["0", "0-end", "1", "1-end"].map((label) => `refs/vorq/checkpoint/${sessionId}/${label}`),
+  );
+  await host.engine.close(sessionId);
+  expect(git(host.cwd, "for-each-ref")).toBe("");
 });
 
 test("messages that are not shown are not counted by those who go back", async () => {

@@ -1,4 +1,4 @@
-import { asArray, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { boundedUtf8Size } from "../../../shared/text/utf8-size.ts";
 import { RpcError } from "../../harness/child/child-channel.ts";
 import {
@@ -7,7 +7,7 @@ import {
   MAX_TIMELINE_RECORDS,
   TIMELINE_PAGE_SIZE,
 } from "../limits.ts";
-import { busyHistory, excessiveTimeline } from "../messages.ts";
+import { busyHistory, excessiveTimeline, omittedOutput } from "../messages.ts";
 import type { LiveSession } from "../state/live-session.ts";
 
 export interface HistoryBounds {
@@ -17,7 +17,10 @@ export interface HistoryBounds {
   signal?: AbortSignal;
   /** Runs before and after each page; throws to stop the read. */
   guard?(): void;
-  /** Called once when a bound is reached; without it that is a failure. */
+  /**
+   * Called once when a bound is reached. Without it that is a failure, but first the oldest tools' outputs give way to
+   * what was said.
+   */
   onTruncated?(): void;
 }
 
@@ -46,6 +49,16 @@ async function readPages(session: LiveSession, bounds: HistoryBounds): Promise<u
   };
   const records: unknown[] = [];
   let bytes = 0;
+  let shortened = 0;
+  const makeRoomFor = (size: number) => {
+    for (; bytes + size > maxBytes && shortened < records.length && !bounds.onTruncated; shortened++) {
+      const record = records[shortened];
+      const short = withoutOutput(record);
+      bytes += (recordSize(short, maxBytes) ?? 0) - (recordSize(record, maxBytes) ?? 0);
+      records[shortened] = short;
+    }
+    return bytes + size <= maxBytes;
+  };
   let cursor: string | null = null;
   for (let page = 0; page < maxPages; page++) {
     check();
@@ -54,15 +67,28 @@ async function readPages(session: LiveSession, bounds: HistoryBounds): Promise<u
     const messages = asArray(answer.messages) ?? [];
     if (messages.length > TIMELINE_PAGE_SIZE) throw new Error(excessiveTimeline());
     for (const message of messages) {
-      const size = recordSize(message, maxBytes - bytes);
-      if (size === null || records.length >= maxRecords) return truncated(records);
-      records.push(message);
+      let record = message;
+      let size = recordSize(record, maxBytes);
+      if (size === null && !bounds.onTruncated) {
+        record = withoutOutput(message);
+        size = recordSize(record, maxBytes);
+      }
+      if (size === null || records.length >= maxRecords || !makeRoomFor(size)) return truncated(records);
+      records.push(record);
       bytes += size;
     }
     cursor = asString(answer.nextCursor);
     if (cursor === null) return records;
   }
   return truncated(records);
+}
+
+/** A tool's result as if the tool had said nothing; any other record as it is. */
+function withoutOutput(record: unknown): unknown {
+  const result = asRecord(record);
+  if (result?.role !== "toolResult") return record;
+  const { details: _, ...kept } = result;
+  return { ...kept, content: [{ type: "text", text: omittedOutput() }] };
 }
 
 async function requestPage(

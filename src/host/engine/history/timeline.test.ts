@@ -22,7 +22,8 @@ async function readPages(...pages: unknown[]) {
     return page as JsonRecord;
   });
   const { entries, historyUnavailable } = await host.engine.timeline(id);
-  return { asked, texts: entries.map((entry) => "text" in entry && entry.text), historyUnavailable };
+  const texts = entries.map((entry) => ("text" in entry ? entry.text : entry.tool.output?.slice(0, 20)));
+  return { asked, texts, historyUnavailable };
 }
 
 test("pages are read to the last one, and anew when the history changes between them", async () => {
@@ -47,6 +48,18 @@ test.each<[string, unknown[]]>([
   expect(await readPages(...pages)).toMatchObject({ texts: [], historyUnavailable: true });
 });
 
+test("in a long history the outputs of old tools give way to what was said", async () => {
+  const megabytes = 1024 * 1024;
+  const tool = (id: string, size: number) => [
+    { role: "assistant", content: [{ type: "toolCall", id, name: "read" }] },
+    { role: "toolResult", toolCallId: id, content: [{ type: "text", text: id.repeat(size * megabytes) }] },
+  ];
+  const messages = [said("one"), ...tool("a", 5), ...tool("b", 9), ...tool("c", 5), said("two")];
+  const omitted = "[... older output om";
+  const { texts } = await readPages({ messages });
+  expect(texts).toEqual(["one", omitted, omitted, "c".repeat(20), "two"]);
+});
+
 test("what a session used is counted from its history when it was not there to count", async () => {
   host = new TestEngine();
   const { id, child } = await host.idle(["one", "two"]);
@@ -56,19 +69,4 @@ test("what a session used is counted from its history when it was not there to c
   expect(await host.engine.timeline(id)).toMatchObject(total);
   (await host.followUp(id)).say("three");
   expect(host.of("usage").at(-1)?.usage.totalTokens).toBe(45);
-});
-
-test("a conversation can be read after its model is gone", async () => {
-  const offered = async (selector: string) => {
-    if (selector === "old/model") throw new Error("not offered");
-    return selector;
-  };
-  host = new TestEngine({}, { resolveModel: offered });
-  const { id, child } = await host.idle();
-  child.kill();
-  host.engine.setModel(id, "old/model");
-  expect((await host.engine.timeline(id)).entries).toHaveLength(2);
-  expect(host.harness.last.sent("set_model")).toEqual([
-    { type: "set_model", provider: "default", modelId: "model" },
-  ]);
 });

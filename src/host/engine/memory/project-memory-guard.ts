@@ -54,14 +54,24 @@ export class MemoryGuard {
   }
 
   /** Whether the signed-in account and the project are those that the session belongs to, if it belongs to any. */
-  isAccessible(entry: SessionRegistryEntry): boolean {
+  isAccessible(entry: SessionRegistryEntry, scopeOf = (cwd: string) => this.scopeOf(cwd)): boolean {
     const owner = entry.projectMemoryScopeId ?? entry.raw?.projectMemoryScopeId;
     if (owner === undefined) return true;
     try {
-      return typeof owner === "string" && owner === this.#scope(entry.cwd)?.id;
+      return typeof owner === "string" && owner === scopeOf(entry.cwd);
     } catch {
       return false;
     }
+  }
+
+  /** The same test for a long list, asked without a wait: thousands of sessions lie in few folders. */
+  accessTest(): (entry: SessionRegistryEntry) => boolean {
+    const scopes = new Map<string, string | undefined>();
+    const scopeOf = (cwd: string) => {
+      if (!scopes.has(cwd)) scopes.set(cwd, this.scopeOf(cwd));
+      return scopes.get(cwd);
+    };
+    return (entry) => this.isAccessible(entry, scopeOf);
   }
 
   /** The id of the memory that a session in this folder would belong to. */

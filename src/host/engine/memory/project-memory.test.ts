@@ -46,6 +46,7 @@ test("a session with preferences belongs to its account, and runs only with the 
   account = { ...ada, userId: "bob" };
   const entry = host.registry.getEntry(id);
   expect(entry && host.engine.isMemorySessionAccessible(entry)).toBe(false);
+  expect(entry && host.engine.memoryAccessTest()(entry)).toBe(false);
   await expect(host.engine.timeline(id)).rejects.toThrow("another account or project");
   await expect(host.engine.start(host.turn({ sessionId: id }))).rejects.toThrow("another account or project");
   account = undefined;

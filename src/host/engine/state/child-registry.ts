@@ -19,6 +19,8 @@ export interface ChildRecord {
   link?: ((session: LiveSession) => void) | undefined;
   /** The definitions of the host's tools that it was last given, as JSON. */
   hostTools: string;
+  /** Whether the models or connectors have changed since the child was given them. */
+  isOutdated(): boolean;
 }
 
 /** The connector tools that a child may use, and their life. */
@@ -51,6 +53,17 @@ export interface ChildConnectors {
 export class ChildRegistry {
   readonly #startups = new Set<AbortController>();
   readonly #records = new Map<HarnessChild, ChildRecord>();
+  #configurations = 0;
+
+  /** Answers whether the configuration that a child is given now has changed since. */
+  noteConfiguration(): () => boolean {
+    const noted = this.#configurations;
+    return () => this.#configurations !== noted;
+  }
+
+  configurationChanged(): void {
+    this.#configurations += 1;
+  }
 
   starting(startup: AbortController): void {
     this.#startups.add(startup);

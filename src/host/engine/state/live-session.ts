@@ -17,6 +17,8 @@ export interface LiveSession {
   id: string;
   readonly cwd: string;
   model: string;
+  /** Settles once the child has been told of `model`. */
+  modelSwitch: Promise<void>;
   readonly child: HarnessChild;
   readonly mode: AgentMode;
   readonly permissionMode: PermissionMode;
@@ -74,6 +76,7 @@ export type NewLiveSession = Pick<
 export function newLiveSession({ totalKnown, seedSkipped, ...session }: NewLiveSession): LiveSession {
   return {
     ...session,
+    modelSwitch: Promise.resolve(),
     run: undefined,
     cards: new CardTable(),
     tools: new ActiveTools(),

@@ -17,6 +17,12 @@ export class SessionTable {
     return session?.child.alive ? session : undefined;
   }
 
+  /** The id of the live session that is meant: a page that is behind may still call a new one by its draft. */
+  idOf(key: string): string {
+    if (this.#sessions.has(key)) return key;
+    return this.all().find(({ run }) => run?.draftId === key)?.id ?? key;
+  }
+
   isCurrent(session: LiveSession): boolean {
     return this.#sessions.get(session.id) === session;
   }

@@ -27,6 +27,8 @@ export interface TurnHooks {
 /** A turn in progress. */
 export interface TurnRun {
   readonly turnId: string;
+  /** How a page calls the new session of a first turn until it learns the id. */
+  readonly draftId: string | undefined;
   /** The position of its message in the harness's history; without one nothing is recorded of the turn. */
   readonly turnIndex: number | undefined;
   readonly scheduledRunId: string | undefined;
@@ -64,11 +66,13 @@ export interface TurnRun {
 
 export interface Signal {
   readonly reached: Promise<void>;
+  readonly isRaised: boolean;
   raise(): void;
 }
 
 export interface TurnRunOptions {
   turnId: string;
+  draftId: string | undefined;
   turnIndex: number | undefined;
   scheduledRunId: string | undefined;
   literal: boolean;
@@ -105,9 +109,19 @@ export function isLive(session: { readonly run: TurnRun | undefined }, run: Turn
 }
 
 export function newSignal(): Signal {
-  let raise = () => {};
+  let isRaised = false;
+  let settle = () => {};
   const reached = new Promise<void>((resolve) => {
-    raise = resolve;
+    settle = resolve;
   });
-  return { reached, raise };
+  return {
+    reached,
+    get isRaised() {
+      return isRaised;
+    },
+    raise() {
+      isRaised = true;
+      settle();
+    },
+  };
 }

@@ -100,7 +100,8 @@ function translate(needs: FrameNeeds, session: LiveSession, run: TurnRun, frame:
       reportAutomaticCompaction(needs.emit, session, run, frame);
       break;
     case "agent_end":
-      if (frame.isTerminal !== false) runEnded(needs, session, run);
+      // Before the prompt went out it can only speak of an earlier run.
+      if (frame.isTerminal !== false && run.dispatched.isRaised) runEnded(needs, session, run);
       break;
     case "extension_ui_request":
       needs.handleUiRequest(session, run, frame);

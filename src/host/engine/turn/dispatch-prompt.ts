@@ -57,6 +57,8 @@ async function prepareAndSend(needs: DispatchNeeds, session: LiveSession, run: T
   const { delivery } = run;
   const topLevel = !session.subagentChild && !needs.childOnly;
   memory.assertCurrent(session);
+  // The person may have chosen another model just before writing.
+  await session.modelSwitch;
   await turnToolsReady(needs.prepareHostTools, session, run);
   run.captured = (await run.checkpoint) ?? null;
   if (!isLive(session, run)) return undefined;

@@ -4,7 +4,6 @@ import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import { InactiveTurnError, ScheduledSessionBusyError } from "../../environment/harness-errors.ts";
 import type { AgentStartResult } from "../../harness/agent-harness.ts";
-import type { HarnessChild } from "../../harness/child/harness-child.ts";
 import type { SessionOpener } from "../children/open-session.ts";
 import { sessionNotFound } from "../messages.ts";
 import type { DeliveryLedger } from "../state/delivery-ledger.ts";
@@ -28,7 +27,7 @@ export interface FollowUpNeeds {
   mentions: AgentMentions | undefined;
   /** Answers the selector of an available model; throws when it is none. */
   resolveModel(selector: string): Promise<string>;
-  selectModel(child: HarnessChild, selector: string): Promise<void>;
+  selectModel(session: LiveSession, selector: string): Promise<void>;
   seedUsage(session: LiveSession): Promise<void>;
   launch(session: LiveSession, request: TurnRequest): void;
   sessionsChanged(): void;
@@ -61,8 +60,7 @@ async function admitFollowUp(
   id: string,
   request: FollowUpRequest,
 ): Promise<AgentStartResult> {
-  const { authority, table, registry, opener } = needs;
-  const { mode, permissionMode } = request;
+  const { authority, table, registry } = needs;
   const permit = authority.permit(id);
   await untilFree(needs, id, permit);
   if (!registry.getEntry(id)) throw new Error(sessionNotFound());
@@ -72,24 +70,36 @@ async function admitFollowUp(
   permit.check();
   const turnIndex = recordFollowUp(needs, id, request, model);
 
-  const before = table.current(id);
-  const session = await opener.ensure(id, { mode, permissionMode });
+  let session = await readySession(needs, id, request, model, permit);
+  // An idle child may be replaced at any time: the message must not be lost with it.
+  if (table.running(id) !== session) session = await readySession(needs, id, request, model, permit);
   permit.check();
-  if (model && model !== session.model) {
-    session.model = model;
-    await needs.selectModel(session.child, model);
-    permit.check();
-  }
-  const { usage } = session;
-  if (!usage.totalKnown && (session === before || usage.seedSkipped)) {
-    await needs.seedUsage(session);
-    permit.check();
-  }
   ensureIdle(needs, id);
   if (table.running(id) !== session) throw new InactiveTurnError();
   needs.launch(session, { ...request, turnIndex });
   needs.sessionsChanged();
   return { sessionId: id, model: session.model };
+}
+
+/** The session with a child that has the wished modes and model, and with its usage counted. */
+async function readySession(
+  needs: FollowUpNeeds,
+  id: string,
+  { mode, permissionMode }: FollowUpRequest,
+  model: string | undefined,
+  permit: SessionPermit,
+): Promise<LiveSession> {
+  permit.check();
+  const before = needs.table.current(id);
+  const session = await needs.opener.ensure(id, { mode, permissionMode });
+  permit.check();
+  // The prompt waits for it.
+  if (model && model !== session.model) void needs.selectModel(session, model);
+  const { usage } = session;
+  if (!usage.totalKnown && (session === before || usage.seedSkipped)) {
+    await needs.seedUsage(session);
+  }
+  return session;
 }
 
 /** A compaction is refused, everything else that has the session to itself is waited for. */

@@ -16,6 +16,8 @@ export interface LaunchNeeds {
 export interface TurnRequest {
   prompt: string;
   turnId: string;
+  /** Present for a session's first turn. */
+  draftId?: string;
   /** The position of the message in the harness's history, when it is to be recorded. */
   turnIndex: number | undefined;
   scheduledRunId: string | undefined;
@@ -28,6 +30,7 @@ export function launchTurn(needs: LaunchNeeds, session: LiveSession, request: Tu
   const delivery = needs.deliveries.trusted(prompt);
   const run = newTurnRun({
     turnId,
+    draftId: request.draftId,
     turnIndex: request.turnIndex,
     scheduledRunId: request.scheduledRunId ?? delivery?.scheduledRunId,
     literal: request.literal,

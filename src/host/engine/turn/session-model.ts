@@ -1,8 +1,8 @@
 import { t } from "../../../shared/language/ui-language.ts";
-import type { HarnessChild } from "../../harness/child/harness-child.ts";
 import type { HarnessModelSelection } from "../../harness/child/prepared-spawn.ts";
 import { logModelFailure, selectPreparedModel } from "../children/child-identity.ts";
 import { sessionNotFound } from "../messages.ts";
+import type { LiveSession } from "../state/live-session.ts";
 import type { RegistryAccess } from "../state/registry-access.ts";
 import type { SessionHolds } from "../state/session-holds.ts";
 import type { SessionTable } from "../state/session-table.ts";
@@ -11,22 +11,27 @@ export interface ModelNeeds {
   registry: Pick<RegistryAccess, "getEntry" | "saveRegistry">;
   table: SessionTable;
   holds: SessionHolds;
-  selectModel(child: HarnessChild, selector: string): Promise<void>;
+  selectModel(session: LiveSession, selector: string): Promise<void>;
   sessionsChanged(): void;
 }
 
-/** Switches a running child to another model; when that fails it keeps the one it has. */
-export async function selectModel(
+/** Switches a session's child to another model, after any earlier switch; when that fails it keeps the one it has. */
+export function selectModel(
   resolve: (selector: string) => Promise<HarnessModelSelection>,
-  child: HarnessChild,
+  session: LiveSession,
   selector: string,
 ): Promise<void> {
-  try {
-    const { providerId, modelId } = await resolve(selector);
-    await selectPreparedModel(child, { providerId, providerModelId: modelId, modelId: selector });
-  } catch (error) {
-    logModelFailure(selector, error);
-  }
+  session.model = selector;
+  session.modelSwitch = session.modelSwitch.then(async () => {
+    try {
+      const { providerId, modelId } = await resolve(selector);
+      const model = { providerId, providerModelId: modelId, modelId: selector };
+      await selectPreparedModel(session.child, model);
+    } catch (error) {
+      logModelFailure(selector, error);
+    }
+  });
+  return session.modelSwitch;
 }
 
 /** The model of the session's next model call; a blank text gives it the default one at its next start. */
@@ -42,10 +47,7 @@ export function setSessionModel(needs: ModelNeeds, sessionId: string, text: stri
     [sessionId]: { ...others, updatedAt: Date.now(), ...(selector !== "" && { model: selector }) },
   });
   const session = table.current(sessionId);
-  if (session && selector !== "") {
-    session.model = selector;
-    if (session.child.alive) void needs.selectModel(session.child, selector);
-  }
+  if (session && selector !== "") void needs.selectModel(session, selector);
   needs.sessionsChanged();
 }
 

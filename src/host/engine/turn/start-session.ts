@@ -9,7 +9,7 @@ import { productHarnessError } from "../../harness/child/harness-names.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
 import type { SessionGoal } from "../../sessions/session-goal.ts";
 import { type ChildIdentity, identifyChild, selectPreparedModel } from "../children/child-identity.ts";
-import { bindChild, type SessionOpener } from "../children/open-session.ts";
+import { publishSession, type SessionOpener } from "../children/open-session.ts";
 import type { SpawnedChild, SpawnRequest } from "../children/spawn-child.ts";
 import { type MemoryGuard, sameProjectMemory } from "../memory/project-memory-guard.ts";
 import { projectMemoryChangedMessage } from "../messages.ts";
@@ -106,7 +106,7 @@ async function createSession(
     const identity = await identifyChild(child);
     authority.ensureRunning();
     startup.signal.throwIfAborted();
-    session = publishSession(needs, request, cwd, spawned, identity);
+    session = newSession(needs, request, cwd, spawned, identity);
   } catch (error) {
     control.stopChild(child);
     throw error;
@@ -117,6 +117,7 @@ async function createSession(
   needs.launch(session, {
     prompt: request.prompt,
     turnId: request.turnId,
+    draftId: request.draftId,
     turnIndex: request.turnIndex ?? 0,
     scheduledRunId: request.scheduledRunId,
     literal: request.literal === true,
@@ -126,7 +127,7 @@ async function createSession(
 }
 
 /** From the claim of the id until the session is known to all nothing may wait: this function is not async. */
-function publishSession(
+function newSession(
   needs: NewSessionNeeds,
   request: NewSessionRequest,
   cwd: string,
@@ -164,8 +165,7 @@ function publishSession(
       totalKnown: true,
       seedSkipped: false,
     });
-    table.publish(session);
-    bindChild(record, session);
+    publishSession(table, record, session);
     return session;
   } finally {
     opener.releaseIdentity(identity.id);

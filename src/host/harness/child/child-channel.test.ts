@@ -186,6 +186,18 @@ describe("the end", () => {
   });
 });
 
+test("an answer that is too long fails its command and leaves the child alone", async () => {
+  const { started, exits } = startScript(`
+    const data = { text: "x".repeat(16 << 20) };
+    onCommand = (command) => answer(command, command.type === "get_messages_page" ? data : {});
+    write({ type: "ready" });
+  `);
+  const child = await started;
+  const [page, state] = await Promise.all([settled(child, "get_messages_page"), settled(child, "get_state")]);
+  expect([page, state]).toEqual([new RpcError("The agent sent an RPC frame above the safe limit."), {}]);
+  expect(exits).toEqual([]);
+});
+
 test("a command without an answer times out and leaves the child alone", async () => {
   const { started } = startScript(`write({ type: "ready" });`);
   const child = await started;

@@ -57,7 +57,7 @@ interface Startup {
 export class OmpChild implements HarnessChild {
   readonly #onFrame: (frame: HarnessEventFrame) => void;
   readonly #onExit: (reason: string) => void;
-  readonly #lines = new LineReader(MAX_LINE_BYTES);
+  readonly #lines = new LineReader(MAX_LINE_BYTES, (start) => this.#refuseAnswer(start));
   readonly #pending = new Map<string, PendingCommand>();
   #process: ChildProcessWithoutNullStreams | undefined;
   /** Until the child is ready. */
@@ -258,6 +258,20 @@ export class OmpChild implements HarnessChild {
     } else {
       command.complete(asRecord(response.data) ?? {});
     }
+  }
+
+  /**
+   * An answer may hold a whole conversation. When it is too long its command fails and nothing else: with the child
+   * every later one on the same conversation would end too.
+   */
+  #refuseAnswer(start: string): boolean {
+    const [, id = ""] = /"id":\s*"([^"]+)"/.exec(start) ?? [];
+    const command = this.#pending.get(id);
+    if (!command || !/"type":\s*"response"/.test(start)) return false;
+    log("omp", "resposta acima do limite de recepção; comando recusado.");
+    this.#pending.delete(id);
+    command.fail(new RpcError(frameTooLarge()));
+    return true;
   }
 
   #limit(type: string, id: string): NodeJS.Timeout | undefined {

@@ -53,6 +53,18 @@ const registry = {
   ],
 };
 
+test("a conversation can be read after its model is gone, and with no model on offer at all", async () => {
+  const wanted = "old/model";
+  const offline = await prepareHarnessSpawn(wanted, { readOnly: true });
+  expect(offline.modelSelections).toEqual([]);
+  expect(parse(readFileSync(offline.modelsFile, "utf8")).providers.vorq.models[0].id).toBe(
+    offline.providerModelId,
+  );
+  await signedIn();
+  await expect(prepareHarnessSpawn(wanted)).rejects.toThrow(wanted);
+  expect((await prepareHarnessSpawn(wanted, { readOnly: true })).modelId).toBe("practice");
+});
+
 test("a spawn holds every model and its own private files", async () => {
   await signedIn();
   writeJson(harnessProvidersFile(), registry);

@@ -1,5 +1,6 @@
 import { rmSync } from "node:fs";
 import { productName } from "../../../shared/brand/brand-record.ts";
+import { PREFERRED_CHAT_MODEL } from "../../../shared/models/model-catalogue.ts";
 import type { ModelChoice } from "../../../shared/models/model-choice.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
@@ -23,7 +24,7 @@ import {
 import { harnessChildEnv } from "./environment.ts";
 import { ProductHarnessResolutionError } from "./executable.ts";
 import { harnessModelFromCatalogue, harnessModelSelections } from "./model-selection.ts";
-import type { PreparedHarnessSpawn } from "./prepared-spawn.ts";
+import type { HarnessModelSelection, PreparedHarnessSpawn } from "./prepared-spawn.ts";
 import { assertNoProjectHarnessConfig } from "./project-containment.ts";
 import {
   type HarnessRuntimePaths,
@@ -39,6 +40,11 @@ export interface HarnessSpawnOptions {
   permissionMode?: PermissionMode;
   /** Without them a child gets no connector. */
   connectors?: SpawnConnectors;
+  /**
+   * The child is only to hand out a conversation, for which any model will do. With none on offer, offline or
+   * signed out, it starts all the same, and `modelSelections` is empty.
+   */
+  readOnly?: boolean;
 }
 
 /** What the connectors do for a child that is to start. */
@@ -79,11 +85,11 @@ export async function prepareHarnessSpawn(
     // From here to the end nothing waits: two sessions that start together would mix up their shared files.
     const { choices, registry } = inputs;
     const catalogue = choices.map(({ id }) => id);
-    const { selector, providerId, modelId, contextWindow } = harnessModelFromCatalogue(
-      preferred,
-      catalogue,
-      registry,
-    );
+    const modelSelections = harnessModelSelections(catalogue, registry);
+    if (options.readOnly && modelSelections.length === 0) inputs.choices = [READING_MODEL];
+    const { selector, providerId, modelId, contextWindow } = options.readOnly
+      ? anyModel(preferred, modelSelections, registry)
+      : harnessModelFromCatalogue(preferred, catalogue, registry);
     return snapshotHarnessSpawn({
       ...materializeHarnessConfig(root, inputs, options),
       modelId: selector,
@@ -91,12 +97,30 @@ export async function prepareHarnessSpawn(
       providerModelId: modelId,
       contextWindow,
       environment: providerEnvironment(registry),
-      modelSelections: harnessModelSelections(catalogue, registry),
+      modelSelections,
       modelChoices: [...choices, ...customHarnessModelChoices(registry)],
     });
   } catch (error) {
     if (error instanceof ProductHarnessResolutionError) throw error;
     throw new Error(`Não foi possível preparar o agente do ${productName()}: ${errorMessage(error)}`);
+  }
+}
+
+/** Stands in models.yml when there is no other; nobody ever asks it. */
+const READING_MODEL: ModelChoice = { id: PREFERRED_CHAT_MODEL, thoughtLevels: [] };
+
+function anyModel(
+  preferred: string | undefined,
+  offered: HarnessModelSelection[],
+  registry: HarnessProviderRegistry,
+): HarnessModelSelection {
+  const catalogue = offered.length > 0 ? offered.map(({ selector }) => selector) : [READING_MODEL.id];
+  const [first] = offered.length > 0 ? offered : harnessModelSelections(catalogue, registry);
+  try {
+    return harnessModelFromCatalogue(preferred, catalogue, registry);
+  } catch (error) {
+    if (first) return first;
+    throw error;
   }
 }
 

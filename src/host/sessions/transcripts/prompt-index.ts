@@ -30,7 +30,7 @@ interface IndexedFile {
 /** By the path of the conversation file. */
 type PromptIndex = Map<string, IndexedFile>;
 
-const VERSION = 2;
+const VERSION = 3;
 const MAX_PROMPTS_PER_SESSION = 500;
 const MAX_PROMPT_CHARS = 4000;
 /** How many changed files a search reads before it answers; the others follow in the background. */

@@ -1,3 +1,5 @@
+import { promptText } from "../../../shared/prompts/prompt-text.ts";
+import { REFERENCE_REMINDER_START } from "../../../shared/sessions/session-references.ts";
 import type { TranscriptHit, TranscriptRole } from "../../../shared/sessions/session-search.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 
@@ -8,6 +10,7 @@ export interface SpokenMessage {
   role: TranscriptRole;
   /** Milliseconds since 1970; 0 when unknown. */
   at: number;
+  /** Of the person only what they typed: what the host added for the agent is not to be found. */
   text: string;
 }
 
@@ -35,7 +38,17 @@ function spoken(line: unknown): SpokenMessage | null {
   const text = readText(message.content);
   if (!role || text.trim() === "") return null;
   const id = asString(record.id) ?? asString(message.id) ?? "";
-  return { id, role, at: readTime(record.timestamp ?? message.createdAt), text };
+  return {
+    id,
+    role,
+    at: readTime(record.timestamp ?? message.createdAt),
+    text: role === "user" ? typedText(text) : text,
+  };
+}
+
+function typedText(prompt: string): string {
+  const reminder = prompt.lastIndexOf(REFERENCE_REMINDER_START);
+  return promptText(reminder < 0 ? prompt : prompt.slice(0, reminder));
 }
 
 /** How queries and titles are compared: without case and accents. */

@@ -92,6 +92,17 @@ test("a hit knows its turn; blank and overlong messages of the person are none",
   expect(await turns(["toolResult"])).toEqual(["toolResult 0"]);
 });
 
+test("of a request only what the person typed is found, and one of files alone still counts", async () => {
+  const files = "\n\nVORQ_CODE_ATTACHMENTS_V1\n- /stored/chart.png";
+  const reminder = "\n\n<referenced_task_context>\nprior task\n</referenced_task_context>";
+  const source = conversation([
+    says("user", files.trimStart()),
+    says("user", `as in [#Sales](#session:s9)${files}${reminder}`),
+  ]);
+  for (const query of ["stored", "session:s9", "prior task"]) expect(await deep([source], query)).toEqual([]);
+  expect(await deep([source], "#sales")).toMatchObject([{ turnIndex: 1, snippet: "…#Sales" }]);
+});
+
 test("a missing, huge, damaged or unreadable conversation costs its own hits only", async () => {
   const [missing, huge, folder, damaged, sound] = [0, 1, 2, 3, 4].map(() =>
     conversation([says("assistant", "needle")]),
