@@ -58,7 +58,9 @@ function beginWithSignIn({ go, settings }: Workbench): void {
 function refuseFileDrops(): void {
   for (const type of ["dragover", "drop"] as const) {
     window.addEventListener(type, (event) => {
-      if (event.dataTransfer?.types.includes("Files")) event.preventDefault();
+      if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "none";
     });
   }
 }

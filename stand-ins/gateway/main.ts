@@ -19,6 +19,9 @@ const { values } = parseArgs({
   },
 });
 
+// Whoever started it over a channel is gone.
+process.on("disconnect", () => process.exit(0));
+
 const start = async (): Promise<Gateway> => {
   try {
     return await startGateway({

@@ -2,9 +2,9 @@ import { createHash } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { storeRoot } from "../../host/state/state-directory.ts";
+import { PROJECTLESS_DIRECTORY } from "../../shared/sessions/projectless-folder.ts";
 import { asRecord } from "../../shared/text/json-values.ts";
 
-const PROJECTLESS_DIRECTORY = "projectless-sessions";
 const MAX_DRAFT_ID_CHARACTERS = 512;
 
 /** Gives a start without a folder a private one of its own; all other params pass unchanged. */

@@ -1,4 +1,7 @@
-import { commands } from "../store/area.ts";
+import { commands, surfaceArea } from "../store/area.ts";
+import { ShortcutsDialog } from "./shortcuts-dialog.tsx";
+
+export const shortcuts = surfaceArea({ id: "shortcuts", surface: ShortcutsDialog });
 
 /** What the window itself does, whatever it shows. */
 export const frameCommands = commands({
@@ -11,6 +14,6 @@ export const frameCommands = commands({
     layout.sidebarHidden.value = !layout.sidebarHidden.peek();
   },
   shortcuts: ({ dialog }) => {
-    dialog.value = "shortcuts";
+    dialog.value = shortcuts.id;
   },
 });

@@ -1,10 +1,9 @@
-import type { MainArea } from "../store/area.ts";
+import type { MainArea, SurfaceArea } from "../store/area.ts";
 import { panelsOf, useWorkbench } from "../store/workbench.ts";
 import { Announcer } from "../ui/announce.tsx";
 import { Icon } from "../ui/icons.tsx";
 import { shellCopy } from "../ui/text.ts";
 import { Notice } from "./notice.tsx";
-import { ShortcutsDialog } from "./shortcuts-dialog.tsx";
 import { SidePanel } from "./side-panel.tsx";
 import { SidebarEdge } from "./sidebar-edge.tsx";
 import { AreaSwitch, SidebarFoot } from "./sidebar-parts.tsx";
@@ -26,6 +25,9 @@ export function Frame() {
   const width = layout.sidebarWidth.value;
   const panel = panelsOf(workbench).find(({ id }) => id === layout.panel.value);
   const { sidebar: Sidebar, main: Main } = area;
+  const Surface = areas.find(
+    (candidate): candidate is SurfaceArea => candidate.kind === "surface" && candidate.id === dialog.value,
+  )?.surface;
   return (
     <>
       {customTitleBar && <TitleBar />}
@@ -60,7 +62,7 @@ export function Frame() {
         </main>
         {panel && <SidePanel open={panel} />}
       </div>
-      {dialog.value === "shortcuts" && <ShortcutsDialog close={() => (dialog.value = null)} />}
+      {Surface && <Surface close={() => (dialog.value = null)} />}
       <Announcer />
     </>
   );

@@ -16,7 +16,10 @@ export function ShortcutsDialog({ close }: { close: () => void }) {
     const chord = shellChord(binding.id, settings.current.value.shortcutOverrides);
     return chord ? [[binding.label, chordText(chord)] as const] : [];
   });
-  rows.unshift([shellCopy.menuNewSession(), chordText("CmdOrCtrl+N")]);
+  rows.unshift(
+    [shellCopy.menuNewSession(), chordText("CmdOrCtrl+N")],
+    [shellCopy.menuFind(), chordText("CmdOrCtrl+F")],
+  );
   return (
     <Dialog title={shellCopy.shortcutsTitle()} close={close}>
       <dl class="shortcuts">

@@ -37,6 +37,7 @@ export function SidebarFoot() {
   const { areas, go } = useWorkbench();
   return (
     <div class="foot">
+      <Practice />
       {FOOT.filter(([tab]) => areas.some((area) => area.kind === "main" && area.tab === tab)).map(
         ([tab, icon]) => (
           <button
@@ -52,6 +53,28 @@ export function SidebarFoot() {
         ),
       )}
     </div>
+  );
+}
+
+/** Whoever takes the practice answers for real ones would think little of the agent. */
+function Practice() {
+  const { go, host } = useWorkbench();
+  if (host.bootstrap.practice === "gateway") {
+    return (
+      <button type="button" class="button practice" onClick={() => go.toTab("settings", "models")}>
+        {text("Modelo de prática · usar outro", "Practice model · use another")}
+      </button>
+    );
+  }
+  if (host.bootstrap.practice !== "harness") return null;
+  const help = text(
+    "Ele segue poucas regras fixas. A variável VORQ_OMP_BIN diz qual agente usar.",
+    "It follows a few fixed rules. The variable VORQ_OMP_BIN names the agent to use.",
+  );
+  return (
+    <p class="practice" title={help}>
+      {text("Agente de prática", "Practice agent")}
+    </p>
   );
 }
 

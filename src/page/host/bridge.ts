@@ -21,6 +21,8 @@ export interface Host {
   /** Pushes reach the listener in order, those of one frame together. */
   onPush(listener: (push: BridgePush) => void): void;
   onShellEvent(listener: (event: ShellEvent) => void): void;
+  /** Where a picked or dropped file lies; "" for one that has no place on disk. */
+  filePath(file: File): Promise<string>;
   /** Carries out the pushes that have arrived but wait for their frame. */
   settle(): void;
 }
@@ -45,6 +47,7 @@ export function connectHost(vorq: PageBridgeApi, afterFrame = nextFrame): Host {
     onShellEvent: (listener) => {
       vorq.onShellEvent((event) => batch(() => listener(event)));
     },
+    filePath: (file) => vorq.filePath(file),
     settle: pushes.settle,
   };
 }

@@ -2,6 +2,7 @@ import type { DesktopAuthState } from "../../shared/account/auth-state.ts";
 import type { GitPrep, RepoInfo } from "../../shared/git/repo-info.ts";
 import type { QuestionAnswers } from "../../shared/interactions/interaction-requests.ts";
 import type { RuleScope } from "../../shared/permissions/rule-offer.ts";
+import type { AttachmentReference } from "../../shared/prompts/attachment-block.ts";
 import type {
   AgentIntent,
   BranchResult,
@@ -16,6 +17,7 @@ import type {
 } from "../../shared/protocol/agent-events.ts";
 import type { MenuBarSnapshot, PaneActivity } from "../../shared/protocol/shell-protocol.ts";
 import type { Chapter } from "../../shared/sessions/chapters.ts";
+import type { SessionSearchResult } from "../../shared/sessions/session-search.ts";
 import type {
   DesktopPreferences,
   PermissionMode,
@@ -95,6 +97,11 @@ export interface HostMethods {
     { scope?: "workspace" | "host"; query?: string; cwd?: string; sessionId?: string },
     { sessions: SessionCandidate[] }
   >;
+  /** `deep` also looks at what the agent said. */
+  "sessions/search": Method<
+    { query: string; deep?: boolean; limit?: number },
+    { results: SessionSearchResult[] }
+  >;
   "app/sessions/rename": Method<{ sessionId: string; name: string }, Nothing>;
   "app/sessions/chapters": Method<{ sessionId: string }, { chapters: Chapter[] }>;
   "app/sessions/chapter": Method<TurnPlace & { partId?: string; title: string }, { chapters: Chapter[] }>;
@@ -140,6 +147,15 @@ export interface HostMethods {
     Partial<RuleAnswer>
   >;
   "permission/reject": Method<CardPlace & { promote?: { scope: RuleScope } }, Partial<RuleAnswer>>;
+
+  /** `key` is the session's id, or its draft's. */
+  "app/agent/attach": Method<
+    { key: string; name: string } & ({ dataBase64: string } | { sourcePath: string }),
+    { attachment: Required<AttachmentReference> } | { error: string }
+  >;
+  "app/agent/attachment": Method<{ path: string }, { dataUrl: string | null }>;
+  "app/image/copy": Method<{ dataBase64: string }, { ok: boolean }>;
+  "app/image/save": Method<{ path: string }, { ok: boolean; canceled: boolean }>;
 
   "models/list": Method<
     { force?: boolean },

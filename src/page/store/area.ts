@@ -32,6 +32,14 @@ export interface StepArea {
   load: Loaded<{ session: Session; item: ToolItem }>;
 }
 
+/** A surface above the whole window: drawn while the workbench's `dialog` names it. */
+export interface SurfaceArea {
+  kind: "surface";
+  id: string;
+  /** Not loaded when it opens: what is typed right after its chord belongs to it already. */
+  surface: ComponentType<{ close: () => void }>;
+}
+
 export interface SettingsArea {
   kind: "settings";
   id: string;
@@ -48,11 +56,12 @@ export interface Commands {
   intents: { [K in ShellIntent["kind"]]?: (workbench: Workbench, intent: IntentOf<K>) => void };
 }
 
-export type Area = MainArea | PanelArea | StepArea | SettingsArea | Commands;
+export type Area = MainArea | PanelArea | StepArea | SurfaceArea | SettingsArea | Commands;
 
 export const mainArea = (area: Omit<MainArea, "kind">): MainArea => ({ kind: "main", ...area });
 export const panelArea = (area: Omit<PanelArea, "kind">): PanelArea => ({ kind: "panel", ...area });
 export const stepArea = (area: Omit<StepArea, "kind">): StepArea => ({ kind: "step", ...area });
+export const surfaceArea = (area: Omit<SurfaceArea, "kind">): SurfaceArea => ({ kind: "surface", ...area });
 export const settingsArea = (area: Omit<SettingsArea, "kind">): SettingsArea => ({
   kind: "settings",
   ...area,

@@ -1,20 +1,24 @@
 import { batch } from "@preact/signals";
 import type { GitPrep } from "../../shared/git/repo-info.ts";
+import { attachmentBlock } from "../../shared/prompts/attachment-block.ts";
 import type { AgentIntent, TurnRestorePreview } from "../../shared/protocol/agent-events.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import type { Host } from "../host/bridge.ts";
 import { beginRun, showRequest } from "./agent-events.ts";
-import { readReferences, writeReferences } from "./references.ts";
-import { NOTHING_WRITTEN, nextTurnIndex, type Session, type Writing } from "./session.ts";
+import { attachFiles } from "./attachments.ts";
+import { writeReferences, writingOf } from "./references.ts";
+import { hasContent, NOTHING_WRITTEN, nextTurnIndex, type Session, type Writing } from "./session.ts";
 import type { Sessions } from "./sessions.ts";
 import type { Settings } from "./settings.ts";
-import type { Turn } from "./turn.ts";
+import type { Turn, TurnRequest } from "./turn.ts";
 
 /** What the person does in a conversation. Failures end in the session's `problem`, texts back in its console. */
 export interface Conversation {
   /** Sends what stands in the console: as a turn, into the running one, or after it, as the settings say. */
   send(session: Session, git?: GitPrep): Promise<void>;
-  sendText(session: Session, writing: Writing, intent?: AgentIntent): Promise<void>;
+  sendText(session: Session, text: string, intent?: AgentIntent): Promise<void>;
+  /** Adds files to what is being written. */
+  attach(session: Session, files: readonly File[]): Promise<void>;
   stop(session: Session): Promise<void>;
   compact(session: Session): Promise<void>;
   setModel(session: Session, model: string): Promise<void>;
@@ -50,6 +54,11 @@ export function createConversation(
     permissionMode: session.permissionMode.peek() ?? settings.current.peek().permissionMode,
   });
 
+  const fail = (session: Session, problem: string) => {
+    session.problem.value = problem;
+    failed(session, problem);
+  };
+
   /** Runs an action; a failure is told in the session and answered with false. */
   const attempt = async (session: Session, act: () => Promise<unknown>): Promise<boolean> => {
     session.problem.value = null;
@@ -57,20 +66,19 @@ export function createConversation(
       await act();
       return true;
     } catch (error) {
-      session.problem.value = errorMessage(error);
-      failed(session, session.problem.value);
+      fail(session, errorMessage(error));
       return false;
     }
   };
 
   const start = async (session: Session, writing: Writing, options: StartOptions) => {
     const isNew = session.id.peek() === null;
-    const text = writeReferences(writing);
+    const request = requestOf(writing);
     const modes = modesOf(session);
     const turnIndex = nextTurnIndex(session);
     const turn = batch(() => {
       if (isNew) sessions.starting.value = [...sessions.starting.peek(), session];
-      const shown = showRequest(session, { text, turnIndex, mode: modes.mode, at: now() }, now());
+      const shown = showRequest(session, { ...request, turnIndex, mode: modes.mode, at: now() }, now());
       beginRun(session, now());
       return shown;
     });
@@ -81,7 +89,7 @@ export function createConversation(
         draftId: session.draftId,
         ...(!isNew && { sessionId: session.id.peek() ?? "" }),
         cwd: session.folder.peek(),
-        ...(await expandSkill(host, session.folder.peek(), text)),
+        ...(await promptOf(host, session.folder.peek(), request)),
         ...(model && { model }),
         ...options,
         ...modes,
@@ -103,21 +111,21 @@ export function createConversation(
   };
 
   const steer = async (session: Session, writing: Writing) => {
-    const text = writeReferences(writing);
+    const request = requestOf(writing);
     const turnIndex = nextTurnIndex(session);
     // The running turn takes nothing that would change its modes.
     const modes = session.runsWith ?? modesOf(session);
     await host.request("agent/steer", {
       sessionId: session.id.peek() ?? "",
-      ...(await expandSkill(host, session.folder.peek(), text)),
+      ...(await promptOf(host, session.folder.peek(), request)),
       ...modes,
       turnIndex,
     });
-    showRequest(session, { text, turnIndex, mode: modes.mode, at: now() }, now());
+    showRequest(session, { ...request, turnIndex, mode: modes.mode, at: now() }, now());
   };
 
   const sendText = async (session: Session, writing: Writing, options: StartOptions) => {
-    if (writing.text.trim() === "") return;
+    if (!hasContent(writing)) return;
     // Only the history tells the number of the next request.
     if (session.id.peek() !== null && session.history.peek() !== "read") await sessions.readHistory(session);
     if (!isRunning(session)) return start(session, writing, options);
@@ -153,11 +161,19 @@ export function createConversation(
 
   return {
     async send(session, git) {
+      // Without a file that it speaks of, the request would be another one.
+      const attaching = session.attaching.peek().map(({ done }) => done);
+      if (attaching.length > 0 && (await Promise.all(attaching)).includes(false)) return;
       const writing = session.writing.peek();
       session.writing.value = NOTHING_WRITTEN;
       await sendText(session, { ...writing, text: writing.text.trim() }, git ? { git } : {});
     },
-    sendText: (session, writing, intent) => sendText(session, writing, intent ? { intent } : {}),
+    sendText: (session, text, intent) =>
+      sendText(session, { ...NOTHING_WRITTEN, text }, intent ? { intent } : {}),
+    async attach(session, files) {
+      const problems = await attachFiles(host, session, files);
+      if (problems.length > 0) fail(session, problems.join("\n"));
+    },
     async stop(session) {
       // The host knows a session that is still being prepared by its draft.
       const sessionId = session.id.peek() ?? session.draftId;
@@ -208,8 +224,7 @@ export function createConversation(
         twin.folder.value = session.folder.peek();
         await sessions.readHistory(twin);
         const isLeftOut = !twin.turns.peek().some(isIt);
-        if (request && isLeftOut && twin.writing.peek().text === "")
-          twin.writing.value = readReferences(request.text);
+        if (request && isLeftOut && !hasContent(twin.writing.peek())) twin.writing.value = writingOf(request);
       });
       return twin;
     },
@@ -231,12 +246,25 @@ export function createConversation(
 }
 
 /** A text that was not sent: back into the console, before what has been written there since. */
-function giveBack(session: Session, { text, references }: Writing): void {
+function giveBack(session: Session, { text, references, attachments }: Writing): void {
   const since = session.writing.peek();
   session.writing.value = {
-    text: since.text === "" ? text : `${text}\n\n${since.text}`,
+    text: [text, since.text].filter((part) => part !== "").join("\n\n"),
     references: [...references, ...since.references],
+    attachments: [...attachments, ...since.attachments],
   };
+}
+
+type WrittenRequest = Pick<TurnRequest, "text" | "attachments">;
+
+function requestOf(writing: Writing): WrittenRequest {
+  const attachments = [...writing.attachments];
+  return { text: writeReferences(writing), ...(attachments.length > 0 && { attachments }) };
+}
+
+async function promptOf(host: Host, folder: string, { text, attachments = [] }: WrittenRequest) {
+  const { prompt, ...skill } = await expandSkill(host, folder, text);
+  return { prompt: prompt + attachmentBlock(attachments), ...skill };
 }
 
 /** "/name request" becomes the skill's own prompt; a slash that begins no skill is just text. */

@@ -1,7 +1,8 @@
 import { effect, type Signal, signal } from "@preact/signals";
+import type { AttachmentReference } from "../../shared/prompts/attachment-block.ts";
 import { PERMISSION_MODES, type PermissionMode } from "../../shared/settings/settings.ts";
 import { asArray, asNumber, asRecord, asString, str } from "../../shared/text/json-values.ts";
-import { NOTHING_WRITTEN, type SessionReference, type Writing } from "./session.ts";
+import { hasContent, NOTHING_WRITTEN, type SessionReference, type Writing } from "./session.ts";
 
 export const SIDEBAR_WIDTH = { least: 200, usual: 256, most: 400 };
 export const PANEL_WIDTH = { least: 360, usual: 500, mostOfWindow: 0.7 };
@@ -11,6 +12,8 @@ const SAVE_AFTER_MS = 300;
 
 /** What the person left in the console of a session. */
 export interface Draft extends Writing {
+  /** Of a session that does not exist yet: its files are kept under this name. */
+  draftId?: string;
   permissionMode?: PermissionMode;
 }
 
@@ -72,7 +75,7 @@ export function createLayout(storage: Store, windowStorage: Store): Layout {
     keepDraft(sessionId, draft) {
       // Deleted first, so that the drafts touched last are the last to go.
       drafts.delete(sessionId);
-      if (draft.text !== "" || draft.permissionMode) drafts.set(sessionId, draft);
+      if (hasContent(draft) || draft.permissionMode) drafts.set(sessionId, draft);
       saveSoon();
     },
     followUps: () => followUps,
@@ -121,7 +124,13 @@ function readDrafts(value: unknown): [string, Draft][] {
     const record = asRecord(draft);
     if (typeof key !== "string" || !record) return [];
     const permissionMode = PERMISSION_MODES.find((mode) => mode === record.permissionMode);
-    return [[key, { ...readWriting(record), ...(permissionMode && { permissionMode }) }]];
+    const draftId = asString(record.draftId);
+    return [
+      [
+        key,
+        { ...readWriting(record), ...(permissionMode && { permissionMode }), ...(draftId && { draftId }) },
+      ],
+    ];
   });
 }
 
@@ -140,7 +149,14 @@ function readWriting(value: unknown): Writing {
     const title = asString(reference?.title);
     return id && title ? [{ id, title }] : [];
   });
-  return { text: str(record?.text), references };
+  const attachments = (asArray(record?.attachments) ?? []).flatMap((entry): AttachmentReference[] => {
+    const attachment = asRecord(entry);
+    const path = asString(attachment?.path);
+    const name = asString(attachment?.name);
+    const [width, height] = [asNumber(attachment?.width) ?? 0, asNumber(attachment?.height) ?? 0];
+    return path ? [{ path, width, height, ...(name && { name }) }] : [];
+  });
+  return { text: str(record?.text), references, attachments };
 }
 
 const texts = (value: unknown) => (asArray(value) ?? []).filter((entry) => typeof entry === "string");

@@ -1,11 +1,12 @@
 import { type ReadonlySignal, signal } from "@preact/signals";
 import type { RepoInfo } from "../../shared/git/repo-info.ts";
+import { isProjectless } from "../../shared/sessions/projectless-folder.ts";
 import type { Host } from "../host/bridge.ts";
 import type { Session } from "./session.ts";
 
 /** The folders that the person works in. */
 export interface Projects {
-  /** Last used first; copies that the host made for single sessions are left out. */
+  /** Last used first; copies and folders that the host made for single sessions are left out. */
   readonly recent: ReadonlySignal<readonly string[]>;
   readonly repositories: ReadonlySignal<ReadonlyMap<string, RepoInfo>>;
   read(): Promise<void>;
@@ -39,7 +40,7 @@ export function createProjects(host: Host): Projects {
     async read() {
       const { dirs } = await host.request("workspace/recents");
       const { worktrees } = await host.request("app/git/worktrees", { dirs });
-      recent.value = dirs.filter((folder) => !worktrees.includes(folder));
+      recent.value = dirs.filter((folder) => !worktrees.includes(folder) && !isProjectless(folder));
       await Promise.all(recent.peek().map(look));
     },
     choose(session, folder) {

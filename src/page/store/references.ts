@@ -1,8 +1,11 @@
-import { sessionReferenceRanges } from "../../shared/sessions/session-references.ts";
+import { nameSessionReferences, sessionReferenceRanges } from "../../shared/sessions/session-references.ts";
 import type { SessionReference, Writing } from "./session.ts";
+import type { TurnRequest } from "./turn.ts";
+
+type WrittenText = Pick<Writing, "text" | "references">;
 
 /** The prompt as the agent gets it: every "#title" that stands for an earlier session becomes a link to it. */
-export function writeReferences({ text, references }: Writing): string {
+export function writeReferences({ text, references }: WrittenText): string {
   // Longest first: a title can begin with another one.
   const byLength = references.toSorted((a, b) => b.title.length - a.title.length);
   let written = "";
@@ -30,11 +33,15 @@ export function splitReferences(prompt: string): (string | SessionReference)[] {
   return [...pieces, prompt.slice(end)].filter((piece) => piece !== "");
 }
 
-/** The prompt as it was written in the console. */
-export function readReferences(prompt: string): Writing {
-  const pieces = splitReferences(prompt);
+/** A request as it was written in the console. */
+export function writingOf({ text, attachments = [] }: TurnRequest): Writing {
+  return { ...readReferences(text), attachments };
+}
+
+/** The prompt as one reads it, with the names of the sessions in it. */
+export function readReferences(prompt: string): WrittenText {
   return {
-    text: pieces.map((piece) => (typeof piece === "string" ? piece : `#${piece.title}`)).join(""),
-    references: pieces.filter((piece) => typeof piece !== "string"),
+    text: nameSessionReferences(prompt),
+    references: splitReferences(prompt).filter((piece) => typeof piece !== "string"),
   };
 }

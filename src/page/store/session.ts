@@ -2,14 +2,16 @@ import { type Signal, signal } from "@preact/signals";
 import type { PermissionRequest, QuestionRequest } from "../../shared/interactions/interaction-requests.ts";
 import type { TokenUsage } from "../../shared/models/token-usage.ts";
 import type { RuleOffer } from "../../shared/permissions/rule-offer.ts";
+import type { AttachmentReference } from "../../shared/prompts/attachment-block.ts";
 import type { TurnStatus } from "../../shared/protocol/agent-events.ts";
 import type { Chapter } from "../../shared/sessions/chapters.ts";
+import type { TranscriptHit } from "../../shared/sessions/session-search.ts";
 import type { PermissionMode } from "../../shared/settings/settings.ts";
 import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
 import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
 import type { PlanStep } from "../../shared/todo-plan/todo-plan.ts";
 import type { Arrival } from "./join-history.ts";
-import type { TextItem, Turn } from "./turn.ts";
+import type { Item, TextItem, Turn } from "./turn.ts";
 
 export type Card =
   | { kind: "permission"; request: PermissionRequest; offer?: RuleOffer }
@@ -25,6 +27,23 @@ export interface SessionReference {
 export interface Writing {
   text: string;
   references: readonly SessionReference[];
+  attachments: readonly AttachmentReference[];
+}
+
+/** Files that are on their way to the host, which keeps them for the agent. */
+export interface Attaching {
+  names: readonly string[];
+  /** False when one of them could not be taken. */
+  done: Promise<boolean>;
+}
+
+/** A place in a conversation that holds what is searched. */
+export interface Found {
+  turn: Turn;
+  /** Absent: the request itself. */
+  item?: Item;
+  /** Which of the places in this text. */
+  nth: number;
 }
 
 /**
@@ -50,7 +69,13 @@ export interface Session {
   /** Why the last thing asked for did not happen, when no turn can tell it. */
   readonly problem: Signal<string | null>;
 
+  /** What is searched in the conversation; `hit` is where a search in all sessions found it. */
+  readonly search: Signal<{ query: string; hit?: TranscriptHit } | null>;
+  /** The place of it that is shown. */
+  readonly found: Signal<Found | null>;
+
   readonly writing: Signal<Writing>;
+  readonly attaching: Signal<readonly Attaching[]>;
   /** Written while a turn ran, to be sent when it ends. */
   readonly followUps: Signal<readonly Writing[]>;
   readonly mode: Signal<AgentMode>;
@@ -67,7 +92,10 @@ export interface Session {
   readonly parts: Map<string, TextItem>;
 }
 
-export const NOTHING_WRITTEN: Writing = { text: "", references: [] };
+export const NOTHING_WRITTEN: Writing = { text: "", references: [], attachments: [] };
+
+/** Whether there is anything to send. */
+export const hasContent = ({ text, attachments }: Writing) => text.trim() !== "" || attachments.length > 0;
 
 export function newSession(draftId: string, id: string | null, folder: string): Session {
   return {
@@ -85,7 +113,10 @@ export function newSession(draftId: string, id: string | null, folder: string): 
     runs: signal(new Map()),
     marks: signal([]),
     problem: signal(null),
+    search: signal(null),
+    found: signal(null),
     writing: signal(NOTHING_WRITTEN),
+    attaching: signal([]),
     followUps: signal([]),
     mode: signal("build"),
     permissionMode: signal(undefined),

@@ -9,7 +9,7 @@ import type { Host } from "../host/bridge.ts";
 import { applyAgentEvent, beginRun } from "./agent-events.ts";
 import { joinHistory } from "./join-history.ts";
 import type { Layout } from "./layout.ts";
-import { type Card, NOTHING_WRITTEN, newSession, type Session } from "./session.ts";
+import { type Card, hasContent, NOTHING_WRITTEN, newSession, type Session } from "./session.ts";
 import { newRun, startedRun, type Turn, turnsOf } from "./turn.ts";
 
 /** Sessions left behind stay in memory, so that going back costs nothing. */
@@ -52,15 +52,18 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
   const reading = new Map<Session, { isWished: boolean; done: Promise<void> }>();
 
   const add = (session: Session) => {
-    const { permissionMode, ...writing } = layout.draftOf(session.id.peek() ?? "");
+    const { permissionMode, draftId: _, ...writing } = layout.draftOf(session.id.peek() ?? "");
     session.writing.value = writing;
     session.permissionMode.value = permissionMode;
     session.followUps.value = layout.followUps().get(session.id.peek() ?? "") ?? [];
     const stopKeeping = effect(() => {
       const mode = session.permissionMode.value;
+      const writing = session.writing.value;
+      const hasDraftFiles = session.id.value === null && writing.attachments.length > 0;
       layout.keepDraft(session.id.value ?? "", {
-        ...session.writing.value,
+        ...writing,
         ...(mode && { permissionMode: mode }),
+        ...(hasDraftFiles && { draftId: session.draftId }),
       });
     });
     const stopKeepingFollowUps = effect(() => {
@@ -80,7 +83,8 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
         session.id.peek() !== null &&
         session.id.peek() !== layout.openSession.peek() &&
         session.status.peek() !== "running" &&
-        session.writing.peek().text === "" &&
+        !hasContent(session.writing.peek()) &&
+        session.attaching.peek().length === 0 &&
         session.followUps.peek().length === 0,
     );
     for (const session of idle.slice(0, Math.max(0, recent.size - KEPT_SESSIONS))) {
@@ -198,7 +202,9 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
       (session) => session.id.peek() === null && !starting.peek().includes(session),
     );
     if (known) return known;
-    const session = newSession(`draft-${crypto.randomUUID()}`, null, "");
+    const draftId = layout.draftOf("").draftId;
+    const isFree = draftId !== undefined && !keys.has(draftId);
+    const session = newSession(isFree ? draftId : `draft-${crypto.randomUUID()}`, null, "");
     add(session);
     return session;
   };

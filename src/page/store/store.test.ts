@@ -45,7 +45,7 @@ const shown = (session: Session) =>
   ]);
 
 const write = (session: Session, text: string) => {
-  session.writing.value = { text, references: [] };
+  session.writing.value = { text, references: [], attachments: [] };
 };
 
 const user = (turnIndex: number, text: string): TimelineItem => ({
@@ -172,7 +172,7 @@ test("an edited request takes the place of the old one and of everything after i
   });
   const session = sessions.open("s1");
   await vi.waitFor(() => expect(session.history.value).toBe("read"));
-  await conversation.edit(session, 1, { text: "Second", references: [] }, true);
+  await conversation.edit(session, 1, { text: "Second", references: [], attachments: [] }, true);
   expect(requests("agent/rewind")).toEqual([{ sessionId: "s1", turnIndex: 1, restoreFiles: true }]);
   expect(requests("agent/start")).toMatchObject([
     { sessionId: "s2", prompt: "Second", turnIndex: 1, mode: "plan" },

@@ -27,8 +27,8 @@ export interface Workbench {
   readonly go: Go;
   /** What went wrong, or what else the person should know, when no place of its own can tell it. */
   readonly notice: Signal<string | null>;
-  /** The dialog of the whole window that stands open. */
-  readonly dialog: Signal<"shortcuts" | null>;
+  /** The surface that stands open above the window, by its id. */
+  readonly dialog: Signal<string | null>;
   /** False when there is nobody to carry it out. */
   carryOut(intent: ShellIntent): boolean;
 }

@@ -20,16 +20,40 @@ export function Markdown({ text: source, growing = false }: MarkdownProps) {
     const unified = source.replace(/\r\n?/g, "\n");
     return growing ? readOn(reading.current, unified) : readBlocks(unified);
   }, [source, growing]);
+  const { blocks } = reading.current;
+  const groups = Array.from({ length: Math.ceil(blocks.length / GROUP) }, (_, index) =>
+    blocks.slice(index * GROUP, (index + 1) * GROUP),
+  );
   return (
     <>
-      {reading.current.blocks.map((block, index) => (
-        <Block key={index} block={block} />
+      {groups.map((group, index) => (
+        <Group key={index} blocks={group} />
       ))}
     </>
   );
 }
 
-/** The same block gives the same drawing, which is then not looked at again. */
+/** In a long answer only the last group still changes; the others cost one look each. */
+const GROUP = 16;
+
+/** The same blocks give the same drawing, which is then not looked at again. */
+function Group({ blocks }: { blocks: readonly Token[] }) {
+  const drawn = useRef<{ blocks: readonly Token[]; drawing: ComponentChildren } | null>(null);
+  const before = drawn.current?.blocks;
+  const isSame = before?.length === blocks.length && blocks.every((block, index) => block === before[index]);
+  if (!isSame) {
+    const drawing = (
+      <>
+        {blocks.map((block, index) => (
+          <Block key={index} block={block} />
+        ))}
+      </>
+    );
+    drawn.current = { blocks, drawing };
+  }
+  return drawn.current?.drawing;
+}
+
 function Block({ block }: { block: Token }) {
   return useMemo(() => drawBlock(block), [block]);
 }

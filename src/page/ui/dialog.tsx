@@ -1,4 +1,4 @@
-import type { ComponentChildren } from "preact";
+import type { ComponentChildren, RefObject } from "preact";
 import { useId, useLayoutEffect, useRef } from "preact/hooks";
 
 interface DialogProps {
@@ -7,21 +7,36 @@ interface DialogProps {
   children: ComponentChildren;
 }
 
-/** A question that comes before everything else; Escape closes it and the focus goes back to where it was. */
+/** A question that comes before everything else; Escape closes it. */
 export function Dialog({ title, close, children }: DialogProps) {
   const id = useId();
-  const dialog = useRef<HTMLDialogElement>(null);
-  useLayoutEffect(() => {
-    const before = document.activeElement;
-    dialog.current?.showModal();
-    return () => {
-      if (before instanceof HTMLElement && before.isConnected) before.focus();
-    };
-  }, []);
+  const dialog = useModal();
   return (
     <dialog ref={dialog} aria-labelledby={id} onClose={close}>
       <h2 id={id}>{title}</h2>
       {children}
     </dialog>
   );
+}
+
+/**
+ * Puts a dialog above everything else as long as it is drawn; then the focus goes back to where it was. One that a
+ * click beside it closes must have no padding of its own.
+ */
+export function useModal({ closesBeside = false } = {}): RefObject<HTMLDialogElement | null> {
+  const dialog = useRef<HTMLDialogElement>(null);
+  useLayoutEffect(() => {
+    const before = document.activeElement;
+    const element = dialog.current;
+    element?.showModal();
+    const onClick = (event: Event) => {
+      if (event.target === element) element?.close();
+    };
+    if (closesBeside) element?.addEventListener("click", onClick);
+    return () => {
+      element?.removeEventListener("click", onClick);
+      if (before instanceof HTMLElement && before.isConnected) before.focus();
+    };
+  }, [closesBeside]);
+  return dialog;
 }

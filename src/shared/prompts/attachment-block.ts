@@ -10,6 +10,12 @@ export interface AttachmentReference {
 /** Stands between a prompt and the list of its attachments. */
 export const ATTACHMENT_PROMPT_SENTINEL = "\n\nVORQ_CODE_ATTACHMENTS_V1\n";
 
+/** The end of a prompt that refers to these files; nothing when there are none. */
+export function attachmentBlock(attachments: readonly AttachmentReference[]): string {
+  if (attachments.length === 0) return "";
+  return ATTACHMENT_PROMPT_SENTINEL + attachments.map(writeReference).join("\n");
+}
+
 /** Splits a stored prompt into what the person asked and the files it refers to. */
 export function unwrapAttachmentPrompt(prompt: string): {
   request: string;
@@ -29,6 +35,13 @@ export function unwrapAttachmentPrompt(prompt: string): {
     attachments.push(reference);
   }
   return attachments.length > 0 ? { request: text.slice(0, blockStart), attachments } : whole;
+}
+
+function writeReference({ path, width, height, name = "" }: AttachmentReference): string {
+  const size = width > 0 && height > 0 ? ` (${width}x${height})` : "";
+  // The name stands between quotes, on the same line.
+  const shownName = name.replace(/"/g, "'").replace(/\s+/g, " ").trim();
+  return `- ${path}${size}${shownName && ` "${shownName}"`}`;
 }
 
 /** `- path`, then perhaps ` (640x480)`, then perhaps ` "name"`. */

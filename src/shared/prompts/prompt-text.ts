@@ -1,4 +1,5 @@
 import { t } from "../language/ui-language.ts";
+import { nameSessionReferences } from "../sessions/session-references.ts";
 import { cutText } from "../text/cut-text.ts";
 import { unwrapAttachmentPrompt } from "./attachment-block.ts";
 import { unwrapSkillPrompt } from "./skill-envelope.ts";
@@ -14,10 +15,10 @@ export function sessionTitle(text: string): string {
   return prompt.length > MAX_TITLE ? `${cutText(prompt, MAX_TITLE).trimEnd()}…` : prompt;
 }
 
-/** A stored prompt as one plain line: without attachments, skill envelope and mention markers. */
+/** A stored prompt as one plain line: without attachments, skill envelope, mention markers and links to sessions. */
 export function promptText(text: string): string {
   const shown = unwrapSkillPrompt(unwrapAttachmentPrompt(text).request);
-  return withoutMentionMechanism(shown).replace(/\s+/g, " ").trim();
+  return nameSessionReferences(withoutMentionMechanism(shown)).replace(/\s+/g, " ").trim();
 }
 
 /** "@agent:name" becomes "@name". */

@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, test } from "vitest";
 import { setLanguage } from "../language/ui-language.ts";
-import { unwrapAttachmentPrompt } from "./attachment-block.ts";
+import { attachmentBlock, unwrapAttachmentPrompt } from "./attachment-block.ts";
 import { promptText, sessionTitle } from "./prompt-text.ts";
 import {
   encodeSkillPromptEnvelope,
@@ -103,6 +103,16 @@ describe("attachment blocks", () => {
     });
   });
 
+  test("read back as they were written, but for what a line cannot hold", () => {
+    const picture = { path: "/a b/1.png", width: 640, height: 480, name: 'the "new" one\n.png' };
+    const notes = { path: "/2.md", width: 0, height: 0 };
+    expect(unwrapAttachmentPrompt(`look${attachmentBlock([picture, notes])}`)).toEqual({
+      request: "look",
+      attachments: [{ ...picture, name: "the 'new' one .png" }, notes],
+    });
+    expect(attachmentBlock([])).toBe("");
+  });
+
   test.each([`a${block}- `, `a${block}plain`, `a${block}- /b\n- `, "a"])("%j has none", (prompt) => {
     expect(unwrapAttachmentPrompt(prompt)).toEqual({ request: prompt, attachments: [] });
   });
@@ -115,6 +125,7 @@ describe("titles", () => {
     ["@agent:reviewer  look\n here", "@reviewer look here"],
     ["ask @agent:a, @agent:b. x@agent:c @agent:d.e", "ask @a, @b. x@agent:c @agent:d.e"],
     [`${displayed("/notes  today")}${block}- /a.png`, "/notes today"],
+    ["go on with [#Old \\] one](#session:s%281%29) now", "go on with #Old ] one now"],
   ])("%j", (prompt, shown) => expect(promptText(prompt)).toBe(shown));
 
   test("are cut after sixty units, never within a character", () => {

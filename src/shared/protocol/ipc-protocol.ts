@@ -35,4 +35,6 @@ export interface DesktopBootstrap {
   /** Linux: the page draws the title bar. */
   customTitleBar: boolean;
   version: string;
+  /** Answers are not real: the whole gateway is the practice one, or the agent alone. */
+  practice?: "gateway" | "harness";
 }

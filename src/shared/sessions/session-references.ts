@@ -2,6 +2,8 @@ import { RESERVED_SESSION_IDS } from "../text/session-text.ts";
 import { boundedUtf8Size } from "../text/utf8-size.ts";
 
 export const MAX_SESSION_CONTEXT_ID_BYTES = 256;
+/** Begins what the host adds to a prompt with links, to tell the agent how to follow them. */
+export const REFERENCE_REMINDER_START = "\n\n<referenced_task_context>\n";
 
 /** A link to an earlier session in a prompt: `[#title](#session:id)`. */
 export interface SessionReferenceRange {
@@ -14,6 +16,17 @@ export interface SessionReferenceRange {
 /** The sessions that a text refers to, each once, in the order of their first mention. */
 export function parseSessionReferences(text: string): string[] {
   return [...new Set(sessionReferenceRanges(text).map((range) => range.sessionId))];
+}
+
+/** The text as one reads it: each link as "#title". */
+export function nameSessionReferences(text: string): string {
+  let named = "";
+  let end = 0;
+  for (const range of sessionReferenceRanges(text)) {
+    named += `${text.slice(end, range.start)}#${range.title}`;
+    end = range.end;
+  }
+  return named + text.slice(end);
 }
 
 export function sessionReferenceRanges(text: string): SessionReferenceRange[] {

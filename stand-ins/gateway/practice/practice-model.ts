@@ -148,7 +148,7 @@ function finalText(entries: readonly Entry[], language: Language, lines: string[
   );
   const introduction =
     language === "pt"
-      ? "Sigo algumas regras fixas, sem inteligência por trás. Para trabalhar de verdade, adicione um provedor em Configurações, Modelos e provedores."
+      ? "Sigo algumas regras fixas, sem inteligência por trás. Para trabalhar de verdade, adicione um provedor em Ajustes, Modelos e provedores."
       : "I follow a few fixed rules, with no intelligence behind them. For real work, add a provider in Settings, Models and providers.";
   const body = lines.length > 1 ? `\n\n${lines.map((line) => `- ${line}`).join("\n")}` : ` ${lines[0] ?? ""}`;
   return `${opening}${body}${known ? "" : `\n\n${introduction}`}`;

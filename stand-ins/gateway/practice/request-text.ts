@@ -1,3 +1,4 @@
+import { sessionReferenceRanges } from "../../../src/shared/sessions/session-references.ts";
 import { asRecord, asString, type JsonRecord } from "../../../src/shared/text/json-values.ts";
 
 const ENVELOPES = ["VORQ_CODE_GOAL_V1\n", "VORQ_CODE_HANDOFF_V1\n", "VORQ_SKILL_ENVELOPE_V1\n"];
@@ -16,7 +17,15 @@ export function requestText(message: string): string {
     const end = text.indexOf(trailer);
     if (end >= 0) text = text.slice(0, end);
   }
-  return text.trim();
+  return withoutReferences(text).trim();
+}
+
+/** The title of an earlier session is mostly a request itself, but not one that is made again. */
+function withoutReferences(text: string): string {
+  return sessionReferenceRanges(text).reduceRight(
+    (rest, { start, end }) => rest.slice(0, start) + rest.slice(end),
+    text,
+  );
 }
 
 /** The JSON object at the beginning of a text; what follows it does not matter. */

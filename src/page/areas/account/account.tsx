@@ -1,37 +1,10 @@
 import { useState } from "preact/hooks";
-import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { ConnectionTest } from "../../host/methods.ts";
 import { useWorkbench } from "../../store/workbench.ts";
+import { Failure, useAction } from "../../ui/action.tsx";
 import { Field } from "../../ui/field.tsx";
 import { texts } from "./texts.ts";
 import "./account.css";
-
-/** Runs what a button asks for: says whether it goes on, and what went wrong. */
-function useAction() {
-  const [isBusy, setBusy] = useState(false);
-  const [problem, setProblem] = useState("");
-  const run = async (act: () => Promise<unknown>): Promise<boolean> => {
-    setBusy(true);
-    setProblem("");
-    try {
-      await act();
-      return true;
-    } catch (error) {
-      setProblem(errorMessage(error));
-      return false;
-    } finally {
-      setBusy(false);
-    }
-  };
-  return { isBusy, problem, run };
-}
-
-const Failure = ({ message }: { message: string | null }) =>
-  message ? (
-    <p class="problem" role="alert">
-      {message}
-    </p>
-  ) : null;
 
 export default function Account() {
   return (

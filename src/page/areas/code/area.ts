@@ -10,7 +10,16 @@ export const codeCommands = commands({
   newSession: ({ go }) => go.toNewSession(),
   chooseFolder,
   stepThread,
+  find,
 });
+
+/** Searches the conversation in sight; a search that is open is begun again. */
+function find({ go }: Workbench): void {
+  const place = go.place.peek();
+  if (place.tab !== "agent" || place.session.turns.peek().length === 0) return;
+  place.session.search.value = { query: place.session.search.peek()?.query ?? "" };
+  document.querySelector<HTMLInputElement>("[data-find]")?.select();
+}
 
 async function chooseFolder({ go, projects, sessions }: Workbench): Promise<void> {
   const folder = await projects.pick();

@@ -105,12 +105,43 @@ test("what was being written, and where, is there again after a reload", async (
   await page.context().close();
 });
 
+test("a request waits for its files, and stays when one cannot be taken", async () => {
+  const page = await openPage(browser, folder, "code/attachments/files");
+  const paste = (name: string) =>
+    page.evaluate(`(() => {
+      const clipboardData = new DataTransfer();
+      clipboardData.items.add(new File(["x"], "${name}"));
+      const console = document.querySelector("[data-console]");
+      console.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
+    })()`);
+  const prompts = async () => (await sent(page, "agent/start")).map((params) => Object(params).prompt);
+  await page.getByRole("button", { name: "Ampliar Depois.png" }).waitFor();
+  await page.keyboard.type("Veja");
+  await paste("filme.mp4");
+  await page.keyboard.press("Enter");
+  await page.getByRole("alert").filter({ hasText: "filme.mp4: Tipo de arquivo" }).waitFor();
+  expect(await prompts()).toEqual([]);
+  await paste("tela.png");
+  await page.keyboard.press("Enter");
+  await expect
+    .poll(prompts)
+    .toEqual([
+      'Veja\n\nVORQ_CODE_ATTACHMENTS_V1\n- /home/ana/.estado/attachments/s/tela.png (160x104) "tela.png"',
+    ]);
+  await page.context().close();
+});
+
 test("a session is found without accents and filed away from its menu", async () => {
   const page = await openPage(browser, folder, "code/firstTurn");
-  await page.getByRole("searchbox", { name: "Buscar sessões" }).fill("relatorio");
-  const found = page.getByRole("navigation").getByRole("listitem");
-  await expect.poll(() => found.count()).toBe(1);
-  await found.getByRole("button").click({ button: "right" });
+  await page.getByRole("button", { name: "Buscar e agir" }).click();
+  await page.keyboard.type("relatorio");
+  await expect.poll(() => page.getByRole("option").count()).toBe(1);
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "Relatório de vendas em CSV" }).waitFor();
+  await page
+    .getByRole("navigation")
+    .getByRole("button", { name: /Relatório/ })
+    .click({ button: "right" });
   await expect.poll(() => sent(page, "sessions/setArchived")).toEqual([{ sessionId: "s9", archived: true }]);
   await page.context().close();
 });

@@ -1,14 +1,15 @@
 import { type Signal, useSignal, useSignalEffect } from "@preact/signals";
 import { useState } from "preact/hooks";
-import { fileLabel } from "../../../shared/shell-texts/tool-texts.ts";
 import type { MenuEntry } from "../../host/methods.ts";
 import type { Session } from "../../store/session.ts";
 import { panelsOf, useWorkbench } from "../../store/workbench.ts";
+import { folderName } from "../../ui/folders.ts";
 import { Icon } from "../../ui/icons.tsx";
 import { useStateAnnouncements } from "./announcements.ts";
 import { Cards } from "./cards/cards.tsx";
 import { Console } from "./console/console.tsx";
 import { RunState } from "./console/run-state.tsx";
+import { FindBar } from "./find/find-bar.tsx";
 import { Problem } from "./problem.tsx";
 import { RenameField, useFocusAfterRename } from "./rename-field.tsx";
 import { renameSession, useSessionMenu } from "./session-menu.tsx";
@@ -22,6 +23,7 @@ export function ConversationView({ session }: { session: Session }) {
   return (
     <>
       <Header session={session} jump={target} />
+      <FindBar session={session} />
       <Timeline session={session} target={target} />
       <div class="dock">
         <Problem session={session} />
@@ -90,7 +92,7 @@ function Header({ session, jump }: { session: Session; jump: Signal<number | nul
       {folder !== "" && (
         <span class="place-name" title={folder}>
           <Icon name="folder" />
-          {fileLabel(folder)}
+          {folderName(folder)}
         </span>
       )}
       {branch && (

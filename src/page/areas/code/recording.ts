@@ -182,6 +182,7 @@ const answers: Recording["answers"] = {
       s6: { state: "failed", label: "A execução falhou", icon: null, summary: "" },
     },
   },
+  "sessions/search": { results: [] },
   "workspace/recents": { dirs: [folder, shop, "/home/ana/projetos/site"] },
   "git/info": ({ cwd }) => ({
     repo: {

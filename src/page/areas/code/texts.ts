@@ -11,13 +11,11 @@ export const texts = {
 
   now: () => text("Agora", "Now"),
   sessionsOf: (project: string) => text(`Sessões de ${project}`, `Sessions of ${project}`),
-  search: () => text("Buscar sessões", "Search sessions"),
   moreSessions: (hidden: number) => count(hidden, ["mais 1", "1 more"], [`mais ${hidden}`, `${hidden} more`]),
   fewerSessions: () => text("menos", "fewer"),
   archived: () => text("Arquivadas", "Archived"),
   noSessions: () =>
     text("As sessões que você começar aparecem aqui.", "The sessions that you start appear here."),
-  nothingFound: () => text("Nenhuma sessão com esse nome.", "No session of that name."),
   pinned: () => text("Fixada", "Pinned"),
   rename: () => text("Renomear", "Rename"),
   pin: () => text("Fixar", "Pin"),

@@ -27,6 +27,20 @@ test("a new language and new colours show at once, everywhere", async () => {
   await page.context().close();
 });
 
+test("a model of one's own is added and kept as it was written", async () => {
+  const page = await openPage(browser, folder, "models/providers");
+  await page.getByRole("button", { name: "Modelos e provedores" }).click();
+  await page.getByRole("button", { name: "Adicionar provedor" }).click();
+  await page.getByRole("button", { name: "Salvar" }).click();
+  await page.getByRole("alert").filter({ hasText: "Informe um nome" }).waitFor();
+  await page.getByRole("textbox", { name: "Nome", exact: true }).fill("Horta");
+  await page.getByRole("textbox", { name: "Endereço" }).fill("http://localhost:9090/v1");
+  await page.getByRole("textbox", { name: "Nome no provedor" }).fill("couve-3b");
+  await page.getByRole("button", { name: "Salvar" }).click();
+  await page.getByText("couve-3b · http://localhost:9090/v1").waitFor();
+  await page.context().close();
+});
+
 test("without a credential the page begins with the sign-in, and goes on to work after it", async () => {
   const page = await openPage(browser, folder, "account/signIn");
   await page.getByRole("textbox", { name: "Chave de API" }).fill("wrong");

@@ -1,6 +1,7 @@
 import { useId, useState } from "preact/hooks";
 import type { RuleScope } from "../../../../shared/permissions/rule-offer.ts";
 import type { RuleAnswer } from "../../../../shared/protocol/agent-events.ts";
+import { isProjectless } from "../../../../shared/sessions/projectless-folder.ts";
 import { fileLabel, toolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
 import type { Card, Session } from "../../../store/session.ts";
@@ -89,7 +90,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
         <span class="grow">
           {wishText(family, {
             who: request.subagent?.name ?? "",
-            folder: fileLabel(session.folder.value),
+            folder: isProjectless(session.folder.value) ? "" : fileLabel(session.folder.value),
             files: Math.max(1, request.resources.length),
             tool: request.tool.replace(/^mcp__/, "").replace(/__/g, " · "),
           })}

@@ -29,16 +29,18 @@ export interface Suggestion {
 
 /** The writing with a suggestion taken over, and where the caret goes. */
 export function complete(
-  { text, references }: Writing,
+  writing: Writing,
   caret: number,
   trigger: Trigger,
   { insert, reference }: Suggestion,
 ): { writing: Writing; caret: number } {
+  const { text, references } = writing;
   const rest = text.slice(caret);
   const gap = rest.startsWith(" ") ? "" : " ";
   const isNew = reference && !references.some(({ id }) => id === reference.id);
   return {
     writing: {
+      ...writing,
       text: text.slice(0, trigger.start) + insert + gap + rest,
       references: isNew ? [...references, reference] : references,
     },

@@ -17,7 +17,7 @@ test.each([
 });
 
 test("a suggestion takes the place of the word and the caret goes on behind it", () => {
-  const writing = { text: "see #ol now", references: [] };
+  const writing = { text: "see #ol now", references: [], attachments: [] };
   const reference = { id: "s(1)", title: "Old [x]" };
   const done = complete(
     writing,
@@ -30,11 +30,12 @@ test("a suggestion takes the place of the word and the caret goes on behind it",
       reference,
     },
   );
-  expect(done).toEqual({ writing: { text: "see #Old [x] now", references: [reference] }, caret: 13 });
+  const written = { text: "see #Old [x] now", references: [reference] };
+  expect(done).toEqual({ writing: { ...written, attachments: [] }, caret: 13 });
 
   const prompt = writeReferences(done.writing);
   expect(prompt).toBe("see [#Old [x\\]](#session:s%281%29) now");
-  expect(readReferences(prompt)).toEqual(done.writing);
+  expect(readReferences(prompt)).toEqual(written);
 });
 
 test("Enter sends as the settings say, and never while an input method composes", () => {

@@ -1,10 +1,14 @@
-import { useComputed, useSignal, useSignalEffect } from "@preact/signals";
+import { effect, useComputed, useSignal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
 import { useId, useLayoutEffect, useRef } from "preact/hooks";
 import type { GitPrep } from "../../../../shared/git/repo-info.ts";
-import type { Session } from "../../../store/session.ts";
+import { hasContent, type Session } from "../../../store/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { Icon } from "../../../ui/icons.tsx";
+import { focusConsole } from "../../../ui/regions.ts";
+import { pastedFiles, useFileDrop } from "../attachments/file-sources.ts";
+import { Pieces } from "../attachments/pieces.tsx";
+import { texts as attachmentTexts } from "../attachments/texts.ts";
 import { Choices } from "./choices.tsx";
 import { complete, type Suggestion, type Trigger, triggerAt } from "./completion.ts";
 import { FollowUps } from "./follow-ups.tsx";
@@ -16,6 +20,7 @@ import "./console.css";
 
 /** While one types on, only the last word is looked up. */
 const LOOK_UP_AFTER_MS = 80;
+const NO_SUGGESTIONS: readonly Suggestion[] = [];
 
 interface ConsoleProps {
   session: Session;
@@ -29,19 +34,25 @@ export function Console({ session, children, git }: ConsoleProps) {
   const { conversation, settings } = useWorkbench();
   const isNew = git !== undefined;
   const send = () => conversation.send(session, git?.());
-  const isEmpty = useComputed(() => session.writing.value.text.trim() === "");
+  const isEmpty = useComputed(
+    () => !hasContent(session.writing.value) && session.attaching.value.length === 0,
+  );
+  const place = useRef<HTMLDivElement>(null);
+  const isDropping = useFileDrop(place, (files) => void conversation.attach(session, files));
   const placeholder = () => {
     if (isNew) return texts.placeholders.start();
     if (session.status.value !== "running") return texts.placeholders.idle();
     return texts.placeholders[settings.current.value.followUpBehavior]();
   };
   return (
-    <div class="console-place">
+    <div class="console-place" ref={place}>
       {!isNew && <FollowUps session={session} />}
-      <div class="console" data-region>
-        <div class="state">{children}</div>
+      <div class={`console${isDropping ? " dropping" : ""}`} data-region>
+        <div class="state">{isDropping ? attachmentTexts.drop() : children}</div>
+        <Attached session={session} />
         <WritingField session={session} placeholder={placeholder()} rows={isNew ? 3 : 1} send={send} />
         <div class="tools">
+          <AttachButton session={session} />
           <Choices session={session} />
           <span class="grow" />
           {isNew ? (
@@ -67,6 +78,56 @@ export function Console({ session, children, git }: ConsoleProps) {
   );
 }
 
+/** What is attached so far: drawn again only when that changes, not with every letter. */
+function Attached({ session }: { session: Session }) {
+  const attachments = useComputed(() => session.writing.value.attachments);
+  const coming = session.attaching.value.flatMap(({ names }) => names);
+  if (attachments.value.length + coming.length === 0) return null;
+  return (
+    <Pieces
+      attachments={attachments.value}
+      coming={coming}
+      remove={(attachment) => {
+        const writing = session.writing.peek();
+        const others = writing.attachments.filter((other) => other !== attachment);
+        session.writing.value = { ...writing, attachments: others };
+        focusConsole();
+      }}
+    />
+  );
+}
+
+function AttachButton({ session }: { session: Session }) {
+  const { conversation } = useWorkbench();
+  const picker = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <button
+        type="button"
+        class="button only-icon"
+        aria-label={attachmentTexts.attach()}
+        title={attachmentTexts.attach()}
+        onClick={() => picker.current?.click()}
+      >
+        <Icon name="clip" />
+      </button>
+      <input
+        ref={picker}
+        type="file"
+        multiple
+        hidden
+        onChange={(event) => {
+          const files = [...(event.currentTarget.files ?? [])];
+          // So that the same file can be picked again.
+          event.currentTarget.value = "";
+          focusConsole();
+          if (files.length > 0) void conversation.attach(session, files);
+        }}
+      />
+    </>
+  );
+}
+
 interface FieldProps {
   session: Session;
   placeholder: string;
@@ -76,29 +137,34 @@ interface FieldProps {
 
 /** The text itself is never drawn by the page while one types, so a key press costs nothing but itself. */
 function WritingField({ session, placeholder, rows, send }: FieldProps) {
-  const { host, settings } = useWorkbench();
+  const { conversation, host, settings } = useWorkbench();
   const field = useRef<HTMLTextAreaElement>(null);
   const listId = useId();
   const trigger = useSignal<Trigger | null>(null);
-  const suggestions = useSignal<readonly Suggestion[]>([]);
+  const suggestions = useSignal(NO_SUGGESTIONS);
   const chosen = useSignal(0);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
 
-  useSignalEffect(() => {
-    const { text } = session.writing.value;
-    if (field.current && field.current.value !== text) field.current.value = text;
-  });
-  // A new place begins in its text field.
   useLayoutEffect(() => {
-    if (field.current) field.current.value = session.writing.peek().text;
-    field.current?.focus();
-    return () => clearTimeout(timer.current);
+    const element = field.current;
+    // At once, not with the next frame: what is typed until then would bring the old text back.
+    const stop = effect(() => {
+      const { text } = session.writing.value;
+      if (element && element.value !== text) element.value = text;
+    });
+    // A new place begins in its text field.
+    element?.focus();
+    return () => {
+      stop();
+      clearTimeout(timer.current);
+    };
   }, [session]);
 
   const closeList = () => {
     clearTimeout(timer.current);
     trigger.value = null;
-    suggestions.value = [];
+    // The same nothing each time: otherwise every letter would draw the field again.
+    suggestions.value = NO_SUGGESTIONS;
   };
   const lookUp = () => {
     clearTimeout(timer.current);
@@ -170,6 +236,12 @@ function WritingField({ session, placeholder, rows, send }: FieldProps) {
         onInput={(event) => {
           session.writing.value = { ...session.writing.peek(), text: event.currentTarget.value };
           lookUp();
+        }}
+        onPaste={(event) => {
+          const files = pastedFiles(event.clipboardData);
+          if (files.length === 0) return;
+          event.preventDefault();
+          void conversation.attach(session, files);
         }}
         onClick={lookUp}
         onKeyDown={onKeyDown}

@@ -1,3 +1,4 @@
+import { requestName } from "../../../store/attachments.ts";
 import type { Session } from "../../../store/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { Icon } from "../../../ui/icons.tsx";
@@ -14,7 +15,7 @@ export function FollowUps({ session }: { session: Session }) {
       {session.followUps.value.map((followUp) => (
         <li key={followUp}>
           <span class="faint">{texts.later()}</span>
-          <span class="grow cut">{followUp.text}</span>
+          <span class="grow cut">{requestName(followUp)}</span>
           {!isRunning && (
             <button type="button" class="button" onClick={() => conversation.sendNow(session, followUp)}>
               {texts.sendLater()}

@@ -52,11 +52,7 @@ function ImplementPlan({ session }: { session: Session }) {
       class="button quiet"
       onClick={() => {
         session.mode.value = "build";
-        void conversation.sendText(
-          session,
-          { text: texts.implementPlanPrompt(), references: [] },
-          "implement-plan",
-        );
+        void conversation.sendText(session, texts.implementPlanPrompt(), "implement-plan");
       }}
     >
       {texts.implementPlan()}

@@ -1,6 +1,6 @@
-import { fileLabel } from "../../../../shared/shell-texts/tool-texts.ts";
 import type { Host } from "../../../host/bridge.ts";
 import type { Session } from "../../../store/session.ts";
+import { folderName } from "../../../ui/folders.ts";
 import type { Suggestion, Trigger } from "./completion.ts";
 import { texts } from "./texts.ts";
 
@@ -48,7 +48,7 @@ async function sessionSuggestions(host: Host, session: Session, query: string): 
   return sessions.slice(0, MOST).map(({ id, title, cwd: folder }) => ({
     insert: `#${title}`,
     label: title,
-    detail: fileLabel(folder),
+    detail: folderName(folder),
     reference: { id, title },
   }));
 }

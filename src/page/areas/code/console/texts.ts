@@ -6,8 +6,8 @@ export const texts = {
   placeholders: {
     start: () =>
       text(
-        "Descreva o que precisa mudar. Use @ para citar arquivos e / para habilidades.",
-        "Describe what needs to change. Use @ to name files and / for skills.",
+        "Descreva o que precisa mudar. Use @ para citar arquivos, # para sessões e / para habilidades.",
+        "Describe what needs to change. Use @ to name files, # for sessions and / for skills.",
       ),
     idle: () =>
       text("Peça mais uma coisa, ou pergunte sobre o código", "Ask for one more thing, or about the code"),

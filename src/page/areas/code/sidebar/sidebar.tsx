@@ -1,12 +1,14 @@
-import { useComputed, useSignal } from "@preact/signals";
+import { useComputed } from "@preact/signals";
 import { useState } from "preact/hooks";
 import type { SessionMeta } from "../../../../shared/protocol/agent-events.ts";
 import type { MenuBarRow } from "../../../../shared/protocol/shell-protocol.ts";
-import { fileLabel } from "../../../../shared/shell-texts/tool-texts.ts";
+import { shellChord } from "../../../../shared/shortcuts/shortcuts.ts";
+import { requestName } from "../../../store/attachments.ts";
 import type { Session } from "../../../store/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { chordText } from "../../../ui/chords.ts";
 import { minuteClock, secondClock } from "../../../ui/clock.ts";
+import { folderName } from "../../../ui/folders.ts";
 import { Icon } from "../../../ui/icons.tsx";
 import { Mark, type MarkState } from "../../../ui/mark.tsx";
 import { useRoving } from "../../../ui/roving.ts";
@@ -16,14 +18,13 @@ import { RenameField, useFocusAfterRename } from "../rename-field.tsx";
 import { renameSession, useSessionMenu } from "../session-menu.tsx";
 import { MARKS } from "../session-state.ts";
 import { texts } from "../texts.ts";
-import { isNow, matching, projectsOf } from "./groups.ts";
+import { isNow, projectsOf } from "./groups.ts";
 import "./sidebar.css";
 
 const SHOWN_SESSIONS = 5;
 
 export function CodeSidebar() {
-  const { go, sessions } = useWorkbench();
-  const typed = useSignal("");
+  const { dialog, go, sessions, settings } = useWorkbench();
   const place = go.place.value;
   const isNew =
     place.tab === "agent" && place.session.id.value === null && place.session.turns.value.length === 0;
@@ -35,44 +36,22 @@ export function CodeSidebar() {
         {shellCopy.menuNewSession()}
         <kbd>{chordText("CmdOrCtrl+N")}</kbd>
       </button>
-      <label class="search">
+      <button
+        type="button"
+        class="button"
+        onClick={() => {
+          dialog.value = "palette";
+        }}
+      >
         <Icon name="search" />
-        <input
-          type="search"
-          aria-label={texts.search()}
-          placeholder={texts.search()}
-          value={typed.value}
-          onInput={(event) => {
-            typed.value = event.currentTarget.value;
-          }}
-          onKeyDown={(event) => {
-            if (event.key === "Escape" && typed.value !== "") {
-              event.stopPropagation();
-              typed.value = "";
-            }
-            if (event.key === "ArrowDown")
-              list.current?.querySelector<HTMLElement>("[tabindex='0']")?.focus();
-          }}
-        />
-      </label>
+        {shellCopy.palettePanelAccessibilityLabel()}
+        <kbd>{chordText(shellChord("palette", settings.current.value.shortcutOverrides) ?? "")}</kbd>
+      </button>
       <div class="list" ref={list}>
-        {typed.value.trim() === "" ? <AllSessions /> : <Found typed={typed.value} />}
-        {sessions.list.value.length === 0 && typed.value === "" && <p class="hint">{texts.noSessions()}</p>}
+        <AllSessions />
+        {sessions.list.value.length === 0 && <p class="hint">{texts.noSessions()}</p>}
       </div>
     </>
-  );
-}
-
-function Found({ typed }: { typed: string }) {
-  const { sessions } = useWorkbench();
-  const found = matching([...sessions.list.value, ...sessions.archived.value], typed);
-  if (found.length === 0) return <p class="hint">{texts.nothingFound()}</p>;
-  return (
-    <ul aria-label={texts.search()}>
-      {found.slice(0, 60).map((meta) => (
-        <SessionRow key={meta.id} meta={meta} />
-      ))}
-    </ul>
   );
 }
 
@@ -94,7 +73,7 @@ function AllSessions() {
     <>
       <Now rows={rows} starting={sessions.starting.value} />
       {projects.value.map(({ folder, sessions: group }) => (
-        <Project key={folder} folder={folder} name={fileLabel(folder)} sessions={group} />
+        <Project key={folder} folder={folder} name={folderName(folder)} sessions={group} />
       ))}
       {sessions.archived.value.length > 0 && (
         <Project folder=":archived" name={texts.archived()} sessions={sessions.archived.value} startsFolded />
@@ -126,6 +105,7 @@ function Now({ rows, starting }: { rows: readonly MenuBarRow[]; starting: readon
 function StartingRow({ session }: { session: Session }) {
   const { go } = useWorkbench();
   const place = go.place.value;
+  const request = session.turns.value[0]?.request;
   return (
     <li>
       <button
@@ -137,7 +117,7 @@ function StartingRow({ session }: { session: Session }) {
         onClick={() => go.toSession(session)}
       >
         <Mark state="runs" />
-        <span class="cut">{session.turns.value[0]?.request?.text}</span>
+        <span class="cut">{request && requestName(request)}</span>
         <span />
         <small class="cut">{activityCopy.activityStarting()}</small>
       </button>

@@ -1,15 +1,17 @@
 import { useSignal } from "@preact/signals";
-import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
 import { isSameChapter } from "../../../../shared/sessions/chapters.ts";
-import { fileLabel } from "../../../../shared/shell-texts/tool-texts.ts";
-import { readReferences, splitReferences } from "../../../store/references.ts";
-import type { Session } from "../../../store/session.ts";
+import { attachmentName, requestName } from "../../../store/attachments.ts";
+import { splitReferences, writingOf } from "../../../store/references.ts";
+import { hasContent, type Session } from "../../../store/session.ts";
 import type { TurnRequest } from "../../../store/turn.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { minuteClock } from "../../../ui/clock.ts";
 import { Icon, type IconName } from "../../../ui/icons.tsx";
 import { focusConsole } from "../../../ui/regions.ts";
 import { momentText } from "../../../ui/times.ts";
+import { isImage, Picture } from "../attachments/picture.tsx";
+import { Pieces } from "../attachments/pieces.tsx";
 import { sendsWith } from "../console/send-key.ts";
 import { texts as codeTexts } from "../texts.ts";
 import { texts } from "./texts.ts";
@@ -37,18 +39,18 @@ export function RequestStrip({ id, session, request }: RequestProps) {
     return <RequestEditor id={id} session={session} request={request} close={closeEditor} />;
   }
   const isLong = request.text.length > LONG_CHARACTERS || request.text.split("\n").length > LONG_LINES;
+  const files = request.attachments && (
+    <span class="attachments">
+      <Icon name="clip" />
+      {request.attachments.map(attachmentName).join(", ")}
+    </span>
+  );
   return (
     <header class={`request${isLong ? " long" : ""}${isWhole.value ? " whole" : ""}`} data-stop tabIndex={-1}>
       <div class="grow">
-        <h2 id={id}>
-          <RequestText text={request.text} />
-        </h2>
-        {request.attachments && (
-          <p class="attachments">
-            <Icon name="clip" />
-            {request.attachments.map(({ name, path }) => name ?? fileLabel(path)).join(", ")}
-          </p>
-        )}
+        {/* A request can consist of files alone: then they are its name. */}
+        <h2 id={id}>{request.text === "" ? files : <RequestText text={request.text} />}</h2>
+        {request.text !== "" && files}
         {isLong && (
           <button
             type="button"
@@ -67,6 +69,19 @@ export function RequestStrip({ id, session, request }: RequestProps) {
         <RequestActions session={session} request={request} edit={() => (isEditing.value = true)} />
       </div>
     </header>
+  );
+}
+
+/** The pictures of a request stand below it, so that they scroll away with the rest. */
+export function RequestPictures({ request }: { request: TurnRequest }) {
+  const images = request.attachments?.filter(isImage) ?? [];
+  if (images.length === 0) return null;
+  return (
+    <div class="pictures">
+      {images.map((image) => (
+        <Picture key={image.path} attachment={image} />
+      ))}
+    </div>
   );
 }
 
@@ -123,7 +138,7 @@ function RequestActions({ session, request, edit }: ActionsProps) {
         icon="bookmark"
         name={isMarked ? texts.unmark() : texts.mark()}
         isPressed={isMarked}
-        act={() => conversation.mark(session, turnIndex, isMarked ? "" : readReferences(request.text).text)}
+        act={() => conversation.mark(session, turnIndex, isMarked ? "" : requestName(request))}
       />
       {isUndoing && <UndoDialog session={session} turnIndex={turnIndex} close={() => setUndoing(false)} />}
     </div>
@@ -167,7 +182,8 @@ function RequestEditor({ id, session, request, close }: EditorProps) {
   const { conversation, settings } = useWorkbench();
   const field = useRef<HTMLTextAreaElement>(null);
   const restores = useRef<HTMLInputElement>(null);
-  const written = readReferences(request.text);
+  const written = useMemo(() => writingOf(request), [request]);
+  const [attachments, setAttachments] = useState(written.attachments);
   useLayoutEffect(() => {
     field.current?.focus();
     field.current?.setSelectionRange(written.text.length, written.text.length);
@@ -175,9 +191,9 @@ function RequestEditor({ id, session, request, close }: EditorProps) {
 
   const send = () => {
     const text = field.current?.value.trim() ?? "";
-    if (text === "") return;
+    const writing = { ...written, text, attachments };
+    if (!hasContent(writing)) return;
     close();
-    const writing = { text, references: written.references };
     void conversation.edit(session, request.turnIndex, writing, restores.current?.checked === true);
   };
   return (
@@ -199,8 +215,14 @@ function RequestEditor({ id, session, request, close }: EditorProps) {
       }}
     >
       <h2 id={id} class="hidden-text">
-        {written.text}
+        {requestName(request)}
       </h2>
+      {attachments.length > 0 && (
+        <Pieces
+          attachments={attachments}
+          remove={(attachment) => setAttachments(attachments.filter((other) => other !== attachment))}
+        />
+      )}
       <textarea ref={field} aria-label={texts.edit()} defaultValue={written.text} />
       <div class="actions">
         <label class="check">

@@ -4,7 +4,7 @@ import { toolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
 import { toolOf } from "../../../store/agent-events.ts";
 import type { StepArea } from "../../../store/area.ts";
 import type { Card, Session } from "../../../store/session.ts";
-import { startedRun, type TextItem, type ToolItem, type Turn } from "../../../store/turn.ts";
+import { type Item, startedRun, type TextItem, type ToolItem, type Turn } from "../../../store/turn.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { changeOf } from "../../../text/change.ts";
 import { ChangeView } from "../../../text/change-view.tsx";
@@ -14,11 +14,14 @@ import { Icon, type IconName } from "../../../ui/icons.tsx";
 import { Loaded } from "../../../ui/loaded.tsx";
 import { Mark, type MarkState } from "../../../ui/mark.tsx";
 import { elapsedText, spanText } from "../../../ui/times.ts";
+import { drawnAs } from "../find/places.ts";
 import { RunStep } from "./run-step.tsx";
 import { outcomeText, pathIn, type StepState, stepText } from "./step-text.ts";
 import { texts } from "./texts.ts";
 
 interface StepRowProps {
+  /** What the line stands for, if that can be searched. */
+  item?: Item;
   sign: IconName | MarkState;
   verb: string;
   object?: string;
@@ -34,6 +37,7 @@ const isMark = (sign: IconName | MarkState): sign is MarkState => MARKS.includes
 
 /** One line of work; what it holds opens below it. */
 export function StepRow({
+  item,
   sign,
   verb,
   object = "",
@@ -48,6 +52,7 @@ export function StepRow({
     <>
       <button
         type="button"
+        ref={item ? drawnAs(item) : null}
         class="step"
         data-stop
         tabIndex={-1}
@@ -93,6 +98,7 @@ export function ToolStep({ session, turn, item, isNewestEdit }: ToolStepProps) {
   const sign = signOf(item, state) ?? icon;
   return (
     <StepRow
+      item={item}
       sign={sign}
       verb={verb}
       object={object.replace(/\s+/g, " ")}
@@ -189,6 +195,7 @@ export function ThoughtStep({ item }: { item: TextItem }) {
   return (
     <>
       <StepRow
+        item={item}
         sign="thought"
         verb={verb}
         isOpen={isOpen}

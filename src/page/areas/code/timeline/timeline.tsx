@@ -5,6 +5,7 @@ import type { Turn } from "../../../store/turn.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { Icon } from "../../../ui/icons.tsx";
 import { useRoving } from "../../../ui/roving.ts";
+import { useFound } from "../find/use-found.ts";
 import { texts } from "../texts.ts";
 import { useFollowEnd } from "./follow-end.ts";
 import { TurnView } from "./turn-view.tsx";
@@ -44,11 +45,16 @@ export function Timeline({ session, target }: TimelineProps) {
     if (start > 0) first.value = turns[startBefore(turns, start)] ?? null;
   };
 
+  const draw = (turn: Turn) => {
+    if (!drawn.peek().includes(turn)) first.value = turn;
+  };
+  useFound({ session, scroller, follows, draw });
+
   useSignalEffect(() => {
     const turnIndex = target.value;
     if (turnIndex === null) return;
     const turn = session.turns.peek().find(({ request }) => request?.turnIndex === turnIndex);
-    if (turn && !drawn.peek().includes(turn)) first.value = turn;
+    if (turn) draw(turn);
     follows.value = false;
     target.value = null;
     // After the turn has been drawn.

@@ -8,8 +8,9 @@ import { useWorkbench } from "../../../store/workbench.ts";
 import { Markdown } from "../../../text/markdown.tsx";
 import { Mark } from "../../../ui/mark.tsx";
 import { spanText } from "../../../ui/times.ts";
+import { drawnAs } from "../find/places.ts";
 import { texts as codeTexts } from "../texts.ts";
-import { RequestStrip } from "./request.tsx";
+import { RequestPictures, RequestStrip } from "./request.tsx";
 import { RunStep } from "./run-step.tsx";
 import { StepRow, ThoughtStep, ToolStep } from "./step.tsx";
 import { texts } from "./texts.ts";
@@ -29,6 +30,7 @@ export function TurnView({ session, turn }: { session: Session; turn: Turn }) {
           {codeTexts.earlierWork()}
         </h2>
       )}
+      {turn.request && <RequestPictures request={turn.request} />}
       <Blocks session={session} turn={turn} />
     </section>
   );
@@ -37,12 +39,21 @@ export function TurnView({ session, turn }: { session: Session; turn: Turn }) {
 export function Blocks({ session, turn }: { session: Session; turn: Turn }) {
   const blocks = useComputed(() => blocksOf(turn));
   const newestEdit = useComputed(() => turn.items.value.findLast(isEdit) ?? null);
+  const found = useComputed(() =>
+    session.found.value?.turn === turn ? session.found.value.item : undefined,
+  );
   return (
-    <Newest of={blocks.value} identity={(block) => (block.kind === "work" ? block.items[0] : block.item)}>
+    <Newest
+      of={blocks.value}
+      identity={(block) => (block.kind === "work" ? block.items[0] : block.item)}
+      isWanted={(block) =>
+        block.kind === "work" ? block.items.some((item) => item === found.value) : block.item === found.value
+      }
+    >
       {(block) => {
         if (block.kind === "answer") return <Answer item={block.item} />;
         if (block.kind === "note") return <NoteLine item={block.item} />;
-        return <Work session={session} turn={turn} work={block} newestEdit={newestEdit} />;
+        return <Work session={session} turn={turn} work={block} newestEdit={newestEdit} found={found} />;
       }}
     </Newest>
   );
@@ -54,13 +65,17 @@ interface NewestProps<T extends object> {
   of: readonly T[];
   /** What stays the same while the rest of it changes, so that it keeps its place on the screen. */
   identity: (one: T) => object | undefined;
+  /** What has to be drawn however far up it stands. */
+  isWanted: (one: T) => boolean;
   children: (one: T) => ComponentChild;
 }
 
 /** The last of many, and a button for the ones before. */
-function Newest<T extends object>({ of: all, identity, children: draw }: NewestProps<T>) {
+function Newest<T extends object>({ of: all, identity, isWanted, children: draw }: NewestProps<T>) {
   const [shown, setShown] = useState(SHOWN_AT_ONCE);
-  const hidden = Math.max(0, all.length - shown);
+  const before = Math.max(0, all.length - shown);
+  const wanted = before > 0 ? all.findIndex(isWanted) : -1;
+  const hidden = wanted < 0 ? before : Math.min(before, wanted);
   return (
     <>
       {hidden > 0 && (
@@ -86,9 +101,10 @@ interface WorkProps {
   turn: Turn;
   work: Extract<Block, { kind: "work" }>;
   newestEdit: ReadonlySignal<Item | null>;
+  found: ReadonlySignal<Item | undefined>;
 }
 
-function Work({ session, turn, work, newestEdit }: WorkProps) {
+function Work({ session, turn, work, newestEdit, found }: WorkProps) {
   const { settings } = useWorkbench();
   const { items, isFolded, spanMs } = work;
   const isOpen = !isFolded || (turn.open.value ?? settings.current.value.toolsExpandedByDefault);
@@ -106,7 +122,11 @@ function Work({ session, turn, work, newestEdit }: WorkProps) {
           toggle={toggle}
         />
       )}
-      <Newest of={isOpen ? items : items.filter(hasFailed)} identity={(item) => item}>
+      <Newest
+        of={isOpen ? items : items.filter(hasFailed)}
+        identity={(item) => item}
+        isWanted={(item) => item === found.value}
+      >
         {(item) => (
           <Step session={session} turn={turn} item={item} isNewestEdit={item === newestEdit.value} />
         )}
@@ -146,7 +166,7 @@ function Step({ session, turn, item, isNewestEdit }: StepProps) {
     }
     case "answer":
       return (
-        <div class="prose remark">
+        <div ref={drawnAs(item)} class="prose remark">
           <Markdown text={item.text.value} />
         </div>
       );
@@ -159,6 +179,7 @@ function Answer({ item }: { item: TextItem }) {
   const isGrowing = item.growing.value;
   return (
     <div
+      ref={drawnAs(item)}
       class={`prose answer${isGrowing ? " growing" : ""}${item.synthetic ? " synthetic" : ""}`}
       data-stop
       tabIndex={-1}

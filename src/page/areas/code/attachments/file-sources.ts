@@ -1,0 +1,48 @@
+import type { RefObject } from "preact";
+import { useEffect, useRef, useState } from "preact/hooks";
+
+/**
+ * Files of a clipboard that is pasted. Office programs add a picture of the text that one has copied: there the text
+ * itself is meant.
+ */
+export function pastedFiles(clipboard: DataTransfer | null): File[] {
+  const isRichText = clipboard?.types.includes("text/plain") && clipboard.types.includes("text/html");
+  return clipboard && !isRichText ? [...clipboard.files] : [];
+}
+
+/** Takes files dropped anywhere in the part of the window to which `element` belongs; answers whether some hover there. */
+export function useFileDrop(
+  element: RefObject<HTMLElement | null>,
+  take: (files: readonly File[]) => void,
+): boolean {
+  const [isOver, setOver] = useState(false);
+  const latest = useRef(take);
+  latest.current = take;
+  useEffect(() => {
+    const place = element.current?.closest("main");
+    if (!place) return;
+    const listening = new AbortController();
+    const on = (type: "dragover" | "dragleave" | "drop", act: (event: DragEvent) => void) =>
+      place.addEventListener(
+        type,
+        (event) => {
+          if (event.dataTransfer?.types.includes("Files")) act(event);
+        },
+        { signal: listening.signal },
+      );
+    on("dragover", (event) => {
+      event.preventDefault();
+      setOver(true);
+    });
+    on("dragleave", (event) => {
+      if (!(event.relatedTarget instanceof Node && place.contains(event.relatedTarget))) setOver(false);
+    });
+    on("drop", (event) => {
+      event.preventDefault();
+      setOver(false);
+      latest.current([...(event.dataTransfer?.files ?? [])]);
+    });
+    return () => listening.abort();
+  }, [element]);
+  return isOver;
+}

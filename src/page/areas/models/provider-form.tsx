@@ -1,0 +1,184 @@
+import type { TargetedEvent } from "preact";
+import { useState } from "preact/hooks";
+import {
+  HARNESS_PROVIDER_APIS,
+  type HarnessProviderModel,
+  type PublicHarnessProvider,
+} from "../../../shared/models/harness-provider.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { Failure, useAction } from "../../ui/action.tsx";
+import { Field } from "../../ui/field.tsx";
+import { Icon } from "../../ui/icons.tsx";
+import { ChoiceMenu } from "../../ui/popup.tsx";
+import type { ProviderDraft } from "./methods.ts";
+import { texts } from "./texts.ts";
+
+/** What most models take at least, until the person says otherwise. */
+const NEW_MODEL: HarnessProviderModel = { id: "", name: "", contextWindow: 128_000, maxTokens: 8192 };
+
+interface FormProps {
+  provider: PublicHarnessProvider | undefined;
+  saved: (all: readonly PublicHarnessProvider[]) => void;
+  cancel: () => void;
+}
+
+export function ProviderForm({ provider, saved, cancel }: FormProps) {
+  const { host } = useWorkbench();
+  const { run, problem, isBusy } = useAction();
+  const [draft, setDraft] = useState<ProviderDraft>(() => draftOf(provider));
+  const change = (changed: Partial<ProviderDraft>) => setDraft((current) => ({ ...current, ...changed }));
+  const changeModel = (index: number, changed: Partial<HarnessProviderModel>) =>
+    change({ models: draft.models.map((model, at) => (at === index ? { ...model, ...changed } : model)) });
+  const save = () =>
+    run(async () =>
+      saved((await host.request("harness/providers/save", { provider: cleaned(draft) })).providers),
+    );
+  const text = (id: string, field: "name" | "baseUrl" | "apiKey") => ({
+    class: "text-field",
+    autocomplete: "off",
+    spellcheck: false,
+    "aria-labelledby": id,
+    value: draft[field],
+    onInput: (event: TargetedEvent<HTMLInputElement>) => change({ [field]: event.currentTarget.value }),
+  });
+  return (
+    <form
+      class="provider-form"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void save();
+      }}
+    >
+      <Field label={texts.name()}>{(id) => <input {...text(id, "name")} />}</Field>
+      <Field label={texts.address()} help={texts.addressHelp()}>
+        {(id) => <input {...text(id, "baseUrl")} />}
+      </Field>
+      <Field label={texts.protocol()}>
+        {() => (
+          <ChoiceMenu
+            name={texts.protocol()}
+            class="quiet"
+            choices={HARNESS_PROVIDER_APIS.map((api) => ({ value: api, label: texts.protocols[api] }))}
+            chosen={draft.api}
+            choose={(api) => change({ api })}
+          />
+        )}
+      </Field>
+      <Field label={texts.key()} help={provider?.hasApiKey ? texts.keyStored() : texts.keyHelp()}>
+        {(id) => <input type="password" {...text(id, "apiKey")} />}
+      </Field>
+      {provider?.hasApiKey && (
+        <label class="check">
+          <input
+            type="checkbox"
+            checked={draft.clearApiKey}
+            onChange={(event) => change({ clearApiKey: event.currentTarget.checked })}
+          />
+          {texts.clearKey()}
+        </label>
+      )}
+      <h3>{texts.models()}</h3>
+      {draft.models.map((model, index) => (
+        <ModelFields
+          key={index}
+          model={model}
+          change={(changed) => changeModel(index, changed)}
+          remove={
+            draft.models.length > 1
+              ? () => change({ models: draft.models.filter((_, at) => at !== index) })
+              : undefined
+          }
+        />
+      ))}
+      <Failure message={problem} />
+      <div class="actions">
+        <button type="button" class="button" onClick={() => change({ models: [...draft.models, NEW_MODEL] })}>
+          <Icon name="plus" />
+          {texts.addModel()}
+        </button>
+        <span class="grow" />
+        <button type="button" class="button quiet" onClick={cancel}>
+          {texts.cancel()}
+        </button>
+        <button type="submit" class="button main" disabled={isBusy}>
+          {texts.save()}
+        </button>
+      </div>
+    </form>
+  );
+}
+
+interface ModelProps {
+  model: HarnessProviderModel;
+  change: (changed: Partial<HarnessProviderModel>) => void;
+  remove: (() => void) | undefined;
+}
+
+function ModelFields({ model, change, remove }: ModelProps) {
+  const tokens = (label: string, field: "contextWindow" | "maxTokens") => (
+    <label>
+      {label}
+      <input
+        class="text-field"
+        type="number"
+        min="1"
+        value={model[field]}
+        onInput={(event) => change({ [field]: event.currentTarget.valueAsNumber })}
+      />
+    </label>
+  );
+  return (
+    <fieldset class="model">
+      <label class="id">
+        {texts.modelId()}
+        <input
+          class="text-field"
+          spellcheck={false}
+          value={model.id}
+          onInput={({ currentTarget: { value } }) => {
+            // Until it has a name of its own, a model is called what the provider calls it.
+            change({ id: value, ...(model.name === model.id && { name: value }) });
+          }}
+        />
+      </label>
+      {tokens(texts.context(), "contextWindow")}
+      {tokens(texts.answer(), "maxTokens")}
+      <label class="check">
+        <input
+          type="checkbox"
+          checked={model.supportsImages === true}
+          onChange={(event) => change({ supportsImages: event.currentTarget.checked })}
+        />
+        {texts.images()}
+      </label>
+      {remove && (
+        <button
+          type="button"
+          class="button only-icon"
+          aria-label={texts.removeModel(model.id)}
+          title={texts.removeModel(model.id)}
+          onClick={remove}
+        >
+          <Icon name="cross" />
+        </button>
+      )}
+    </fieldset>
+  );
+}
+
+function draftOf(provider: PublicHarnessProvider | undefined): ProviderDraft {
+  const { hasApiKey: _, ...known } = provider ?? {
+    name: "",
+    baseUrl: "",
+    api: "openai-completions" as const,
+    models: [NEW_MODEL],
+    hasApiKey: false,
+  };
+  return { ...known, apiKey: "", clearApiKey: false };
+}
+
+/** This protocol has no levels of thought to choose from. */
+function cleaned(draft: ProviderDraft): ProviderDraft {
+  if (draft.api !== "anthropic-messages") return draft;
+  return { ...draft, models: draft.models.map(({ thoughtLevels: _, ...model }) => model) };
+}

@@ -1,0 +1,29 @@
+import type { PublicHarnessProvider } from "../../../shared/models/harness-provider.ts";
+import { record, shellAfter } from "../../host/recording.ts";
+import type {} from "./methods.ts";
+
+const local: PublicHarnessProvider = {
+  id: "user-estufa-0a1b2c3d",
+  name: "Estufa",
+  baseUrl: "http://localhost:8080/v1",
+  api: "openai-completions",
+  models: [
+    { id: "muda-7b", name: "muda-7b", contextWindow: 32_000, maxTokens: 4096 },
+    { id: "broto-vision", name: "Broto", contextWindow: 128_000, maxTokens: 8192, supportsImages: true },
+  ],
+  hasApiKey: true,
+};
+
+/** One provider of the person's own, and room for more. */
+export const providers = record({
+  answers: {
+    "harness/providers/list": { providers: [local] },
+    "harness/providers/save": ({ provider }) => {
+      if (provider.name.trim() === "") throw new Error("Informe um nome para o provedor.");
+      const { apiKey, clearApiKey: _, ...kept } = provider;
+      return { providers: [local, { ...kept, id: "user-new", hasApiKey: apiKey !== "" }] };
+    },
+    "harness/providers/delete": { providers: [] },
+  },
+  later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings" } })],
+});

@@ -1,0 +1,38 @@
+import type { SessionMeta } from "../../../shared/protocol/agent-events.ts";
+import type { SessionSearchResult } from "../../../shared/sessions/session-search.ts";
+import { holdsWords } from "../../text/plain.ts";
+import type { Action } from "./actions.ts";
+
+export type Entry =
+  | { kind: "action"; action: Action }
+  | { kind: "session"; meta: SessionMeta }
+  /** A session in which somebody said what was typed. */
+  | { kind: "hit"; meta: SessionMeta; hit: SessionSearchResult };
+
+const MOST_SESSIONS = 8;
+
+interface Sources {
+  actions: readonly Action[];
+  /** All sessions, newest first. */
+  sessions: readonly SessionMeta[];
+  /** What needs the person, runs or was used last. */
+  current: readonly SessionMeta[];
+  hits: readonly SessionSearchResult[];
+}
+
+/** What fits the words that were typed: actions, then sessions by their name, then what was said in others. */
+export function entriesFor(typed: string, { actions, sessions, current, hits }: Sources): Entry[] {
+  const toEntry = (meta: SessionMeta): Entry => ({ kind: "session", meta });
+  if (typed.trim() === "") return [...current.map(toEntry), ...actions.map(actionEntry)];
+  const fitting = actions.filter(({ label, keywords = "" }) => holdsWords(`${label} ${keywords}`, typed));
+  const named = sessions.filter(({ title, cwd }) => holdsWords(`${title} ${cwd}`, typed));
+  const said = hits.flatMap((hit): Entry[] => {
+    const meta = sessions.find(({ id }) => id === hit.sessionId);
+    // A title is the beginning of the first request: the same words there say nothing new.
+    const isSaid = hit.matches > 0 && !(hit.turnIndex <= 0 && meta && named.includes(meta));
+    return meta && isSaid ? [{ kind: "hit", meta, hit }] : [];
+  });
+  return [...fitting.map(actionEntry), ...named.slice(0, MOST_SESSIONS).map(toEntry), ...said];
+}
+
+const actionEntry = (action: Action): Entry => ({ kind: "action", action });

@@ -1,0 +1,227 @@
+import { useComputed, useSignal, useSignalEffect } from "@preact/signals";
+import type { ComponentChildren } from "preact";
+import { useId, useLayoutEffect, useRef } from "preact/hooks";
+import type { SessionMeta } from "../../../shared/protocol/agent-events.ts";
+import type { SessionSearchResult } from "../../../shared/sessions/session-search.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { chordText } from "../../ui/chords.ts";
+import { minuteClock } from "../../ui/clock.ts";
+import { useModal } from "../../ui/dialog.tsx";
+import { folderName } from "../../ui/folders.ts";
+import { Icon } from "../../ui/icons.tsx";
+import { Mark } from "../../ui/mark.tsx";
+import { shellCopy } from "../../ui/text.ts";
+import { agoText } from "../../ui/times.ts";
+import { actionsOf } from "./actions.ts";
+import { type Entry, entriesFor } from "./entries.ts";
+import { texts } from "./texts.ts";
+import "./palette.css";
+
+/** While one types on, only the last wording is searched in all sessions. */
+const SEARCH_AFTER_MS = 120;
+const SHORTEST_SEARCH = 2;
+const MOST_HITS = 20;
+const CURRENT_SESSIONS = 6;
+
+/** Finds an action, a session, or what was once said in one. */
+export function Palette({ close }: { close: () => void }) {
+  const workbench = useWorkbench();
+  const { go, host, sessions } = workbench;
+  const dialog = useModal({ closesBeside: true });
+  const listId = useId();
+  const typed = useSignal("");
+  const chosen = useSignal(0);
+  const hits = useSignal<readonly SessionSearchResult[]>([]);
+
+  useSignalEffect(() => {
+    const query = typed.value.trim();
+    if (query.length < SHORTEST_SEARCH) {
+      hits.value = [];
+      return;
+    }
+    const show = (results: readonly SessionSearchResult[]) => {
+      if (typed.peek().trim() === query) hits.value = results;
+    };
+    const search = () =>
+      host.request("sessions/search", { query, deep: true, limit: MOST_HITS }).then(
+        ({ results }) => show(results),
+        () => show([]),
+      );
+    const timer = setTimeout(search, SEARCH_AFTER_MS);
+    return () => clearTimeout(timer);
+  });
+
+  const entries = useComputed(() => {
+    const all = [...sessions.list.value, ...sessions.archived.value];
+    const rows = sessions.now.value.sessions.slice(0, CURRENT_SESSIONS);
+    return entriesFor(typed.value, {
+      actions: actionsOf(workbench),
+      sessions: all,
+      current: rows.flatMap(({ id }) => all.find((meta) => meta.id === id) ?? []),
+      hits: hits.value,
+    });
+  });
+  const position = Math.min(chosen.value, entries.value.length - 1);
+
+  const run = (entry: Entry | undefined) => {
+    if (!entry) return;
+    close();
+    if (entry.kind === "action") return entry.action.act();
+    go.toSession(entry.meta.id);
+    const session = sessions.byKey(entry.meta.id);
+    if (session && entry.kind === "hit")
+      session.search.value = { query: typed.peek().trim(), hit: entry.hit };
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.isComposing) return;
+    const count = entries.value.length;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (step && count > 0) chosen.value = (position + step + count) % count;
+    else if (event.key === "Enter") run(entries.value[position]);
+    else return;
+    event.preventDefault();
+  };
+  return (
+    <dialog
+      ref={dialog}
+      class="palette"
+      aria-label={shellCopy.palettePanelAccessibilityLabel()}
+      onClose={close}
+    >
+      <label>
+        <Icon name="search" />
+        <input
+          type="text"
+          role="combobox"
+          aria-expanded="true"
+          aria-autocomplete="list"
+          aria-controls={listId}
+          aria-activedescendant={position >= 0 ? `${listId}-${position}` : undefined}
+          aria-label={shellCopy.paletteAccessibilityLabel()}
+          placeholder={shellCopy.paletteAccessibilityLabel()}
+          onInput={(event) => {
+            typed.value = event.currentTarget.value;
+            chosen.value = 0;
+          }}
+          onKeyDown={onKeyDown}
+        />
+      </label>
+      <div id={listId} role="listbox" aria-label={shellCopy.palettePanelAccessibilityLabel()}>
+        {entries.value.map((entry, index) => (
+          <Row
+            key={keyOf(entry)}
+            id={`${listId}-${index}`}
+            isChosen={index === position}
+            choose={() => {
+              chosen.value = index;
+            }}
+            run={() => run(entry)}
+          >
+            <EntryRow entry={entry} />
+          </Row>
+        ))}
+        {entries.value.length === 0 && (
+          <p>
+            {shellCopy.paletteNoResults()}
+            <span>{shellCopy.paletteNoResultsHint()}</span>
+          </p>
+        )}
+      </div>
+      <footer aria-hidden="true">
+        <span>
+          {shellCopy.paletteHintNavigateKey} {shellCopy.paletteHintNavigate()}
+        </span>
+        <span>
+          {shellCopy.paletteHintRunKey} {shellCopy.paletteHintRun()}
+        </span>
+        <span>
+          {shellCopy.paletteHintCloseKey} {shellCopy.paletteHintClose()}
+        </span>
+      </footer>
+      <p class="hidden-text" role="status">
+        {typed.value && shellCopy.paletteResults(entries.value.length)}
+      </p>
+    </dialog>
+  );
+}
+
+function keyOf(entry: Entry): string {
+  return entry.kind === "action" ? `action ${entry.action.label}` : `${entry.kind} ${entry.meta.id}`;
+}
+
+interface RowProps {
+  id: string;
+  isChosen: boolean;
+  choose: () => void;
+  run: () => void;
+  children: ComponentChildren;
+}
+
+function Row({ id, isChosen, choose, run, children }: RowProps) {
+  const row = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (isChosen) row.current?.scrollIntoView({ block: "nearest" });
+  }, [isChosen]);
+  return (
+    <div
+      ref={row}
+      id={id}
+      role="option"
+      tabIndex={-1}
+      aria-selected={isChosen}
+      // Not when the list moves below a pointer that stands still.
+      onPointerMove={choose}
+      onPointerDown={(event) => event.preventDefault()}
+      onPointerUp={run}
+    >
+      {children}
+    </div>
+  );
+}
+
+function EntryRow({ entry }: { entry: Entry }) {
+  if (entry.kind !== "action") {
+    return (
+      <>
+        <SessionLine meta={entry.meta} />
+        {entry.kind === "hit" && <Said hit={entry.hit} />}
+      </>
+    );
+  }
+  const { icon, label, detail, chord } = entry.action;
+  return (
+    <>
+      <Icon name={icon} />
+      <span class="cut">{label}</span>
+      {chord ? <kbd>{chordText(chord)}</kbd> : <span class="faint cut">{detail}</span>}
+    </>
+  );
+}
+
+function SessionLine({ meta }: { meta: SessionMeta }) {
+  const { sessions } = useWorkbench();
+  const row = sessions.now.value.sessions.find(({ id }) => id === meta.id);
+  const state = row?.state ?? "idle";
+  const isCurrent = state === "running" || state === "waiting";
+  const when = meta.archived ? texts.archived() : agoText(meta.updatedAt, minuteClock.value);
+  return (
+    <>
+      <Mark state={state === "running" ? "runs" : state === "waiting" ? "waits" : "idle"} />
+      <span class="cut">{meta.title}</span>
+      <span class="faint cut">
+        {shellCopy.sessionLine(folderName(meta.cwd), isCurrent && row ? row.label : when)}
+      </span>
+    </>
+  );
+}
+
+/** The words around what was found, with it marked. */
+function Said({ hit: { snippet, offset, length } }: { hit: SessionSearchResult }) {
+  return (
+    <small class="cut">
+      {snippet.slice(0, offset)}
+      <mark>{snippet.slice(offset, offset + length)}</mark>
+      {snippet.slice(offset + length)}
+    </small>
+  );
+}

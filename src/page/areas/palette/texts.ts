@@ -1,0 +1,8 @@
+import { text } from "../../ui/text.ts";
+
+export const texts = {
+  settings: () => text("Ajustes", "Settings"),
+  account: () => text("Conta", "Account"),
+  find: () => text("Buscar nesta sessão", "Find in this session"),
+  archived: () => text("arquivada", "archived"),
+};
