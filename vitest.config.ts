@@ -22,6 +22,7 @@ export default defineConfig({
           name: "browser",
           include: ["**/*.browser.test.ts"],
           exclude: ignored,
+          globalSetup: "src/desktop/testing/build-first.ts",
           testTimeout: 60_000,
           hookTimeout: 60_000,
           maxWorkers: 3,

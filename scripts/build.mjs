@@ -57,6 +57,8 @@ export async function build({ force = false } = {}) {
       bundle(esbuild, program),
     ),
   ]);
+  // Its process would stay as long as the workbench that starts after this build.
+  await esbuild.stop();
   copyFileSync(join(root, "branding/icon.png"), join(root, "dist/icon.png"));
   writeFileSync(stamp, digest);
   return true;

@@ -69,8 +69,13 @@ function installPrograms() {
       spawnSync(program, rest, { env: environment, stdio: ["inherit", "ignore", "inherit"] }).status === 0
     );
   };
-  if (!apt("update") || !apt("install", "-y", "--no-install-recommends", ...packages)) {
-    stop(`apt-get could not install ${packages.join(", ")}.`);
+  const install = (...names) => apt("install", "-y", "--no-install-recommends", ...names);
+  if (!apt("update") || !install(...packages)) stop(`apt-get could not install ${packages.join(", ")}.`);
+  if (missing.includes(PROGRAMS.browser)) {
+    // The browser's own menus in the person's language, and the system's folder dialog: both can be done without.
+    install("chromium-l10n");
+    const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
+    if (hasDisplay && !findProgram(["zenity", "kdialog"])) install("zenity");
   }
 }
 

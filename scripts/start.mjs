@@ -58,10 +58,9 @@ function seedSettings(folder) {
 
 /** Of two workbenches the first one's gateway serves both; the other's takes over when it ends. */
 function startGateway() {
-  const gateway = spawn(
-    process.execPath,
-    [join(root, "dist/stand-ins/gateway.js"), "--port", port, "--wait"],
-    { stdio: "ignore" },
-  );
-  process.on("exit", () => gateway.kill());
+  const gateway = join(root, "dist/stand-ins/gateway.js");
+  // The channel tells it when this process ends, however that happens.
+  spawn(process.execPath, [gateway, "--port", port, "--wait"], {
+    stdio: ["ignore", "ignore", "ignore", "ipc"],
+  });
 }

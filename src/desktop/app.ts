@@ -12,6 +12,7 @@ import { bindDesktopAuth, currentDesktopCredential } from "../host/settings/desk
 import { getDesktopSettings } from "../host/settings/desktop-settings.ts";
 import { setLanguage } from "../shared/language/ui-language.ts";
 import type { BridgePush } from "../shared/protocol/bridge-push.ts";
+import type { DesktopBootstrap } from "../shared/protocol/ipc-protocol.ts";
 import type { Shell, Submenu } from "../shell/contract.ts";
 import { ShellController } from "./activity/shell-controller.ts";
 import { configureHostEnvironment, openInBrowser } from "./host-environment.ts";
@@ -30,6 +31,7 @@ export interface DesktopOptions {
   shell: Shell;
   bridgeScript: string;
   analytics?: AnalyticsSink;
+  practice?: DesktopBootstrap["practice"];
 }
 
 /** Creates the long-lived services in their order, opens the window, and takes all down again at quit. */
@@ -37,6 +39,7 @@ export function startDesktop({
   shell,
   bridgeScript,
   analytics: sink = NOOP_ANALYTICS,
+  practice,
 }: DesktopOptions): void {
   removeRetiredData();
   setLanguage(getDesktopSettings().language);
@@ -107,6 +110,7 @@ export function startDesktop({
       showContextMenu: (over, params) => showContextMenu(shell, over, params),
       showApplicationMenu: (over, params) => showApplicationMenu(shell, menus, over, params),
     },
+    practice,
     titleBar: { insetTitleBar: process.platform === "darwin", customTitleBar: process.platform === "linux" },
     handleAppRequest: createAppRequestHandler({
       shell,

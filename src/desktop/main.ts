@@ -5,6 +5,7 @@ import { fileURLToPath } from "node:url";
 import { createDesktopAnalytics } from "../host/analytics/desktop-analytics.ts";
 import { type AnalyticsSink, NOOP_ANALYTICS } from "../host/analytics/events.ts";
 import { installSessionCredentials } from "../host/settings/desktop-credentials.ts";
+import { prepareFileLock } from "../host/state/file-lock.ts";
 import { brand, productName } from "../shared/brand/brand-record.ts";
 import { getLanguage } from "../shared/language/ui-language.ts";
 import { startShell } from "../shell/shell.ts";
@@ -22,7 +23,7 @@ const resources = join(program, "..");
 let analytics: AnalyticsSink = NOOP_ANALYTICS;
 try {
   analytics = createDesktopAnalytics(__VERSION__);
-  const shell = await startShell({
+  const starting = startShell({
     name: productName(),
     version: __VERSION__,
     packaged: process.env.VORQ_PACKAGED === "1",
@@ -35,7 +36,17 @@ try {
     headless: process.env.VORQ_HEADLESS === "1",
     testing: process.env.VORQ_TESTING === "1",
   });
-  startDesktop({ shell, bridgeScript: readFileSync(join(program, "page-bridge.js"), "utf8"), analytics });
+  // The browser takes its time.
+  prepareFileLock();
+  const shell = await starting;
+  // `npm start` tells what it stood in for.
+  const { VORQ_PRACTICE: practice } = process.env;
+  startDesktop({
+    shell,
+    bridgeScript: readFileSync(join(program, "page-bridge.js"), "utf8"),
+    analytics,
+    ...((practice === "gateway" || practice === "harness") && { practice }),
+  });
 } catch (error) {
   console.error("[desktop] startup failed:", error);
   await analytics.shutdown(ANALYTICS_LIMIT_MS);

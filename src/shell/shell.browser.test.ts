@@ -351,7 +351,8 @@ describe.skipIf(!browser)("the shell over a browser that knows no frame pages", 
     shell.channels.answer("bootstrap", () => "known");
     const window = shell.openWindow({ url: shell.home, bridge, bounds: { width: 900, height: 600 } });
     const { page, close } = await driveWorkbench(userData);
-    expect(await page.evaluate("bootstrap")).toBe("known");
+    // The first document of a plain window gives way to the page.
+    await page.waitForFunction("globalThis.bootstrap === 'known'");
     expect(() => window.addTab(shell.partition("browser"))).toThrow("cannot show other sites");
 
     const run = vi.fn();

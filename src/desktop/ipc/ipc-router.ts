@@ -44,6 +44,7 @@ export interface IpcServices {
     showApplicationMenu(window: ShellWindow, params: unknown): void;
   };
   titleBar: Pick<DesktopBootstrap, "insetTitleBar" | "customTitleBar">;
+  practice?: DesktopBootstrap["practice"];
   /** Carries out every app request that the router does not answer itself. */
   handleAppRequest(method: string, params: unknown): unknown;
   onSettingsSaved?(): void;
@@ -179,6 +180,7 @@ export function createIpcRouter(services: IpcServices): IpcRouter {
         systemDark: shell.theme.dark,
         ...services.titleBar,
         version: shell.version,
+        ...(services.practice && { practice: services.practice }),
       }),
     ),
     auth.onChange((state) => {
@@ -236,7 +238,11 @@ function pushTarget(window: ShellWindow, readyPages: WeakSet<Page>): PushTarget<
           if (mainFrame && !sameDocument) gone(false)();
         }),
         page.on("unresponsive", () => unavailable(false)),
-        page.on("responsive", available),
+        page.on("responsive", () => {
+          available();
+          // Nothing was kept for it meanwhile: it reads again, as after an absence.
+          page.send(SHELL_CHANNEL, { kind: "activated" } satisfies ShellEvent);
+        }),
       ];
       return () => {
         for (const remove of removers) remove();

@@ -10,6 +10,8 @@ import { applySpellCheckerLanguage } from "./spell-checker.ts";
 import { MIN_HEIGHT, MIN_WIDTH, readWindowBounds, writeWindowBounds } from "./window-bounds.ts";
 
 const MAX_PENDING_INTENTS = 32;
+/** A page that goes down at every load must not keep the machine busy. */
+const RELOAD_AFTER_MS = 500;
 
 export interface MainWindowOptions {
   shell: Shell;
@@ -65,6 +67,11 @@ export class MainWindow implements ShellWindows {
     });
     page.on("loadFailed", ({ mainFrame, description }) => {
       if (mainFrame) console.error("[desktop] could not load the app document:", description);
+    });
+    page.on("rendererGone", ({ reason }) => {
+      if (reason !== "crashed") return;
+      console.error("[desktop] the page went down and is loaded again");
+      setTimeout(() => page.reload(), RELOAD_AFTER_MS);
     });
     window.on("fullScreen", () => this.#send({ kind: "full-screen", fullScreen: window.fullScreen }));
     window.on("focus", () => {

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { AgentAnalytics } from "./agent-turns.ts";
 import {
@@ -13,6 +13,9 @@ import { ANALYTICS_EVENTS } from "./events.ts";
 
 /** Stands in every place where a person's own words, files and names can come from. */
 const WRITTEN = "marmalade";
+
+// Unbundled, the gateway's client takes longer to load than the last batch waits at the end.
+beforeAll(() => import("gateway-client/funcs/analyticsCapture"));
 
 async function startAnalytics(environment: NodeJS.ProcessEnv = {}) {
   const gateway = await startGateway();

@@ -39,6 +39,8 @@ export function startBrowser(
 ): BrowserProcess {
   const child = spawn(program, ["--remote-debugging-pipe", ...switches], {
     env: environment,
+    // Ctrl+C in a terminal is for the host, which closes the browser in order.
+    detached: process.platform !== "win32",
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
   });
   const connection = new Connection(child.stdio[3] as Writable, child.stdio[4] as Readable);

@@ -1,0 +1,264 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { RunningWorkbench } from "../src/desktop/testing/running-workbench.ts";
+import { findBrowser } from "../src/shell/engine/browser-process.ts";
+import { driveWorkbench } from "../src/shell/testing.ts";
+import { responseEvents, responseOf } from "../stand-ins/gateway/answers/responses.ts";
+import { Conversation } from "../stand-ins/harness/conversation.ts";
+import { NO_USAGE } from "../stand-ins/harness/records.ts";
+import type { Figure } from "./figure.ts";
+
+const STARTS = 5;
+const TURNS = 500;
+const DELTAS_A_SECOND = 200;
+const WATCHED_SECONDS = 5;
+
+export const figures: Figure[] = [
+  {
+    // From `npm start` with nothing to build to a page one can write in, against the browser alone.
+    name: "window.start",
+    goal: "<=2.5",
+    async measure() {
+      const folder = mkdtempSync(join(tmpdir(), "window-"));
+      const site = createServer((_, response) =>
+        response.setHeader("content-type", "text/html").end("<title>Static</title>Written here: <input>"),
+      ).listen(0, "127.0.0.1");
+      await once(site, "listening");
+      const { port } = site.address() as AddressInfo;
+      const ours = () =>
+        timeTo(join(folder, "ours"), "textarea", () =>
+          spawn("npm", ["start"], {
+            env: {
+              ...process.env,
+              HOME: folder,
+              VORQ_STORE_ROOT: join(folder, "store"),
+              VORQ_USER_DATA: join(folder, "ours"),
+              VORQ_HEADLESS: "1",
+              VORQ_TESTING: "1",
+            },
+            stdio: "ignore",
+            detached: true,
+          }),
+        );
+      const alone = () =>
+        timeTo(join(folder, "alone"), "input", () =>
+          spawn(
+            findBrowser(process.env) ?? "",
+            [
+              "--headless=new",
+              "--remote-debugging-port=0",
+              `--user-data-dir=${join(folder, "alone/engine/1")}`,
+              "--no-first-run",
+              "--no-default-browser-check",
+              `--host-resolver-rules=MAP workbench.localhost:80 127.0.0.1:${port}`,
+              ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+              "http://workbench.localhost/",
+            ],
+            { stdio: "ignore", detached: true },
+          ),
+        );
+      const times: [number, number][] = [];
+      // The first start of a profile sets it up, and does not count.
+      for (let round = 0; round <= STARTS; round++) times.push([await ours(), await alone()]);
+      site.close();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+      return median(times.slice(1).map(([mine, other]) => mine / other));
+    },
+  },
+  {
+    // While an answer grows in a session of 5,000 items.
+    name: "window.frames",
+    goal: ">=55",
+    measure: async () => (await growing()).frames,
+  },
+  {
+    // From a key press to the frame that shows it, the slowest of a second. A frame itself takes 17.
+    name: "window.typing-ms",
+    goal: "<=20",
+    measure: async () => (await growing()).slowestKey,
+  },
+  {
+    // From the page to the host and back, each with 1 KB, 16 at once.
+    name: "window.requests",
+    goal: ">=3000",
+    async measure() {
+      const workbench = await RunningWorkbench.start();
+      const rate = () => workbench.page.evaluate<number>(REQUESTS);
+      await rate();
+      const measured = await rate();
+      await workbench.close();
+      return measured;
+    },
+  },
+];
+
+const REQUESTS = `(async () => {
+  const params = { text: "x".repeat(1000) };
+  const begun = performance.now();
+  let sent = 0;
+  const ask = async () => {
+    while (sent++ < 10000) await vorq.app("app/updates/state", params);
+  };
+  await Promise.all(Array.from({ length: 16 }, ask));
+  return 10000 / ((performance.now() - begun) / 1000);
+})()`;
+
+let measured: ReturnType<typeof watchGrowing> | undefined;
+/** Both figures come from the same run. */
+const growing = () => {
+  measured ??= watchGrowing();
+  return measured;
+};
+
+async function watchGrowing(): Promise<{ frames: number; slowestKey: number }> {
+  const workbench = await RunningWorkbench.start();
+  await workbench.begin("liste os arquivos");
+  await workbench.read(/arquivos: /);
+  await workbench.end();
+  lengthen(workbench.store);
+  await workbench.open();
+  const { page } = workbench;
+  await page.getByRole("navigation").getByRole("button", { name: "liste os arquivos" }).click();
+  await workbench.read(`no turno ${TURNS - 1}`);
+  workbench.gateway.play({
+    route: "/responses",
+    events: [...answerEvents()],
+    waitPiece: (1000 * DELTAS_A_PIECE) / DELTAS_A_SECOND,
+  });
+  await workbench.write("explique");
+  await workbench.read("O que mudou");
+  const watched = page.evaluate<{ frames: number; keys: [at: number, time: number][] }>(WATCH);
+  for (const end = Date.now() + WATCHED_SECONDS * 1000; Date.now() < end; await pause(100)) {
+    await page.keyboard.press("a");
+  }
+  const { frames, keys } = await watched;
+  await workbench.close();
+  const slowest = Array.from({ length: WATCHED_SECONDS }, (_, second) =>
+    Math.max(...keys.flatMap(([at, time]) => (Math.floor(at / 1000) === second ? time : []))),
+  );
+  // What else the machine does meanwhile delays one key or another.
+  return { frames, slowestKey: median(slowest) };
+}
+
+const WATCH = `new Promise((done) => {
+  const begun = performance.now();
+  const keys = [];
+  addEventListener("keydown", ({ timeStamp }) => {
+    requestAnimationFrame(() => keys.push([timeStamp - begun, performance.now() - timeStamp]));
+  }, true);
+  let frames = 0;
+  const count = (now) => {
+    frames++;
+    const seconds = (performance.now() - begun) / 1000;
+    if (seconds < ${WATCHED_SECONDS}) requestAnimationFrame(count);
+    else done({ frames: frames / seconds, keys });
+  };
+  requestAnimationFrame(count);
+})`;
+
+/** Ten items a turn: a request, eight steps, an answer. */
+function lengthen(store: string): void {
+  const file = readdirSync(store, { recursive: true, encoding: "utf8" }).find((name) =>
+    name.endsWith(".jsonl"),
+  );
+  const conversation = Conversation.open(join(store, file ?? ""));
+  const said = { role: "assistant" as const, usage: NO_USAGE, model: "practice", timestamp: Date.now() };
+  for (let turn = 0; turn < TURNS; turn++) {
+    conversation.append({ role: "user", content: `Pedido ${turn}: corrija o erro.`, timestamp: Date.now() });
+    const calls = Array.from({ length: 8 }, (_, step) => ({
+      type: "toolCall" as const,
+      id: `${turn}:${step}`,
+      name: "read",
+      arguments: { path: `src/file-${step}.ts` },
+    }));
+    conversation.append({ ...said, content: calls, stopReason: "toolUse" });
+    for (const { id, name } of calls) {
+      const content = [{ type: "text" as const, text: "uma linha\noutra linha\n" }];
+      conversation.append({
+        role: "toolResult",
+        toolCallId: id,
+        toolName: name,
+        content,
+        isError: false,
+        timestamp: Date.now(),
+      });
+    }
+    const text = `O motivo era **a ordem** dos eventos no turno ${turn}.\n\n- um ponto\n- outro ponto`;
+    conversation.append({ ...said, content: [{ type: "text", text }], stopReason: "stop" });
+  }
+}
+
+const DELTAS_A_PIECE = 4;
+
+/** A long answer with prose and code, some deltas at a time, since timers are coarse. */
+function* answerEvents(): Generator<string> {
+  const text = ANSWER.repeat(40);
+  let piece = "";
+  let deltas = 0;
+  for (const event of responseEvents(responseOf({ text }, { model: "practice" }))) {
+    piece += `event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`;
+    if (!String(event.type).endsWith(".delta") || ++deltas % DELTAS_A_PIECE === 0) {
+      yield piece;
+      piece = "";
+    }
+  }
+  yield piece;
+}
+
+const ANSWER = `## O que mudou
+
+A fila agora entrega **na ordem em que os eventos chegam**, e quem lê recebe tudo de um quadro de uma vez.
+
+- \`take\` só guarda o evento
+- \`settle\` aplica o que está guardado
+
+\`\`\`ts
+export function gather<T>(apply: (arrived: readonly T[]) => void) {
+  let waiting: T[] = [];
+  const settle = () => {
+    const arrived = waiting; // nada se perde entre dois quadros
+    waiting = [];
+    if (arrived.length > 0) apply(arrived);
+  };
+  return { take: (item: T) => waiting.push(item), settle };
+}
+\`\`\`
+
+`;
+
+/** Milliseconds until the page is painted, with an element that one can write in. */
+async function timeTo(userData: string, element: string, start: () => ChildProcess): Promise<number> {
+  const began = Date.now();
+  const program = start();
+  const { page, close } = await driveWorkbench(userData);
+  await page.locator(element).waitFor();
+  const paint = "performance.getEntriesByName('first-contentful-paint')[0]";
+  while (!(await page.evaluate(`${paint} !== undefined`))) await pause(20);
+  const painted = await page.evaluate<number>(`performance.timeOrigin + ${paint}.startTime`);
+  await close();
+  await endGroup(-(program.pid as number));
+  return painted - began;
+}
+
+/** What `npm` started goes on for a moment when `npm` has ended. */
+async function endGroup(group: number): Promise<void> {
+  process.kill(group, "SIGTERM");
+  try {
+    for (;;) {
+      await pause(20);
+      process.kill(group, 0);
+    }
+  } catch {
+    // Nobody is left.
+  }
+}
+
+function median(values: number[]): number {
+  return values.sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
+}

@@ -1,0 +1,113 @@
+import { setTimeout as pause } from "node:timers/promises";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { RunningWorkbench, untilReleased } from "./testing/running-workbench.ts";
+
+/** The host gives up on a page sooner, and the page itself notices later. */
+const STILL_MS = 22_000;
+
+let workbench: RunningWorkbench;
+beforeAll(async () => {
+  workbench = await RunningWorkbench.start();
+});
+afterAll(() => workbench?.close());
+
+test.each([
+  ["a reload", (page: Page) => page.evaluate("location.reload()")],
+  ["a crashed page", async (page: Page) => (await page.context().newCDPSession(page)).send("Page.crash")],
+  [
+    "a killed browser",
+    async (page: Page) => (await page.context().browser()?.newBrowserCDPSession())?.send("Browser.crash"),
+  ],
+])("%s in mid-turn loses no message and no card", async (name, strike) => {
+  const run = name.replaceAll(" ", "-");
+  const suffer = async () => {
+    // What is struck down answers nothing.
+    strike(workbench.page).catch(() => {});
+    await pause(200);
+  };
+  const comeBack = async () => {
+    await workbench.drive();
+    await workbench.page.getByRole("navigation").getByRole("button", { name: run }).click();
+  };
+  await workbench.begin(`${untilReleased(run)}, depois pergunte`);
+  await workbench.card(/Executar/);
+  await suffer();
+  await comeBack();
+  await workbench.consent();
+  await workbench.read("Executando");
+  await suffer();
+  workbench.release(run);
+  await comeBack();
+  const question = await workbench.card(/Qual cor/);
+  await question.getByText("Verde").click();
+  await question.getByRole("button", { name: "Responder" }).click();
+  await workbench.read(/Rodei until/);
+  await workbench.read(/Você respondeu: Verde/);
+});
+
+test("a page that stands still is left out, and then reads what it missed", async () => {
+  await workbench.begin("liste os arquivos");
+  await workbench.read(/arquivos: /);
+  await workbench.runUntil("parada");
+  const standing = workbench.page.evaluate(`for (const end = Date.now() + ${STILL_MS}; Date.now() < end; );`);
+  await pause(STILL_MS - 1500);
+  workbench.release("parada");
+  await standing;
+  await workbench.read(/Rodei until/);
+});
+
+test("a page reaches the listed methods and nothing else", async () => {
+  const { page, gateway } = workbench;
+  const outcomes = await page.evaluate(`Promise.all([
+    vorq.request("sessions/list"),
+    vorq.app("app/settings/get"),
+    vorq.request("app/settings/get"),
+    vorq.app("sessions/list"),
+    vorq.request("toString"),
+    fetch("${gateway.origin}"),
+  ].map((asked) => asked.then(() => "answered", ({ message }) => message)))`);
+  expect(outcomes).toEqual([
+    "answered",
+    "answered",
+    "Invalid request.",
+    "Invalid request.",
+    "Invalid request.",
+    "Failed to fetch",
+  ]);
+  const insides = await page.evaluate("[typeof port, typeof toHost, typeof process, typeof require]");
+  expect(new Set(insides as string[])).toEqual(new Set(["undefined"]));
+});
+
+test("nothing takes the workbench's place in its window", async () => {
+  const { page, gateway } = workbench;
+  const address = page.url();
+  const elsewhere = `${gateway.origin}/elsewhere`;
+  await page.keyboard.type("ainda aqui");
+  for (const attempt of [
+    `location.href = "${elsewhere}"`,
+    `open("${elsewhere}", "_top")`,
+    `open("file:///etc/hostname")`,
+    `document.body.append(Object.assign(document.createElement("iframe"), { src: "${elsewhere}" }))`,
+  ]) {
+    await page.evaluate(attempt);
+    await pause(100);
+  }
+  expect(page.url()).toBe(address);
+  expect(await page.getByRole("textbox", { name: "Mensagem para o agente" }).inputValue()).toBe("ainda aqui");
+  expect(gateway.requests.filter(({ path }) => path === "/elsewhere")).toEqual([]);
+});
+
+test("after a killed host finished messages are there, and nothing looks as if it ran", async () => {
+  await workbench.begin("leia preco.txt");
+  await workbench.read(/Li preco.txt/);
+  await workbench.runUntil("nunca");
+  await workbench.end("SIGKILL");
+  await workbench.open();
+  const sidebar = workbench.page.getByRole("navigation");
+  await sidebar.getByRole("button", { name: "leia preco.txt" }).click();
+  await workbench.read(/Li preco.txt/);
+  await workbench.read("interrompida");
+  expect(await sidebar.getByRole("heading").allTextContents()).toEqual(["loja"]);
+  expect(await workbench.page.getByRole("button", { name: "Parar" }).count()).toBe(0);
+});
