@@ -6,6 +6,7 @@ import { errorMessage } from "../../shared/text/error-message.ts";
 import type { Host } from "../host/bridge.ts";
 import { beginRun, showRequest } from "./agent-events.ts";
 import { attachFiles } from "./attachments.ts";
+import type { Projects } from "./projects.ts";
 import { writeReferences, writingOf } from "./references.ts";
 import { hasContent, NOTHING_WRITTEN, nextTurnIndex, type Session, type Writing } from "./session.ts";
 import type { Sessions } from "./sessions.ts";
@@ -44,6 +45,7 @@ export function createConversation(
   host: Host,
   sessions: Sessions,
   settings: Settings,
+  projects: Pick<Projects, "settle">,
   /** Told of every problem, since the person may be looking at another session. */
   failed: (session: Session, problem: string) => void,
   now: () => number = Date.now,
@@ -84,6 +86,7 @@ export function createConversation(
     });
     session.runsWith = modes;
     const isStarted = await attempt(session, async () => {
+      if (isNew) await projects.settle(session);
       const model = isNew ? session.model.peek() || settings.current.peek().model : "";
       const { sessionId } = await host.request("agent/start", {
         draftId: session.draftId,

@@ -8,6 +8,9 @@ import type { Sessions } from "./sessions.ts";
 /** What the window shows. */
 export type Place = { tab: "agent"; session: Session } | { tab: Exclude<Tab, "agent">; page?: string };
 
+/** A place that was left. Sessions are noted by name: the page lets go of those not seen for long. */
+type Visit = Exclude<Place, { tab: "agent" }> | { tab: "agent"; id: Session["id"]; draftId: string };
+
 export interface Go {
   readonly place: ReadonlySignal<Place>;
   toSession(session: Session | string): void;
@@ -23,7 +26,7 @@ export function createGo(host: Host, sessions: Sessions, layout: Layout): Go {
   const start: Place = { tab: "agent", session: remembered ? sessions.open(remembered) : sessions.draft() };
   const place = signal<Place>(start);
   const lastSession = signal(start.session);
-  let visited: Place[] = [start];
+  let visited = [visitOf(start)];
   let position = 0;
 
   effect(() => {
@@ -41,7 +44,7 @@ export function createGo(host: Host, sessions: Sessions, layout: Layout): Go {
   };
   const visit = (next: Place) => {
     if (isSamePlace(next, place.peek())) return;
-    visited = [...visited.slice(0, position + 1), next];
+    visited = [...visited.slice(0, position + 1), visitOf(next)];
     position = visited.length - 1;
     show(next);
   };
@@ -49,8 +52,10 @@ export function createGo(host: Host, sessions: Sessions, layout: Layout): Go {
     const next = visited[position + by];
     if (!next) return;
     position += by;
-    show(next);
+    show(next.tab === "agent" ? { tab: "agent", session: sessionOf(next) } : next);
   };
+  const sessionOf = ({ id, draftId }: Extract<Visit, { tab: "agent" }>) =>
+    id.peek() === null ? (sessions.byKey(draftId) ?? sessions.draft()) : sessions.open(id.peek() ?? "");
 
   return {
     place,
@@ -68,6 +73,12 @@ export function createGo(host: Host, sessions: Sessions, layout: Layout): Go {
     back: () => step(-1),
     forward: () => step(1),
   };
+}
+
+function visitOf(place: Place): Visit {
+  if (place.tab !== "agent") return place;
+  const { id, draftId } = place.session;
+  return { tab: "agent", id, draftId };
 }
 
 function isSamePlace(one: Place, other: Place): boolean {

@@ -18,12 +18,27 @@ export interface Projects {
   pick(): Promise<string | null>;
   /** Until somebody has chosen, a new session begins where the last one did. */
   suggest(session: Session): void;
+  /** Settles where a new session begins, also when it is sent before the folders are known. */
+  settle(session: Session): Promise<void>;
 }
 
 export function createProjects(host: Host): Projects {
   const recent = signal<readonly string[]>([]);
   const repositories = signal<ReadonlyMap<string, RepoInfo>>(new Map());
   const decided = new WeakSet<Session>();
+  let firstRead: Promise<unknown> | undefined;
+
+  const readFolders = async () => {
+    const { dirs } = await host.request("workspace/recents");
+    const { worktrees } = await host.request("app/git/worktrees", { dirs });
+    recent.value = dirs.filter((folder) => !worktrees.includes(folder) && !isProjectless(folder));
+  };
+  const suggest = (session: Session) => {
+    if (!decided.has(session)) session.folder.value = recent.value[0] ?? "";
+  };
+  const moveToFront = (folder: string) => {
+    recent.value = [folder, ...recent.peek().filter((other) => other !== folder)];
+  };
 
   const look = async (folder: string) => {
     const { repo } = await host.request("git/info", { cwd: folder }).catch(() => ({ repo: undefined }));
@@ -38,9 +53,9 @@ export function createProjects(host: Host): Projects {
     repositories,
     look,
     async read() {
-      const { dirs } = await host.request("workspace/recents");
-      const { worktrees } = await host.request("app/git/worktrees", { dirs });
-      recent.value = dirs.filter((folder) => !worktrees.includes(folder) && !isProjectless(folder));
+      const reading = readFolders();
+      firstRead ??= reading.catch(() => undefined);
+      await reading;
       await Promise.all(recent.peek().map(look));
     },
     choose(session, folder) {
@@ -50,12 +65,17 @@ export function createProjects(host: Host): Projects {
     async pick() {
       const { path } = await host.request("workspace/pickFolder");
       if (!path) return null;
-      recent.value = [path, ...recent.peek().filter((folder) => folder !== path)];
+      moveToFront(path);
       void look(path);
       return path;
     },
-    suggest(session) {
-      if (!decided.has(session)) session.folder.value = recent.value[0] ?? "";
+    suggest,
+    async settle(session) {
+      await firstRead;
+      if (!session.folder.peek()) suggest(session);
+      decided.add(session);
+      const folder = session.folder.peek();
+      if (folder) moveToFront(folder);
     },
   };
 }

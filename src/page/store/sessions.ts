@@ -50,6 +50,12 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
   /** The ones opened, last first. */
   const recent = new Map<Session, () => void>();
   const reading = new Map<Session, { isWished: boolean; done: Promise<void> }>();
+  /** What pushes may have been missed for, to be read when it is opened again. */
+  const outdated = new WeakSet<Session>();
+
+  /** Only the session that is being set up has no name: the next one can be begun while it starts. */
+  const draftKey = (session: Session) =>
+    session.id.value ?? (starting.value.includes(session) ? session.draftId : "");
 
   const add = (session: Session) => {
     const { permissionMode, draftId: _, ...writing } = layout.draftOf(session.id.peek() ?? "");
@@ -60,14 +66,23 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
       const mode = session.permissionMode.value;
       const writing = session.writing.value;
       const hasDraftFiles = session.id.value === null && writing.attachments.length > 0;
-      layout.keepDraft(session.id.value ?? "", {
+      const key = draftKey(session);
+      layout.keepDraft(key, {
         ...writing,
         ...(mode && { permissionMode: mode }),
         ...(hasDraftFiles && { draftId: session.draftId }),
       });
+      return () => {
+        if (draftKey(session) !== key) layout.keepDraft(key, NOTHING_WRITTEN);
+      };
     });
     const stopKeepingFollowUps = effect(() => {
-      if (session.id.value) layout.keepFollowUps(session.id.value, session.followUps.value);
+      const sessionId = session.id.value;
+      if (!sessionId) return undefined;
+      layout.keepFollowUps(sessionId, session.followUps.value);
+      return () => {
+        if (session.id.value !== sessionId) layout.keepFollowUps(sessionId, []);
+      };
     });
     keys.set(session.draftId, session);
     recent.set(session, () => {
@@ -78,7 +93,9 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
   };
 
   const forgetOldest = () => {
-    const idle = [...recent.keys()].filter(
+    // The newest is just being opened.
+    const others = [...recent.keys()].slice(0, -1);
+    const idle = others.filter(
       (session) =>
         session.id.peek() !== null &&
         session.id.peek() !== layout.openSession.peek() &&
@@ -101,8 +118,7 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
 
   const name = (session: Session, sessionId: string) => {
     keys.set(sessionId, session);
-    if (session.id.peek() === null) layout.keepDraft("", NOTHING_WRITTEN);
-    else void readMarks(session, sessionId);
+    if (session.id.peek() !== null) void readMarks(session, sessionId);
     session.id.value = sessionId;
     starting.value = starting.peek().filter((other) => other !== session);
   };
@@ -186,6 +202,7 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
       const stopKeeping = recent.get(known);
       recent.delete(known);
       if (stopKeeping) recent.set(known, stopKeeping);
+      if (outdated.delete(known)) void readHistory(known);
       return known;
     }
     const meta = list.peek().find(({ id }) => id === sessionId);
@@ -260,6 +277,7 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
       // Their texts are sent when the turn ends, so somebody has to see it end.
       for (const sessionId of layout.followUps().keys()) open(sessionId);
       const shown = keys.get(layout.openSession.peek() ?? "");
+      for (const session of recent.keys()) if (session !== shown) outdated.add(session);
       if (shown) await readHistory(shown);
     },
   };

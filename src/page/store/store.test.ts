@@ -82,6 +82,30 @@ test("a new session keeps everything that comes under its draft and under its id
   expect(sessions.draft()).not.toBe(session);
 });
 
+test("a new session begins where the last one did, also when it is sent before the folders are known", async () => {
+  const { projects, sessions, conversation, requests } = openWorkbench({
+    "workspace/recents": { dirs: ["/shop", "/blog"] },
+    "app/git/worktrees": { worktrees: [] },
+    "git/info": {},
+    "agent/start": ({ draftId }) => ({ sessionId: `of ${draftId}` }),
+  });
+  const begin = async (folder?: string) => {
+    const session = sessions.draft();
+    if (folder) projects.choose(session, folder);
+    write(session, "go");
+    await conversation.send(session);
+  };
+  void projects.read();
+  await begin();
+  await begin("/blog");
+  await begin();
+  expect(requests("agent/start").map((params) => (params as { cwd: string }).cwd)).toEqual([
+    "/shop",
+    "/blog",
+    "/blog",
+  ]);
+});
+
 test("a request that cannot start goes back to the console with the reason", async () => {
   const { sessions, conversation } = openWorkbench({
     "agent/start": () => {

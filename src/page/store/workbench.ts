@@ -37,16 +37,17 @@ export function createWorkbench(host: Host, areas: readonly Area[], layout: Layo
   const settings = createSettings(host);
   const models = createModels(host);
   const sessions = createSessions(host, layout);
+  const projects = createProjects(host);
   const workbench: Workbench = {
     host,
     areas,
     layout,
     settings,
     models,
-    projects: createProjects(host),
+    projects,
     sessions,
     account: createAccount(host, settings, models),
-    conversation: createConversation(host, sessions, settings, (session, problem) => {
+    conversation: createConversation(host, sessions, settings, projects, (session, problem) => {
       const place = workbench.go.place.peek();
       if (place.tab !== "agent" || place.session !== session) workbench.notice.value = problem;
     }),

@@ -48,7 +48,7 @@ export function QuestionCard({ request, others }: QuestionProps) {
         <Mark state="waits" />
         <span class="grow">
           {who}
-          {question.header || question.question}
+          {titleOf(question)}
         </span>
         {request.questions.length > 1 && (
           <span class="faint">{texts.position(position + 1, request.questions.length)}</span>
@@ -73,6 +73,12 @@ export function QuestionCard({ request, others }: QuestionProps) {
   );
 }
 
+/** The short header, unless it is but the beginning of the question. */
+function titleOf({ header, question }: Question): string {
+  const isBeginning = question.startsWith(header.replace(/(…|\.{3})$/, "").trimEnd());
+  return header && !isBeginning ? header : question || header;
+}
+
 interface ChoicesProps {
   question: Question;
   given: readonly string[];
@@ -83,7 +89,7 @@ interface ChoicesProps {
 }
 
 function Choices({ question, given, isDisabled, submit, submitText, back }: ChoicesProps) {
-  const { header, question: wording, options, multiple, custom } = question;
+  const { question: wording, options, multiple, custom } = question;
   const name = useId();
   const labels = options.map(({ label }) => label);
   const [chosen, setChosen] = useState<readonly string[]>(given.filter((answer) => labels.includes(answer)));
@@ -109,7 +115,7 @@ function Choices({ question, given, isDisabled, submit, submitText, back }: Choi
       }}
     >
       <fieldset disabled={isDisabled}>
-        {header && wording && wording !== header && <legend>{wording}</legend>}
+        {wording && wording !== titleOf(question) && <legend>{wording}</legend>}
         {options.map(({ label, description }, index) => (
           <label key={`${index} ${label}`} class="option">
             <input type={type} name={name} checked={chosen.includes(label)} onChange={() => choose(label)} />

@@ -1,0 +1,77 @@
+import { expect, test, vi } from "vitest";
+import type { TimelineItem } from "../../shared/timeline/timeline-item.ts";
+import { connectHost } from "../host/bridge.ts";
+import { playRecording } from "../host/play-recording.ts";
+import type { Recording } from "../host/recording.ts";
+import { createLayout } from "./layout.ts";
+import type { Session } from "./session.ts";
+import { createWorkbench } from "./workbench.ts";
+
+const ids = Array.from({ length: 20 }, (_, index) => `s${index}`);
+
+function openWorkbench(answers: Recording["answers"] = {}) {
+  const sessions = ids.map((id) => ({
+    id,
+    cwd: "/work",
+    title: id,
+    status: "idle" as const,
+    createdAt: 1,
+    updatedAt: 1,
+  }));
+  const vorq = playRecording({
+    answers: { "sessions/list": { sessions }, "sessions/timeline": { entries: [] }, ...answers },
+  });
+  const layout = createLayout(undefined, undefined);
+  return createWorkbench(connectHost(vorq, queueMicrotask), [], layout);
+}
+
+const write = (session: Session, text: string) => {
+  session.writing.value = { text, references: [], attachments: [] };
+};
+
+test("what is written for the next session stays while the last one starts, and after", async () => {
+  let answer = (_: { sessionId: string }) => {};
+  const { conversation, layout, sessions } = openWorkbench({
+    "agent/start": () => new Promise((resolve) => (answer = resolve)),
+  });
+  const first = sessions.draft();
+  write(first, "First");
+  first.permissionMode.value = "bypass";
+  const sent = conversation.send(first);
+  const next = sessions.draft();
+  expect(next.permissionMode.value).toBeUndefined();
+  write(next, "Second");
+  write(first, "and then");
+  expect(layout.draftOf("").text).toBe("Second");
+  await vi.waitFor(() => answer({ sessionId: "s1" }));
+  await vi.waitFor(() => expect(first.id.value).toBe("s1"));
+  await sent;
+  expect([layout.draftOf("").text, layout.draftOf("s1").text]).toEqual(["Second", "and then"]);
+});
+
+test("one more session than are kept still gets its events, and so does one that Back leads to", () => {
+  const { go, sessions } = openWorkbench();
+  for (const id of ids) go.toSession(id);
+  for (let steps = 1; steps < ids.length; steps++) go.back();
+  const place = go.place.value;
+  expect(place.tab === "agent" && [place.session.id.value, sessions.byKey("s0") === place.session]).toEqual([
+    "s0",
+    true,
+  ]);
+
+  for (const id of ids) write(sessions.open(id), "unsent");
+  const another = sessions.open("another");
+  expect(sessions.byKey("another")).toBe(another);
+});
+
+test("a session that was left behind shows what it missed while the page stood still", async () => {
+  const entries: TimelineItem[] = [];
+  const { layout, sessions } = openWorkbench({ "sessions/timeline": () => ({ entries: [...entries] }) });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  layout.openSession.value = "s2";
+  entries.push({ kind: "user", text: "Missed", partId: "u", turnIndex: 0 });
+  await sessions.refresh();
+  sessions.open("s1");
+  await vi.waitFor(() => expect(session.turns.value).toHaveLength(1));
+});
