@@ -54,7 +54,7 @@ export interface Shell {
   onFocus(listener: (window: ShellWindow) => void): Remove;
   /** The listener calls `hold` to keep the application running; whoever holds ends it with `exit`. */
   onQuitRequest(listener: (hold: () => void) => void): Remove;
-  /** Asks the listeners first; SIGINT and SIGTERM do the same. */
+  /** Asks the listeners first; SIGINT, SIGTERM and SIGHUP do the same. */
   quit(): void;
   /** Closes the browser and ends the process, asks nobody. Nothing runs after it. */
   exit(code: number): Promise<never>;

@@ -41,6 +41,9 @@ export interface ShellOptions {
   endProcess?(code: number): void;
 }
 
+/** The last one comes when the terminal that started the application is closed. */
+const QUIT_SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
+
 interface ShellEvents {
   focus: ShellWindow;
   allClosed: undefined;
@@ -136,8 +139,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const exit = async (code: number): Promise<never> => {
     if (exiting) return new Promise(() => {});
     exiting = true;
-    process.off("SIGINT", quit);
-    process.off("SIGTERM", quit);
+    for (const signal of QUIT_SIGNALS) process.off(signal, quit);
     await desktop.close();
     await browser.end();
     removeMenuEntries(profile.folder, environment.HOME ?? homedir());
@@ -158,8 +160,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   };
   theme.onPaint(() => windows.forEach((window) => void window.paint()));
   desktop.watchPower((event) => events.tell("power", event));
-  process.on("SIGINT", quit);
-  process.on("SIGTERM", quit);
+  for (const signal of QUIT_SIGNALS) process.on(signal, quit);
 
   return {
     version,

@@ -1,3 +1,4 @@
+import { homedir } from "node:os";
 import type { Ended } from "./programs.ts";
 
 export interface FolderQuestion {
@@ -38,7 +39,10 @@ const powerShell = (script: string, ...words: string[]) => {
 
 const ZENITY: Picker = {
   program: "zenity",
-  folder: ({ title }) => ["--file-selection", "--directory", `--title=${title}`],
+  // Without a place to begin it shows a list of recent files, in which there is no folder to choose.
+  folder: ({ title }) => [
+    ...["--file-selection", "--directory", `--title=${title}`, `--filename=${homedir()}/`],
+  ],
   file: ({ title, path, extension }) => [
     ...["--file-selection", "--save", "--confirm-overwrite", `--title=${title}`, `--filename=${path}`],
     ...(extension ? [`--file-filter=*.${extension}`] : []),
