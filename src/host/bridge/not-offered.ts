@@ -1,14 +1,9 @@
-import { t } from "../../shared/language/ui-language.ts";
+import { notOfferedText } from "../../shared/shell-texts/not-offered.ts";
 import type { RequestHandler } from "./bridge-services.ts";
 
 /** The one answer of every request whose subsystem this version does not have. */
 export function notOffered(): never {
-  throw new Error(
-    t(
-      "Este recurso ainda não está disponível nesta versão.",
-      "This feature is not available in this version yet.",
-    ),
-  );
+  throw new Error(notOfferedText());
 }
 
 export function notOfferedHandlers<Method extends string>(

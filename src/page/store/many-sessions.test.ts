@@ -30,9 +30,10 @@ const write = (session: Session, text: string) => {
 };
 
 test("what is written for the next session stays while the last one starts, and after", async () => {
-  let answer = (_: { sessionId: string }) => {};
+  let begin = () => {};
+  const begun = new Promise<void>((resolve) => (begin = resolve));
   const { conversation, layout, sessions } = openWorkbench({
-    "agent/start": () => new Promise((resolve) => (answer = resolve)),
+    "agent/start": () => begun.then(() => ({ sessionId: "s1" })),
   });
   const first = sessions.draft();
   write(first, "First");
@@ -43,8 +44,7 @@ test("what is written for the next session stays while the last one starts, and 
   write(next, "Second");
   write(first, "and then");
   expect(layout.draftOf("").text).toBe("Second");
-  await vi.waitFor(() => answer({ sessionId: "s1" }));
-  await vi.waitFor(() => expect(first.id.value).toBe("s1"));
+  begin();
   await sent;
   expect([layout.draftOf("").text, layout.draftOf("s1").text]).toEqual(["Second", "and then"]);
 });

@@ -1,6 +1,7 @@
 import { type Signal, signal } from "@preact/signals";
 import { createContext } from "preact";
 import { useContext } from "preact/hooks";
+import { notOfferedText } from "../../shared/shell-texts/not-offered.ts";
 import type { ShellIntent } from "../../shared/shortcuts/shell-intent.ts";
 import type { Host } from "../host/bridge.ts";
 import { type Account, createAccount } from "./account.ts";
@@ -64,7 +65,10 @@ export function createWorkbench(host: Host, areas: readonly Area[], layout: Layo
     },
   };
   host.onShellEvent((event) => {
-    if (event.kind === "intent") workbench.carryOut(event.intent);
+    // The application menu also names what is still to come.
+    if (event.kind === "intent" && !workbench.carryOut(event.intent)) {
+      workbench.notice.value = notOfferedText();
+    }
   });
   return workbench;
 }
