@@ -241,6 +241,14 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       );
     });
 
+    it("have the title of the page in sight, and of a long one no more than one can read", async () => {
+      await tab.page.load(`${origin}/one`);
+      await tab.page.load(`${origin}/cookies`);
+      await soon(() => expect(tab.page.title).toBe(""));
+      await tab.page.load(`${origin}/${"x".repeat(5000)}`);
+      await soon(() => expect(tab.page.title).toHaveLength(1000));
+    });
+
     it("never open a window, but tell its address", async () => {
       const newWindow = vi.fn();
       tab.page.guard({ newWindow, allow: () => true });
@@ -382,7 +390,16 @@ describe.skipIf(!browser)("the shell over a browser that knows no frame pages", 
     await page.keyboard.type(userData);
     await page.keyboard.press("Enter");
     expect(await opened).toBe(userData);
+
+    const newWindow = vi.fn();
+    window.page.guard({ newWindow, allow: () => true });
+    await page.evaluate("void setTimeout(() => open('http://127.0.0.1:9/', '', 'noopener'), 300)");
+    // A test library that is connected would hold the page.
     await close();
+    await soon(() => expect(newWindow).toHaveBeenCalledWith("http://127.0.0.1:9/"));
+    const again = await driveWorkbench(userData);
+    expect(again.page.context().pages()).toHaveLength(1);
+    await again.close();
     await shell.exit(0);
     rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
   });

@@ -1,4 +1,4 @@
-import { Lexer, type Token, type TokensList } from "marked";
+import { Lexer, type Token, type Tokens, type TokensList } from "marked";
 
 /** A text as Markdown blocks; the same block stays the same object while the text grows. */
 export interface Reading {
@@ -38,11 +38,37 @@ function settledCount(blocks: readonly Token[]): number {
   return 0;
 }
 
+/** What is nested deeper exhausts the stack, here or where it is drawn; it is shown as it stands. */
+const DEEPEST = 50;
+
 function lex(text: string): Token[] | TokensList {
   try {
-    return new Lexer({ gfm: true }).lex(text);
+    const blocks = new HastyLexer({ gfm: true }).lex(text);
+    return blocks.map((block) => (isDeeper(block, DEEPEST) ? asItStands(block.raw) : block));
   } catch {
-    // Thousands of nested quotes exhaust the stack; such a text is shown as it stands.
-    return [{ type: "text", raw: text, text }];
+    return [asItStands(text)];
   }
+}
+
+/** No prose has paragraphs this long, and looking for emphasis takes the square of their length. */
+const LONGEST_PARAGRAPH = 20_000;
+
+class HastyLexer extends Lexer {
+  override inlineTokens(source: string, tokens: Token[] = []): Token[] {
+    if (source.length <= LONGEST_PARAGRAPH) return super.inlineTokens(source, tokens);
+    tokens.push(asItStands(source));
+    return tokens;
+  }
+}
+
+const asItStands = (raw: string): Token => ({ type: "text", raw, text: raw });
+
+function isDeeper(token: Token | Tokens.TableCell, levels: number): boolean {
+  return levels === 0 || insideOf(token).some((inner) => isDeeper(inner, levels - 1));
+}
+
+function insideOf(token: Token | Tokens.TableCell): readonly (Token | Tokens.TableCell)[] {
+  if ("items" in token) return token.items;
+  if ("rows" in token) return [...token.header, ...token.rows.flat()];
+  return ("tokens" in token && token.tokens) || [];
 }

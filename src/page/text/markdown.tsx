@@ -1,6 +1,7 @@
 import type { Token, Tokens } from "marked";
 import type { ComponentChildren } from "preact";
 import { useMemo, useRef, useState } from "preact/hooks";
+import { cutText } from "../../shared/text/cut-text.ts";
 import { copyText } from "../ui/copy.ts";
 import { Icon } from "../ui/icons.tsx";
 import { text } from "../ui/text.ts";
@@ -13,7 +14,9 @@ interface MarkdownProps {
 }
 
 /** An answer of the agent. Its HTML is shown as text, and nothing in it can load anything. */
-export function Markdown({ text: source, growing = false }: MarkdownProps) {
+export function Markdown({ text: whole, growing = false }: MarkdownProps) {
+  const [isWhole, setWhole] = useState(false);
+  const source = isWhole ? whole : cutText(whole, DRAWN_AT_FIRST);
   const reading = useRef<Reading>(NOTHING_READ);
   // Whole once it is finished: a link can be defined at the very end.
   reading.current = useMemo(() => {
@@ -29,9 +32,17 @@ export function Markdown({ text: source, growing = false }: MarkdownProps) {
       {groups.map((group, index) => (
         <Group key={index} blocks={group} />
       ))}
+      {source.length < whole.length && (
+        <button type="button" class="button" data-inner tabIndex={-1} onClick={() => setWhole(true)}>
+          {text("Mostrar o resto do texto", "Show the rest of the text")}
+        </button>
+      )}
     </>
   );
 }
+
+/** Text that nobody reads to its end, such as a log on one line, would hold the window for seconds. */
+export const DRAWN_AT_FIRST = 200_000;
 
 /** In a long answer only the last group still changes; the others cost one look each. */
 const GROUP = 16;

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { NOTHING_READ, readBlocks, readOn } from "./blocks.ts";
 import { changeOf } from "./change.ts";
 import { highlightedLines } from "./highlight.ts";
+import { revealed } from "./revealed.ts";
 
 const AWKWARD = [
   "# Title\n\ntext\nmore\n===\n\n- a\n- b\n\n  still b\n\n1. one\n\n2. two\n3. three\n\nend",
@@ -21,13 +22,23 @@ test("reading a growing text block by block gives what reading it whole gives", 
   }
 });
 
-test("a text that no reader can take is shown as it stands", () => {
-  const text = ">".repeat(20_000);
-  expect(
-    readBlocks(text)
-      .blocks.map(({ raw }) => raw)
-      .join(""),
-  ).toBe(text);
+test("a text that cannot be read or drawn for its depth is shown as it stands", () => {
+  const cell = `| ${"*".repeat(200)}a${"*".repeat(200)} |`;
+  const texts = [">".repeat(20_000), `${">".repeat(900)} x`, `${"- ".repeat(200)}x`, `${cell}\n|-|\n${cell}`];
+  for (const text of texts) {
+    expect(readBlocks(text).blocks).toEqual([{ type: "text", raw: text, text }]);
+  }
+});
+
+test("nothing in a command can hide what it does", () => {
+  const cases = [
+    ["echo 'é 日本 👩‍💻 ✔️'\r\n\tls", "echo 'é 日本 👩‍💻 ✔️'\n\tls"],
+    ["rm \u202egpj.x\u202c", "rm ‹U+202E›gpj.x‹U+202C›"],
+    ["ls\r\u001b[2Krm\u00a0\u{e0041}x", "ls‹U+000D›‹U+001B›[2Krm‹U+00A0›‹U+E0041›x"],
+    [`ls${"\n ".repeat(60)}\nrm x`, "ls\n‹60 linhas vazias›\nrm x"],
+    [`ls;${"\t".repeat(900)}rm x`, "ls; ‹900 espaços› rm x"],
+  ];
+  expect(cases.map(([command = ""]) => revealed(command))).toEqual(cases.map(([, shown]) => shown));
 });
 
 test("an edit is told line by line, however different the texts are", () => {

@@ -82,6 +82,7 @@ async function prepare(child: BrowserProcess, options: EngineOptions): Promise<E
   await within(browser.send("Browser.getVersion"), STEP_LIMIT, "The start of the browser");
   const discovering = browser.send("Target.setDiscoverTargets", { discover: true });
   const { plain } = options;
+  if (plain) refuseNewWindows(browser);
   const pageOrigin = plain ? `http://${PAGE_HOST}:${options.port}` : `http://${PAGE_HOST}`;
   const origin = plain ? pageOrigin : FRAME_ORIGIN;
   // Without the first the window gets the browser's own title bar.
@@ -119,6 +120,13 @@ async function prepare(child: BrowserProcess, options: EngineOptions): Promise<E
     close: child.close,
     kill: child.kill,
   };
+}
+
+/** Only views refuse by themselves the windows that a page opens. */
+function refuseNewWindows(browser: Session): void {
+  browser.on("Target.targetCreated", ({ targetInfo: { openerId, targetId } }) => {
+    if (openerId) browser.tell("Target.closeTarget", { targetId });
+  });
 }
 
 async function launch(browser: Session): Promise<void> {

@@ -198,10 +198,12 @@ export function reportFocus(): void {
 /** Tells the page's title at once, which the engine itself does only now and then. */
 export function reportTitle(): void {
   if (window !== window.top) return;
-  let told = "";
+  // Also without a title: the one before it belonged to another document.
+  let told: string | undefined;
   const tell = () => {
-    if (document.title !== told) toHost(JSON.stringify([["title", document.title]]));
-    told = document.title;
+    const title = document.title.slice(0, 1000);
+    if (title !== told) toHost(JSON.stringify([["title", title]]));
+    told = title;
   };
   document.addEventListener("DOMContentLoaded", () => {
     tell();

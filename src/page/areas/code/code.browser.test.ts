@@ -73,10 +73,14 @@ test("consent is given on purpose: a card takes no focus and no click in its fir
   await page.context().close();
 });
 
-test("several questions are answered one by one and sent together", async () => {
+test("several questions are answered one by one, with a look at another session, and sent together", async () => {
   const page = await openPage(browser, folder, "code/question");
   const card = page.getByRole("group", { name: /Formato das datas/ });
   await card.getByRole("textbox", { name: "Outra resposta" }).fill("ISO");
+  const rows = page.getByRole("navigation");
+  await rows.getByRole("button", { name: /Testes da fila/ }).click();
+  await rows.getByRole("button", { name: /Migrar o armazenamento/ }).click();
+  await card.getByRole("textbox", { name: "Outra resposta" }).focus();
   await page.waitForTimeout(450);
   await page.keyboard.press("Enter");
   await page.getByRole("checkbox", { name: "Total" }).check();
@@ -128,6 +132,25 @@ test("a request waits for its files, and stays when one cannot be taken", async 
     .toEqual([
       'Veja\n\nVORQ_CODE_ATTACHMENTS_V1\n- /home/ana/.estado/attachments/s/tela.png (160x104) "tela.png"',
     ]);
+  await page.context().close();
+});
+
+test("whatever the agent says, the page goes on, and what waits for an answer stays in sight", async () => {
+  const page = await openPage(browser, folder, "code/running", { width: 940, height: 600 });
+  await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();
+  await page.evaluate(`
+    const push = (event) => vorq.play.push({ kind: "agent-event", key: "s1", event });
+    push({ type: "permission-resolved", requestID: "p1", reply: "once" });
+    push({ type: "assistant-message", partId: "deep", text: ">".repeat(1000) + " x" });
+    push({ type: "assistant-message", partId: "last", text: "Depois disso" });
+    const options = Array.from({ length: 20 }, (_, number) => ({ label: "Forma " + number, description: "" }));
+    const question = { header: "", question: "Qual destas formas? ".repeat(200), options };
+    push({ type: "question-asked", request: { id: "q1", sessionID: "s1", questions: [question] } });
+  `);
+  await page.getByText("Depois disso").waitFor();
+  const console = page.getByRole("textbox", { name: "Mensagem para o agente" });
+  const { y = 0, height = 0 } = (await console.boundingBox()) ?? {};
+  expect(y + height).toBeLessThan(600);
   await page.context().close();
 });
 

@@ -92,7 +92,7 @@ function Header({ session, jump }: { session: Session; jump: Signal<number | nul
       {folder !== "" && (
         <span class="place-name" title={folder}>
           <Icon name="folder" />
-          {folderName(folder)}
+          <span class="cut">{folderName(folder)}</span>
         </span>
       )}
       {branch && (

@@ -6,6 +6,7 @@ import { fileLabel, toolFamily } from "../../../../shared/shell-texts/tool-texts
 import { errorMessage } from "../../../../shared/text/error-message.ts";
 import type { Card, Session } from "../../../store/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
+import { revealed } from "../../../text/revealed.ts";
 import { Icon } from "../../../ui/icons.tsx";
 import { Mark } from "../../../ui/mark.tsx";
 import { Popup } from "../../../ui/popup.tsx";
@@ -47,6 +48,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
       setAnswered(false);
     }
   };
+  const pattern = revealed(offer?.pattern.replace(/^cmd /, "") ?? "");
   const offerMenu = offer && (
     <Popup
       role="menu"
@@ -54,8 +56,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
       disabled={isAnswered}
       label={
         <>
-          {offer.decision === "allow" ? texts.always() : texts.never()}{" "}
-          <code class="cut">{offer.pattern.replace(/^cmd /, "")}</code>
+          {offer.decision === "allow" ? texts.always() : texts.never()} <code class="cut">{pattern}</code>
           <Icon name="down" />
         </>
       }
@@ -63,6 +64,10 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
       {(close) => (
         <>
           <p>{texts.offerReason(offer.count, offer.decision)}</p>
+          {/* The button cuts a long one. */}
+          <p>
+            <code>{pattern}</code>
+          </p>
           {offer.scopes.map((scope) => (
             <button
               type="button"
@@ -89,15 +94,15 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
         <Mark state="waits" />
         <span class="grow">
           {wishText(family, {
-            who: request.subagent?.name ?? "",
+            who: revealed(request.subagent?.name ?? ""),
             folder: isProjectless(session.folder.value) ? "" : fileLabel(session.folder.value),
             files: Math.max(1, request.resources.length),
-            tool: request.tool.replace(/^mcp__/, "").replace(/__/g, " · "),
+            tool: revealed(request.tool.replace(/^mcp__/, "").replace(/__/g, " · ")),
           })}
         </span>
         {others > 0 && <span class="faint">{texts.more(others)}</span>}
       </h2>
-      <pre>{wishedFor(request)}</pre>
+      <pre>{revealed(wishedFor(request))}</pre>
       {problem && (
         <p class="problem" role="alert">
           {problem}
@@ -134,12 +139,11 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
 }
 
 /** The whole of it, never cut: the command, the changed files, or what the host says. */
-function wishedFor({ tool, title, description, resources }: PermissionProps["card"]["request"]): string {
-  const family = toolFamily(tool);
-  const isFile = family === "edit" || family === "write" || family === "read";
-  if (isFile && resources.length > 0 && !description.includes("\n")) return resources.join("\n");
-  const others = resources.filter((resource) => !description.includes(resource));
-  return [description || title, ...others].join("\n");
+function wishedFor({ title, description, resources }: PermissionProps["card"]["request"]): string {
+  const words = description.split(/[\s,;"'`]+/);
+  const isNamed = (resource: string) =>
+    resource === description || words.some((word) => word.endsWith(resource));
+  return [description || title, ...resources.filter((resource) => !isNamed(resource))].join("\n");
 }
 
 function ruleNotice(rule: RuleAnswer["rule"] | undefined): string | null {

@@ -1,4 +1,4 @@
-import { useId, useRef, useState } from "preact/hooks";
+import { useEffect, useId, useRef, useState } from "preact/hooks";
 import type { Question, QuestionRequest } from "../../../../shared/interactions/interaction-requests.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
 import type { Session } from "../../../store/session.ts";
@@ -13,28 +13,46 @@ interface QuestionProps {
   others: number;
 }
 
+/** How far somebody has come with a card, for when they come back from another session. */
+interface Begun {
+  position: number;
+  answers: string[][];
+}
+
+const begunCards = new WeakMap<QuestionRequest, Begun>();
+
+function begunOf(request: QuestionRequest): Begun {
+  const begun = begunCards.get(request) ?? { position: 0, answers: request.questions.map(() => []) };
+  begunCards.set(request, begun);
+  return begun;
+}
+
 /** One question at a time; all answers go back together. */
 export function QuestionCard({ request, others }: QuestionProps) {
   const { host } = useWorkbench();
   const id = useId();
   const heard = useDeafStart();
-  const [position, setPosition] = useState(0);
+  const begun = begunOf(request);
+  const [position, setPosition] = useState(begun.position);
   const [isAnswered, setAnswered] = useState(false);
   const [problem, setProblem] = useState("");
-  const answers = useRef<string[][]>(request.questions.map(() => []));
   const question = request.questions[position];
   if (!question) return null;
   const isLast = position === request.questions.length - 1;
 
+  const turnTo = (next: number) => {
+    begun.position = next;
+    setPosition(next);
+  };
   const go = async (answer: string[]) => {
-    answers.current[position] = answer;
-    if (!isLast) return setPosition(position + 1);
+    begun.answers[position] = answer;
+    if (!isLast) return turnTo(position + 1);
     setAnswered(true);
     setProblem("");
     const place = { sessionId: request.sessionID, requestID: request.id };
-    const hasAnswer = answers.current.some((given) => given.length > 0);
+    const hasAnswer = begun.answers.some((given) => given.length > 0);
     try {
-      if (hasAnswer) await host.request("question/reply", { ...place, answers: answers.current });
+      if (hasAnswer) await host.request("question/reply", { ...place, answers: begun.answers });
       else await host.request("question/reject", place);
     } catch (error) {
       setProblem(errorMessage(error));
@@ -58,11 +76,14 @@ export function QuestionCard({ request, others }: QuestionProps) {
       <Choices
         key={position}
         question={question}
-        given={answers.current[position] ?? []}
+        given={begun.answers[position] ?? []}
+        keep={(answer) => {
+          begun.answers[position] = answer;
+        }}
         isDisabled={isAnswered}
         submit={heard(go)}
         submitText={isLast ? texts.answer() : texts.next()}
-        back={position > 0 ? () => setPosition(position - 1) : undefined}
+        back={position > 0 ? () => turnTo(position - 1) : undefined}
       />
       {problem && (
         <p class="problem" role="alert">
@@ -82,13 +103,15 @@ function titleOf({ header, question }: Question): string {
 interface ChoicesProps {
   question: Question;
   given: readonly string[];
+  /** Told of an answer that is not sent yet. */
+  keep: (answer: string[]) => void;
   isDisabled: boolean;
   submit: (answer: string[]) => void;
   submitText: string;
   back: (() => void) | undefined;
 }
 
-function Choices({ question, given, isDisabled, submit, submitText, back }: ChoicesProps) {
+function Choices({ question, given, keep, isDisabled, submit, submitText, back }: ChoicesProps) {
   const { question: wording, options, multiple, custom } = question;
   const name = useId();
   const labels = options.map(({ label }) => label);
@@ -106,7 +129,14 @@ function Choices({ question, given, isDisabled, submit, submitText, back }: Choi
     }
   };
   const answer = [...chosen, ...(isOwnChosen && own.trim() !== "" ? [own.trim()] : [])];
+  useEffect(() => {
+    if (!isDisabled) keep(answer);
+  });
   const type = multiple ? "checkbox" : "radio";
+  // The second click of a double one would skip the next question too.
+  const skip = ({ detail }: MouseEvent) => {
+    if (detail < 2) submit([]);
+  };
   return (
     <form
       onSubmit={(event) => {
@@ -159,7 +189,7 @@ function Choices({ question, given, isDisabled, submit, submitText, back }: Choi
         <button type="submit" class="button main" disabled={isDisabled || answer.length === 0}>
           {submitText}
         </button>
-        <button type="button" class="button quiet" disabled={isDisabled} onClick={() => submit([])}>
+        <button type="button" class="button quiet" disabled={isDisabled} onClick={skip}>
           {texts.skip()}
         </button>
         {back && (

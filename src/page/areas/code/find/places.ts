@@ -6,6 +6,8 @@ const elements = new WeakMap<Item, HTMLElement>();
 /** For the `ref` of what an item is drawn as: so it is found again without being looked for. */
 export const drawnAs = (item: Item) => (element: HTMLElement | null) => {
   if (element) elements.set(item, element);
+  // Sessions left behind keep their items, which must not keep all that was drawn of them.
+  else elements.delete(item);
 };
 
 export function elementOf(item: Item): HTMLElement | undefined {

@@ -3,6 +3,7 @@ import type { TranscriptHit } from "../../../../shared/sessions/session-search.t
 import type { TimelineItem } from "../../../../shared/timeline/timeline-item.ts";
 import type { Found } from "../../../store/session.ts";
 import { turnsOf } from "../../../store/turn.ts";
+import { drawnAs, elementOf } from "./places.ts";
 import { createSearch, placeOfHit } from "./search.ts";
 
 const user = (turnIndex: number, text: string): TimelineItem => ({
@@ -68,4 +69,14 @@ test("a hit is found again by its words, its number decides only between equals"
   expect(place({ role: "user", snippet: "ordem?", turnIndex: 1 })).toBe("3 request 0");
   expect(place({ snippet: "words of no one", turnIndex: 3 })).toBe("3 request 0");
   expect(placeOfHit([], hit)).toBe(-1);
+});
+
+test("a text that is no longer drawn does not hold what it was drawn as", () => {
+  const item = turnsOf([answer("Yes.")])[0]?.items.value[0];
+  if (!item) throw new Error("There is no text.");
+  const element = { isConnected: true } as HTMLElement;
+  drawnAs(item)(element);
+  expect(elementOf(item)).toBe(element);
+  drawnAs(item)(null);
+  expect(elementOf(item)).toBeUndefined();
 });

@@ -1,11 +1,13 @@
 import { useSignal } from "@preact/signals";
 import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
 import { isSameChapter } from "../../../../shared/sessions/chapters.ts";
+import { cutText } from "../../../../shared/text/cut-text.ts";
 import { attachmentName, requestName } from "../../../store/attachments.ts";
 import { splitReferences, writingOf } from "../../../store/references.ts";
 import { hasContent, type Session } from "../../../store/session.ts";
 import type { TurnRequest } from "../../../store/turn.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
+import { DRAWN_AT_FIRST } from "../../../text/markdown.tsx";
 import { minuteClock } from "../../../ui/clock.ts";
 import { Icon, type IconName } from "../../../ui/icons.tsx";
 import { focusConsole } from "../../../ui/regions.ts";
@@ -39,6 +41,8 @@ export function RequestStrip({ id, session, request }: RequestProps) {
     return <RequestEditor id={id} session={session} request={request} close={closeEditor} />;
   }
   const isLong = request.text.length > LONG_CHARACTERS || request.text.split("\n").length > LONG_LINES;
+  // Most of a whole log is hidden anyway, and would hold the window each time it is drawn.
+  const shown = isWhole.value ? request.text : cutText(request.text, DRAWN_AT_FIRST);
   const files = request.attachments && (
     <span class="attachments">
       <Icon name="clip" />
@@ -49,7 +53,7 @@ export function RequestStrip({ id, session, request }: RequestProps) {
     <header class={`request${isLong ? " long" : ""}${isWhole.value ? " whole" : ""}`} data-stop tabIndex={-1}>
       <div class="grow">
         {/* A request can consist of files alone: then they are its name. */}
-        <h2 id={id}>{request.text === "" ? files : <RequestText text={request.text} />}</h2>
+        <h2 id={id}>{request.text === "" ? files : <RequestText text={shown} />}</h2>
         {request.text !== "" && files}
         {isLong && (
           <button

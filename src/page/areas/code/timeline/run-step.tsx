@@ -28,7 +28,7 @@ export function RunStep({ session, run, open }: RunStepProps) {
     <StepRow
       sign={SIGNS[run.status]}
       verb={run.definition.name}
-      object={run.assignment.replace(/\s+/g, " ")}
+      object={run.assignment}
       outcome={<RunOutcome run={run} />}
       isOpen={isOpen}
       toggle={() => {

@@ -1,6 +1,7 @@
 import type { ComponentChildren } from "preact";
 import { useId } from "preact/hooks";
 import { toolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
+import { cutText } from "../../../../shared/text/cut-text.ts";
 import { toolOf } from "../../../store/agent-events.ts";
 import type { StepArea } from "../../../store/area.ts";
 import type { Card, Session } from "../../../store/session.ts";
@@ -40,7 +41,7 @@ export function StepRow({
   item,
   sign,
   verb,
-  object = "",
+  object: whole = "",
   isCode,
   outcome,
   isOpen,
@@ -48,6 +49,8 @@ export function StepRow({
   children,
 }: StepRowProps) {
   const id = useId();
+  // No line is that wide, and laying out a whole script on one would hold the window.
+  const object = cutText(whole, 1000).replace(/\s+/g, " ");
   return (
     <>
       <button
@@ -101,7 +104,7 @@ export function ToolStep({ session, turn, item, isNewestEdit }: ToolStepProps) {
       item={item}
       sign={sign}
       verb={verb}
-      object={object.replace(/\s+/g, " ")}
+      object={object}
       isCode
       outcome={<Outcome item={item} state={state} />}
       isOpen={isOpen}
