@@ -3,6 +3,7 @@ import { panelsOf, useWorkbench } from "../store/workbench.ts";
 import { Announcer } from "../ui/announce.tsx";
 import { Icon } from "../ui/icons.tsx";
 import { shellCopy } from "../ui/text.ts";
+import { Guarded } from "./guarded.tsx";
 import { Notice } from "./notice.tsx";
 import { SidePanel } from "./side-panel.tsx";
 import { SidebarEdge } from "./sidebar-edge.tsx";
@@ -58,7 +59,9 @@ export function Frame() {
               <Icon name="sidebar" />
             </button>
           )}
-          <Main />
+          <Guarded place={place}>
+            <Main />
+          </Guarded>
         </main>
         {panel && <SidePanel open={panel} />}
       </div>
