@@ -25,7 +25,7 @@ export async function readBudgetSummary(force = false, now = Date.now()): Promis
     return null;
   }
   const { last, running } = reads;
-  if (!force && last?.key === key && now - last.at < CACHE_TTL_MS) return last.summary;
+  if (!force && last?.key === key && Math.abs(now - last.at) < CACHE_TTL_MS) return last.summary;
   if (running?.key === key) return running.summary;
 
   const started = { key, summary: readOnce(key, settings, now) };

@@ -125,6 +125,9 @@ describe("reading", () => {
     expect(reads()).toBe(2);
     await readBudgetSummary(false, 60_000);
     expect(reads()).toBe(3);
+    // The clock was set back.
+    await readBudgetSummary(false, -60_000);
+    expect(reads()).toBe(4);
 
     const overtaken = readBudgetSummary(true);
     saveApiKey("another");

@@ -64,4 +64,7 @@ test("a walk serves the searches of the next 15 seconds", async () => {
   expect(await listFiles(root)).toEqual([]);
   vi.advanceTimersByTime(1);
   expect(await listFiles(root)).toHaveLength(1);
+  write("newer.ts");
+  vi.setSystemTime(Date.now() - 3_600_000);
+  expect(await listFiles(root)).toHaveLength(2);
 });

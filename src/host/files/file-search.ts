@@ -54,7 +54,8 @@ const walks = new Map<string, Walk>();
 
 export function listFiles(root: string): Promise<FoundFile[]> {
   const known = walks.get(root);
-  if (known && Date.now() - known.at < WALK_TTL_MS) return known.files;
+  // Either way, since the clock may have been set back.
+  if (known && Math.abs(Date.now() - known.at) < WALK_TTL_MS) return known.files;
 
   const started: Walk = { at: Date.now(), files: walk(root) };
   walks.delete(root);

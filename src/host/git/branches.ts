@@ -6,6 +6,8 @@ import { repositoryFolders } from "./repository.ts";
 import { NETWORK_TIMEOUT_MS, runGit } from "./run-git.ts";
 
 const LAST_WORKTREE_SUFFIX = 99;
+/** Stopped halfway, git leaves files of both branches behind; a large repository and its hooks take their time. */
+const CHECKOUT_TIMEOUT_MS = 120_000;
 const FULL_COMMIT = /^[0-9a-f]{40,64}$/;
 
 /** The current branch first, then the rest by name. */
@@ -28,7 +30,7 @@ export async function localBranches(dir: string): Promise<string[]> {
 export async function createBranch(dir: string, raw: string): Promise<void> {
   const branch = raw.trim();
   await assertValid(branch, dir);
-  const result = await runGit(["switch", "-c", branch], dir);
+  const result = await runGit(["switch", "-c", branch], dir, CHECKOUT_TIMEOUT_MS);
   if (result.ok) return;
   throw failure(
     t(`Não foi possível criar a branch “${branch}”.`, `Couldn't create branch “${branch}”.`),
@@ -38,6 +40,7 @@ export async function createBranch(dir: string, raw: string): Promise<void> {
         "O git recusou a operação — o nome pode já existir ou o repositório está em um estado que impede a troca.",
         "Git rejected the operation — the branch name may already exist or the repository may be in a state that prevents switching.",
       ),
+      CHECKOUT_TIMEOUT_MS,
     ),
     t(
       "Escolha outro nome, resolva o estado do repositório e tente novamente.",
@@ -50,7 +53,7 @@ export async function createBranch(dir: string, raw: string): Promise<void> {
 export async function switchBranch(dir: string, raw: string): Promise<void> {
   const name = raw.trim();
   await assertValid(name, dir);
-  const result = await runGit(["switch", name], dir);
+  const result = await runGit(["switch", name], dir, CHECKOUT_TIMEOUT_MS);
   if (result.ok) return;
   throw failure(
     t(`Não foi possível mudar para a branch “${name}”.`, `Couldn't switch to branch “${name}”.`),
@@ -60,6 +63,7 @@ export async function switchBranch(dir: string, raw: string): Promise<void> {
         "O git recusou a troca — pode haver alterações não commitadas ou a branch está em uso em outro worktree.",
         "Git rejected the switch — there may be uncommitted changes or the branch may be in use in another worktree.",
       ),
+      CHECKOUT_TIMEOUT_MS,
     ),
     t(
       "Commite ou guarde as alterações, ou marque “worktree” para trabalhar em paralelo.",
@@ -101,7 +105,8 @@ export async function createWorktree(dir: string, newBranch: string, rawBase: st
     );
   }
   const path = availableWorktreePath(repository.root, name);
-  const result = await runGit(["worktree", "add", path, "-b", name, ...(base ? [base] : [])], dir);
+  const args = ["worktree", "add", path, "-b", name, ...(base ? [base] : [])];
+  const result = await runGit(args, dir, CHECKOUT_TIMEOUT_MS);
   if (result.ok) return path;
   const start = base || "HEAD";
   throw failure(
@@ -112,6 +117,7 @@ export async function createWorktree(dir: string, newBranch: string, rawBase: st
         `O git recusou a operação — “${start}” pode não existir ou a pasta de destino não pôde ser criada.`,
         `Git rejected the operation — “${start}” may not exist or the destination folder couldn't be created.`,
       ),
+      CHECKOUT_TIMEOUT_MS,
     ),
     t("Escolha outra branch de origem e tente novamente.", "Choose another source branch and try again."),
     detailOf(result),

@@ -74,7 +74,12 @@ export async function writeWorkingTree({ root, gitDir }: RepositoryFolders): Pro
   try {
     await copyIndex(join(gitDir, "index"), index);
     const environment = { GIT_INDEX_FILE: index };
-    const added = await runGit(["add", "-A"], root, CAPTURE_TIMEOUT_MS, environment);
+    const add = (...options: string[]) =>
+      // The person's wish to be warned of line endings is about their own commits.
+      runGit(["-c", "core.safecrlf=false", "add", "-A", ...options], root, CAPTURE_TIMEOUT_MS, environment);
+    let added = await add();
+    // Files beside a sparse checkout count too. An older git takes them as they are and doesn't know the option.
+    if (!added.ok && added.stderr.includes("sparse-checkout")) added = await add("--sparse");
     if (!added.ok) return failed("add", added);
     const written = await runGit(["write-tree"], root, CAPTURE_TIMEOUT_MS, environment);
     const tree = written.stdout.trim();

@@ -50,14 +50,21 @@ export async function applyRestore(
   plan: RestorePlan,
 ): Promise<RestoreOutcome> {
   const outcome: RestoreOutcome = { failed: [], skipped: [] };
-  const restore = async (paths: readonly string[]) => {
-    for (const batch of batched(paths)) {
-      const args = ["--literal-pathspecs", "restore", "--source", commit, "--worktree", "--", ...batch];
-      const result = await runGit(args, repoRoot, CAPTURE_TIMEOUT_MS);
-      if (result.ok) continue;
-      log("checkpoint", "restore falhou:", (result.stderr || result.spawnError).trim());
-      outcome.failed.push(...batch);
+  const restoreBatch = async (batch: readonly string[]): Promise<void> => {
+    const args = ["--literal-pathspecs", "restore", "--source", commit, "--worktree", "--", ...batch];
+    const result = await runGit(args, repoRoot, CAPTURE_TIMEOUT_MS);
+    if (result.ok) return;
+    if (batch.length > 1 && result.stderr.includes("did not match any file")) {
+      // Git brings back nothing at all when it doesn't know one of the names.
+      const half = Math.ceil(batch.length / 2);
+      await restoreBatch(batch.slice(0, half));
+      return restoreBatch(batch.slice(half));
     }
+    log("checkpoint", "restore falhou:", (result.stderr || result.spawnError).trim());
+    outcome.failed.push(...batch);
+  };
+  const restore = async (paths: readonly string[]) => {
+    for (const batch of batched(paths)) await restoreBatch(batch);
   };
   // Git would clear a folder that stands in a file's place, with all that is in it.
   const underFolders = plan.restored.filter((path) => isFolder(join(repoRoot, path)));
@@ -105,6 +112,8 @@ function repoPath(root: string, candidate: string): string | null {
   return isInsideProject(dirname(absolute), root) ? path.split(sep).join("/") : null;
 }
 
+const REPOSITORY_MODE = "160000";
+
 /**
  * What each path needs to be as in the commit; those missing in the answer are. The commit is compared with a tree
  * of the present and not with the working files, since the index does not know files that were never added, and git
@@ -117,20 +126,27 @@ async function neededChanges(
 ): Promise<Map<string, "restored" | "deleted">> {
   const repository = await repositoryFolders(root);
   const tree = repository ? await writeWorkingTree(repository) : null;
-  const diff = tree
-    ? await runGit(["diff", "--name-status", "--no-renames", "-z", commit, tree], root)
-    : null;
+  const diff = tree ? await runGit(["diff", "--raw", "--no-renames", "-z", commit, tree], root) : null;
   if (!diff?.ok) {
     const held = await heldPaths(root, commit, paths);
     return new Map(paths.map((path) => [path, held.has(path) ? "restored" : "deleted"]));
   }
   const changes = new Map<string, "restored" | "deleted">();
+  // Of a repository inside this one the commit knows the name alone: whatever lay in it is not to be brought back,
+  // nor known to be new.
+  const repositories = new Set<string>();
   const pieces = names(diff.stdout).values();
-  for (const status of pieces) {
+  for (const piece of pieces) {
     const path = pieces.next().value;
-    if (path !== undefined) changes.set(path, status === "A" ? "deleted" : "restored");
+    const [before, after] = piece.slice(1).split(" ");
+    if (path === undefined) break;
+    if (before === REPOSITORY_MODE) repositories.add(path);
+    else if (after !== REPOSITORY_MODE) changes.set(path, piece.endsWith(" A") ? "deleted" : "restored");
   }
-  return changes;
+  if (repositories.size === 0) return changes;
+  return new Map(
+    [...changes].filter(([path]) => !parentsOf(path).some((parent) => repositories.has(parent))),
+  );
 }
 
 /** The paths that the commit holds, and those of which git cannot tell. */
@@ -195,10 +211,11 @@ function unique(paths: readonly string[]): string[] {
   return [...new Set(paths)];
 }
 
-/** Whether a file stands at the path itself, and not merely where a link on the way leads. */
+/** Whether a file of this repository stands at the path itself, and not merely where a link on the way leads. */
 function isOwnFile(root: string, path: string): boolean {
   try {
-    return statSync(join(root, path)).isFile() && !liesBehindLink(root, path);
+    if (!statSync(join(root, path)).isFile() || liesBehindLink(root, path)) return false;
+    return !parentsOf(path).some((parent) => entryAt(join(root, parent, ".git")));
   } catch {
     return false;
   }
@@ -218,15 +235,19 @@ function entryAt(path: string): Stats | null {
 }
 
 function liesBehindLink(root: string, path: string): boolean {
+  return parentsOf(path).some((parent) => entryAt(join(root, parent))?.isSymbolicLink() ?? false);
+}
+
+/** The folders that a path leads through, the repository's own left out. */
+function parentsOf(path: string): string[] {
   const parents = path.split("/").slice(0, -1);
-  return parents.some((_, index) => {
-    return entryAt(join(root, ...parents.slice(0, index + 1)))?.isSymbolicLink() ?? false;
-  });
+  return parents.map((_, index) => parents.slice(0, index + 1).join("/"));
 }
 
 async function removeEmptyFolders(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { withFileTypes: true })) {
-    if (entry.isDirectory()) await removeEmptyFolders(join(folder, entry.name));
+    // Git needs the empty folders of a repository.
+    if (entry.isDirectory() && entry.name !== ".git") await removeEmptyFolders(join(folder, entry.name));
   }
   try {
     rmdirSync(folder);

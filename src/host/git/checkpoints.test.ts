@@ -15,7 +15,7 @@ import { expect, test } from "vitest";
 import { setLogSink } from "../diagnostics/log.ts";
 import { captureCheckpoint, dropCheckpoints } from "./checkpoint-capture.ts";
 import { applyRestore, changedBetween, planRestore } from "./checkpoint-restore.ts";
-import { git, temporaryFolder, temporaryRepository, writeFiles } from "./git.fixture.ts";
+import { commitAll, git, temporaryFolder, temporaryRepository, writeFiles } from "./git.fixture.ts";
 import { touchedPaths } from "./touched-paths.ts";
 
 /** Plays a turn between two checkpoints, then undoes it. */
@@ -117,6 +117,37 @@ test("a link that took a file's place is replaced, and where it led stays as it 
   expect(lstatSync(join(root, "config")).isSymbolicLink()).toBe(false);
 });
 
+test("a repository inside the repository keeps its history and its files", async () => {
+  const root = temporaryRepository({ a: "1" });
+  for (const inner of [join(root, "library"), join(root, "merged")]) {
+    mkdirSync(inner);
+    git(inner, "init", "--quiet", "--initial-branch=main");
+    git(inner, "config", "user.name", "Ana");
+    git(inner, "config", "user.email", "ana@example.test");
+    writeFiles(inner, { file: "1" });
+    commitAll(inner, "first");
+  }
+  const { plan } = await undo(root, () => {
+    writeFiles(root, { "library/file": "2" });
+    commitAll(join(root, "library"), "second");
+    // Afterwards the folder of refs is empty, and git takes it for no repository without one.
+    git(join(root, "library"), "gc", "--quiet");
+    rmSync(join(root, "merged/.git"), { recursive: true });
+  });
+  expect(plan).toMatchObject({ restored: [], deleted: [] });
+  expect(git(join(root, "library"), "log", "--format=%s")).toBe("second\nfirst");
+  expect(read(root, "merged/file")).toBe("1");
+});
+
+test("a sparse checkout, and one that minds its line endings, have checkpoints too", async () => {
+  const root = temporaryRepository({ "in/a": "1\n", "out/b": "1\n" });
+  git(root, "sparse-checkout", "set", "in");
+  git(root, "config", "core.autocrlf", "true");
+  git(root, "config", "core.safecrlf", "true");
+  const { plan } = await undo(root, () => writeFiles(root, { "in/a": "2\n", "out/new": "2\n" }));
+  expect(plan).toMatchObject({ restored: ["in/a"], deleted: ["out/new"] });
+});
+
 test("a change right after the index was written, of the same size, is in the checkpoint", async () => {
   const root = temporaryRepository({ a: "old" });
   git(root, "config", "core.checkStat", "minimal");
@@ -150,6 +181,22 @@ test("a path that git refuses to judge does not keep the others from coming back
   const plan = await planRestore(checkpoint, ["a", join(sub, "b"), "link/mine"]);
   expect(plan).toEqual({ restored: ["a"], deleted: [], unchanged: ["sub/b", "link/mine"] });
 });
+
+// Other systems know no such names.
+test.runIf(process.platform === "linux")(
+  "a name that is not UTF-8 does not keep the other files from coming back",
+  async () => {
+    const root = temporaryRepository({ a: "1", b: "1" });
+    const latin = Buffer.concat([Buffer.from(`${root}/`), Buffer.from("relatório", "latin1")]);
+    writeFileSync(latin, "1");
+    const { outcome } = await undo(root, () => {
+      writeFiles(root, { a: "2", b: "2" });
+      writeFileSync(latin, "2");
+    });
+    expect(outcome.failed).toEqual(["relat\ufffdrio"]);
+    expect([read(root, "a"), read(root, "b")]).toEqual(["1", "1"]);
+  },
+);
 
 test("only paths inside the repository are planned, each once", async () => {
   const root = temporaryRepository({ a: "1" });

@@ -1,6 +1,6 @@
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { branchExists, branchNameProblem, generatedBranchName, validateBranch } from "./branch-names.ts";
 import {
@@ -112,6 +112,28 @@ test("refused branch operations say what to do, in the language of the person", 
   await expect(createWorktree(root, "new", "gone")).rejects.toThrow("“gone” may not exist");
   expect(await validateBranch(root, "a\u0085b/.")).toMatchObject({ ok: false });
   await expect(pushBranch(root, "main", "A".repeat(40))).rejects.toThrow("Invalid commit to push.");
+});
+
+test("a branch that takes long to check out is not left halfway", async () => {
+  const root = temporaryRepository({ a: "main", ".gitattributes": "a filter=slow\n" });
+  git(root, "switch", "--quiet", "--create", "other");
+  writeFiles(root, { a: "other" });
+  commitAll(root, "second");
+  git(root, "switch", "--quiet", "main");
+  git(
+    root,
+    "config",
+    "filter.slow.smudge",
+    "touch .git/begun; until test -e .git/go; do sleep 0.01; done; cat",
+  );
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const switched = switchBranch(root, "other");
+  while (!existsSync(join(root, ".git/begun"))) await new Promise(setImmediate);
+  vi.advanceTimersByTime(60_000);
+  writeFileSync(join(root, ".git/go"), "");
+  await switched;
+  expect(git(root, "status", "--porcelain", "--branch")).toBe("## other");
 });
 
 test("generated names and worktree folders are free", async () => {

@@ -1,18 +1,9 @@
-import { createHash, randomUUID } from "node:crypto";
-import {
-  closeSync,
-  fchmodSync,
-  openSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { createHash } from "node:crypto";
+import { readFileSync, statSync } from "node:fs";
 import { t } from "../../shared/language/ui-language.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
+import { writePrivateFile } from "../files/private-file.ts";
 import { withJsonFileLock } from "./file-lock.ts";
 import type { JsonReadResult } from "./json-read-result.ts";
 
@@ -57,7 +48,8 @@ export function writeJson(file: string, value: unknown, expectedVersion?: string
     const text = stateText(value);
     return withJsonFileLock(file, () => {
       if (expectedVersion !== undefined && currentJsonVersion(file) !== expectedVersion) return false;
-      replaceFile(file, text);
+      writePrivateFile(file, text);
+      recentReads.delete(file);
       return true;
     });
   } catch (error) {
@@ -68,27 +60,11 @@ export function writeJson(file: string, value: unknown, expectedVersion?: string
 
 function currentJsonVersion(file: string): string | null {
   try {
+    const known = recentReads.get(file);
+    if (known && known.stamp === fileStamp(file).text) return known.result.version;
     return versionOf(readStateText(file));
   } catch {
     return null;
-  }
-}
-
-function replaceFile(file: string, text: string): void {
-  const temporary = join(dirname(file), `.${basename(file)}.${process.pid}.${randomUUID()}.tmp`);
-  try {
-    const descriptor = openSync(temporary, "wx", 0o600);
-    try {
-      fchmodSync(descriptor, 0o600);
-      writeFileSync(descriptor, text);
-    } finally {
-      closeSync(descriptor);
-    }
-    renameSync(temporary, file);
-    recentReads.delete(file);
-  } catch (error) {
-    rmSync(temporary, { force: true });
-    throw error;
   }
 }
 
@@ -114,7 +90,8 @@ function readStateText(file: string): string {
 const versionOf = (text: string) => createHash("sha256").update(text).digest("hex");
 
 function parseState(text: string): unknown {
-  const root: unknown = JSON.parse(text);
+  // Some editors begin a text with a mark.
+  const root: unknown = JSON.parse(text.replace(/^\uFEFF/, ""));
   const unvisited = [root];
   while (unvisited.length > 0) {
     const value = unvisited.pop();

@@ -82,6 +82,11 @@ describe("reading", () => {
     expect(readJsonResult(folder)).toEqual({ status: "corrupt", error: expect.stringContaining("EISDIR") });
   });
 
+  test("a file that an editor began with a byte order mark", () => {
+    writeFileSync(file, '\uFEFF{"a":1}');
+    expect(readJson(file)).toEqual({ a: 1 });
+  });
+
   test("every change is seen, however fast changes of the same length follow each other", () => {
     for (let count = 100; count < 250; count++) {
       expect(writeJson(file, { count })).toBe(true);

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import {
   chmodSync,
   closeSync,
+  constants,
   copyFileSync,
   mkdirSync,
   openSync,
@@ -104,7 +105,7 @@ export function writeAttachmentFromPath(
     throw new AttachmentError(mime || beginsAsText(probe) ? "too-large" : "unsupported");
   }
   return place(key, options, { mime, bytes, ...NO_SIZE }, (target) => {
-    copyFileSync(source, target);
+    copyFileSync(source, target, constants.COPYFILE_FICLONE);
     closeToOthers(target, 0o600);
   });
 }
@@ -175,13 +176,23 @@ function place(
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     closeToOthers(folder, 0o700);
     if (readdirSync(folder).length >= MAX_ATTACHMENTS_PER_SESSION) throw new AttachmentError("session-full");
-    write(path);
+    writeOrRemove(path, write);
   } catch (error) {
     if (error instanceof AttachmentError) throw error;
     log("attachments", "could not write attachment:", errorMessage(error));
     throw new AttachmentError("write-failed");
   }
   return { id, path, name: options.name.trim() || `${id}.${extension}`, mime, width, height, bytes };
+}
+
+/** Half a file would take room on a disk that may be full, and one of the conversation's places. */
+function writeOrRemove(path: string, write: (target: string) => void): void {
+  try {
+    write(path);
+  } catch (error) {
+    rmSync(path, { force: true });
+    throw error;
+  }
 }
 
 /** The first file that a process keeps is the occasion to remove abandoned ones. */

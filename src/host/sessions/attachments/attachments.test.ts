@@ -1,9 +1,12 @@
 import {
   existsSync,
+  mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   statSync,
+  symlinkSync,
   truncateSync,
   utimesSync,
   writeFileSync,
@@ -136,6 +139,13 @@ describe("storing", () => {
     writeFileSync(source, content);
     if (size > 0) truncateSync(source, size);
     expect(reasonOf(() => writeAttachmentFromPath("k", source, { name: "f" }))).toBe(reason);
+  });
+
+  test.runIf(existsSync("/dev/full"))("a full disk keeps no part of a file", () => {
+    mkdirSync(attachmentDir("k"), { recursive: true });
+    symlinkSync("/dev/full", join(attachmentDir("k"), "a1.png"));
+    expect(reasonOf(() => writeAttachment("k", png, { name: "", id: "a1" }))).toBe("write-failed");
+    expect(readdirSync(attachmentDir("k"))).toEqual([]);
   });
 
   test("two hundred files fill a conversation", () => {

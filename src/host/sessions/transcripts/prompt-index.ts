@@ -1,5 +1,6 @@
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { setImmediate as otherWork } from "node:timers/promises";
 import type { TranscriptHit } from "../../../shared/sessions/session-search.ts";
 import { cutText } from "../../../shared/text/cut-text.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
@@ -35,17 +36,28 @@ const MAX_PROMPTS_PER_SESSION = 500;
 const MAX_PROMPT_CHARS = 4000;
 /** How many changed files a search reads before it answers; the others follow in the background. */
 const REFRESH_BUDGET = 4;
+/**
+ * A conversation under way changes with every search, and the file is large. What is not written yet stays in memory,
+ * and would only have to be read again.
+ */
+const WRITE_INTERVAL_MS = 60_000;
 const USER = Buffer.from('"user"');
 
 interface State {
   /** The index that belongs to the present index file, changes not written yet included. */
   memo?: { stamp: string; index: PromptIndex };
   isChanged: boolean;
+  /** When the index was written last, as `performance.now()` tells it. */
+  writtenAt: number;
   /** What nobody waits for, one after the other. */
   background: Promise<void>;
 }
 
-const state: State = { isChanged: false, background: Promise.resolve() };
+const state: State = {
+  isChanged: false,
+  writtenAt: Number.NEGATIVE_INFINITY,
+  background: Promise.resolve(),
+};
 const foldedPrompts = new WeakMap<IndexedPrompt, string>();
 
 /** The prompts that contain the query, at most `most` of a conversation. */
@@ -106,7 +118,9 @@ async function refreshPrompts(
   if (changed.size > 0 || gone.length > 0) {
     remember(index);
     state.isChanged = true;
-    later(writeIndex);
+    const isDue = performance.now() - state.writtenAt > WRITE_INTERVAL_MS;
+    // What a person removed does not stay on the disk.
+    if (isDue || gone.length > 0) later(writeIndex);
   }
   return index;
 }
@@ -150,8 +164,10 @@ async function readPrompts(file: string, reader = new LineReader()): Promise<Ind
   return prompts;
 }
 
+/** After the answer to whoever searched has gone out. */
 function later(run: () => unknown): void {
-  state.background = state.background.then(run).then(
+  const turn = state.background.then(() => otherWork());
+  state.background = turn.then(run).then(
     () => {},
     (error) => log("prompts", "could not finish the index:", errorMessage(error)),
   );
@@ -162,6 +178,7 @@ function writeIndex(): void {
   const { memo } = state;
   if (!memo || !state.isChanged) return;
   state.isChanged = false;
+  state.writtenAt = performance.now();
   let room = MAX_JSON_FILE_BYTES - 100;
   const fitting = new Set<string>();
   for (const [path, entry] of [...memo.index].sort(([, left], [, right]) => right.mtime - left.mtime)) {

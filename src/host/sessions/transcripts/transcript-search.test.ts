@@ -1,4 +1,12 @@
-import { appendFileSync, mkdtempSync, rmSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  mkdtempSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
@@ -183,6 +191,21 @@ describe("prompts", () => {
     expect(await search("secret")).toHaveLength(1);
     rmSync(source.file);
     expect(await search("secret")).toEqual([]);
+  });
+
+  test("a conversation under way does not write the whole index at every search", async () => {
+    const source = conversation([says("user", "first")]);
+    const search = async (query: string) => {
+      const found = await searchPrompts([source], query, 5);
+      await promptsSettled();
+      return {
+        found,
+        written: statSync(join(root, "store", "prompt-index.json"), { throwIfNoEntry: false })?.ino,
+      };
+    };
+    const { written } = await search("first");
+    appendFileSync(source.file, `${says("user", "second")}\n`);
+    expect(await search("second")).toMatchObject({ found: [{ turnIndex: 1 }], written });
   });
 
   test("five hundred prompts of four thousand characters are kept", async () => {
