@@ -8,6 +8,8 @@ import { installSessionCredentials } from "../host/settings/desktop-credentials.
 import { prepareFileLock } from "../host/state/file-lock.ts";
 import { brand, productName } from "../shared/brand/brand-record.ts";
 import { getLanguage } from "../shared/language/ui-language.ts";
+import { errorMessage } from "../shared/text/error-message.ts";
+import type { Shell } from "../shell/contract.ts";
 import { startShell } from "../shell/shell.ts";
 import { startDesktop } from "./app.ts";
 
@@ -21,6 +23,9 @@ const program = dirname(fileURLToPath(import.meta.url));
 const resources = join(program, "..");
 
 let analytics: AnalyticsSink = NOOP_ANALYTICS;
+const isHeadless = process.env.VORQ_HEADLESS === "1";
+let shell: Shell | undefined;
+
 try {
   analytics = createDesktopAnalytics(__VERSION__);
   const starting = startShell({
@@ -33,12 +38,12 @@ try {
     // They make the engine keep connector apps and previews off the network.
     features: ["ConnectionAllowlists", "OverrideConnectionAllowlistOriginTrial"],
     language: getLanguage,
-    headless: process.env.VORQ_HEADLESS === "1",
+    headless: isHeadless,
     testing: process.env.VORQ_TESTING === "1",
   });
   // The browser takes its time.
   prepareFileLock();
-  const shell = await starting;
+  shell = await starting;
   // `npm start` tells what it stood in for.
   const { VORQ_PRACTICE: practice } = process.env;
   startDesktop({
@@ -49,8 +54,18 @@ try {
   });
 } catch (error) {
   console.error("[desktop] startup failed:", error);
+  // Whoever starts the application from an icon sees no log.
+  if (shell && !isHeadless) await showFailure(shell, errorMessage(error));
   await analytics.shutdown(ANALYTICS_LIMIT_MS);
   process.exit(1);
+}
+
+async function showFailure(shell: Shell, text: string): Promise<void> {
+  const bounds = { width: 640, height: 300 };
+  const over = shell.windows()[0] ?? shell.openWindow({ url: "about:blank", bridge: "", bounds });
+  // The window stands once its page answers.
+  await over.page.load("about:blank").catch(() => undefined);
+  await shell.dialogs.message({ title: productName(), text, over });
 }
 
 /** Where the system keeps what belongs to one application and one user. */

@@ -2,7 +2,7 @@ import type { ChildProcess, execFile } from "node:child_process";
 import { chmodSync, existsSync, statSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { temporaryFolder } from "./git.fixture.ts";
 import { failure, timedOutWhy } from "./git-failure.ts";
@@ -31,6 +31,15 @@ test("what keeps git from starting is an answer, not an exception", async () => 
     expect(result).toMatchObject({ ok: false, stdout: "", timedOut: false });
     expect(result.spawnError).not.toBe("");
   }
+});
+
+test("the folder alone says which repository is meant", async () => {
+  const folder = temporaryFolder();
+  await runGit(["init", "-q"], folder);
+  vi.stubEnv("GIT_DIR", join(folder, "elsewhere"));
+  const { stdout } = await runGit(["rev-parse", "--git-dir"], folder);
+  vi.unstubAllEnvs();
+  expect(stdout.trim()).toBe(".git");
 });
 
 test("output past the cap stops git and keeps what fitted", async () => {

@@ -50,7 +50,7 @@ export function runGit(
       git = spawn("git", args, {
         cwd,
         env: {
-          ...process.env,
+          ...ambientEnvironment(),
           LC_ALL: "C",
           GIT_TERMINAL_PROMPT: "0",
           GIT_OPTIONAL_LOCKS: "0",
@@ -148,4 +148,21 @@ class BoundedOutput {
   text(): string {
     return Buffer.concat(this.chunks).toString("utf8");
   }
+}
+
+/** What ties git to one repository; a terminal in the middle of a hook has them set. */
+const REPOSITORY_VARIABLES = new Set([
+  "GIT_DIR",
+  "GIT_WORK_TREE",
+  "GIT_INDEX_FILE",
+  "GIT_COMMON_DIR",
+  "GIT_OBJECT_DIRECTORY",
+  "GIT_ALTERNATE_OBJECT_DIRECTORIES",
+  "GIT_NAMESPACE",
+  "GIT_PREFIX",
+]);
+
+/** The folder alone says which repository is meant. */
+function ambientEnvironment(): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(process.env).filter(([name]) => !REPOSITORY_VARIABLES.has(name)));
 }

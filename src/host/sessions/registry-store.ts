@@ -1,3 +1,4 @@
+import { getLanguage, type UiLanguage } from "../../shared/language/ui-language.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 import { MAX_JSON_FILE_BYTES, readJsonResult, withJsonFileLock, writeJson } from "../state/json-file.ts";
 import { registryFile } from "../state/retired-registry.ts";
@@ -74,9 +75,20 @@ export function createRegistryStore({ file, now = Date.now }: RegistryStoreOptio
     });
   }
 
+  /** What an unchanged file was read as. The language is part of it: sessions without a title have a text for one. */
+  let lastRead: { stored: JsonRecord; language: UiLanguage; sessions: SessionRegistry } | undefined;
+
   return {
     readRegistry(): SessionRegistry {
-      return decodeRegistry(readStored(path()), now());
+      const stored = readStored(path());
+      const language = getLanguage();
+      if (lastRead?.stored !== stored || lastRead.language !== language) {
+        const sessions = decodeRegistry(stored, now());
+        // The next reader gets the same ones.
+        for (const entry of sessions.values()) Object.freeze(entry);
+        lastRead = { stored, language, sessions };
+      }
+      return lastRead.sessions;
     },
 
     getEntry(sessionId: string): SessionRegistryEntry | undefined {
