@@ -80,6 +80,11 @@ export async function writeWorkingTree({ root, gitDir }: RepositoryFolders): Pro
     let added = await add();
     // Files beside a sparse checkout count too. An older git takes them as they are and doesn't know the option.
     if (!added.ok && added.stderr.includes("sparse-checkout")) added = await add("--sparse");
+    if (!added.ok && isOnlyUnborn(added.stderr)) {
+      // git leaves such a repository out; the rest of the project is not to go without a way back.
+      added = await add("--ignore-errors");
+      added.ok ||= isOnlyUnborn(added.stderr);
+    }
     if (!added.ok) return failed("add", added);
     const written = await runGit(["write-tree"], root, CAPTURE_TIMEOUT_MS, environment);
     const tree = written.stdout.trim();
@@ -89,6 +94,15 @@ export async function writeWorkingTree({ root, gitDir }: RepositoryFolders): Pro
     // Left behind by a git that was stopped.
     await rm(`${index}.lock`, { force: true }).catch(() => {});
   }
+}
+
+/** Whether all that git minds is a repository inside this one that has no commit yet. */
+function isOnlyUnborn(stderr: string): boolean {
+  const errors = stderr.split("\n").filter((line) => /^(error|fatal):/.test(line));
+  return (
+    errors.length > 0 &&
+    errors.every((line) => /does not have a commit checked out|adding files failed/.test(line))
+  );
 }
 
 /**

@@ -139,6 +139,15 @@ test("a repository inside the repository keeps its history and its files", async
   expect(read(root, "merged/file")).toBe("1");
 });
 
+test("a repository inside that has no commit yet does not cost the project its way back", async () => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { "begun/b": "theirs" });
+  git(join(root, "begun"), "init", "-q");
+  const { outcome } = await undo(root, () => writeFiles(root, { a: "2", "begun/b": "changed" }));
+  expect(outcome).toEqual({ failed: [], skipped: [] });
+  expect([read(root, "a"), read(root, "begun/b")]).toEqual(["1", "changed"]);
+});
+
 test("a sparse checkout, and one that minds its line endings, have checkpoints too", async () => {
   const root = temporaryRepository({ "in/a": "1\n", "out/b": "1\n" });
   git(root, "sparse-checkout", "set", "in");
