@@ -195,9 +195,9 @@ function drawSpan(token: Token): ComponentChildren {
   }
 }
 
-/** An address can be anything; only what a browser or a mail program opens becomes a link. */
+/** An address can be anything; only what the window lets out becomes a link. */
 function Link({ address, children }: { address: string; children: ComponentChildren }) {
-  if (!/^(?:https?:\/\/|mailto:)/i.test(address)) return <span title={address}>{children}</span>;
+  if (!/^https?:\/\//i.test(address)) return <span title={address}>{children}</span>;
   return (
     <a href={address} target="_blank" rel="noreferrer" title={address} data-inner tabIndex={-1}>
       {children}
