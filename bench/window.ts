@@ -78,7 +78,7 @@ export const figures: Figure[] = [
     measure: async () => (await growing()).frames,
   },
   {
-    // From a key press to the frame that shows it, the slowest of a second. A frame itself takes 17.
+    // From a key press to the frame that shows it, the slowest of all. A frame itself takes 17.
     name: "window.typing-ms",
     goal: "<=20",
     measure: async () => (await growing()).slowestKey,
@@ -133,24 +133,20 @@ async function watchGrowing(): Promise<{ frames: number; slowestKey: number }> {
   });
   await workbench.write("explique");
   await workbench.read("O que mudou");
-  const watched = page.evaluate<{ frames: number; keys: [at: number, time: number][] }>(WATCH);
+  const watched = page.evaluate<{ frames: number; keys: number[] }>(WATCH);
   for (const end = Date.now() + WATCHED_SECONDS * 1000; Date.now() < end; await pause(100)) {
     await page.keyboard.press("a");
   }
   const { frames, keys } = await watched;
   await workbench.close();
-  const slowest = Array.from({ length: WATCHED_SECONDS }, (_, second) =>
-    Math.max(...keys.flatMap(([at, time]) => (Math.floor(at / 1000) === second ? time : []))),
-  );
-  // What else the machine does meanwhile delays one key or another.
-  return { frames, slowestKey: median(slowest) };
+  return { frames, slowestKey: Math.max(...keys) };
 }
 
 const WATCH = `new Promise((done) => {
   const begun = performance.now();
   const keys = [];
   addEventListener("keydown", ({ timeStamp }) => {
-    requestAnimationFrame(() => keys.push([timeStamp - begun, performance.now() - timeStamp]));
+    requestAnimationFrame(() => keys.push(performance.now() - timeStamp));
   }, true);
   let frames = 0;
   const count = (now) => {
