@@ -1,5 +1,5 @@
 import { redactExecutionTraceContent } from "../src/host/traces/redaction.ts";
-import type { Figure } from "./figure.ts";
+import { type Figure, medianTime } from "./figure.ts";
 
 // As long as a text may be to get into a trace at all.
 const LENGTH = 262_144;
@@ -28,23 +28,13 @@ export const figures: Figure[] = [
   {
     name: "harness.redaction-ms",
     goal: "<=20",
-    measure() {
+    async measure() {
       let worst = 0;
       for (const [start, piece] of AWKWARD) {
         const text = (start + piece.repeat(Math.ceil(LENGTH / piece.length))).slice(0, LENGTH);
-        worst = Math.max(worst, fastestRun(text));
+        worst = Math.max(worst, await medianTime(9, () => redactExecutionTraceContent(text)));
       }
       return worst;
     },
   },
 ];
-
-/** In milliseconds. What other runs take longer is what else the machine does. */
-function fastestRun(text: string): number {
-  const times = Array.from({ length: 12 }, () => {
-    const start = performance.now();
-    redactExecutionTraceContent(text);
-    return performance.now() - start;
-  });
-  return Math.min(...times);
-}
