@@ -108,7 +108,8 @@ test("whoever quits finds everything again", async () => {
     await page.getByRole("navigation").getByRole("button", { name }).click();
     await page.getByRole("heading", { name, level: 1 }).waitFor();
     await timeline.getByRole("heading").first().waitFor();
-    return timeline.ariaSnapshot();
+    // Kept is when the agent got the request, which can be the minute after it was sent.
+    return (await timeline.ariaSnapshot()).replace(/time: .*/g, "time");
   };
   const before = [await read("liste os arquivos"), await read("pergunte")];
   await workbench.end();
