@@ -4,6 +4,12 @@ import { t } from "../../shared/language/ui-language.ts";
 const JSON_LOCK_TIMEOUT_MS = 5000;
 const JSON_LOCK_RELEASE_TIMEOUT_MS = 2000;
 
+/**
+ * A loopback address that nobody else uses. On 127.0.0.1 the system gives the same ports to ordinary connections
+ * and servers, and each that lives long would block a file for as long. macOS has no other than 127.0.0.1.
+ */
+export const LOCK_ADDRESS = process.platform === "darwin" ? "127.0.0.1" : "127.86.79.82";
+
 /** The system refuses the port to everybody, which is another answer than a port that somebody holds. */
 export const PORT_UNAVAILABLE = 6;
 
@@ -34,7 +40,7 @@ export function acquirePort(
   timeoutMs = JSON_LOCK_TIMEOUT_MS,
 ): LockCell | typeof PORT_UNAVAILABLE {
   const cell = new Int32Array(new SharedArrayBuffer(4));
-  broker.postMessage({ port, cell, timeoutMs });
+  broker.postMessage({ address: LOCK_ADDRESS, port, cell, timeoutMs });
   const waited = Atomics.wait(cell, 0, WAITING, timeoutMs + 1000);
   const state = Atomics.load(cell, 0);
   if (waited === "timed-out" || state === TIMED_OUT) {
@@ -66,26 +72,28 @@ const BROKER_SCRIPT = `
 const { createServer } = require("node:net");
 const { parentPort } = require("node:worker_threads");
 
-parentPort.on("message", ({ port, cell, timeoutMs }) => {
+parentPort.on("message", ({ address, port, cell, timeoutMs }) => {
   const deadline = Date.now() + timeoutMs;
   const answer = (state) => {
     Atomics.store(cell, 0, state);
     Atomics.notify(cell, 0);
   };
-  const attempt = () => {
+  const attempt = (host) => {
     const server = createServer();
     server.once("error", ({ code }) => {
-      if (code === "EADDRINUSE" && Date.now() < deadline) setTimeout(attempt, 10);
+      if (code === "EADDRINUSE" && Date.now() < deadline) setTimeout(attempt, 10, host);
       else if (code === "EADDRINUSE") answer(2);
+      // Some containers have the usual address only, for every process alike.
+      else if (code === "EADDRNOTAVAIL" && host !== "127.0.0.1") attempt("127.0.0.1");
       else if (code === "EACCES" || code === "EADDRNOTAVAIL") answer(6);
       else answer(3);
     });
-    server.listen({ host: "127.0.0.1", port, exclusive: true }, () => {
+    server.listen({ host, port, exclusive: true }, () => {
       answer(1);
       Atomics.wait(cell, 0, 1);
       server.close(() => answer(4));
     });
   };
-  attempt();
+  attempt(address);
 });
 `;

@@ -1,4 +1,5 @@
 import { type ChildProcess, fork } from "node:child_process";
+import { once } from "node:events";
 import {
   existsSync,
   mkdirSync,
@@ -9,7 +10,7 @@ import {
   statSync,
   writeFileSync,
 } from "node:fs";
-import { createServer, type Server } from "node:net";
+import { connect, createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Worker } from "node:worker_threads";
@@ -20,7 +21,7 @@ import { setLanguage } from "../../shared/language/ui-language.ts";
 import { setLogSink } from "../diagnostics/log.ts";
 import { acquireJsonLock, jsonLockPorts, withJsonFileLock } from "./file-lock.ts";
 import { MAX_JSON_FILE_BYTES, readJson, readJsonResult, writeJson } from "./json-file.ts";
-import { acquirePort, PORT_UNAVAILABLE } from "./lock-broker.ts";
+import { acquirePort, LOCK_ADDRESS, PORT_UNAVAILABLE } from "./lock-broker.ts";
 import { registryFile } from "./retired-registry.ts";
 import { storeRoot } from "./state-directory.ts";
 
@@ -197,6 +198,19 @@ describe("locks", () => {
     void lock.broker.terminate();
   });
 
+  test.skipIf(LOCK_ADDRESS === "127.0.0.1")(
+    "whoever else listens or connects on the machine blocks nothing",
+    async () => {
+      const [port = 0] = jsonLockPorts(file);
+      const server = await listen(port, "127.0.0.1");
+      const client = connect({ host: "127.0.0.1", port });
+      await once(client, "connect");
+      expect(writeJson(file, 1)).toBe(true);
+      client.destroy();
+      await new Promise((done) => server.close(done));
+    },
+  );
+
   test("a port that stays taken fails the lock, and the next one works", async () => {
     const [port = 0] = jsonLockPorts(file);
     const server = await listen(port);
@@ -241,11 +255,11 @@ async function stop(child: ChildProcess): Promise<void> {
   await ended;
 }
 
-async function listen(port: number): Promise<Server> {
+async function listen(port: number, host = LOCK_ADDRESS): Promise<Server> {
   const server = createServer();
   await new Promise<void>((done, fail) => {
     server.once("error", fail);
-    server.listen({ host: "127.0.0.1", port, exclusive: true }, done);
+    server.listen({ host, port, exclusive: true }, done);
   });
   return server;
 }
