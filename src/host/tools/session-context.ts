@@ -1,8 +1,14 @@
+import {
+  MAX_SESSION_CONTEXT_BYTES,
+  MAX_SESSION_CONTEXT_QUERY_CODE_POINTS,
+  MIN_SESSION_CONTEXT_BYTES,
+  READ_SESSION_CONTEXT_TOOL_NAME,
+} from "../sessions/context/context-input.ts";
 import type { HostToolDefinition } from "./host-tool-definition.ts";
 import { choiceSchema, integerSchema, objectSchema, textSchema } from "./tool-schema.ts";
 
 export const READ_SESSION_CONTEXT_HOST_TOOL: HostToolDefinition = {
-  name: "read_session_context",
+  name: READ_SESSION_CONTEXT_TOOL_NAME,
   label: "Read prior task context",
   loadMode: "full",
   description:
@@ -10,9 +16,9 @@ export const READ_SESSION_CONTEXT_HOST_TOOL: HostToolDefinition = {
   parameters: objectSchema(
     {
       sessionId: textSchema(1, 256),
-      query: textSchema(1, 4000),
+      query: textSchema(1, MAX_SESSION_CONTEXT_QUERY_CODE_POINTS),
       strategy: choiceSchema("relevant", "handoff"),
-      maxBytes: integerSchema(1024, 32_768),
+      maxBytes: integerSchema(MIN_SESSION_CONTEXT_BYTES, MAX_SESSION_CONTEXT_BYTES),
     },
     ["sessionId", "query"],
   ),
