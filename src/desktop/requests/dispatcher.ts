@@ -1,5 +1,7 @@
 import { notOffered } from "../../host/bridge/not-offered.ts";
-import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
+import { type AppMethod, isAppMethod } from "../../shared/protocol/method-tables.ts";
+import type { RequestHandlers } from "../../shared/protocol/requests.ts";
+import { asRecord } from "../../shared/text/json-values.ts";
 import { type AttachmentServices, attachmentRequests } from "./attachments.ts";
 import { budgetRequests } from "./budgets.ts";
 import { executionTraceRequests } from "./execution-traces.ts";
@@ -11,7 +13,7 @@ import { usageRequests } from "./usage.ts";
 
 /** Answers the requests that the desktop carries out itself. Those of subsystems it lacks say so. */
 export function createAppRequestHandler(services: SettingsServices & LinkServices & AttachmentServices) {
-  const handlers: Record<string, (params: JsonRecord) => unknown> = {
+  const handlers: Partial<RequestHandlers<AppMethod>> = {
     ...settingsRequests(services),
     ...sessionRequests(),
     ...linkRequests(services),
@@ -22,5 +24,5 @@ export function createAppRequestHandler(services: SettingsServices & LinkService
     ...folderRequests(),
   };
   return (method: string, params: unknown): unknown =>
-    (handlers[method] ?? notOffered)(asRecord(params) ?? {});
+    ((isAppMethod(method) && handlers[method]) || notOffered)(asRecord(params) ?? {});
 }

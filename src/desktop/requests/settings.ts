@@ -7,6 +7,7 @@ import {
 } from "../../host/settings/desktop-settings.ts";
 import { apiKeyWriteExpectation, saveApiKey } from "../../host/settings/host-settings.ts";
 import { isUiLanguage, setLanguage, t, type UiLanguage } from "../../shared/language/ui-language.ts";
+import type { ConnectionTest } from "../../shared/protocol/requests.ts";
 import { type DesktopSettings, PERMISSION_MODES, THEMES } from "../../shared/settings/settings.ts";
 import { readShortcutOverrides } from "../../shared/shortcuts/shortcuts.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
@@ -77,7 +78,10 @@ export function settingsRequests({ auth, applySpellCheckerLanguage }: SettingsSe
 
 const modelIds = async (force: boolean) => (await listModelChoices(force)).map((choice) => choice.id);
 
-async function testConnection(auth: DesktopAuthSession, baseUrl: string | undefined) {
+async function testConnection(
+  auth: DesktopAuthSession,
+  baseUrl: string | undefined,
+): Promise<ConnectionTest> {
   const settings = getDesktopSettings();
   const signedIn = settings.sessionCookieHeader.trim() !== "";
   if (!signedIn && !settings.apiKey.trim()) {

@@ -1,12 +1,8 @@
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
-import type { JsonRecord } from "../../shared/text/json-values.ts";
 import type { AuthSession } from "../account/host-auth-session.ts";
 import type { AnalyticsSink } from "../analytics/events.ts";
 import type { SkillAnalyticsProvenance } from "../analytics/skill-provenance.ts";
 import type { HarnessRouter } from "../harness/harness-router.ts";
-
-/** Carries out one kind of request. Its failure becomes the request's. */
-export type RequestHandler = (params: JsonRecord) => unknown;
 
 /** What the request groups need of the bridge. */
 export interface BridgeServices {

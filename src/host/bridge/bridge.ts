@@ -3,6 +3,7 @@ import { setLanguage, t } from "../../shared/language/ui-language.ts";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import type { RequestMethod } from "../../shared/protocol/method-tables.ts";
+import type { RequestHandlers } from "../../shared/protocol/requests.ts";
 import type { SessionUser } from "../../shared/settings/settings.ts";
 import { asRecord } from "../../shared/text/json-values.ts";
 import { readBudgetSummary } from "../account/budget-cache.ts";
@@ -21,7 +22,7 @@ import { listModelChoicesQuietly } from "../models/gateway-models.ts";
 import { getEntry } from "../sessions/registry-store.ts";
 import { gatewayEndpoint } from "../settings/credential-provider.ts";
 import { getSettings, publicSettings } from "../settings/host-settings.ts";
-import type { BridgeServices, RequestHandler } from "./bridge-services.ts";
+import type { BridgeServices } from "./bridge-services.ts";
 import { McpAppViews } from "./mcp-app-views.ts";
 import { modelsPush } from "./models-push.ts";
 import { notOfferedHandlers } from "./not-offered.ts";
@@ -53,7 +54,7 @@ export class Bridge implements AgentSink {
   readonly #skills = new SkillAnalyticsProvenance();
   readonly #turns: TurnAdmission;
   readonly #views: McpAppViews;
-  readonly #handlers: Record<RequestMethod, RequestHandler>;
+  readonly #handlers: RequestHandlers<RequestMethod>;
   readonly #stopAuth: () => void;
 
   /** `push` may answer a promise; for agent events the harness holds its child's output until it settles. */

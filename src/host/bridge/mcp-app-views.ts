@@ -2,7 +2,6 @@ import { INTERACTION_LIMITS } from "../../shared/interactions/interaction-reques
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 import { boundedUtf8Size } from "../../shared/text/utf8-size.ts";
 import type { HarnessRouter } from "../harness/harness-router.ts";
-import type { RequestHandler } from "./bridge-services.ts";
 
 const MAX_VIEWS_PER_PAGE = 128;
 
@@ -41,7 +40,12 @@ export class McpAppViews {
     };
   }
 
-  async handle(method: string, params: JsonRecord, page: object, handler: RequestHandler): Promise<unknown> {
+  async handle(
+    method: string,
+    params: JsonRecord,
+    page: object,
+    handler: (params: JsonRecord) => unknown,
+  ): Promise<unknown> {
     const generation = this.#generations.get(page) ?? 0;
     if (method !== "mcpApp/read") this.#assertOwned(params, page);
     try {

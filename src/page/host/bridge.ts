@@ -3,8 +3,8 @@ import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import type { DesktopBootstrap } from "../../shared/protocol/ipc-protocol.ts";
 import { isAppMethod } from "../../shared/protocol/method-tables.ts";
 import type { PageBridgeApi } from "../../shared/protocol/page-bridge-api.ts";
+import type { AnswerOf, HostMethod, ParamsOf } from "../../shared/protocol/requests.ts";
 import type { ShellEvent } from "../../shared/protocol/shell-protocol.ts";
-import type { AnswerOf, HostMethod, ParamsOf } from "./methods.ts";
 import { gather, nextFrame } from "./pushes.ts";
 
 type WithoutParams = { [M in HostMethod]: undefined extends ParamsOf<M> ? M : never }[HostMethod];

@@ -1,8 +1,8 @@
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import type { PageBridgeApi } from "../../shared/protocol/page-bridge-api.ts";
+import type { HostMethod } from "../../shared/protocol/requests.ts";
 import type { ShellEvent } from "../../shared/protocol/shell-protocol.ts";
 import type { PublicDesktopSettings } from "../../shared/settings/settings.ts";
-import type { HostMethod } from "./methods.ts";
 import type { Play, Recording } from "./recording.ts";
 
 /** A request that the page sent, for tests to look at. */

@@ -1,9 +1,9 @@
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import type { DesktopBootstrap } from "../../shared/protocol/ipc-protocol.ts";
+import type { AnswerOf, HostMethod, ParamsOf } from "../../shared/protocol/requests.ts";
 import type { ShellEvent } from "../../shared/protocol/shell-protocol.ts";
 import type { PublicDesktopSettings } from "../../shared/settings/settings.ts";
-import type { AnswerOf, HostMethod, ParamsOf } from "./methods.ts";
 
 /** What an answer can do beside answering. */
 export interface Play {

@@ -1,7 +1,7 @@
 import { type ReadonlySignal, signal } from "@preact/signals";
+import type { SettingsPatch } from "../../shared/protocol/requests.ts";
 import type { PublicDesktopSettings } from "../../shared/settings/settings.ts";
 import type { Host } from "../host/bridge.ts";
-import type { SettingsPatch } from "../host/methods.ts";
 
 export interface Settings {
   readonly current: ReadonlySignal<PublicDesktopSettings>;

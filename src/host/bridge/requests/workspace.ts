@@ -34,7 +34,7 @@ export function workspaceRequests(services: BridgeServices) {
       content: await repoFileAt(folder(params), str(params.rev), str(params.path)),
     }),
     "git/validateBranch": (params: JsonRecord) => validateBranch(folder(params), str(params.name)),
-    "git/suggest": (params: JsonRecord) => ({ branch: generatedBranchName(folder(params)) }),
+    "git/suggest": async (params: JsonRecord) => ({ branch: await generatedBranchName(folder(params)) }),
     "workspace/folders": () => ({ folders: hostEnvironment().workspaceFolders() }),
     "workspace/pickFolder": async () => {
       const path = await hostEnvironment().pickFolder();

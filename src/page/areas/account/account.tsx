@@ -1,5 +1,5 @@
 import { useState } from "preact/hooks";
-import type { ConnectionTest } from "../../host/methods.ts";
+import type { ConnectionTest } from "../../../shared/protocol/requests.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field } from "../../ui/field.tsx";

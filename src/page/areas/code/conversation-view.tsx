@@ -1,6 +1,6 @@
 import { type Signal, useSignal, useSignalEffect } from "@preact/signals";
 import { useState } from "preact/hooks";
-import type { MenuEntry } from "../../host/methods.ts";
+import type { MenuEntry } from "../../../shared/protocol/requests.ts";
 import type { Session } from "../../store/session.ts";
 import { panelsOf, useWorkbench } from "../../store/workbench.ts";
 import { folderName } from "../../ui/folders.ts";

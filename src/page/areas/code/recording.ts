@@ -430,7 +430,9 @@ export const firstTurn = record({
       return { sessionId: "new" };
     },
     "workspace/searchFiles": ({ query }) => ({
-      files: ["src/atalhos.ts", "src/menu.ts"].filter((file) => file.includes(query)),
+      files: ["src/atalhos.ts", "src/menu.ts"]
+        .filter((file) => file.includes(query))
+        .map((relative) => ({ path: `/projetos/${relative}`, relative })),
     }),
     "subagents/list": {
       discovery: { resolved: [{ name: "revisor", description: "Revisa", enabled: true }] },

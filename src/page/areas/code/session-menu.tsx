@@ -1,7 +1,7 @@
 import { useState } from "preact/hooks";
 import type { SessionMeta } from "../../../shared/protocol/agent-events.ts";
+import type { MenuEntry } from "../../../shared/protocol/requests.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import type { MenuEntry } from "../../host/methods.ts";
 import { useWorkbench, type Workbench } from "../../store/workbench.ts";
 import { Dialog } from "../../ui/dialog.tsx";
 import { texts } from "./texts.ts";

@@ -1,6 +1,6 @@
 import { useState } from "preact/hooks";
+import type { SettingsPatch } from "../../../shared/protocol/requests.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import type { SettingsPatch } from "../../host/methods.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { chordText } from "../../ui/chords.ts";
 import { Field, Pick, Toggle } from "../../ui/field.tsx";

@@ -4,7 +4,6 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import type {} from "./methods.ts";
 import { ProviderForm } from "./provider-form.tsx";
 import { texts } from "./texts.ts";
 import "./models.css";

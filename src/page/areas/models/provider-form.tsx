@@ -5,12 +5,12 @@ import {
   type HarnessProviderModel,
   type PublicHarnessProvider,
 } from "../../../shared/models/harness-provider.ts";
+import type { ProviderDraft } from "../../../shared/protocol/requests.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field } from "../../ui/field.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { ChoiceMenu } from "../../ui/popup.tsx";
-import type { ProviderDraft } from "./methods.ts";
 import { texts } from "./texts.ts";
 
 /** What most models take at least, until the person says otherwise. */

@@ -1,6 +1,5 @@
 import type { PublicHarnessProvider } from "../../../shared/models/harness-provider.ts";
 import { record, shellAfter } from "../../host/recording.ts";
-import type {} from "./methods.ts";
 
 const local: PublicHarnessProvider = {
   id: "user-estufa-0a1b2c3d",

@@ -18,7 +18,7 @@ export async function suggestionsFor(host: Host, session: Session, trigger: Trig
     agentSuggestions(host, folder, query).catch(() => []),
     host.request("workspace/searchFiles", { query, cwd: folder, limit: MOST }).then(({ files }) => files),
   ]);
-  return [...agents, ...files.map(fileSuggestion)].slice(0, MOST);
+  return [...agents, ...files.map(({ relative }) => fileSuggestion(relative))].slice(0, MOST);
 }
 
 function fileSuggestion(path: string): Suggestion {

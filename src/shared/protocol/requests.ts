@@ -1,8 +1,17 @@
-import type { DesktopAuthState } from "../../shared/account/auth-state.ts";
-import type { GitPrep, RepoInfo } from "../../shared/git/repo-info.ts";
-import type { QuestionAnswers } from "../../shared/interactions/interaction-requests.ts";
-import type { RuleScope } from "../../shared/permissions/rule-offer.ts";
-import type { AttachmentReference } from "../../shared/prompts/attachment-block.ts";
+import type { DesktopAuthState } from "../account/auth-state.ts";
+import type { GitPrep, RepoInfo } from "../git/repo-info.ts";
+import type { QuestionAnswers } from "../interactions/interaction-requests.ts";
+import type {
+  HarnessProviderApi,
+  HarnessProviderModel,
+  HarnessProviderSettings,
+} from "../models/harness-provider.ts";
+import type { RuleScope } from "../permissions/rule-offer.ts";
+import type { AttachmentReference } from "../prompts/attachment-block.ts";
+import type { Chapter } from "../sessions/chapters.ts";
+import type { SessionSearchResult } from "../sessions/session-search.ts";
+import type { DesktopPreferences, PermissionMode, PublicDesktopSettings } from "../settings/settings.ts";
+import type { AgentMode } from "../timeline/timeline-item.ts";
 import type {
   AgentIntent,
   BranchResult,
@@ -14,16 +23,8 @@ import type {
   SubagentDetails,
   TurnRestorePreview,
   TurnRestoreResult,
-} from "../../shared/protocol/agent-events.ts";
-import type { MenuBarSnapshot, PaneActivity } from "../../shared/protocol/shell-protocol.ts";
-import type { Chapter } from "../../shared/sessions/chapters.ts";
-import type { SessionSearchResult } from "../../shared/sessions/session-search.ts";
-import type {
-  DesktopPreferences,
-  PermissionMode,
-  PublicDesktopSettings,
-} from "../../shared/settings/settings.ts";
-import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
+} from "./agent-events.ts";
+import type { MenuBarSnapshot, PaneActivity } from "./shell-protocol.ts";
 
 type Nothing = Record<string, never>;
 
@@ -47,6 +48,12 @@ export type SettingsPatch = Partial<
   DesktopPreferences &
     Pick<PublicDesktopSettings, "baseUrl" | "model" | "theme" | "language" | "permissionMode">
 >;
+
+/** A file below a folder: where it lies, and how it is called from there. */
+export interface FoundFile {
+  path: string;
+  relative: string;
+}
 
 export type ConnectionTest = { ok: true; models: string[] } | { ok: false; error: string };
 
@@ -82,9 +89,20 @@ export interface MenuItem {
 export type MenuEntry =
   MenuItem | { kind: "separator" } | { kind: "submenu"; label: string; items: MenuEntry[] };
 
+/** What the person enters; a blank key keeps the one that is stored. */
+export interface ProviderDraft {
+  /** Absent for a new provider. */
+  id?: string;
+  name: string;
+  baseUrl: string;
+  api: HarnessProviderApi;
+  apiKey: string;
+  clearApiKey: boolean;
+  models: HarnessProviderModel[];
+}
+
 /**
  * The methods that the page calls, with what goes out and what comes back.
- * An area declares its own beside its code: `declare module "../../host/methods.ts" { interface HostMethods { … } }`.
  */
 export interface HostMethods {
   "sessions/list": Method<{ includeArchived?: boolean }, { sessions: SessionMeta[] }>;
@@ -161,6 +179,9 @@ export interface HostMethods {
     { force?: boolean },
     { models: string[]; localModels: string[]; imageModels?: string[] }
   >;
+  "harness/providers/list": Method<undefined, HarnessProviderSettings>;
+  "harness/providers/save": Method<{ provider: ProviderDraft }, HarnessProviderSettings>;
+  "harness/providers/delete": Method<{ providerId: string }, HarnessProviderSettings>;
   "skills/list": Method<{ cwd?: string }, { skills: SkillListing[] }>;
   "skills/prompt": Method<
     { cwd: string; name: string; args: string; display: string },
@@ -174,7 +195,7 @@ export interface HostMethods {
 
   "workspace/recents": Method<undefined, { dirs: string[] }>;
   "workspace/pickFolder": Method<undefined, { path?: string }>;
-  "workspace/searchFiles": Method<{ query: string; cwd: string; limit: number }, { files: string[] }>;
+  "workspace/searchFiles": Method<{ query: string; cwd: string; limit: number }, { files: FoundFile[] }>;
   "git/info": Method<{ cwd: string }, { repo?: RepoInfo }>;
   "git/branches": Method<{ cwd: string }, { branches: string[] }>;
   "git/suggest": Method<{ cwd: string }, { branch: string }>;
@@ -205,3 +226,10 @@ export interface HostMethods {
 export type HostMethod = keyof HostMethods;
 export type ParamsOf<M extends HostMethod> = HostMethods[M]["params"];
 export type AnswerOf<M extends HostMethod> = HostMethods[M]["answer"];
+
+/** Carries out one request. What it answers is what the page was promised. */
+export type RequestHandler<M extends string> = (
+  params: Record<string, unknown>,
+) => M extends HostMethod ? AnswerOf<M> | Promise<AnswerOf<M>> : unknown;
+
+export type RequestHandlers<M extends string> = { [Name in M]: RequestHandler<Name> };

@@ -1,0 +1,30 @@
+import { execFileSync } from "node:child_process";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { RunningWorkbench } from "./testing/running-workbench.ts";
+
+let workbench: RunningWorkbench;
+beforeAll(async () => {
+  workbench = await RunningWorkbench.start();
+});
+afterAll(() => workbench?.close());
+
+test("a file is named by a few letters, and the work is done in a copy of the folder", async () => {
+  const { page } = workbench;
+  await page.keyboard.press("Control+n");
+  await page.getByRole("radio", { name: /loja/, checked: true }).waitFor();
+  await page.keyboard.type("leia @pre");
+  await page.getByRole("option", { name: /preco.txt/ }).waitFor();
+  await page.keyboard.press("Enter");
+  const writing = page.getByRole("textbox", { name: "Mensagem para o agente" });
+  expect(await writing.inputValue()).toMatch(/^leia @preco.txt ?$/);
+
+  await page.getByLabel("Em uma cópia de trabalho separada").check();
+  const branch = page.getByLabel("Branch nova");
+  await expect.poll(() => branch.inputValue()).toMatch(/^[a-z]/);
+  const name = await branch.inputValue();
+  await writing.fill("liste os arquivos");
+  await writing.press("Enter");
+  await workbench.read(/arquivos: /);
+  const branches = execFileSync("git", ["worktree", "list"], { cwd: workbench.project, encoding: "utf8" });
+  expect(branches).toContain(`[${name}]`);
+});
