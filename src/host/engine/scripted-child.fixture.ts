@@ -4,7 +4,7 @@ import type { JsonRecord } from "../../shared/text/json-values.ts";
 import type { HarnessChild, HarnessEventFrame } from "../harness/child/harness-child.ts";
 import type { HarnessSpawn } from "../harness/child/prepared-spawn.ts";
 import { BUILD_TOOLS } from "../harness/child/tool-policy.ts";
-import type { StartChild } from "./children/spawn-child.ts";
+import type { StartChild } from "./state/engine.ts";
 
 type Answer = (payload: JsonRecord, child: ScriptedChild) => unknown;
 

@@ -7,9 +7,9 @@ import type { PreparedHarnessSpawn } from "../harness/child/prepared-spawn.ts";
 import { ProjectMemoryStore } from "../memory/memory-store.ts";
 import { createRegistryStore } from "../sessions/registry-store.ts";
 import { createOmpHarness, type OmpHarness } from "./engine.ts";
-import type { EngineOptions, EngineServices } from "./engine-options.ts";
 import { type ScriptedChild, ScriptedHarness } from "./scripted-child.fixture.ts";
 import type { AttachmentFiles } from "./state/attachment-files.ts";
+import type { EngineOptions, EngineServices } from "./state/engine.ts";
 
 /** An engine over scripted children, with all that it reported. */
 export class TestEngine {

@@ -2,9 +2,10 @@ import { randomUUID } from "node:crypto";
 import type { QuestionAnswers } from "../../../shared/interactions/interaction-requests.ts";
 import type { HostToolResult } from "../../tools/host-tool-definition.ts";
 import { questionFromTool, questionToolResult } from "../../tools/question.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import { isLive, type TurnRun } from "../state/turn-run.ts";
-import type { OpenCards } from "./open-cards.ts";
+import { declineQuestion, showQuestion } from "./open-cards.ts";
 
 export interface AskedQuestion {
   args: unknown;
@@ -14,7 +15,7 @@ export interface AskedQuestion {
 
 /** The agent asks the person by a tool of the host; settles with the answers, or with word of a refusal. */
 export function askUserQuestion(
-  cards: Pick<OpenCards, "showQuestion" | "declineQuestion">,
+  engine: Engine,
   session: LiveSession,
   run: TurnRun,
   { args, signal, toolCallId }: AskedQuestion,
@@ -24,7 +25,7 @@ export function askUserQuestion(
     if (session.cards.full) throw new Error("Too many pending questions and permissions.");
     const identity = { id: randomUUID(), sessionID: session.id, ...(toolCallId && { toolCallId }) };
     const request = questionFromTool(args, identity);
-    const decline = () => void cards.declineQuestion(session, request.id);
+    const decline = () => void declineQuestion(engine, session, request.id);
     const respond = (answers?: QuestionAnswers) => {
       // Answers that don't fit throw here, and the card stays open.
       const result = answers ? questionToolResult(request, answers) : { rejected: true };
@@ -32,6 +33,6 @@ export function askUserQuestion(
       resolve({ content: [{ type: "text", text: JSON.stringify(result) }] });
     };
     signal.addEventListener("abort", decline, { once: true });
-    cards.showQuestion(session, run, { method: "host", request, turnId: run.turnId, respond });
+    showQuestion(engine, session, run, { method: "host", request, turnId: run.turnId, respond });
   });
 }

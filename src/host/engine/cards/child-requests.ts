@@ -7,41 +7,34 @@ import type { HarnessEventFrame } from "../../harness/child/harness-child.ts";
 import { askMethod, questionFromRequest, uiCancel } from "../../harness/history/question-card.ts";
 import { type ApprovalAsk, readApprovalAsk } from "../../permissions/approval-ask.ts";
 import { ompFrameToolName, permissionFromOmpRequest } from "../../permissions/approval-request.ts";
-import type { PermissionGovernor } from "../../permissions/governor.ts";
+import { stopChild } from "../children/child-exit.ts";
 import type { PermissionAsk, QuestionAsk } from "../state/card-table.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
-import type { TurnControl } from "../state/turn-control.ts";
 import { isLive, type TurnRun } from "../state/turn-run.ts";
+import { finishTurn } from "../turn/finish-turn.ts";
 import { govern, ruleDenies } from "./governance.ts";
-import { type OpenCards, permissionResponse } from "./open-cards.ts";
+import { permissionResponse, showPermission, showQuestion } from "./open-cards.ts";
 
 // The word has to end where it ends here, in any script: "no" is not in "noção".
 const APPROVE_OPTION = /^(?:approve|allow|permit|yes|autorizar|permitir)(?![\p{L}\p{N}_])/iu;
 const DENY_OPTION = /^(?:deny|reject|no|n[aã]o|negar|recusar)(?![\p{L}\p{N}_])/iu;
 
-export interface ChildRequestNeeds {
-  cards: Pick<OpenCards, "showQuestion" | "showPermission">;
-  control: TurnControl;
-  governor: PermissionGovernor | undefined;
-  /** The names of the configured connectors. */
-  connectorNames(): readonly string[];
-}
-
 /** The child waits for an answer: it gets one at once, or a card asks the person. */
 export function handleUiRequest(
-  needs: ChildRequestNeeds,
+  engine: Engine,
   session: LiveSession,
   run: TurnRun,
   frame: HarnessEventFrame,
 ): void {
   const id = asString(frame.id);
   if (id === null || boundedUtf8Size(id, INTERACTION_LIMITS.identityBytes) === null) {
-    failInteractiveBoundary(needs, session, run);
+    failInteractiveBoundary(engine, session, run);
     return;
   }
   const answer = (response: JsonRecord) => {
     // Without its answer the child would stay parked for ever.
-    if (!session.child.send(response)) failInteractiveBoundary(needs, session, run);
+    if (!session.child.send(response)) failInteractiveBoundary(engine, session, run);
   };
   const method = askMethod(frame);
   if (!method) {
@@ -61,10 +54,10 @@ export function handleUiRequest(
     sessionCwd: session.cwd,
     callsInFlight: session.tools.all(),
     lastToolCalls: session.lastToolCalls,
-    knownServers: needs.connectorNames,
+    knownServers: () => engine.connectorNames?.() ?? [],
   });
   if (approval && approval !== "unreadable") {
-    handleApproval(needs, session, run, approval, permissionAsk(frame, approval.request, run), answer);
+    handleApproval(engine, session, run, approval, permissionAsk(frame, approval.request, run), answer);
     return;
   }
   // An approval is never shown as a question.
@@ -74,7 +67,7 @@ export function handleUiRequest(
     return;
   }
   const ask: QuestionAsk = { method, request: question, turnId: run.turnId };
-  if (isNewAsk(needs, session, run, id, ask)) needs.cards.showQuestion(session, run, ask);
+  if (isNewAsk(engine, session, run, id, ask)) showQuestion(engine, session, run, ask);
 }
 
 /** Whether a host's tool that asks the person itself is meant. A path in the message may name one too. */
@@ -85,7 +78,7 @@ function asksItself({ tools }: LiveSession, { hostTools }: TurnRun, toolName: st
 }
 
 function handleApproval(
-  needs: ChildRequestNeeds,
+  engine: Engine,
   session: LiveSession,
   run: TurnRun,
   { request, command, plain, readOnly }: ApprovalAsk,
@@ -99,23 +92,23 @@ function handleApproval(
     (plain && session.grants.has(request.grantKey)) ||
     (permissionMode === "auto" && readOnly);
   if (mayApprove && approvedAlready) {
-    answer(permissionResponse(ask, !ruleDenies(needs.governor, session, { request, command })));
+    answer(permissionResponse(ask, !ruleDenies(engine.governor, session, { request, command })));
     return;
   }
-  if (!isNewAsk(needs, session, run, request.id, ask)) return;
+  if (!isNewAsk(engine, session, run, request.id, ask)) return;
   const allowRule = mayApprove && plain;
-  const verdict = govern(needs.governor, session, { request, command, allowRule, offerable: plain });
+  const verdict = govern(engine.governor, session, { request, command, allowRule, offerable: plain });
   if (verdict.decision !== "prompt") {
     answer(permissionResponse(ask, verdict.decision === "allow"));
     return;
   }
   const { decision: _prompt, ...offered } = verdict;
-  needs.cards.showPermission(session, run, { ...ask, ...offered });
+  showPermission(engine, session, run, { ...ask, ...offered });
 }
 
 /** False for a request that is on a card already, and for one that can't be: then the turn ends. */
 function isNewAsk(
-  needs: ChildRequestNeeds,
+  engine: Engine,
   session: LiveSession,
   run: TurnRun,
   id: string,
@@ -124,7 +117,7 @@ function isNewAsk(
   const { questions, permissions, full } = session.cards;
   const open = questions.get(id) ?? permissions.get(id);
   if (!open && !full) return true;
-  if (!open || identityOf(open) !== identityOf(ask)) failInteractiveBoundary(needs, session, run);
+  if (!open || identityOf(open) !== identityOf(ask)) failInteractiveBoundary(engine, session, run);
   return false;
 }
 
@@ -134,14 +127,14 @@ function identityOf(ask: QuestionAsk | PermissionAsk): string {
   return JSON.stringify([method, turnId, request, ...values]);
 }
 
-function failInteractiveBoundary({ control }: ChildRequestNeeds, session: LiveSession, run: TurnRun): void {
+function failInteractiveBoundary(engine: Engine, session: LiveSession, run: TurnRun): void {
   if (!isLive(session, run)) return;
   const message = t(
     "O agente enviou solicitações interativas inválidas ou em excesso.",
     "The agent sent invalid or excessive interactive requests.",
   );
-  control.end(session, "error", message);
-  control.stopChild(session.child);
+  finishTurn(engine, session, "error", message);
+  stopChild(engine, session.child);
 }
 
 function permissionAsk(

@@ -2,31 +2,27 @@ import { createHash, randomUUID } from "node:crypto";
 import type { PermissionRequest } from "../../../shared/interactions/interaction-requests.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { mcpArgsDescription } from "../../permissions/approval-request.ts";
-import type { PermissionGovernor } from "../../permissions/governor.ts";
 import { browserActionNeedsPermission } from "../../tools/browser.ts";
 import type { BrowserAction } from "../../tools/browser-action.ts";
 import type { WorkflowReconciliation } from "../../tools/workflows.ts";
 import type { PermissionAsk } from "../state/card-table.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import { isLive, type TurnRun } from "../state/turn-run.ts";
 import { govern } from "./governance.ts";
-import type { OpenCards } from "./open-cards.ts";
+import { declinePermission, showPermission } from "./open-cards.ts";
 
 // The child's own approvals don't cover what the host does for it.
 
-export interface HostApprovalNeeds {
-  cards: Pick<OpenCards, "showPermission" | "declinePermission">;
-  governor: PermissionGovernor | undefined;
-}
-
 /** Settles when the action may run, and fails when it may not. */
 export async function authorizeBrowserAction(
-  { cards, governor }: HostApprovalNeeds,
+  engine: Engine,
   session: LiveSession,
   run: TurnRun,
   action: BrowserAction,
   signal: AbortSignal,
 ): Promise<void> {
+  const { governor } = engine;
   if (!isLive(session, run) || signal.aborted) throw new Error("Browser action was cancelled.");
   const { permissionMode } = session;
   if (!browserActionNeedsPermission(action, permissionMode)) return;
@@ -51,13 +47,14 @@ export async function authorizeBrowserAction(
     offerable: true,
   });
   if (decision === "allow") return;
-  const approved = decision === "prompt" && (await ask(cards, session, run, { request, ...offered }, signal));
+  const approved =
+    decision === "prompt" && (await ask(engine, session, run, { request, ...offered }, signal));
   if (!approved) throw new Error("Browser action permission was rejected or cancelled.");
 }
 
 /** No mode, rule or earlier answer spares the person this question. */
 export async function authorizeWorkflowReconciliation(
-  { cards }: HostApprovalNeeds,
+  engine: Engine,
   session: LiveSession,
   run: TurnRun,
   input: { runId: string; reconciliation: WorkflowReconciliation[] },
@@ -78,7 +75,7 @@ export async function authorizeWorkflowReconciliation(
     resources: [input.runId, ...input.reconciliation.map(({ stepId }) => stepId)],
     grantKey: id,
   };
-  if (!(await ask(cards, session, run, { request }, signal))) {
+  if (!(await ask(engine, session, run, { request }, signal))) {
     throw new Error("Workflow reconciliation permission was rejected or cancelled.");
   }
 }
@@ -89,20 +86,20 @@ function ensureRoom({ cards }: LiveSession): void {
 
 /** An answer counts only while the turn is still at work on the action. */
 function ask(
-  cards: HostApprovalNeeds["cards"],
+  engine: Engine,
   session: LiveSession,
   run: TurnRun,
   card: Pick<PermissionAsk, "request" | "rule" | "offer">,
   signal: AbortSignal,
 ): Promise<boolean> {
   return new Promise((resolve) => {
-    const decline = () => void cards.declinePermission(session, card.request.id);
+    const decline = () => void declinePermission(engine, session, card.request.id);
     const respond = (approved: boolean) => {
       signal.removeEventListener("abort", decline);
       resolve(approved && isLive(session, run) && !signal.aborted);
     };
     signal.addEventListener("abort", decline, { once: true });
-    cards.showPermission(session, run, { ...card, method: "confirm", turnId: run.turnId, respond });
+    showPermission(engine, session, run, { ...card, method: "confirm", turnId: run.turnId, respond });
   });
 }
 

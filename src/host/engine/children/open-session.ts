@@ -6,17 +6,17 @@ import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import { InactiveTurnError } from "../../environment/harness-errors.ts";
 import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
-import type { MemoryGuard } from "../memory/project-memory-guard.ts";
+import { seedUsage } from "../history/usage-seed.ts";
+import { assertCurrentMemory, invalidateSession, isAccessible } from "../memory/project-memory-guard.ts";
 import { projectMemoryOwnershipMessage, sessionNotFound, unsafeFreshSessionIdentity } from "../messages.ts";
 import type { ChildRecord } from "../state/child-registry.ts";
+import type { Engine } from "../state/engine.ts";
 import { type LiveSession, newLiveSession } from "../state/live-session.ts";
-import type { RegistryAccess } from "../state/registry-access.ts";
-import type { SessionAuthority } from "../state/session-authority.ts";
 import type { SessionTable } from "../state/session-table.ts";
-import type { TurnControl } from "../state/turn-control.ts";
 import { SESSION_FILE_KEY, storedMode, storedPermissionMode } from "../turn-records.ts";
+import { stopChild } from "./child-exit.ts";
 import { identifyChild, selectPreparedModel } from "./child-identity.ts";
-import type { SpawnedChild, SpawnRequest } from "./spawn-child.ts";
+import { spawnChild } from "./spawn-child.ts";
 
 export interface SessionWishes {
   /** Only given while no turn runs: a child with another mode is replaced. */
@@ -28,129 +28,64 @@ export interface SessionWishes {
   continuation?: { policy: SubagentChildPolicy; model: string };
 }
 
-export interface SessionOpenerNeeds {
-  authority: SessionAuthority;
-  table: SessionTable;
-  registry: Pick<RegistryAccess, "getEntry" | "saveRegistry">;
-  memory: Pick<MemoryGuard, "isAccessible" | "assertCurrent" | "invalidate">;
-  control: TurnControl;
-  spawn(request: SpawnRequest): Promise<SpawnedChild>;
-  seedUsage(session: LiveSession): Promise<void>;
+/** The live session of the id, with the wished modes. It gets a child when it has none. */
+export async function ensureSession(
+  engine: Engine,
+  id: string,
+  wishes: SessionWishes = {},
+): Promise<LiveSession> {
+  const { authority, table } = engine;
+  const permit = authority.permit(id);
+  for (;;) {
+    permit.checkOpen();
+    checkMemory(engine, id);
+    const live = table.running(id);
+    if (live && meets(live, wishes)) return live;
+    if (live) {
+      table.remove(live);
+      stopChild(engine, live.child);
+    }
+    const retirement = authority.retirement(id);
+    if (retirement) {
+      // Two children on one conversation would each miss what the other writes.
+      await retirement;
+      continue;
+    }
+    const opening = engine.openings.join(id, (abort) => openSession(engine, id, wishes, abort));
+    // Whatever a close makes of the opening, its callers learn of the close.
+    const session = await opening.finally(permit.checkOpen);
+    if (meets(session, wishes)) return session;
+    // Somebody with other wishes had asked first.
+  }
 }
 
-interface Opening {
-  readonly session: Promise<LiveSession>;
-  readonly abort: AbortController;
+/** Reserves the id that a new child reported; throws when anything here may still go by it. */
+export function claimIdentity({ authority, table, registry, openings }: Engine, id: string): void {
+  authority.ensureRunning();
+  const isFree = authority.isUnused(id) && openings.isFree(id) && !table.knows(id) && !registry.getEntry(id);
+  if (!isFree) throw new Error(unsafeFreshSessionIdentity());
+  openings.claim(id);
 }
 
-/** Gives stored sessions a child when something needs one, once for all who ask at the same time. */
-export class SessionOpener {
-  readonly #needs: SessionOpenerNeeds;
-  readonly #openings = new Map<string, Opening>();
-  /** New sessions that are being made, by their draft. */
-  readonly #drafts = new Map<string, AbortController>();
-  /** Ids that a new child reported, until its session is published. */
-  readonly #claimed = new Set<string>();
-
-  constructor(needs: SessionOpenerNeeds) {
-    this.#needs = needs;
+/** Refuses a session of another account or project, and drops a child that another memory applies to by now. */
+function checkMemory(engine: Engine, id: string): void {
+  const { table, registry } = engine;
+  const isForeign = () => {
+    const entry = registry.getEntry(id);
+    return entry !== undefined && !isAccessible(engine, entry);
+  };
+  if (isForeign()) {
+    const live = table.current(id);
+    if (live) invalidateSession(engine, live);
+    throw new Error(projectMemoryOwnershipMessage());
   }
-
-  /** The live session of the id, with the wished modes. */
-  async ensure(id: string, wishes: SessionWishes = {}): Promise<LiveSession> {
-    const { authority, table, control } = this.#needs;
-    const permit = authority.permit(id);
-    for (;;) {
-      permit.checkOpen();
-      this.#checkMemory(id);
-      const live = table.running(id);
-      if (live && meets(live, wishes)) return live;
-      if (live) {
-        table.remove(live);
-        control.stopChild(live.child);
-      }
-      const retirement = authority.retirement(id);
-      if (retirement) {
-        // Two children on one conversation would each miss what the other writes.
-        await retirement;
-        continue;
-      }
-      const opening = this.#openings.get(id) ?? this.#open(id, wishes);
-      // Whatever a close makes of the opening, its callers learn of the close.
-      const session = await opening.session.finally(permit.checkOpen);
-      if (meets(session, wishes)) return session;
-      // Somebody with other wishes had asked first.
-    }
-  }
-
-  /** What stops the making of a new session until `done` is called; the reason tells that it was cancelled. */
-  newDraft(draftId: string): { startup: AbortController; done(): void } {
-    const startup = new AbortController();
-    this.#drafts.set(draftId, startup);
-    const done = () => {
-      if (this.#drafts.get(draftId) === startup) this.#drafts.delete(draftId);
-    };
-    return { startup, done };
-  }
-
-  /** Stops an opening in progress, or the start of a draft; answers when an opening has settled. */
-  abort(id: string): Promise<unknown> {
-    this.#drafts.get(id)?.abort(new InactiveTurnError());
-    const opening = this.#openings.get(id);
-    opening?.abort.abort();
-    return opening?.session.catch(() => undefined) ?? Promise.resolve();
-  }
-
-  /** Reserves the id that a new child reported; throws when anything here may still go by it. */
-  claimIdentity(id: string): void {
-    const { authority, table, registry } = this.#needs;
-    authority.ensureRunning();
-    const isFree =
-      authority.isUnused(id) &&
-      !this.#openings.has(id) &&
-      !this.#claimed.has(id) &&
-      !table.knows(id) &&
-      !registry.getEntry(id);
-    if (!isFree) throw new Error(unsafeFreshSessionIdentity());
-    this.#claimed.add(id);
-  }
-
-  releaseIdentity(id: string): void {
-    this.#claimed.delete(id);
-  }
-
-  /** Refuses a session of another account or project, and drops a child that another memory applies to by now. */
-  #checkMemory(id: string): void {
-    const { table, registry, memory } = this.#needs;
-    const isForeign = () => {
-      const entry = registry.getEntry(id);
-      return entry !== undefined && !memory.isAccessible(entry);
-    };
-    if (isForeign()) {
-      const live = table.current(id);
-      if (live) memory.invalidate(live);
-      throw new Error(projectMemoryOwnershipMessage());
-    }
-    const running = table.running(id);
-    if (!running) return;
-    const hadTurn = running.run !== undefined;
-    try {
-      memory.assertCurrent(running);
-    } catch (error) {
-      if (hadTurn || isForeign()) throw error;
-    }
-  }
-
-  #open(id: string, wishes: SessionWishes): Opening {
-    const abort = new AbortController();
-    const session = openSession(this.#needs, id, wishes, abort).finally(() => {
-      if (this.#openings.get(id) === opening) this.#openings.delete(id);
-    });
-    const opening = { session, abort };
-    this.#openings.set(id, opening);
-    // Whoever asked may have given up.
-    session.catch(() => undefined);
-    return opening;
+  const running = table.running(id);
+  if (!running) return;
+  const hadTurn = running.run !== undefined;
+  try {
+    assertCurrentMemory(engine, running);
+  } catch (error) {
+    if (hadTurn || isForeign()) throw error;
   }
 }
 
@@ -162,12 +97,12 @@ function meets(session: LiveSession, { mode, permissionMode }: SessionWishes): b
 }
 
 async function openSession(
-  needs: SessionOpenerNeeds,
+  engine: Engine,
   id: string,
   wishes: SessionWishes,
   startup: AbortController,
 ): Promise<LiveSession> {
-  const { authority, table, registry, memory, control } = needs;
+  const { authority, table, registry } = engine;
   const dead = table.current(id);
   if (dead) table.remove(dead);
   const entry = registry.getEntry(id);
@@ -178,7 +113,7 @@ async function openSession(
   const { continuation } = wishes;
   if (continuation && !(sessionFile && existsSync(sessionFile))) throw new Error(savedConversationMissing());
 
-  const { record, restored } = await needs.spawn({
+  const { record, restored } = await spawnChild(engine, {
     cwd: entry.cwd,
     model: continuation?.model ?? entry.model,
     mode,
@@ -201,7 +136,7 @@ async function openSession(
     else if (!restored) await recordConversation(registry, child, id);
     ensureWanted();
     const rival = table.running(id);
-    if (rival) return replaceBy(rival, control, child);
+    if (rival) return replaceBy(engine, rival, child);
     const session = newLiveSession({
       id,
       cwd: entry.cwd,
@@ -217,17 +152,17 @@ async function openSession(
       totalKnown: false,
       seedSkipped: wishes.readOnly === true,
     });
-    if (!wishes.readOnly) await needs.seedUsage(session);
-    memory.assertCurrent(session);
+    if (!wishes.readOnly) await seedUsage(engine, session);
+    assertCurrentMemory(engine, session);
     ensureWanted();
     const lateRival = table.running(id);
-    if (lateRival) return replaceBy(lateRival, control, child);
+    if (lateRival) return replaceBy(engine, lateRival, child);
     // The steps above get over a child that dies; this one fails with the reason of its exit.
     if (!child.alive) await child.request("get_state");
     publishSession(table, record, session);
     return session;
   } catch (error) {
-    control.stopChild(child);
+    stopChild(engine, child);
     throw error;
   }
 }
@@ -244,14 +179,14 @@ export function publishSession(table: SessionTable, record: ChildRecord, session
   link?.(session);
 }
 
-function replaceBy(rival: LiveSession, control: TurnControl, child: HarnessChild): LiveSession {
-  control.stopChild(child);
+function replaceBy(engine: Engine, rival: LiveSession, child: HarnessChild): LiveSession {
+  stopChild(engine, child);
   return rival;
 }
 
 /** The child writes to a file of its own, which the next opening has to find. */
 async function recordConversation(
-  registry: SessionOpenerNeeds["registry"],
+  registry: Engine["registry"],
   child: HarnessChild,
   id: string,
 ): Promise<void> {

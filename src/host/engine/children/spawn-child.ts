@@ -8,20 +8,21 @@ import { InactiveTurnError } from "../../environment/harness-errors.ts";
 import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import { appendedSystemPrompt } from "../../harness/child/command-line.ts";
 import type { HarnessChild, HarnessEventFrame } from "../../harness/child/harness-child.ts";
-import type { HarnessSpawn, PreparedHarnessSpawn } from "../../harness/child/prepared-spawn.ts";
+import type { HarnessSpawn } from "../../harness/child/prepared-spawn.ts";
 import type { ProjectMemorySnapshot } from "../../memory/memory-store.ts";
-import { type MemoryGuard, sameProjectMemory } from "../memory/project-memory-guard.ts";
+import { hostToolPrompts } from "../host-tools/host-tool-services.ts";
+import { readMemory, sameProjectMemory } from "../memory/project-memory-guard.ts";
 import {
   excessiveStartupFrames,
   projectMemoryChangedMessage,
   projectMemoryOwnershipMessage,
   shuttingDown,
 } from "../messages.ts";
-import type { ChildConnectors, ChildRecord, ChildRegistry } from "../state/child-registry.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import type { RegistryAccess } from "../state/registry-access.ts";
-import type { SessionAuthority } from "../state/session-authority.ts";
-import type { TurnControl } from "../state/turn-control.ts";
+import type { ChildConnectors, ChildRecord } from "../state/child-registry.ts";
+import type { Engine } from "../state/engine.ts";
+import { handleFrame } from "../stream/frame-handler.ts";
+import { finishTurn } from "../turn/finish-turn.ts";
+import { removeMemoryPrompt, stopChild } from "./child-exit.ts";
 import { EarlyFrames } from "./early-frames.ts";
 import { configureSubagentTools, subagentSpawn } from "./subagent-spawn.ts";
 
@@ -43,49 +44,6 @@ export interface SpawnRequest {
 /** The texts that go with the tools which the host offers a child. */
 export type HostToolPrompts = (spawn: { topLevel: boolean; tools: readonly string[] }) => string[];
 
-/** Starts the connectors that a child may use; without an allowlist every enabled one. */
-export type RestrictConnectors = (
-  mcpFile: string,
-  allowlist: readonly string[] | undefined,
-  cwd: string,
-  signal: AbortSignal,
-  options: { apps: boolean },
-) => Promise<ChildConnectors>;
-
-export interface SpawnNeeds {
-  authority: SessionAuthority;
-  children: ChildRegistry;
-  memory: Pick<MemoryGuard, "read">;
-  registry: Pick<RegistryAccess, "bindSessionMemoryScope">;
-  control: Pick<TurnControl, "stopChild">;
-  childDied(child: HarnessChild, reason: string): void;
-  handleFrame(session: LiveSession, frame: HarnessEventFrame): void;
-  childOnly: boolean;
-  mcpApps: boolean;
-  prepareSpawn(
-    preferred: string | undefined,
-    options: { cwd: string; permissionMode: PermissionMode; readOnly: boolean },
-  ): Promise<PreparedHarnessSpawn>;
-  snapshotSpawn(prepared: HarnessSpawn): HarnessSpawn;
-  writeSystemPrompt(prepared: HarnessSpawn, text: string): HarnessSpawn;
-  /** Removes the files of a child that never came to run. */
-  discardSpawn(prepared: HarnessSpawn): void;
-  startChild: StartChild;
-  loadInstructions(cwd: string): Promise<string>;
-  hostToolPrompts: HostToolPrompts;
-  restrictConnectors: RestrictConnectors | undefined;
-}
-
-export type StartChild = (
-  cwd: string,
-  mode: AgentMode,
-  permissionMode: PermissionMode,
-  prepared: HarnessSpawn,
-  onFrame: (frame: HarnessEventFrame) => void,
-  onExit: (reason: string) => void,
-  signal: AbortSignal,
-) => Promise<HarnessChild>;
-
 export interface SpawnedChild {
   readonly record: ChildRecord;
   /** False when the child works on a conversation of its own: a new session, or one whose file is gone. */
@@ -93,8 +51,8 @@ export interface SpawnedChild {
 }
 
 /** Starts a harness child, on the stored conversation when there is one. Whatever fails leaves no child behind. */
-export async function spawnChild(needs: SpawnNeeds, request: SpawnRequest): Promise<SpawnedChild> {
-  const { authority, children, memory, control } = needs;
+export async function spawnChild(engine: Engine, request: SpawnRequest): Promise<SpawnedChild> {
+  const { authority, children } = engine;
   const { cwd, sessionId, policy } = request;
   const startup = request.startup ?? new AbortController();
   const ensureWanted = () => {
@@ -103,34 +61,34 @@ export async function spawnChild(needs: SpawnNeeds, request: SpawnRequest): Prom
   };
 
   authority.ensureRunning();
-  const snapshot = memory.read(cwd, sessionId, policy);
+  const snapshot = readMemory(engine, cwd, sessionId, policy);
   if (sessionId !== undefined && snapshot?.prompt) {
-    const bound = needs.registry.bindSessionMemoryScope(sessionId, snapshot.scopeId);
+    const bound = engine.registry.bindSessionMemoryScope(sessionId, snapshot.scopeId);
     if (!bound) throw new Error(projectMemoryOwnershipMessage());
   }
   const ensureSameMemory = () => {
-    const current = memory.read(cwd, sessionId, policy);
+    const current = readMemory(engine, cwd, sessionId, policy);
     if (!sameProjectMemory(current, snapshot)) throw new Error(projectMemoryChangedMessage());
   };
 
   const isOutdated = children.noteConfiguration();
-  let prepared = await prepareRecord(needs, request);
+  let prepared = await prepareRecord(engine, request);
   children.starting(startup);
   let connectors: Connectors = {};
   let record: ChildRecord;
   try {
-    const instructions = isTopLevel(needs, request) ? await needs.loadInstructions(cwd) : "";
+    const instructions = isTopLevel(engine, request) ? await engine.loadInstructions(cwd) : "";
     prepared = { ...prepared, ...(instructions && { instructions }) };
-    connectors = await startConnectors(needs, request, prepared, startup.signal);
+    connectors = await startConnectors(engine, request, prepared, startup.signal);
     ensureWanted();
     ensureSameMemory();
-    prepared = withSystemPrompt(needs, request, prepared, snapshot);
+    prepared = withSystemPrompt(engine, request, prepared, snapshot);
     const kept = { prepared, memory: snapshot, isOutdated, ...connectors };
-    record = await startRecord(needs, request, startup, ensureWanted, kept);
+    record = await startRecord(engine, request, startup, ensureWanted, kept);
   } catch (error) {
     connectors.connectors?.dispose();
     // With it goes the file that tells the child the person's preferences.
-    needs.discardSpawn(prepared);
+    engine.discardSpawn(prepared);
     throw error;
   } finally {
     children.started(startup);
@@ -143,23 +101,23 @@ export async function spawnChild(needs: SpawnNeeds, request: SpawnRequest): Prom
     ensureSameMemory();
     return { record, restored };
   } catch (error) {
-    control.stopChild(record.child);
+    stopChild(engine, record.child);
     throw authority.disposed ? new Error(shuttingDown()) : error;
   }
 }
 
-const isTopLevel = ({ childOnly }: SpawnNeeds, { policy }: SpawnRequest) => !policy && !childOnly;
+const isTopLevel = (engine: Engine, { policy }: SpawnRequest) => !policy && !engine.childOnly;
 
-async function prepareRecord(needs: SpawnNeeds, request: SpawnRequest): Promise<HarnessSpawn> {
+async function prepareRecord(engine: Engine, request: SpawnRequest): Promise<HarnessSpawn> {
   const { cwd, model, mode, permissionMode, policy, readOnly = false } = request;
   const prepared =
-    policy?.preparedSpawn ?? (await needs.prepareSpawn(model, { cwd, permissionMode, readOnly }));
+    policy?.preparedSpawn ?? (await engine.prepareSpawn(model, { cwd, permissionMode, readOnly }));
   // Connectors reach a child as tools of the host, never by their configuration.
   const record = { ...prepared, connectorsDir: "" };
   if (!policy) return record;
   const narrowed = subagentSpawn(record, model, policy, mode);
   // The parent's own files stay as they are.
-  const own = policy.preparedSpawn ? needs.snapshotSpawn(narrowed) : narrowed;
+  const own = policy.preparedSpawn ? engine.snapshotSpawn(narrowed) : narrowed;
   configureSubagentTools(own);
   return own;
 }
@@ -170,16 +128,16 @@ interface Connectors {
 }
 
 async function startConnectors(
-  needs: SpawnNeeds,
+  engine: Engine,
   request: SpawnRequest,
   prepared: HarnessSpawn,
   signal: AbortSignal,
 ): Promise<Connectors> {
-  if (!needs.restrictConnectors || !existsSync(prepared.mcpFile)) return {};
+  if (!engine.restrictConnectors || !existsSync(prepared.mcpFile)) return {};
   const allowlist = request.policy ? (prepared.tools ?? []) : undefined;
-  const apps = needs.mcpApps && isTopLevel(needs, request);
+  const apps = engine.mcpApps === true && isTopLevel(engine, request);
   try {
-    const connectors = await needs.restrictConnectors(prepared.mcpFile, allowlist, request.cwd, signal, {
+    const connectors = await engine.restrictConnectors(prepared.mcpFile, allowlist, request.cwd, signal, {
       apps,
     });
     return { connectors };
@@ -191,7 +149,7 @@ async function startConnectors(
 
 /** Writes what the child is told beyond the harness's own prompt to a private file of its own. */
 function withSystemPrompt(
-  needs: SpawnNeeds,
+  engine: Engine,
   request: SpawnRequest,
   prepared: HarnessSpawn,
   memory: ProjectMemorySnapshot | null,
@@ -200,16 +158,16 @@ function withSystemPrompt(
   const pieces = [
     prepared.instructions,
     prepared.systemPrompt,
-    ...needs.hostToolPrompts({ topLevel: isTopLevel(needs, request), tools: prepared.tools ?? [] }),
+    ...hostToolPrompts(engine, { topLevel: isTopLevel(engine, request), tools: prepared.tools ?? [] }),
     memory?.prompt,
   ];
   const systemPrompt = pieces.filter(Boolean).join("\n\n");
   const text = appendedSystemPrompt(request.mode, { systemPrompt });
-  return text === "" ? record : needs.writeSystemPrompt(record, text);
+  return text === "" ? record : engine.writeSystemPrompt(record, text);
 }
 
 async function startRecord(
-  needs: SpawnNeeds,
+  engine: Engine,
   request: SpawnRequest,
   startup: AbortController,
   ensureWanted: () => void,
@@ -219,17 +177,25 @@ async function startRecord(
   let exit: string | undefined;
   const early = new EarlyFrames(() => {
     startup.abort();
-    if (record) needs.control.stopChild(record.child);
+    if (record) stopChild(engine, record.child);
   });
   const onExit = (reason: string) => {
     exit = reason;
-    if (record) needs.childDied(record.child, reason);
+    if (record) childDied(engine, record.child, reason);
   };
   const { cwd, mode, permissionMode } = request;
   let child: HarnessChild;
   try {
     const onFrame = (frame: HarnessEventFrame) => early.receive(frame);
-    child = await needs.startChild(cwd, mode, permissionMode, kept.prepared, onFrame, onExit, startup.signal);
+    child = await engine.startChild(
+      cwd,
+      mode,
+      permissionMode,
+      kept.prepared,
+      onFrame,
+      onExit,
+      startup.signal,
+    );
   } catch (error) {
     if (early.exceeded) throw new Error(excessiveStartupFrames());
     ensureWanted();
@@ -248,9 +214,9 @@ async function startRecord(
     connectorsFailure: kept.connectorsFailure,
     hostTools: "[]",
     isOutdated: kept.isOutdated,
-    link: (session) => early.passTo((frame) => needs.handleFrame(session, frame)),
+    link: (session) => early.passTo((frame) => handleFrame(engine, session, frame)),
   };
-  needs.children.add(record);
+  engine.children.add(record);
   return record;
 }
 
@@ -279,3 +245,19 @@ const restoreCancelled = (isSubagent: boolean) =>
         "The child conversation restore was cancelled.",
       )
     : t("A restauração da conversa foi cancelada.", "The conversation restore was cancelled.");
+
+/** Whatever ended the child: what was its own goes, and a turn that worked on it ends with the reason. */
+function childDied(engine: Engine, child: HarnessChild, reason: string): void {
+  const { children, table } = engine;
+  const record = children.drop(child);
+  if (record) {
+    removeMemoryPrompt(record.prepared, record.memory);
+    record.connectors?.dispose();
+  }
+  for (const session of table.all()) {
+    if (session.child !== child) continue;
+    finishTurn(engine, session, "error", reason);
+    table.remove(session);
+    table.takeStale(session.id);
+  }
+}

@@ -4,7 +4,7 @@ import { afterEach, expect, test } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import type { HarnessSpawn } from "../../harness/child/prepared-spawn.ts";
-import type { ParentEngine } from "../engine-options.ts";
+import type { ParentEngine } from "../state/engine.ts";
 import { TestEngine } from "../test-engine.fixture.ts";
 
 setLanguage("en");

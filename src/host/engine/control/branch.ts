@@ -4,16 +4,15 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, asString, str } from "../../../shared/text/json-values.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
+import { stopChild } from "../children/child-exit.ts";
 import { type ChildIdentity, identifyChild } from "../children/child-identity.ts";
-import type { SessionOpener } from "../children/open-session.ts";
-import type { MemoryGuard } from "../memory/project-memory-guard.ts";
+import { claimIdentity, ensureSession } from "../children/open-session.ts";
+import { seedUsage } from "../history/usage-seed.ts";
+import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { sessionNotFound } from "../messages.ts";
-import type { AppReferences } from "../state/app-references.ts";
-import type { AttachmentFiles } from "../state/attachment-files.ts";
-import type { ChildRegistry } from "../state/child-registry.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
-import type { RegistryAccess } from "../state/registry-access.ts";
-import type { SessionAuthority, SessionPermit } from "../state/session-authority.ts";
+import type { SessionPermit } from "../state/session-authority.ts";
 import {
   harnessTurnIndex,
   MODE_KEY,
@@ -22,108 +21,95 @@ import {
   SESSION_FILE_KEY,
   storedTurnMode,
 } from "../turn-records.ts";
-import { type ExclusiveNeeds, retireIfStale, withExclusive } from "./exclusive.ts";
-import { type RestoreNeeds, restoreTurn } from "./restore-files.ts";
-
-export interface BranchNeeds extends ExclusiveNeeds, RestoreNeeds {
-  authority: SessionAuthority;
-  children: ChildRegistry;
-  registry: Pick<RegistryAccess, "getEntry" | "claimRegistryEntry" | "replaceRegistryEntry">;
-  opener: Pick<SessionOpener, "ensure" | "claimIdentity" | "releaseIdentity">;
-  memory: Pick<MemoryGuard, "assertCurrent" | "checkAccess">;
-  apps: AppReferences;
-  seedUsage(session: LiveSession): Promise<void>;
-  attachments: AttachmentFiles | undefined;
-  moveCheckpoints(cwd: string, from: string, to: string): Promise<void>;
-  sessionsChanged(): void;
-}
+import { retireIfStale, withExclusive } from "./exclusive.ts";
+import { restoreTurn } from "./restore-files.ts";
 
 /** Continues from an earlier message: in a session beside this one, or with this one moved to there. */
 export async function branchSession(
-  needs: BranchNeeds,
+  engine: Engine,
   sessionId: string,
   shownIndex: number,
   keepSource: boolean,
 ): Promise<BranchResult> {
-  const result = await rewindStep(needs, sessionId, () => branch(needs, sessionId, shownIndex, keepSource));
-  retireIfStale(needs, result.sessionId);
+  const result = await rewindStep(engine, sessionId, () => branch(engine, sessionId, shownIndex, keepSource));
+  retireIfStale(engine, result.sessionId);
   return result;
 }
 
 /** The files first, then the conversation, with nothing in between. Each half reports its own failure. */
 export async function rewindSession(
-  needs: BranchNeeds,
+  engine: Engine,
   sessionId: string,
   shownIndex: number,
   restoreFiles: boolean,
 ): Promise<RewindResult> {
-  const result = await rewindStep(needs, sessionId, async (): Promise<RewindResult> => {
+  const result = await rewindStep(engine, sessionId, async (): Promise<RewindResult> => {
     const files: Pick<RewindResult, "restore" | "restoreError"> = {};
     if (restoreFiles) {
       try {
-        files.restore = await restoreTurn(needs, sessionId, shownIndex);
+        files.restore = await restoreTurn(engine, sessionId, shownIndex);
       } catch (error) {
         files.restoreError = errorMessage(error);
       }
     }
     try {
-      return { forked: true, ...(await branch(needs, sessionId, shownIndex, false)), ...files };
+      return { forked: true, ...(await branch(engine, sessionId, shownIndex, false)), ...files };
     } catch (error) {
       return { forked: false, forkError: errorMessage(error), ...files };
     }
   });
-  if (result.sessionId) retireIfStale(needs, result.sessionId);
+  if (result.sessionId) retireIfStale(engine, result.sessionId);
   return result;
 }
 
 /** Runs a step of going back while neither a turn nor a compaction works on the session. */
 export async function rewindStep<Result>(
-  needs: ExclusiveNeeds,
+  engine: Engine,
   sessionId: string,
   work: () => Promise<Result>,
 ): Promise<Result> {
-  const { holds, table } = needs;
+  const { holds, table } = engine;
   const refuseWhileBusy = () => {
     if (holds.isAdmitting(sessionId) || table.current(sessionId)?.run) throw new Error(waitForRun());
   };
   refuseWhileBusy();
   if (holds.kind(sessionId) === "compaction") throw new Error(waitForCompaction());
-  return withExclusive(needs, sessionId, "rewind", async () => {
+  return withExclusive(engine, sessionId, "rewind", async () => {
     refuseWhileBusy();
     return work();
   });
 }
 
 async function branch(
-  needs: BranchNeeds,
+  engine: Engine,
   sessionId: string,
   shownIndex: number,
   keepSource: boolean,
 ): Promise<BranchResult> {
-  const { authority, registry, memory, opener } = needs;
+  const { authority, registry } = engine;
   const permit = authority.permit(sessionId);
   permit.checkOpen();
   if (!registry.getEntry(sessionId)) throw new Error(sessionNotFound());
-  const session = await opener.ensure(sessionId);
+  const session = await ensureSession(engine, sessionId);
   // A fork takes the record of its last turn along.
-  await needs.checkpoints.recorded(sessionId);
+  await engine.snapshots.settled(sessionId);
   permit.checkOpen();
   if (session.run || session.readers > 0) throw new Error(waitForRun());
   const turnIndex = harnessTurnIndex(registry.getEntry(sessionId)?.raw, shownIndex);
 
   const entryId = await messageAt(session.child, turnIndex);
-  memory.assertCurrent(session);
+  assertCurrentMemory(engine, session);
   try {
     const answer = await session.child.request("branch", { entryId });
-    memory.assertCurrent(session);
+    assertCurrentMemory(engine, session);
     if (answer.cancelled === true) {
       throw new Error(t("A ramificação foi cancelada.", "The branch was cancelled."));
     }
-    return await adoptBranch(needs, session, permit, turnIndex, keepSource);
+    return await adoptBranch(engine, session, permit, turnIndex, keepSource);
   } catch (error) {
     // The child may serve the new conversation by now: the session opens again on its own.
-    needs.table.remove(session);
-    needs.control.stopChild(session.child);
+    engine.table.remove(session);
+    stopChild(engine, session.child);
     throw error;
   }
 }
@@ -143,13 +129,13 @@ async function messageAt(child: HarnessChild, turnIndex: number): Promise<string
 
 /** Gives the conversation that the child serves now a place in the list, and the live session its identity. */
 async function adoptBranch(
-  needs: BranchNeeds,
+  engine: Engine,
   session: LiveSession,
   permit: SessionPermit,
   turnIndex: number,
   keepSource: boolean,
 ): Promise<BranchResult> {
-  const { opener, registry } = needs;
+  const { registry } = engine;
   const sourceId = session.id;
   const identity = await identifyChild(session.child);
   if (identity.id === sourceId) {
@@ -160,11 +146,11 @@ async function adoptBranch(
       ),
     );
   }
-  opener.claimIdentity(identity.id);
+  claimIdentity(engine, identity.id);
   // Its next turn waits until it has everything that was the old one's.
-  const release = await needs.holds.acquire(identity.id, "rewind");
+  const release = await engine.holds.acquire(identity.id, "rewind");
   try {
-    await needs.seedUsage(session);
+    await seedUsage(engine, session);
     permit.checkOpen();
     const source = registry.getEntry(sourceId);
     if (!source) throw new Error(sessionNotFound());
@@ -177,14 +163,14 @@ async function adoptBranch(
         t("Não foi possível registrar a sessão ramificada.", "Couldn't save the forked session."),
       );
     }
-    moveSession(needs, session, identity.id, keepSource);
+    moveSession(engine, session, identity.id, keepSource);
     // Nobody will ever close the old session, and its snapshots would stay in the repository for good.
-    if (!keepSource) await needs.moveCheckpoints(source.cwd, sourceId, identity.id);
+    if (!keepSource) await engine.moveCheckpoints(source.cwd, sourceId, identity.id);
     const mode = storedTurnMode(source, turnIndex);
     return { sessionId: identity.id, ...(mode && { mode }) };
   } finally {
     release();
-    opener.releaseIdentity(identity.id);
+    engine.openings.release(identity.id);
   }
 }
 
@@ -212,11 +198,11 @@ function branchedEntry(
 }
 
 /** The live session goes on under the new id, with nothing left of its old turns. */
-function moveSession(needs: BranchNeeds, session: LiveSession, id: string, keepSource: boolean): void {
-  const { table, apps, children } = needs;
+function moveSession(engine: Engine, session: LiveSession, id: string, keepSource: boolean): void {
+  const { table, apps, children } = engine;
   const sourceId = session.id;
   if (!keepSource) {
-    needs.attachments?.claim(sourceId, id);
+    engine.attachments?.claim(sourceId, id);
     table.forgetGrants(sourceId);
   }
   children.of(session.child)?.connectors?.releaseApps?.(sourceId);
@@ -227,7 +213,7 @@ function moveSession(needs: BranchNeeds, session: LiveSession, id: string, keepS
   session.assistantSeq = 0;
   session.usage.publishedSeq = undefined;
   table.relabel(session, id);
-  needs.sessionsChanged();
+  engine.sessionsChanged();
 }
 
 const waitForRun = () =>

@@ -2,55 +2,43 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
-import type { OpenCards } from "../cards/open-cards.ts";
-import type { SessionOpener } from "../children/open-session.ts";
+import { declineAll } from "../cards/open-cards.ts";
+import { stopChild } from "../children/child-exit.ts";
 import { ABORT_TIMEOUT_MS } from "../limits.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
-import type { RegistryAccess } from "../state/registry-access.ts";
-import type { SessionAuthority } from "../state/session-authority.ts";
-import type { SessionTable } from "../state/session-table.ts";
-import type { SubagentAccess } from "../state/subagent-access.ts";
-import type { TurnControl } from "../state/turn-control.ts";
 import { isLive, type TurnRun } from "../state/turn-run.ts";
-
-export interface CancelNeeds {
-  authority: SessionAuthority;
-  table: SessionTable;
-  opener: Pick<SessionOpener, "abort">;
-  cards: Pick<OpenCards, "declineAll">;
-  control: TurnControl;
-  registry: Pick<RegistryAccess, "getEntry">;
-  subagents: SubagentAccess | undefined;
-}
+import { finishTurn } from "../turn/finish-turn.ts";
 
 /** Ends the turn at once; settles when its child is gone. Without a turn it only releases the open cards. */
-export async function cancelSession(needs: CancelNeeds, key: string): Promise<void> {
-  const { authority, table } = needs;
+export async function cancelSession(engine: Engine, key: string): Promise<void> {
+  const { authority, table } = engine;
   const sessionId = table.idOf(key);
   authority.noteCancellation(sessionId);
-  cancelSubagents(needs, sessionId);
-  void needs.opener.abort(sessionId);
+  cancelSubagents(engine, sessionId);
+  void engine.openings.abort(sessionId);
   const retirement = authority.retirement(sessionId);
   if (retirement) return retirement;
   const session = table.current(sessionId);
   if (!session) return;
   const { run } = session;
-  if (run && isLive(session, run)) await authority.retire(sessionId, () => retireTurn(needs, session, run));
-  else needs.cards.declineAll(session);
+  if (run && isLive(session, run)) await authority.retire(sessionId, () => retireTurn(engine, session, run));
+  else declineAll(engine, session);
 }
 
 export async function cancelScheduledRun(
-  needs: CancelNeeds,
+  engine: Engine,
   sessionId: string,
   turnId: string,
 ): Promise<boolean> {
-  const run = needs.table.current(sessionId)?.run;
+  const run = engine.table.current(sessionId)?.run;
   if (!run?.scheduledRunId || run.turnId !== turnId) return false;
-  await cancelSession(needs, sessionId);
+  await cancelSession(engine, sessionId);
   return true;
 }
 
-function cancelSubagents({ registry, subagents }: CancelNeeds, sessionId: string): void {
+function cancelSubagents(engine: Engine, sessionId: string): void {
+  const { registry, subagents } = engine;
   const entry = registry.getEntry(sessionId);
   // Runs of an earlier start of the host are on record only: whoever knows them may have to be made first.
   const runner = entry && !entry.subagent ? subagents?.obtain() : subagents?.existing();
@@ -60,22 +48,19 @@ function cancelSubagents({ registry, subagents }: CancelNeeds, sessionId: string
 }
 
 /** Up to its first wait this ends the turn and takes the session off the table, so that nothing more joins it. */
-async function retireTurn(
-  { table, control }: CancelNeeds,
-  session: LiveSession,
-  run: TurnRun,
-): Promise<void> {
+async function retireTurn(engine: Engine, session: LiveSession, run: TurnRun): Promise<void> {
+  const { table } = engine;
   const { child } = session;
   const hooksEnded = run.hooks?.abort();
   run.cancelled = true;
-  control.end(session, "cancelled");
+  finishTurn(engine, session, "cancelled");
   table.remove(session);
   try {
     if (child.alive) await acknowledgeAbort(child);
   } catch (error) {
     log("omp", "falha ao abortar; encerrando o processo:", errorMessage(error));
   }
-  control.stopChild(child);
+  stopChild(engine, child);
   await hooksEnded;
 }
 

@@ -1,69 +1,43 @@
 import { t } from "../../../shared/language/ui-language.ts";
-import type { SessionOpener } from "../children/open-session.ts";
-import type { MemoryGuard } from "../memory/project-memory-guard.ts";
-import type { AppReferences } from "../state/app-references.ts";
-import type { AttachmentFiles } from "../state/attachment-files.ts";
-import type { RegistryAccess } from "../state/registry-access.ts";
-import type { SessionAuthority } from "../state/session-authority.ts";
-import type { SessionTable } from "../state/session-table.ts";
-import type { SubagentAccess } from "../state/subagent-access.ts";
-import type { TurnControl } from "../state/turn-control.ts";
-import type { TurnCheckpoints } from "../turn/turn-checkpoint.ts";
-
-export interface CloseNeeds {
-  authority: SessionAuthority;
-  table: SessionTable;
-  registry: Pick<RegistryAccess, "getEntry" | "saveRegistry" | "isGone">;
-  opener: Pick<SessionOpener, "abort">;
-  memory: Pick<MemoryGuard, "forgetParent">;
-  control: TurnControl;
-  apps: AppReferences;
-  subagents: SubagentAccess | undefined;
-  cancel(sessionId: string): Promise<void>;
-  /** Closes what a browser shows for the session. */
-  releaseBrowser(sessionId: string): void;
-  removeTranscript(sessionId: string): string | null;
-  sweepOrphanTranscripts(where: string): unknown;
-  attachments: AttachmentFiles | undefined;
-  checkpoints: Pick<TurnCheckpoints, "recorded">;
-  dropCheckpoints(cwd: string, sessionId: string): Promise<void>;
-  sessionsChanged(): void;
-}
+import { stopChild } from "../children/child-exit.ts";
+import { forgetParentMemory } from "../memory/project-memory-guard.ts";
+import type { Engine } from "../state/engine.ts";
+import { cancelSession } from "./cancel.ts";
 
 /** Ends a session for good, with all that the host keeps of it. */
-export function closeSession(needs: CloseNeeds, sessionId: string): Promise<void> {
-  return needs.authority.close(sessionId, () => closeOnce(needs, sessionId));
+export function closeSession(engine: Engine, sessionId: string): Promise<void> {
+  return engine.authority.close(sessionId, () => closeOnce(engine, sessionId));
 }
 
-async function closeOnce(needs: CloseNeeds, sessionId: string): Promise<void> {
-  const { table, registry, opener, control } = needs;
-  needs.memory.forgetParent(sessionId);
+async function closeOnce(engine: Engine, sessionId: string): Promise<void> {
+  const { table, registry } = engine;
+  forgetParentMemory(engine, sessionId);
   const entry = registry.getEntry(sessionId);
-  needs.apps.forget(sessionId);
-  needs.releaseBrowser(sessionId);
-  if (!entry?.subagent) await needs.subagents?.obtain().deleteParent(sessionId);
-  const openingEnded = opener.abort(sessionId);
+  engine.apps.forget(sessionId);
+  engine.browser?.releaseSession(sessionId);
+  if (!entry?.subagent) await engine.subagents?.obtain().deleteParent(sessionId);
+  const openingEnded = engine.openings.abort(sessionId);
   const failures: unknown[] = [];
-  await needs.cancel(sessionId).catch((error) => failures.push(error));
+  await cancelSession(engine, sessionId).catch((error) => failures.push(error));
   await openingEnded;
   const left = table.current(sessionId);
   if (left) {
     left.run?.trace.close("cancelled");
     table.remove(left);
-    control.stopChild(left.child);
+    stopChild(engine, left.child);
   }
   table.takeStale(sessionId);
 
-  const transcript = needs.removeTranscript(sessionId);
-  needs.attachments?.remove(sessionId);
+  const transcript = engine.removeTranscript(sessionId);
+  engine.attachments?.remove(sessionId);
   // A snapshot that is still being taken would stay in the repository for good.
-  await needs.checkpoints.recorded(sessionId);
-  if (entry) await needs.dropCheckpoints(entry.cwd, sessionId);
+  await engine.snapshots.settled(sessionId);
+  if (entry) await engine.dropCheckpoints(entry.cwd, sessionId);
   const removed = registry.saveRegistry({}, [sessionId]) || registry.isGone(sessionId);
   if (!removed) failures.push(new Error(entryRemains()));
   table.forgetGrants(sessionId);
-  needs.sweepOrphanTranscripts(transcript ?? "");
-  needs.sessionsChanged();
+  engine.sweepOrphanTranscripts(transcript ?? "");
+  engine.sessionsChanged();
   if (failures.length > 0) throw failures[0];
 }
 

@@ -3,51 +3,41 @@ import type { CompactResult } from "../../../shared/protocol/agent-events.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asNumber } from "../../../shared/text/json-values.ts";
 import { REQUEST_TIMEOUT_CODE, RpcError } from "../../harness/child/child-channel.ts";
-import type { SessionOpener } from "../children/open-session.ts";
-import type { MemoryGuard } from "../memory/project-memory-guard.ts";
+import { stopChild } from "../children/child-exit.ts";
+import { ensureSession } from "../children/open-session.ts";
+import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { sessionNotFound, subagentsBelongToParent } from "../messages.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
-import type { RegistryAccess } from "../state/registry-access.ts";
-import type { SessionAuthority } from "../state/session-authority.ts";
 import { compactionDetail, completedCompaction, contextTokens } from "../stream/compaction-events.ts";
-import type { Emit } from "../stream/emit.ts";
 import { foldUsage } from "../stream/session-usage.ts";
-import { type ExclusiveNeeds, withExclusive } from "./exclusive.ts";
-
-export interface CompactNeeds extends ExclusiveNeeds {
-  emit: Emit;
-  authority: SessionAuthority;
-  registry: Pick<RegistryAccess, "getEntry">;
-  opener: Pick<SessionOpener, "ensure">;
-  memory: Pick<MemoryGuard, "assertCurrent" | "checkAccess">;
-  childOnly: boolean;
-}
+import { withExclusive } from "./exclusive.ts";
 
 /** Has the child summarise the earlier conversation. What goes wrong after it has begun is an answer, not a failure. */
-export async function compactSession(needs: CompactNeeds, sessionId: string): Promise<CompactResult> {
-  const entry = needs.registry.getEntry(sessionId);
+export async function compactSession(engine: Engine, sessionId: string): Promise<CompactResult> {
+  const entry = engine.registry.getEntry(sessionId);
   if (!entry) throw new Error(sessionNotFound());
-  if (entry.subagent || needs.childOnly) throw new Error(subagentsBelongToParent());
-  refuseWhileBusy(needs, sessionId);
-  const hold = needs.holds.kind(sessionId);
+  if (entry.subagent || engine.childOnly) throw new Error(subagentsBelongToParent());
+  refuseWhileBusy(engine, sessionId);
+  const hold = engine.holds.kind(sessionId);
   if (hold === "compaction") throw new Error(alreadyCompacting());
   if (hold === "rewind") throw new Error(waitForRewind());
-  return withExclusive(needs, sessionId, "compaction", async () => {
-    await needs.authority.retirement(sessionId);
-    const session = await needs.opener.ensure(sessionId);
-    refuseWhileBusy(needs, sessionId);
+  return withExclusive(engine, sessionId, "compaction", async () => {
+    await engine.authority.retirement(sessionId);
+    const session = await ensureSession(engine, sessionId);
+    refuseWhileBusy(engine, sessionId);
     if (session.readers > 0) throw new Error(waitForHistory());
-    return compact(needs, session);
+    return compact(engine, session);
   });
 }
 
-async function compact(needs: CompactNeeds, session: LiveSession): Promise<CompactResult> {
-  const { emit, memory, table, control } = needs;
+async function compact(engine: Engine, session: LiveSession): Promise<CompactResult> {
+  const { emit, table } = engine;
   emit(session.id, { type: "compaction", phase: "started", trigger: "manual" });
   try {
-    memory.assertCurrent(session);
+    assertCurrentMemory(engine, session);
     const answer = await session.child.request("compact");
-    memory.assertCurrent(session);
+    assertCurrentMemory(engine, session);
     const tokensAfter = await contextTokens(session);
     foldUsage(session, tokensAfter);
     emit(session.id, completedCompaction("manual", asNumber(answer.tokensBefore), tokensAfter));
@@ -55,14 +45,15 @@ async function compact(needs: CompactNeeds, session: LiveSession): Promise<Compa
   } catch (error) {
     // It may still be folding: the next turn gets another child.
     const timedOut = error instanceof RpcError && error.code === REQUEST_TIMEOUT_CODE;
-    if (timedOut && table.remove(session)) control.stopChild(session.child);
+    if (timedOut && table.remove(session)) stopChild(engine, session.child);
     const message = compactionDetail(errorMessage(error));
     emit(session.id, { type: "compaction", phase: "failed", trigger: "manual", message });
     return { compacted: false, message };
   }
 }
 
-function refuseWhileBusy({ table, holds }: CompactNeeds, sessionId: string): void {
+function refuseWhileBusy(engine: Engine, sessionId: string): void {
+  const { table, holds } = engine;
   if (!table.current(sessionId)?.run && !holds.isAdmitting(sessionId)) return;
   throw new Error(
     t(

@@ -1,39 +1,30 @@
-import type { MemoryGuard } from "../memory/project-memory-guard.ts";
-import type { HoldKind, SessionHolds } from "../state/session-holds.ts";
-import type { SessionTable } from "../state/session-table.ts";
-import type { TurnControl } from "../state/turn-control.ts";
-
-export interface ExclusiveNeeds {
-  holds: SessionHolds;
-  table: SessionTable;
-  memory: Pick<MemoryGuard, "checkAccess">;
-  control: Pick<TurnControl, "stopChild">;
-}
+import { stopChild } from "../children/child-exit.ts";
+import { checkAccess } from "../memory/project-memory-guard.ts";
+import type { Engine } from "../state/engine.ts";
+import type { HoldKind } from "../state/session-holds.ts";
 
 /** Runs `work` with the session to itself, after whoever holds it now. */
 export async function withExclusive<Result>(
-  needs: ExclusiveNeeds,
+  engine: Engine,
   sessionId: string,
   kind: HoldKind,
   work: () => Promise<Result>,
 ): Promise<Result> {
-  const release = await needs.holds.acquire(sessionId, kind);
+  const release = await engine.holds.acquire(sessionId, kind);
   try {
-    needs.memory.checkAccess(sessionId);
+    checkAccess(engine, sessionId);
     return await work();
   } finally {
     release();
-    retireIfStale(needs, sessionId);
+    retireIfStale(engine, sessionId);
   }
 }
 
 /** Stops a child that was to be replaced as soon as nothing needed it; a turn still does. */
-export function retireIfStale(
-  { table, control }: Pick<ExclusiveNeeds, "table" | "control">,
-  sessionId: string,
-): void {
+export function retireIfStale(engine: Engine, sessionId: string): void {
+  const { table } = engine;
   const session = table.current(sessionId);
   if (session?.run || !table.takeStale(sessionId) || !session) return;
   table.remove(session);
-  control.stopChild(session.child);
+  stopChild(engine, session.child);
 }

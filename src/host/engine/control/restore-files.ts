@@ -5,22 +5,16 @@ import type { CapturedCheckpoint } from "../../git/checkpoint-capture.ts";
 import { applyRestore, changedBetween, planRestore } from "../../git/checkpoint-restore.ts";
 import { repoInfo } from "../../git/repository.ts";
 import { runGit } from "../../git/run-git.ts";
-import type { RegistryAccess } from "../state/registry-access.ts";
-import type { TurnCheckpoints } from "../turn/turn-checkpoint.ts";
+import type { Engine } from "../state/engine.ts";
 import { harnessTurnIndex, turnCheckpointsFromRaw } from "../turn-records.ts";
-
-export interface RestoreNeeds {
-  registry: Pick<RegistryAccess, "getEntry">;
-  checkpoints: Pick<TurnCheckpoints, "recorded">;
-}
 
 /** What bringing the files back to the start of the shown turn would change. */
 export async function planTurnRestore(
-  needs: RestoreNeeds,
+  engine: Engine,
   sessionId: string,
   shownIndex: number,
 ): Promise<TurnRestorePreview> {
-  const found = await resolveCheckpoint(needs, sessionId, shownIndex);
+  const found = await resolveCheckpoint(engine, sessionId, shownIndex);
   if (typeof found === "string") return { available: false, reason: found, restored: [], deleted: [] };
   const { restored, deleted } = await planRestore(found.checkpoint, found.paths);
   const available = restored.length + deleted.length > 0;
@@ -28,11 +22,11 @@ export async function planTurnRestore(
 }
 
 export async function restoreTurn(
-  needs: RestoreNeeds,
+  engine: Engine,
   sessionId: string,
   shownIndex: number,
 ): Promise<TurnRestoreResult> {
-  const found = await resolveCheckpoint(needs, sessionId, shownIndex);
+  const found = await resolveCheckpoint(engine, sessionId, shownIndex);
   if (typeof found === "string") return { restored: [], deleted: [], failed: [], reason: found };
   const plan = await planRestore(found.checkpoint, found.paths);
   const { failed, skipped } = await applyRestore(found.checkpoint, plan);
@@ -41,11 +35,12 @@ export async function restoreTurn(
 
 /** The snapshot from the start of the turn, and every path that this turn or a later one changed. */
 async function resolveCheckpoint(
-  { registry, checkpoints }: RestoreNeeds,
+  engine: Engine,
   sessionId: string,
   shownIndex: number,
 ): Promise<{ checkpoint: CapturedCheckpoint; paths: string[] } | "no-checkpoint" | "no-repo"> {
-  await checkpoints.recorded(sessionId);
+  const { registry } = engine;
+  await engine.snapshots.settled(sessionId);
   const entry = registry.getEntry(sessionId);
   const records = turnCheckpointsFromRaw(entry?.raw);
   const turnIndex = harnessTurnIndex(entry?.raw, shownIndex);

@@ -1,6 +1,5 @@
 import { realpathSync } from "node:fs";
 import { t } from "../../../shared/language/ui-language.ts";
-import type { ModelChoice } from "../../../shared/models/model-choice.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import { RpcError } from "../../harness/child/child-channel.ts";
@@ -10,16 +9,14 @@ import {
   buildReadSessionContextResult,
   type ReadSessionContextResult,
 } from "../../sessions/context/context-result.ts";
-import type { SessionContextExtractor } from "../../sessions/context/model-pass.ts";
 import { authorizeSessionContext } from "../../sessions/context/readable-session.ts";
 import { transcriptOf } from "../../sessions/transcripts/transcript-cleanup.ts";
-import type { SessionOpener } from "../children/open-session.ts";
-import type { MemoryGuard } from "../memory/project-memory-guard.ts";
+import { ensureSession } from "../children/open-session.ts";
+import { evictIfIdle } from "../children/retire-idle.ts";
+import { assertCurrentMemory, isAccessible, scopeOf } from "../memory/project-memory-guard.ts";
 import { busyHistory } from "../messages.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
-import type { RegistryAccess } from "../state/registry-access.ts";
-import type { SessionAuthority } from "../state/session-authority.ts";
-import type { SessionTable } from "../state/session-table.ts";
 import { isLive, type TurnRun } from "../state/turn-run.ts";
 import { turnDisplayPromptsFromRaw, turnModesFromRaw } from "../turn-records.ts";
 import { abortable, readHistory } from "./read-history.ts";
@@ -27,25 +24,12 @@ import { abortable, readHistory } from "./read-history.ts";
 const MAX_READ_MS = 300_000;
 const BOUNDS = { maxBytes: 1024 * 1024, maxRecords: 2000, maxPages: 20 };
 
-/** Makes what condenses a history by the caller's own model. */
-export type ContextExtractorFor = (model: string, choice: ModelChoice | undefined) => SessionContextExtractor;
-
-export interface SessionContextNeeds {
-  authority: SessionAuthority;
-  table: SessionTable;
-  registry: Pick<RegistryAccess, "getEntry" | "bindSessionMemoryScope">;
-  opener: Pick<SessionOpener, "ensure">;
-  memory: Pick<MemoryGuard, "isAccessible" | "assertCurrent" | "scopeOf">;
-  extractorFor: ContextExtractorFor;
-  evictIfIdle(session: LiveSession): void;
-}
-
 /**
  * What another session of this host can tell the agent of `caller`. The other one is neither resumed nor changed.
  * Why a session can't be read is no business of the agent: every refusal reads the same.
  */
 export async function readSessionContext(
-  needs: SessionContextNeeds,
+  engine: Engine,
   caller: LiveSession,
   run: TurnRun,
   input: ReadSessionContextInput,
@@ -53,11 +37,11 @@ export async function readSessionContext(
 ): Promise<ReadSessionContextResult> {
   const signal = AbortSignal.any([call, AbortSignal.timeout(MAX_READ_MS)]);
   try {
-    const guard = guardRead(needs, caller, run, input.sessionId, signal);
+    const guard = guardRead(engine, caller, run, input.sessionId, signal);
     guard();
-    const source = await openSource(needs, input.sessionId, signal);
+    const source = await openSource(engine, input.sessionId, signal);
     try {
-      return await readSource(needs, caller, source.session, input, signal, guard);
+      return await readSource(engine, caller, source.session, input, signal, guard);
     } finally {
       source.release();
     }
@@ -71,14 +55,14 @@ export async function readSessionContext(
 
 /** Answers what throws as soon as anything that the read was allowed for has changed. */
 function guardRead(
-  needs: SessionContextNeeds,
+  engine: Engine,
   caller: LiveSession,
   run: TurnRun,
   sourceId: string,
   signal: AbortSignal,
 ): () => void {
-  const { registry, memory } = needs;
-  const permit = needs.authority.permit(sourceId);
+  const { registry } = engine;
+  const permit = engine.authority.permit(sourceId);
   const checkTurn = () => {
     signal.throwIfAborted();
     permit.checkOpen();
@@ -90,8 +74,8 @@ function guardRead(
     const allowed =
       asking?.cwd === caller.cwd &&
       source !== undefined &&
-      memory.isAccessible(asking) &&
-      memory.isAccessible(source) &&
+      isAccessible(engine, asking) &&
+      isAccessible(engine, source) &&
       authorizeSessionContext(asking, source);
     if (!allowed) throw new Error("One of the sessions can't take part.");
     const places = [caller.cwd, source.cwd, transcriptOf(source.raw) ?? ""];
@@ -103,19 +87,20 @@ function guardRead(
   checkTurn();
   if (sourceId === caller.id) throw new Error("A session can't read itself.");
   const before = surroundings();
-  bindCaller(needs, caller, sourceId);
+  bindCaller(engine, caller, sourceId);
   return () => {
     checkTurn();
     if (surroundings() !== before) throw new Error("One of the sessions has changed.");
-    memory.assertCurrent(caller);
+    assertCurrentMemory(engine, caller);
   };
 }
 
 /** What belongs to an account and a project stays there: the reading session belongs to them from now on too. */
-function bindCaller({ registry, memory }: SessionContextNeeds, caller: LiveSession, sourceId: string): void {
+function bindCaller(engine: Engine, caller: LiveSession, sourceId: string): void {
+  const { registry } = engine;
   const source = registry.getEntry(sourceId);
   if (!source?.projectMemoryScopeId && !source?.raw?.projectMemoryScopeId) return;
-  const scope = memory.scopeOf(caller.cwd);
+  const scope = scopeOf(engine, caller.cwd);
   if (scope === undefined || !registry.bindSessionMemoryScope(caller.id, scope)) {
     throw new Error("The session can't be bound to the project's memory.");
   }
@@ -123,16 +108,17 @@ function bindCaller({ registry, memory }: SessionContextNeeds, caller: LiveSessi
 
 /** Starts a child for a session that has none, only for as long as it is read. */
 async function openSource(
-  { table, opener, evictIfIdle }: SessionContextNeeds,
+  engine: Engine,
   sourceId: string,
   signal: AbortSignal,
 ): Promise<{ session: LiveSession; release(): void }> {
+  const { table } = engine;
   const resident = table.running(sourceId) !== undefined;
   const release = (session: LiveSession) => {
     session.readers -= 1;
-    if (!resident) evictIfIdle(session);
+    if (!resident) evictIfIdle(engine, session);
   };
-  const opening = opener.ensure(sourceId, { readOnly: true }).then((session) => {
+  const opening = ensureSession(engine, sourceId, { readOnly: true }).then((session) => {
     session.readers += 1;
     return session;
   });
@@ -147,7 +133,7 @@ async function openSource(
 }
 
 async function readSource(
-  needs: SessionContextNeeds,
+  engine: Engine,
   caller: LiveSession,
   source: LiveSession,
   input: ReadSessionContextInput,
@@ -162,7 +148,7 @@ async function readSource(
     ...BOUNDS,
     signal,
     guard: () => {
-      needs.memory.assertCurrent(source);
+      assertCurrentMemory(engine, source);
       guard();
     },
     onTruncated: () => {
@@ -170,9 +156,9 @@ async function readSource(
     },
   });
   guard();
-  const { goal, handoff, raw } = needs.registry.getEntry(input.sessionId) ?? {};
+  const { goal, handoff, raw } = engine.registry.getEntry(input.sessionId) ?? {};
   const choice = caller.prepared.modelChoices.find(({ id }) => id === caller.model);
-  const extract = needs.extractorFor(caller.model, choice);
+  const extract = engine.contextExtractorFor(caller.model, choice);
   const result = await buildReadSessionContextResult({
     input,
     entries: toTimeline(records, turnModesFromRaw(raw), turnDisplayPromptsFromRaw(raw)),

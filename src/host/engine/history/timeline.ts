@@ -4,60 +4,49 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import { toTimeline } from "../../harness/history/timeline.ts";
 import { replayUsage } from "../../harness/history/usage.ts";
-import type { SessionOpener } from "../children/open-session.ts";
-import type { MemoryGuard } from "../memory/project-memory-guard.ts";
+import { ensureSession } from "../children/open-session.ts";
+import { evictIfIdle } from "../children/retire-idle.ts";
+import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { sessionNotFound } from "../messages.ts";
-import type { AppReferences } from "../state/app-references.ts";
+import type { Engine } from "../state/engine.ts";
 import { contextWindow, type LiveSession } from "../state/live-session.ts";
-import type { RegistryAccess } from "../state/registry-access.ts";
-import type { SessionTable } from "../state/session-table.ts";
-import type { ParentSubagents, SubagentAccess } from "../state/subagent-access.ts";
+import type { ParentSubagents } from "../state/subagent-access.ts";
 import { storedMode, turnDisplayPromptsFromRaw, turnModesFromRaw } from "../turn-records.ts";
 import { readHistory } from "./read-history.ts";
 import { watchForTurns } from "./usage-seed.ts";
 
-export interface TimelineNeeds {
-  registry: Pick<RegistryAccess, "getEntry">;
-  table: SessionTable;
-  opener: Pick<SessionOpener, "ensure">;
-  memory: Pick<MemoryGuard, "assertCurrent">;
-  subagents: SubagentAccess | undefined;
-  apps: AppReferences;
-  evictIfIdle(session: LiveSession): void;
-}
-
 /** The session's history as the page draws it, with the cards still open. The caller holds the session. */
-export async function readTimeline(needs: TimelineNeeds, sessionId: string): Promise<SessionTimeline> {
-  const entry = needs.registry.getEntry(sessionId);
+export async function readTimeline(engine: Engine, sessionId: string): Promise<SessionTimeline> {
+  const entry = engine.registry.getEntry(sessionId);
   if (!entry) throw new Error(sessionNotFound());
-  const subagents = entry.subagent ? undefined : needs.subagents?.obtain();
-  const resident = needs.table.running(sessionId) !== undefined;
+  const subagents = entry.subagent ? undefined : engine.subagents?.obtain();
+  const resident = engine.table.running(sessionId) !== undefined;
   let session: LiveSession;
   try {
     // What a cold session used is counted below, from the same read.
-    session = await needs.opener.ensure(sessionId, { readOnly: true });
+    session = await ensureSession(engine, sessionId, { readOnly: true });
   } catch (error) {
     log("omp", "failed to open session for history:", errorMessage(error));
     return { entries: [], historyUnavailable: true };
   }
   session.readers += 1;
   try {
-    return await replay(needs, session, subagents, sessionId);
+    return await replay(engine, session, subagents, sessionId);
   } finally {
     session.readers -= 1;
-    if (!resident) needs.evictIfIdle(session);
+    if (!resident) evictIfIdle(engine, session);
   }
 }
 
 async function replay(
-  needs: TimelineNeeds,
+  engine: Engine,
   session: LiveSession,
   subagents: ParentSubagents | undefined,
   sessionId: string,
 ): Promise<SessionTimeline> {
-  const entry = needs.registry.getEntry(sessionId);
+  const entry = engine.registry.getEntry(sessionId);
   const idle = watchForTurns(session);
-  const guard = () => needs.memory.assertCurrent(session);
+  const guard = () => assertCurrentMemory(engine, session);
   let records: unknown[];
   try {
     records = await readHistory(session, { guard });
@@ -70,14 +59,14 @@ async function replay(
   const replayed = replayUsage(records, session.model, contextWindow(session));
   const usage = reconcileUsage(session, replayed, idle());
   // Turns recorded during the read count too.
-  const current = needs.registry.getEntry(sessionId) ?? entry;
+  const current = engine.registry.getEntry(sessionId) ?? entry;
   const mode = storedMode(current);
   return {
     entries: toTimeline(
       records,
       turnModesFromRaw(current?.raw),
       turnDisplayPromptsFromRaw(current?.raw),
-      needs.apps.of(sessionId),
+      engine.apps.of(sessionId),
     ),
     ...surroundings(session, subagents, usage),
     ...(mode && { mode }),

@@ -1,20 +1,18 @@
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import { replayUsage } from "../../harness/history/usage.ts";
-import type { MemoryGuard } from "../memory/project-memory-guard.ts";
+import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
+import type { Engine } from "../state/engine.ts";
 import { contextWindow, type LiveSession } from "../state/live-session.ts";
 import { readHistory } from "./read-history.ts";
 
 /** Counts what the session used so far, from its history. A turn that starts meanwhile counts for itself. */
-export async function seedUsage(
-  memory: Pick<MemoryGuard, "assertCurrent">,
-  session: LiveSession,
-): Promise<void> {
+export async function seedUsage(engine: Engine, session: LiveSession): Promise<void> {
   if (session.run) return;
   session.usage.seedSkipped = false;
   const unchanged = watchForTurns(session);
   try {
-    const records = await readHistory(session, { guard: () => memory.assertCurrent(session) });
+    const records = await readHistory(session, { guard: () => assertCurrentMemory(engine, session) });
     if (!unchanged()) return;
     session.usage.last = replayUsage(records, session.model, contextWindow(session));
     session.usage.totalKnown = true;

@@ -7,14 +7,15 @@ import {
   browserModelSupportsImages,
   executeBrowserAction,
 } from "../../tools/browser.ts";
-import { authorizeBrowserAction, type HostApprovalNeeds } from "../cards/host-approvals.ts";
+import { authorizeBrowserAction } from "../cards/host-approvals.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import type { TurnRun } from "../state/turn-run.ts";
 import type { ToolFamily } from "./host-tool-set.ts";
 
 /** A subagent drives the browser of its parent's session. */
 export function browserTool(
-  needs: HostApprovalNeeds,
+  engine: Engine,
   host: BrowserHost,
   session: LiveSession,
   run: TurnRun,
@@ -26,7 +27,7 @@ export function browserTool(
     mode: session.mode,
     host,
     modelSupportsImages: async () => browserModelSupportsImages(await child.request("get_state")),
-    authorize: (action, signal) => authorizeBrowserAction(needs, session, run, action, signal),
+    authorize: (action, signal) => authorizeBrowserAction(engine, session, run, action, signal),
   };
   return {
     tools: [subagentChild ? BROWSER_CHILD_HOST_TOOL : BROWSER_HOST_TOOL],

@@ -3,6 +3,7 @@ import { SUBAGENT_SYSTEM_PROMPT } from "../../tools/delegation-guidance.ts";
 import type { ScheduleToolHost } from "../../tools/schedule.ts";
 import { WHITEBOARD_SYSTEM_PROMPT, type WhiteboardToolHost } from "../../tools/whiteboard.ts";
 import { WORKFLOW_SYSTEM_PROMPT } from "../../tools/workflow-guidance.ts";
+import type { Engine } from "../state/engine.ts";
 import type { SubagentAccess } from "../state/subagent-access.ts";
 
 /** What carries out the tools that not every host has. The agent is offered what is there. */
@@ -15,9 +16,10 @@ export interface HostToolServices {
 
 /** What a new child is told about how to use them. `tools` are those of a subagent. */
 export function hostToolPrompts(
-  { browser, whiteboard, subagents }: HostToolServices,
+  engine: Engine,
   { topLevel, tools }: { topLevel: boolean; tools: readonly string[] },
 ): string[] {
+  const { browser, whiteboard, subagents } = engine;
   const prompts: string[] = [];
   if (browser && topLevel) prompts.push(BROWSER_SYSTEM_PROMPT);
   else if (browser && tools.includes("browser_use")) prompts.push(BROWSER_CHILD_SYSTEM_PROMPT);

@@ -18,7 +18,7 @@ export interface ToolFamily {
   takes(toolName: string): boolean;
   readonly executor: HostToolExecutor | SubagentToolExecutor;
   readonly options?: HostToolBrokerOptions;
-  /** The child needs no approval for them: they ask the person themselves, where that is needed. */
+  /** The child engine no approval for them: they ask the person themselves, where that is needed. */
   readonly asksItself?: true;
 }
 

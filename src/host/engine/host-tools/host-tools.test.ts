@@ -6,7 +6,7 @@ import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import type { SummarisedRun } from "../../tools/workflow-summary.ts";
-import type { EngineOptions } from "../engine-options.ts";
+import type { EngineOptions } from "../state/engine.ts";
 import type {
   ParentSubagents,
   ParentTurn,

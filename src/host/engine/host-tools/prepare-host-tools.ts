@@ -2,79 +2,60 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
 import { childToolPolicy, PLAN_TOOLS } from "../../harness/child/tool-policy.ts";
-import type { PermissionGovernor } from "../../permissions/governor.ts";
 import { BROWSER_HOST_TOOL, registerBrowserHostTools } from "../../tools/browser.ts";
-import type { OpenCards } from "../cards/open-cards.ts";
-import type { MemoryGuard } from "../memory/project-memory-guard.ts";
+import { stopChild } from "../children/child-exit.ts";
+import { rememberParentMemory } from "../memory/project-memory-guard.ts";
 import { childGoneQuestion } from "../messages.ts";
-import type { AppReferences } from "../state/app-references.ts";
-import type { ChildRecord, ChildRegistry } from "../state/child-registry.ts";
+import type { ChildRecord } from "../state/child-registry.ts";
+import type { Engine } from "../state/engine.ts";
 import { type HostToolSet, noHostTools } from "../state/host-tool-set.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import type { ParentSubagents } from "../state/subagent-access.ts";
-import type { TurnControl } from "../state/turn-control.ts";
 import { isLive, type TurnRun } from "../state/turn-run.ts";
-import type { Emit } from "../stream/emit.ts";
+import { finishTurn } from "../turn/finish-turn.ts";
 import { browserTool } from "./browser-tool.ts";
 import { connectorTools } from "./connector-tools.ts";
-import type { HostToolServices } from "./host-tool-services.ts";
 import { openHostTools, type ToolFamily } from "./host-tool-set.ts";
 import { questionTool } from "./question-tool.ts";
 import { scheduleTools } from "./schedule-tools.ts";
-import { type ReadSessionContext, sessionContextTool } from "./session-context-tool.ts";
+import { sessionContextTool } from "./session-context-tool.ts";
 import { checkedSubagentTools, toolsToHandOn } from "./subagent-policy.ts";
 import { subagentTools } from "./subagent-tools.ts";
 import { whiteboardTools } from "./whiteboard-tools.ts";
 import { workflowTools } from "./workflow-tools.ts";
 
-export interface HostToolNeeds {
-  emit: Emit;
-  control: TurnControl;
-  children: ChildRegistry;
-  apps: AppReferences;
-  cards: OpenCards;
-  governor: PermissionGovernor | undefined;
-  memory: Pick<MemoryGuard, "rememberParent">;
-  childOnly: boolean;
-  services: HostToolServices;
-  readContext: ReadSessionContext;
-}
-
 /** Gives the child the tools that the host offers it in this turn. A turn that ends meanwhile gets none. */
 export async function prepareHostTools(
-  needs: HostToolNeeds,
+  engine: Engine,
   session: LiveSession,
   run: TurnRun,
 ): Promise<HostToolSet> {
   const { child } = session;
-  reportMissingConnectors(needs, session, run);
+  reportMissingConnectors(engine, session, run);
   const state = await child.request("get_state");
   if (!isLive(session, run)) return noHostTools;
   const active = activeTools(state);
-  const families = sharedFamilies(needs, session, run, active);
+  const families = sharedFamilies(engine, session, run, active);
   const available = active && [...new Set([...active, ...namesOf(families)])];
   if (session.subagentChild) {
     session.toolNames = checkedSubagentTools(session, session.subagentChild, state, available);
-  } else if (available && !needs.childOnly) {
+  } else if (available && !engine.childOnly) {
     session.toolNames = toolsToHandOn(available);
-    const subagents = await captureTurn(needs, session, run, state);
+    const subagents = await captureTurn(engine, session, run, state);
     if (!isLive(session, run)) return noHostTools;
-    families.push(...topLevelFamilies(needs, session, run, subagents));
+    families.push(...topLevelFamilies(engine, session, run, subagents));
   }
-  await register(needs.children.of(child), child, families, active);
+  await register(engine.children.of(child), child, families, active);
   return openHostTools(families, (answer) => {
     if (child.send(answer)) return;
     // Without its answer the child would wait for ever.
-    needs.control.end(session, "error", childGoneQuestion());
-    needs.control.stopChild(child);
+    finishTurn(engine, session, "error", childGoneQuestion());
+    stopChild(engine, child);
   });
 }
 
-function reportMissingConnectors(
-  { children, emit }: HostToolNeeds,
-  session: LiveSession,
-  run: TurnRun,
-): void {
+function reportMissingConnectors(engine: Engine, session: LiveSession, run: TurnRun): void {
+  const { children, emit } = engine;
   const failure = children.of(session.child)?.connectorsFailure;
   if (failure === undefined) return;
   const message = t(
@@ -91,41 +72,41 @@ function activeTools({ dumpTools }: JsonRecord): string[] | undefined {
 
 /** The tools that also a subagent may have. */
 function sharedFamilies(
-  needs: HostToolNeeds,
+  engine: Engine,
   session: LiveSession,
   run: TurnRun,
   active: readonly string[] | undefined,
 ): ToolFamily[] {
-  const { browser } = needs.services;
+  const { browser } = engine;
   const { subagentChild: policy, mode } = session;
-  const connectors = needs.children.of(session.child)?.connectors;
+  const connectors = engine.children.of(session.child)?.connectors;
   const families: ToolFamily[] = [];
   if (connectors && connectors.tools.length > 0) {
-    families.push(connectorTools(connectors, needs.apps, session, run));
+    families.push(connectorTools(connectors, engine.apps, session, run));
   }
-  if (active?.includes("ask")) families.push(questionTool(needs.cards, session, run));
+  if (active?.includes("ask")) families.push(questionTool(engine, session, run));
   const mayBrowse = policy
     ? childToolPolicy(policy.tools, mode).includes(BROWSER_HOST_TOOL.name)
-    : active && !needs.childOnly;
-  if (browser && mayBrowse) families.push(browserTool(needs, browser, session, run));
+    : active && !engine.childOnly;
+  if (browser && mayBrowse) families.push(browserTool(engine, browser, session, run));
   return families;
 }
 
 /** Subagents start from the turn as it is now. */
 async function captureTurn(
-  { services, memory }: HostToolNeeds,
+  engine: Engine,
   session: LiveSession,
   run: TurnRun,
   state: JsonRecord,
 ): Promise<ParentSubagents | undefined> {
-  const subagents = services.subagents?.obtain();
+  const subagents = engine.subagents?.obtain();
   if (!subagents) return undefined;
   const { id: sessionId, cwd, model, mode, permissionMode, prepared, toolNames = [] } = session;
   const { turnId, scheduledRunId } = run;
   const thoughtLevel = asString(state.thinkingLevel);
   // What could not be delivered is tried again when the person writes, not with each delivery.
   if (!run.delivery) subagents.resetDeliveryFailures(sessionId);
-  memory.rememberParent(session);
+  rememberParentMemory(engine, session);
   await subagents.captureParent({
     ...{ sessionId, turnId, cwd, model, mode, permissionMode },
     ...(thoughtLevel && { thoughtLevel }),
@@ -138,15 +119,15 @@ async function captureTurn(
 }
 
 function topLevelFamilies(
-  needs: HostToolNeeds,
+  engine: Engine,
   session: LiveSession,
   run: TurnRun,
   subagents: ParentSubagents | undefined,
 ): ToolFamily[] {
-  const { schedules, whiteboard, subagents: access } = needs.services;
-  const families = [sessionContextTool(needs.readContext, session, run)];
+  const { schedules, whiteboard, subagents: access } = engine;
+  const families = [sessionContextTool(engine, session, run)];
   if (schedules) families.push(scheduleTools(schedules, session, run));
-  if (access?.workflows) families.push(workflowTools(needs, access.workflows(), session, run));
+  if (access?.workflows) families.push(workflowTools(engine, access.workflows(), session, run));
   if (whiteboard) families.push(whiteboardTools(whiteboard, session, run));
   if (subagents) families.push(subagentTools(subagents, session, run));
   return families;

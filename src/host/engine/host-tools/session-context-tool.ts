@@ -2,30 +2,21 @@ import {
   parseReadSessionContextInput,
   type ReadSessionContextInput,
 } from "../../sessions/context/context-input.ts";
-import type { ReadSessionContextResult } from "../../sessions/context/context-result.ts";
 import {
   executeReadSessionContextTool,
   READ_SESSION_CONTEXT_HOST_TOOL,
 } from "../../tools/session-context.ts";
+import { readSessionContext } from "../history/session-context.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import type { TurnRun } from "../state/turn-run.ts";
 import type { ToolFamily } from "./host-tool-set.ts";
 
-export type ReadSessionContext = (
-  caller: LiveSession,
-  run: TurnRun,
-  input: ReadSessionContextInput,
-  signal: AbortSignal,
-) => Promise<ReadSessionContextResult>;
-
-export function sessionContextTool(
-  readContext: ReadSessionContext,
-  session: LiveSession,
-  run: TurnRun,
-): ToolFamily {
+export function sessionContextTool(engine: Engine, session: LiveSession, run: TurnRun): ToolFamily {
   const reader = {
     parse: parseReadSessionContextInput,
-    read: (input: ReadSessionContextInput, signal: AbortSignal) => readContext(session, run, input, signal),
+    read: (input: ReadSessionContextInput, signal: AbortSignal) =>
+      readSessionContext(engine, session, run, input, signal),
   };
   return {
     tools: [READ_SESSION_CONTEXT_HOST_TOOL],

@@ -5,14 +5,15 @@ import {
   type WorkflowToolExecutor,
   workflowHostTools,
 } from "../../tools/workflows.ts";
-import { authorizeWorkflowReconciliation, type HostApprovalNeeds } from "../cards/host-approvals.ts";
+import { authorizeWorkflowReconciliation } from "../cards/host-approvals.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import type { ParentWorkflows } from "../state/subagent-access.ts";
 import type { TurnRun } from "../state/turn-run.ts";
 import { requireActiveTurn, type ToolFamily } from "./host-tool-set.ts";
 
 export function workflowTools(
-  needs: HostApprovalNeeds,
+  engine: Engine,
   workflows: ParentWorkflows,
   session: LiveSession,
   run: TurnRun,
@@ -36,7 +37,7 @@ export function workflowTools(
         if (Array.isArray(owned)) throw new Error("Workflow reconciliation requires one owned run.");
         // What the person approves holds for this state of the run only.
         epoch = owned.epoch;
-        await authorizeWorkflowReconciliation(needs, session, run, { runId, reconciliation }, signal);
+        await authorizeWorkflowReconciliation(engine, session, run, { runId, reconciliation }, signal);
       }
       const approved = reconciliation !== undefined;
       return workflowRunSummary(await workflows.resume(id, request, turnId, signal, approved, epoch));

@@ -58,7 +58,7 @@ export class SessionTable {
     if (wasStale) this.#stale.add(id);
   }
 
-  /** The child has to be replaced as soon as nothing needs it. */
+  /** The child has to be replaced as soon as nothing engine it. */
   markStale(id: string): void {
     this.#stale.add(id);
   }

@@ -2,9 +2,9 @@ import { t } from "../../../shared/language/ui-language.ts";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import { asNumber, asRecord, str } from "../../../shared/text/json-values.ts";
 import type { HarnessEventFrame } from "../../harness/child/harness-child.ts";
+import type { Emit } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import type { TurnRun } from "../state/turn-run.ts";
-import type { Emit } from "./emit.ts";
 import { foldUsage } from "./session-usage.ts";
 
 const MAX_DETAIL = 240;

@@ -2,12 +2,10 @@ import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import type { AgentSink } from "../../harness/agent-harness.ts";
+import type { Emit } from "../state/engine.ts";
 import type { SessionTable } from "../state/session-table.ts";
 import type { Stream } from "../state/streamed-parts.ts";
 import type { TurnRun } from "../state/turn-run.ts";
-
-/** Reports an event under a session's or a draft's key; without a turn it belongs to the session. Never throws. */
-export type Emit = (key: string, event: AgentEvent, turnId?: string) => void;
 
 /** While a delivery is pending, the output of that session's child waits: a slow receiver slows the child. */
 export function emitInto(sink: AgentSink, table: SessionTable): Emit {

@@ -11,31 +11,23 @@ import { uiCancel } from "../../harness/history/question-card.ts";
 import { toolDiffDetail, toolOutput } from "../../harness/history/tool-result.ts";
 import { readMessageUsage } from "../../harness/history/usage.ts";
 import type { ToolCall } from "../../permissions/command-approval.ts";
-import type { MemoryGuard } from "../memory/project-memory-guard.ts";
+import { handleUiRequest } from "../cards/child-requests.ts";
+import { stopChild } from "../children/child-exit.ts";
+import { admitsFrame, assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { excessiveActiveToolState } from "../messages.ts";
 import type { ActiveTool } from "../state/active-tools.ts";
-import type { AppReferences } from "../state/app-references.ts";
+import type { Engine } from "../state/engine.ts";
 import { contextWindow, type LiveSession } from "../state/live-session.ts";
-import type { TurnControl } from "../state/turn-control.ts";
 import { isLive, type TurnRun } from "../state/turn-run.ts";
 import type { TraceOutcome } from "../state/turn-trace.ts";
+import { finishTurn } from "../turn/finish-turn.ts";
+import { noteWrittenPaths } from "../turn/turn-checkpoint.ts";
 import { reportAutomaticCompaction } from "./compaction-events.ts";
-import { type Emit, noteOutput } from "./emit.ts";
+import { noteOutput } from "./emit.ts";
 import { publishOpenParts, streamUpdate } from "./message-parts.ts";
 import { previewEligible, previewToolOutput } from "./preview-command.ts";
-import { publishUsage, type WithSubagentUsage } from "./session-usage.ts";
-
-export interface FrameNeeds {
-  emit: Emit;
-  control: TurnControl;
-  memory: Pick<MemoryGuard, "admitsFrame" | "assertCurrent">;
-  apps: AppReferences;
-  withSubagentUsage: WithSubagentUsage;
-  handleUiRequest(session: LiveSession, run: TurnRun, frame: HarnessEventFrame): void;
-  /** The child ended its run without a message that was sent into it. */
-  settleSteering(session: LiveSession, run: TurnRun): void;
-  noteWrittenPaths(session: LiveSession, run: TurnRun, paths: string[]): void;
-}
+import { publishUsage } from "./session-usage.ts";
+import { settleSteering } from "./settle-steering.ts";
 
 /** With these the child acts, so the person's preferences have to be current to the moment. */
 const ACTING_FRAMES = new Set([
@@ -46,65 +38,65 @@ const ACTING_FRAMES = new Set([
 ]);
 
 /** Everything that a session's child sends unasked, in its order. Runs to its end without a wait. */
-export function handleFrame(needs: FrameNeeds, session: LiveSession, frame: HarnessEventFrame): void {
+export function handleFrame(engine: Engine, session: LiveSession, frame: HarnessEventFrame): void {
   const { type } = frame;
-  if (!needs.memory.admitsFrame(session)) return;
-  if (ACTING_FRAMES.has(type) && !isMemoryCurrent(needs, session)) return;
+  if (!admitsFrame(engine, session)) return;
+  if (ACTING_FRAMES.has(type) && !isMemoryCurrent(engine, session)) return;
   const { run } = session;
   if (type === "host_tool_call" || type === "host_tool_cancel") {
     if (run?.completing || run?.hostTools.route(frame)) return;
     if (type === "host_tool_call") session.child.send(refusedHostTool(frame));
     return;
   }
-  if (run && !run.completing) translate(needs, session, run, frame);
+  if (run && !run.completing) translate(engine, session, run, frame);
   // Nobody is left to ask, and the child would wait for an answer before it takes the next prompt.
   else if (type === "extension_ui_request") session.child.send(uiCancel(str(frame.id)));
 }
 
-function isMemoryCurrent({ memory }: FrameNeeds, session: LiveSession): boolean {
+function isMemoryCurrent(engine: Engine, session: LiveSession): boolean {
   try {
-    memory.assertCurrent(session);
+    assertCurrentMemory(engine, session);
     return true;
   } catch {
     return false;
   }
 }
 
-function translate(needs: FrameNeeds, session: LiveSession, run: TurnRun, frame: HarnessEventFrame): void {
-  const report = (message: string) => needs.emit(session.id, { type: "error", message }, run.turnId);
+function translate(engine: Engine, session: LiveSession, run: TurnRun, frame: HarnessEventFrame): void {
+  const report = (message: string) => engine.emit(session.id, { type: "error", message }, run.turnId);
   switch (frame.type) {
     case "message_update": {
       const event = asRecord(frame.assistantMessageEvent);
-      if (event) streamUpdate(needs.emit, session, run, event);
+      if (event) streamUpdate(engine.emit, session, run, event);
       break;
     }
     case "message_start":
-      messageStarted(needs, session, run, asRecord(frame.message) ?? {});
+      messageStarted(engine, session, run, asRecord(frame.message) ?? {});
       break;
     case "message_end":
-      messageEnded(needs, session, run, asRecord(frame.message) ?? {});
+      messageEnded(engine, session, run, asRecord(frame.message) ?? {});
       break;
     case "tool_execution_start":
-      toolStarted(needs, session, run, frame);
+      toolStarted(engine, session, run, frame);
       break;
     case "tool_execution_update":
-      announcePreview(needs, session, run, session.tools.get(str(frame.toolCallId)), frame.partialResult);
+      announcePreview(engine, session, run, session.tools.get(str(frame.toolCallId)), frame.partialResult);
       break;
     case "tool_execution_end":
-      toolEnded(needs, session, run, frame);
+      toolEnded(engine, session, run, frame);
       break;
     case "auto_compaction_start":
-      needs.emit(session.id, { type: "compaction", phase: "started", trigger: "auto" }, run.turnId);
+      engine.emit(session.id, { type: "compaction", phase: "started", trigger: "auto" }, run.turnId);
       break;
     case "auto_compaction_end":
-      reportAutomaticCompaction(needs.emit, session, run, frame);
+      reportAutomaticCompaction(engine.emit, session, run, frame);
       break;
     case "agent_end":
       // Before the prompt went out it can only speak of an earlier run.
-      if (frame.isTerminal !== false && run.dispatched.isRaised) runEnded(needs, session, run);
+      if (frame.isTerminal !== false && run.dispatched.isRaised) runEnded(engine, session, run);
       break;
     case "extension_ui_request":
-      needs.handleUiRequest(session, run, frame);
+      handleUiRequest(engine, session, run, frame);
       break;
     case "extension_error":
       report(productHarnessError(asString(frame.error) ?? componentFailed()));
@@ -118,14 +110,14 @@ function translate(needs: FrameNeeds, session: LiveSession, run: TurnRun, frame:
   }
 }
 
-function messageStarted(needs: FrameNeeds, session: LiveSession, run: TurnRun, message: JsonRecord): void {
+function messageStarted(engine: Engine, session: LiveSession, run: TurnRun, message: JsonRecord): void {
   if (message.role === "user" && message.steering === true) takeUpSteering(run, messageText(message.content));
   if (message.role !== "assistant") return;
   session.assistantSeq += 1;
   run.modelTurns += 1;
   run.trace.messageStarted(`${session.generation}:${session.assistantSeq}`, run.modelTurns);
   const maxTurns = session.subagentChild?.maxTurns;
-  if (maxTurns !== undefined && run.modelTurns > maxTurns) stopAtTurnLimit(needs, session);
+  if (maxTurns !== undefined && run.modelTurns > maxTurns) stopAtTurnLimit(engine, session);
 }
 
 function takeUpSteering(run: TurnRun, text: string): void {
@@ -140,19 +132,19 @@ function messageText(content: unknown): string {
   return (asArray(content) ?? []).map((part) => str(asRecord(part)?.text)).join("");
 }
 
-function messageEnded(needs: FrameNeeds, session: LiveSession, run: TurnRun, message: JsonRecord): void {
+function messageEnded(engine: Engine, session: LiveSession, run: TurnRun, message: JsonRecord): void {
   if (message.role !== "assistant") return;
   const { stopReason } = message;
   session.lastToolCalls = (asArray(message.content) ?? []).flatMap(toolCall);
-  publishOpenParts(needs.emit, session, run);
+  publishOpenParts(engine.emit, session, run);
   const usage = readMessageUsage(message, session.model, contextWindow(session));
-  if (usage) publishUsage(needs.emit, needs.withSubagentUsage, session, run, usage);
+  if (usage) publishUsage(engine, session, run, usage);
   run.trace.messageEnded(traceOutcome(stopReason));
   if (stopReason === "error") run.failure = modelCallFailed(str(message.errorMessage).trim());
   else if (stopReason === "stop") run.failure = undefined;
   const maxTurns = session.subagentChild?.maxTurns;
   if (maxTurns !== undefined && run.modelTurns >= maxTurns && stopReason !== "stop" && isLive(session, run)) {
-    stopAtTurnLimit(needs, session);
+    stopAtTurnLimit(engine, session);
   }
 }
 
@@ -168,7 +160,7 @@ function traceOutcome(stopReason: unknown): TraceOutcome {
   return stopReason === "stop" || stopReason === "toolUse" || stopReason === "length" ? "success" : "unknown";
 }
 
-function toolStarted(needs: FrameNeeds, session: LiveSession, run: TurnRun, frame: HarnessEventFrame): void {
+function toolStarted(engine: Engine, session: LiveSession, run: TurnRun, frame: HarnessEventFrame): void {
   const callId = asString(frame.toolCallId);
   if (callId === null) return;
   const name = str(frame.toolName);
@@ -176,17 +168,17 @@ function toolStarted(needs: FrameNeeds, session: LiveSession, run: TurnRun, fram
   const tool: ActiveTool = { callId, name, args, previewEligible: previewEligible(name, args) };
   if (!session.tools.start(tool)) {
     session.parts.clear();
-    needs.control.end(session, "error", excessiveActiveToolState());
-    needs.control.stopChild(session.child);
+    finishTurn(engine, session, "error", excessiveActiveToolState());
+    stopChild(engine, session.child);
     return;
   }
   run.trace.toolStarted(tool);
   noteOutput(run, "tool");
-  publishOpenParts(needs.emit, session, run);
-  needs.emit(session.id, { type: "tool-start", callId, name, args }, run.turnId);
+  publishOpenParts(engine.emit, session, run);
+  engine.emit(session.id, { type: "tool-start", callId, name, args }, run.turnId);
 }
 
-function toolEnded(needs: FrameNeeds, session: LiveSession, run: TurnRun, frame: HarnessEventFrame): void {
+function toolEnded(engine: Engine, session: LiveSession, run: TurnRun, frame: HarnessEventFrame): void {
   const callId = asString(frame.toolCallId);
   if (callId === null) return;
   const active = session.tools.get(callId);
@@ -194,24 +186,24 @@ function toolEnded(needs: FrameNeeds, session: LiveSession, run: TurnRun, frame:
   const isError = frame.isError === true;
   const output = toolOutput(frame.result);
   const detail = isError ? null : toolDiffDetail(name, frame.result);
-  const app = needs.apps.of(session.id).get(callId);
+  const app = engine.apps.of(session.id).get(callId);
   run.trace.toolEnded(callId, isError, output);
-  if (!isError) announcePreview(needs, session, run, active, frame.result);
+  if (!isError) announcePreview(engine, session, run, active, frame.result);
   session.tools.end(callId);
-  needs.emit(
+  engine.emit(
     session.id,
     { type: "tool-end", callId, name, output, isError, ...(detail && { detail }), ...(app && { app }) },
     run.turnId,
   );
   if (isError) return;
   const paths = touchedPaths(name, active?.args, frame.result);
-  if (paths.length > 0) needs.noteWrittenPaths(session, run, paths);
+  if (paths.length > 0) noteWrittenPaths(engine, session, run, paths);
   const steps = name === "todo" && !session.subagentChild ? planFromTodoOutput(output) : null;
-  if (steps) needs.emit(session.id, { type: "plan", steps }, run.turnId);
+  if (steps) engine.emit(session.id, { type: "plan", steps }, run.turnId);
 }
 
 function announcePreview(
-  needs: FrameNeeds,
+  engine: Engine,
   session: LiveSession,
   run: TurnRun,
   tool: ActiveTool | undefined,
@@ -221,19 +213,19 @@ function announcePreview(
   const url = localPreviewUrlFromChunks(previewToolOutput(result));
   if (!url || url === tool.previewUrl) return;
   tool.previewUrl = url;
-  needs.emit(session.id, { type: "preview-url", url }, run.turnId);
+  engine.emit(session.id, { type: "preview-url", url }, run.turnId);
 }
 
-function runEnded(needs: FrameNeeds, session: LiveSession, run: TurnRun): void {
-  if (run.failure !== undefined) needs.control.end(session, "error", run.failure);
-  else if (run.steering.length > 0) needs.settleSteering(session, run);
-  else needs.control.end(session, "done");
+function runEnded(engine: Engine, session: LiveSession, run: TurnRun): void {
+  if (run.failure !== undefined) finishTurn(engine, session, "error", run.failure);
+  else if (run.steering.length > 0) settleSteering(engine, session, run);
+  else finishTurn(engine, session, "done");
 }
 
-function stopAtTurnLimit({ control }: FrameNeeds, session: LiveSession): void {
+function stopAtTurnLimit(engine: Engine, session: LiveSession): void {
   const message = t("O subagente atingiu o limite de turnos.", "The subagent reached its turn limit.");
-  control.end(session, "error", message);
-  control.stopChild(session.child);
+  finishTurn(engine, session, "error", message);
+  stopChild(engine, session.child);
 }
 
 function refusedHostTool({ id }: HarnessEventFrame): JsonRecord {

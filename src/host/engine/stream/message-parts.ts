@@ -1,8 +1,9 @@
 import { asNumber, type JsonRecord, str } from "../../../shared/text/json-values.ts";
+import type { Emit } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import { type Stream, StreamPart } from "../state/streamed-parts.ts";
 import type { TurnRun } from "../state/turn-run.ts";
-import { type Emit, noteOutput } from "./emit.ts";
+import { noteOutput } from "./emit.ts";
 
 /** What the child streams inside an assistant message: deltas as they come, then the whole text of each block. */
 export function streamUpdate(emit: Emit, session: LiveSession, run: TurnRun, event: JsonRecord): void {

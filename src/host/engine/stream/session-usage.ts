@@ -1,15 +1,11 @@
 import type { TokenUsage } from "../../../shared/models/token-usage.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import type { TurnRun } from "../state/turn-run.ts";
-import type { Emit } from "./emit.ts";
-
-/** Adds the tokens of the session's subagents to its own. */
-export type WithSubagentUsage = (sessionId: string, usage: TokenUsage) => TokenUsage;
 
 /** Reports the usage of the assistant message that ends, once a message. */
 export function publishUsage(
-  emit: Emit,
-  withSubagents: WithSubagentUsage,
+  { emit, subagents }: Engine,
   session: LiveSession,
   run: TurnRun,
   usage: TokenUsage,
@@ -23,7 +19,11 @@ export function publishUsage(
     ...(known.totalKnown && { totalTokens: soFar + usage.inputTokens + usage.outputTokens }),
   };
   run.trace.usage(known.last);
-  emit(session.id, { type: "usage", usage: withSubagents(session.id, known.last) }, run.turnId);
+  emit(
+    session.id,
+    { type: "usage", usage: subagents?.existing()?.withUsage(session.id, known.last) ?? known.last },
+    run.turnId,
+  );
 }
 
 /** After a compaction the context holds `tokensAfter`; what the session used in all stays. */

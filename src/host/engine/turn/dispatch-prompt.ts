@@ -2,78 +2,54 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { cutText } from "../../../shared/text/cut-text.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { productHarnessError } from "../../harness/child/harness-names.ts";
-import type { MemoryGuard } from "../memory/project-memory-guard.ts";
-import type { DeliveryLedger } from "../state/delivery-ledger.ts";
-import type { HostToolSet } from "../state/host-tool-set.ts";
+import { prepareHostTools } from "../host-tools/prepare-host-tools.ts";
+import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
-import type { RegistryAccess } from "../state/registry-access.ts";
-import type { AgentMentions } from "../state/subagent-access.ts";
-import type { TurnControl } from "../state/turn-control.ts";
-import { isLive, type TurnHooks, type TurnRun } from "../state/turn-run.ts";
-import type { Emit } from "../stream/emit.ts";
+import { isLive, type TurnRun } from "../state/turn-run.ts";
 import { composePrompt } from "./compose-prompt.ts";
-
-/** Registers the turn's host tools with the child. */
-export type PrepareHostTools = (session: LiveSession, run: TurnRun) => Promise<HostToolSet>;
-
-/** The lifecycle hooks of the session's folder, and what was wrong with those that were refused. */
-export type FindHooks = (
-  session: LiveSession,
-  run: TurnRun,
-) => Promise<{ hooks: TurnHooks | undefined; diagnostics: string[] }>;
-
-export interface DispatchNeeds {
-  emit: Emit;
-  control: TurnControl;
-  memory: Pick<MemoryGuard, "assertCurrent">;
-  registry: Pick<RegistryAccess, "getEntry">;
-  deliveries: DeliveryLedger;
-  childOnly: boolean;
-  prepareHostTools: PrepareHostTools;
-  findHooks: FindHooks | undefined;
-  mentions: AgentMentions | undefined;
-}
+import { finishTurn } from "./finish-turn.ts";
 
 /** Prepares the turn and sends its prompt. Never fails: a failure ends the turn. */
 export async function dispatchPrompt(
-  needs: DispatchNeeds,
+  engine: Engine,
   session: LiveSession,
   run: TurnRun,
   prompt: string,
 ): Promise<void> {
   try {
-    const answer = await prepareAndSend(needs, session, run, prompt);
+    const answer = await prepareAndSend(engine, session, run, prompt);
     // The child took the message without running the agent.
-    if (answer?.agentInvoked === false && session.run === run) needs.control.end(session, "done");
+    if (answer?.agentInvoked === false && session.run === run) finishTurn(engine, session, "done");
   } catch (error) {
     if (isLive(session, run)) {
-      needs.control.end(session, "error", productHarnessError(errorMessage(error)));
+      finishTurn(engine, session, "error", productHarnessError(errorMessage(error)));
     }
   }
 }
 
-async function prepareAndSend(needs: DispatchNeeds, session: LiveSession, run: TurnRun, prompt: string) {
-  const { memory, control, deliveries } = needs;
+async function prepareAndSend(engine: Engine, session: LiveSession, run: TurnRun, prompt: string) {
+  const { deliveries } = engine;
   const { delivery } = run;
-  const topLevel = !session.subagentChild && !needs.childOnly;
-  memory.assertCurrent(session);
+  const topLevel = !session.subagentChild && !engine.childOnly;
+  assertCurrentMemory(engine, session);
   // The person may have chosen another model just before writing.
   await session.modelSwitch;
-  await turnToolsReady(needs.prepareHostTools, session, run);
+  await turnToolsReady(engine, session, run);
   run.captured = (await run.checkpoint) ?? null;
   if (!isLive(session, run)) return undefined;
   if (delivery && !delivery.authorized()) {
-    control.end(session, "cancelled");
+    finishTurn(engine, session, "cancelled");
     return undefined;
   }
-  if (topLevel && session.mode !== "plan") await startHooks(needs, session, run);
+  if (topLevel && session.mode !== "plan") await startHooks(engine, session, run);
   if (!isLive(session, run)) return undefined;
 
   const fromPerson = topLevel && !delivery && !run.literal;
-  let message = composePrompt(needs.registry, session, prompt, { explainReferences: fromPerson });
-  if (fromPerson && needs.mentions) message += await needs.mentions.run(session, run, prompt);
+  let message = composePrompt(engine, session, prompt, { explainReferences: fromPerson });
+  if (fromPerson && engine.mentions) message += await engine.mentions.run(session, run, prompt);
   if (!isLive(session, run)) return undefined;
-  memory.assertCurrent(session);
+  assertCurrentMemory(engine, session);
 
   if (delivery) deliveries.dispatched(delivery.deliveryId, run.turnId);
   run.trace.promptDispatched(message);
@@ -82,20 +58,17 @@ async function prepareAndSend(needs: DispatchNeeds, session: LiveSession, run: T
 }
 
 /** One preparation for all who need the turn's tools; a turn that ended meanwhile gets none. */
-export function turnToolsReady(prepare: PrepareHostTools, session: LiveSession, run: TurnRun): Promise<void> {
+export function turnToolsReady(engine: Engine, session: LiveSession, run: TurnRun): Promise<void> {
   run.preparing ??= (async () => {
-    const tools = await prepare(session, run);
+    const tools = await prepareHostTools(engine, session, run);
     if (isLive(session, run)) run.hostTools = tools;
     else tools.dispose();
   })();
   return run.preparing;
 }
 
-async function startHooks(
-  { findHooks, emit }: DispatchNeeds,
-  session: LiveSession,
-  run: TurnRun,
-): Promise<void> {
+async function startHooks(engine: Engine, session: LiveSession, run: TurnRun): Promise<void> {
+  const { findHooks, emit } = engine;
   if (!findHooks) return;
   const { hooks, diagnostics } = await findHooks(session, run);
   if (!isLive(session, run)) return;

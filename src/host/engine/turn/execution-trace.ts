@@ -3,19 +3,13 @@ import type { TokenUsage } from "../../../shared/models/token-usage.ts";
 import type { ExecutionTraceInput, ExecutionTraceOwner } from "../../../shared/traces/execution-trace.ts";
 import type { AgentStartOptions, SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import { executionTraceMemoryOwner } from "../../traces/access.ts";
-import type { ExecutionTraceOptions, ExecutionTraceWriter } from "../../traces/trace-writer.ts";
+import type { ExecutionTraceWriter } from "../../traces/trace-writer.ts";
 import type { ActiveTool } from "../state/active-tools.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
-import type { RegistryAccess } from "../state/registry-access.ts";
 import type { Stream } from "../state/streamed-parts.ts";
 import type { TurnRun } from "../state/turn-run.ts";
 import { noTrace, type TraceOutcome, type TurnTrace } from "../state/turn-trace.ts";
-
-export interface TraceNeeds {
-  registry: Pick<RegistryAccess, "getEntry">;
-  /** Answers nothing while recording is off. */
-  openWriter(options: ExecutionTraceOptions): ExecutionTraceWriter | undefined;
-}
 
 /** The host sees the child from outside: what goes on between it and the model is not known. */
 const NOT_OBSERVED = {
@@ -26,9 +20,9 @@ const NOT_OBSERVED = {
   providerRequestBody: "unavailable",
 } as const;
 
-export function openTurnTrace(needs: TraceNeeds, session: LiveSession, run: TurnRun): TurnTrace {
+export function openTurnTrace(engine: Engine, session: LiveSession, run: TurnRun): TurnTrace {
   const { id, model, mode, subagentChild } = session;
-  const writer = openWriter(needs, {
+  const writer = openWriter(engine, {
     ...{ sessionId: id, turnId: run.turnId, model, parent: subagentChild },
     ownMemory: () => memoryOwner(session),
   });
@@ -40,9 +34,9 @@ export function openTurnTrace(needs: TraceNeeds, session: LiveSession, run: Turn
 }
 
 /** A turn that never came to be leaves a trace too, under its draft when there is no session. */
-export function traceStartFailure(needs: TraceNeeds, options: AgentStartOptions, startedAt: number): void {
+export function traceStartFailure(engine: Engine, options: AgentStartOptions, startedAt: number): void {
   const { sessionId = options.draftId, turnId, model, subagentChild: parent } = options;
-  const writer = openWriter(needs, { sessionId, turnId, model, parent });
+  const writer = openWriter(engine, { sessionId, turnId, model, parent });
   if (!writer) return;
   writer.write({ kind: "turn", phase: "started", name: "startup" });
   const durationMs = performance.now() - startedAt;
@@ -59,18 +53,16 @@ interface TracedTurn {
   ownMemory?(): ExecutionTraceOwner | null;
 }
 
-function openWriter(
-  { registry, openWriter }: TraceNeeds,
-  turn: TracedTurn,
-): ExecutionTraceWriter | undefined {
+function openWriter(engine: Engine, turn: TracedTurn): ExecutionTraceWriter | undefined {
   const { sessionId, turnId, model, parent, ownMemory } = turn;
-  return openWriter({
+  return engine.openTraceWriter({
     sessionId,
     turnId,
     ...(model && { model }),
     ...(parent && { parentSessionId: parent.parentSessionId, parentTurnId: parent.parentTurnId }),
     projectMemory: () =>
-      executionTraceMemoryOwner(sessionId, parent?.parentSessionId, registry.getEntry) ?? ownMemory?.(),
+      executionTraceMemoryOwner(sessionId, parent?.parentSessionId, engine.registry.getEntry) ??
+      ownMemory?.(),
   });
 }
 

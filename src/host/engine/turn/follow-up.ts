@@ -4,34 +4,17 @@ import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import { InactiveTurnError, ScheduledSessionBusyError } from "../../environment/harness-errors.ts";
 import type { AgentStartResult } from "../../harness/agent-harness.ts";
-import type { SessionOpener } from "../children/open-session.ts";
+import { ensureSession } from "../children/open-session.ts";
+import { seedUsage } from "../history/usage-seed.ts";
 import { sessionNotFound } from "../messages.ts";
-import type { DeliveryLedger } from "../state/delivery-ledger.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
-import type { RegistryAccess } from "../state/registry-access.ts";
-import type { SessionAuthority, SessionPermit } from "../state/session-authority.ts";
-import type { SessionHolds } from "../state/session-holds.ts";
-import type { SessionTable } from "../state/session-table.ts";
-import type { AgentMentions } from "../state/subagent-access.ts";
+import type { SessionPermit } from "../state/session-authority.ts";
 import { MODE_KEY, PERMISSION_MODE_KEY, rawWithTurnMode, recordedTurnIndex } from "../turn-records.ts";
 import { displayRecord } from "./compose-prompt.ts";
 import type { TurnRequest } from "./launch-turn.ts";
-
-export interface FollowUpNeeds {
-  authority: SessionAuthority;
-  holds: SessionHolds;
-  table: SessionTable;
-  registry: Pick<RegistryAccess, "getEntry" | "saveRegistry">;
-  opener: Pick<SessionOpener, "ensure">;
-  deliveries: DeliveryLedger;
-  mentions: AgentMentions | undefined;
-  /** Answers the selector of an available model; throws when it is none. */
-  resolveModel(selector: string): Promise<string>;
-  selectModel(session: LiveSession, selector: string): Promise<void>;
-  seedUsage(session: LiveSession): Promise<void>;
-  launch(session: LiveSession, request: TurnRequest): void;
-  sessionsChanged(): void;
-}
+import { launchTurn } from "./launch-turn.ts";
+import { selectModel } from "./session-model.ts";
 
 export interface FollowUpRequest extends TurnRequest {
   mode: AgentMode;
@@ -41,73 +24,70 @@ export interface FollowUpRequest extends TurnRequest {
 
 /** Admits one more turn to a stored session. The session is taken before the first wait, so a second one is refused. */
 export async function startFollowUp(
-  needs: FollowUpNeeds,
+  engine: Engine,
   sessionId: string,
   request: FollowUpRequest,
 ): Promise<AgentStartResult> {
-  if (needs.holds.isAdmitting(sessionId)) throw new ScheduledSessionBusyError();
-  ensureIdle(needs, sessionId);
-  const release = needs.holds.admit(sessionId, request.turnId);
+  if (engine.holds.isAdmitting(sessionId)) throw new ScheduledSessionBusyError();
+  ensureIdle(engine, sessionId);
+  const release = engine.holds.admit(sessionId, request.turnId);
   try {
-    return await admitFollowUp(needs, sessionId, request);
+    return await admitFollowUp(engine, sessionId, request);
   } finally {
     release();
   }
 }
 
 async function admitFollowUp(
-  needs: FollowUpNeeds,
+  engine: Engine,
   id: string,
   request: FollowUpRequest,
 ): Promise<AgentStartResult> {
-  const { authority, table, registry } = needs;
+  const { authority, table, registry } = engine;
   const permit = authority.permit(id);
-  await untilFree(needs, id, permit);
+  await untilFree(engine, id, permit);
   if (!registry.getEntry(id)) throw new Error(sessionNotFound());
-  ensureIdle(needs, id);
+  ensureIdle(engine, id);
   const wanted = request.model?.trim();
-  const model = wanted ? await needs.resolveModel(wanted) : undefined;
+  const model = wanted ? await engine.resolveModel(wanted) : undefined;
   permit.check();
-  const turnIndex = recordFollowUp(needs, id, request, model);
+  const turnIndex = recordFollowUp(engine, id, request, model);
 
-  let session = await readySession(needs, id, request, model, permit);
+  let session = await readySession(engine, id, request, model, permit);
   // An idle child may be replaced at any time: the message must not be lost with it.
-  if (table.running(id) !== session) session = await readySession(needs, id, request, model, permit);
+  if (table.running(id) !== session) session = await readySession(engine, id, request, model, permit);
   permit.check();
-  ensureIdle(needs, id);
+  ensureIdle(engine, id);
   if (table.running(id) !== session) throw new InactiveTurnError();
-  needs.launch(session, { ...request, turnIndex });
-  needs.sessionsChanged();
+  launchTurn(engine, session, { ...request, turnIndex });
+  engine.sessionsChanged();
   return { sessionId: id, model: session.model };
 }
 
 /** The session with a child that has the wished modes and model, and with its usage counted. */
 async function readySession(
-  needs: FollowUpNeeds,
+  engine: Engine,
   id: string,
   { mode, permissionMode }: FollowUpRequest,
   model: string | undefined,
   permit: SessionPermit,
 ): Promise<LiveSession> {
   permit.check();
-  const before = needs.table.current(id);
-  const session = await needs.opener.ensure(id, { mode, permissionMode });
+  const before = engine.table.current(id);
+  const session = await ensureSession(engine, id, { mode, permissionMode });
   permit.check();
   // The prompt waits for it.
-  if (model && model !== session.model) void needs.selectModel(session, model);
+  if (model && model !== session.model) void selectModel(engine, session, model);
   const { usage } = session;
   if (!usage.totalKnown && (session === before || usage.seedSkipped)) {
-    await needs.seedUsage(session);
+    await seedUsage(engine, session);
   }
   return session;
 }
 
 /** A compaction is refused, everything else that has the session to itself is waited for. */
-async function untilFree(
-  { holds, authority }: FollowUpNeeds,
-  id: string,
-  permit: SessionPermit,
-): Promise<void> {
+async function untilFree(engine: Engine, id: string, permit: SessionPermit): Promise<void> {
+  const { holds, authority } = engine;
   for (;;) {
     permit.check();
     if (holds.kind(id) === "compaction") {
@@ -124,7 +104,8 @@ async function untilFree(
   }
 }
 
-function ensureIdle({ table }: FollowUpNeeds, id: string): void {
+function ensureIdle(engine: Engine, id: string): void {
+  const { table } = engine;
   if (table.current(id)?.run) throw new ScheduledSessionBusyError();
 }
 
@@ -133,12 +114,12 @@ function ensureIdle({ table }: FollowUpNeeds, id: string): void {
  * record that the last turn left meanwhile would be lost. Answers the turn's index.
  */
 function recordFollowUp(
-  needs: FollowUpNeeds,
+  engine: Engine,
   id: string,
   request: FollowUpRequest,
   model: string | undefined,
 ): number | undefined {
-  const { registry } = needs;
+  const { registry } = engine;
   const { prompt, mode, permissionMode } = request;
   const entry = registry.getEntry(id);
   if (!entry) throw new Error(sessionNotFound());
@@ -146,7 +127,7 @@ function recordFollowUp(
   const raw =
     turnIndex === undefined
       ? entry.raw
-      : rawWithTurnMode(entry.raw, turnIndex, mode, displayRecord(needs, prompt));
+      : rawWithTurnMode(entry.raw, turnIndex, mode, displayRecord(engine, prompt));
   registry.saveRegistry({
     [id]: {
       ...entry,

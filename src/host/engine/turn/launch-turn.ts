@@ -1,17 +1,9 @@
-import type { DeliveryLedger } from "../state/delivery-ledger.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
-import { newTurnRun, type TurnRun } from "../state/turn-run.ts";
-import type { TurnTrace } from "../state/turn-trace.ts";
-import type { Emit } from "../stream/emit.ts";
-import type { TurnCheckpoints } from "./turn-checkpoint.ts";
-
-export interface LaunchNeeds {
-  emit: Emit;
-  checkpoints: Pick<TurnCheckpoints, "begin">;
-  deliveries: DeliveryLedger;
-  openTrace(session: LiveSession, run: TurnRun): TurnTrace;
-  dispatch(session: LiveSession, run: TurnRun, prompt: string): Promise<void>;
-}
+import { newTurnRun } from "../state/turn-run.ts";
+import { dispatchPrompt } from "./dispatch-prompt.ts";
+import { openTurnTrace } from "./execution-trace.ts";
+import { beginCheckpoint } from "./turn-checkpoint.ts";
 
 export interface TurnRequest {
   prompt: string;
@@ -25,9 +17,9 @@ export interface TurnRequest {
 }
 
 /** Gives an idle session its turn at once; the prompt goes out after the caller's own work. */
-export function launchTurn(needs: LaunchNeeds, session: LiveSession, request: TurnRequest): void {
+export function launchTurn(engine: Engine, session: LiveSession, request: TurnRequest): void {
   const { prompt, turnId } = request;
-  const delivery = needs.deliveries.trusted(prompt);
+  const delivery = engine.deliveries.trusted(prompt);
   const run = newTurnRun({
     turnId,
     draftId: request.draftId,
@@ -37,12 +29,12 @@ export function launchTurn(needs: LaunchNeeds, session: LiveSession, request: Tu
     delivery,
   });
   session.run = run;
-  run.trace = needs.openTrace(session, run);
-  needs.checkpoints.begin(session, run);
-  if (delivery) needs.deliveries.admitted(delivery.deliveryId, turnId);
+  run.trace = openTurnTrace(engine, session, run);
+  beginCheckpoint(engine, session, run);
+  if (delivery) engine.deliveries.admitted(delivery.deliveryId, turnId);
   setImmediate(() => {
     if (session.run !== run) return;
-    needs.emit(session.id, { type: "status", status: "running" }, turnId);
-    void needs.dispatch(session, run, prompt);
+    engine.emit(session.id, { type: "status", status: "running" }, turnId);
+    void dispatchPrompt(engine, session, run, prompt);
   });
 }

@@ -1,30 +1,15 @@
 import { t } from "../../../shared/language/ui-language.ts";
-import type { HarnessModelSelection } from "../../harness/child/prepared-spawn.ts";
 import { logModelFailure, selectPreparedModel } from "../children/child-identity.ts";
 import { sessionNotFound } from "../messages.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
-import type { RegistryAccess } from "../state/registry-access.ts";
-import type { SessionHolds } from "../state/session-holds.ts";
-import type { SessionTable } from "../state/session-table.ts";
-
-export interface ModelNeeds {
-  registry: Pick<RegistryAccess, "getEntry" | "saveRegistry">;
-  table: SessionTable;
-  holds: SessionHolds;
-  selectModel(session: LiveSession, selector: string): Promise<void>;
-  sessionsChanged(): void;
-}
 
 /** Switches a session's child to another model, after any earlier switch; when that fails it keeps the one it has. */
-export function selectModel(
-  resolve: (selector: string) => Promise<HarnessModelSelection>,
-  session: LiveSession,
-  selector: string,
-): Promise<void> {
+export function selectModel(engine: Engine, session: LiveSession, selector: string): Promise<void> {
   session.model = selector;
   session.modelSwitch = session.modelSwitch.then(async () => {
     try {
-      const { providerId, modelId } = await resolve(selector);
+      const { providerId, modelId } = await engine.resolveModelSelection(selector);
       const model = { providerId, providerModelId: modelId, modelId: selector };
       await selectPreparedModel(session.child, model);
     } catch (error) {
@@ -35,8 +20,8 @@ export function selectModel(
 }
 
 /** The model of the session's next model call; a blank text gives it the default one at its next start. */
-export function setSessionModel(needs: ModelNeeds, sessionId: string, text: string): void {
-  const { registry, table, holds } = needs;
+export function setSessionModel(engine: Engine, sessionId: string, text: string): void {
+  const { registry, table, holds } = engine;
   const entry = registry.getEntry(sessionId);
   if (!entry) throw new Error(sessionNotFound());
   const hold = holds.kind(sessionId);
@@ -47,8 +32,8 @@ export function setSessionModel(needs: ModelNeeds, sessionId: string, text: stri
     [sessionId]: { ...others, updatedAt: Date.now(), ...(selector !== "" && { model: selector }) },
   });
   const session = table.current(sessionId);
-  if (session && selector !== "") void needs.selectModel(session, selector);
-  needs.sessionsChanged();
+  if (session && selector !== "") void selectModel(engine, session, selector);
+  engine.sessionsChanged();
 }
 
 const waitForCompaction = () =>

@@ -5,20 +5,13 @@ import { boundedSessionId } from "../../../shared/text/session-text.ts";
 import type { AgentStartOptions, AgentStartResult } from "../../harness/agent-harness.ts";
 import { parseSessionGoal } from "../../sessions/session-goal.ts";
 import { emptyMessage, subagentsBelongToParent } from "../messages.ts";
-import type { RegistryAccess } from "../state/registry-access.ts";
-import type { FollowUpRequest } from "./follow-up.ts";
-import type { NewSessionRequest } from "./start-session.ts";
-
-export interface StartNeeds {
-  registry: Pick<RegistryAccess, "getEntry">;
-  startSession(request: NewSessionRequest): Promise<AgentStartResult>;
-  startFollowUp(sessionId: string, request: FollowUpRequest): Promise<AgentStartResult>;
-  /** Leaves a trace of a turn that never came to be. */
-  traceFailure(options: AgentStartOptions, startedAt: number): void;
-}
+import type { Engine } from "../state/engine.ts";
+import { traceStartFailure } from "./execution-trace.ts";
+import { startFollowUp } from "./follow-up.ts";
+import { startSession } from "./start-session.ts";
 
 /** A new session with its first turn, or one more turn of a stored session. */
-export async function startTurn(needs: StartNeeds, options: AgentStartOptions): Promise<AgentStartResult> {
+export async function startTurn(engine: Engine, options: AgentStartOptions): Promise<AgentStartResult> {
   const startedAt = performance.now();
   const goal = parseSessionGoal(options.goal);
   if (options.goal && !goal) throw new Error(t("Objetivo de sessão inválido.", "Invalid session goal."));
@@ -28,9 +21,9 @@ export async function startTurn(needs: StartNeeds, options: AgentStartOptions): 
   const permissionMode = normalizePermissionMode(options.permissionMode);
   try {
     if (options.sessionId === undefined) {
-      return await needs.startSession({ ...options, goal, prompt, mode, permissionMode });
+      return await startSession(engine, { ...options, goal, prompt, mode, permissionMode });
     }
-    return await needs.startFollowUp(checkedSession(needs, options.sessionId), {
+    return await startFollowUp(engine, checkedSession(engine, options.sessionId), {
       prompt,
       mode,
       permissionMode,
@@ -41,12 +34,13 @@ export async function startTurn(needs: StartNeeds, options: AgentStartOptions): 
       literal: options.literal === true,
     });
   } catch (error) {
-    needs.traceFailure(options, startedAt);
+    traceStartFailure(engine, options, startedAt);
     throw error;
   }
 }
 
-function checkedSession({ registry }: StartNeeds, sessionId: string): string {
+function checkedSession(engine: Engine, sessionId: string): string {
+  const { registry } = engine;
   if (boundedSessionId(sessionId, INTERACTION_LIMITS.identityBytes) === null) {
     throw new Error(t("Identificador de sessão inválido.", "Invalid session identifier."));
   }

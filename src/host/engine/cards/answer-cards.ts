@@ -1,0 +1,109 @@
+import type { PermissionReply, QuestionAnswers } from "../../../shared/interactions/interaction-requests.ts";
+import { t } from "../../../shared/language/ui-language.ts";
+import type { RuleAnswer } from "../../../shared/protocol/agent-events.ts";
+import type { PermissionAnswerOptions } from "../../harness/agent-harness.ts";
+import { uiResponse } from "../../harness/history/question-card.ts";
+import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
+import { childGoneQuestion } from "../messages.ts";
+import type { PermissionAsk, QuestionAsk } from "../state/card-table.ts";
+import type { Engine } from "../state/engine.ts";
+import type { LiveSession } from "../state/live-session.ts";
+import { recordAnswer } from "./governance.ts";
+import { declinePermission, declineQuestion, permissionResponse } from "./open-cards.ts";
+
+// What the person answers to a card. One of a subagent is answered by whoever runs it.
+
+export async function replyQuestion(
+  engine: Engine,
+  sessionId: string,
+  requestId: string,
+  answers: QuestionAnswers,
+): Promise<void> {
+  const subagents = engine.subagents?.existing();
+  if (await subagents?.replyQuestion(sessionId, requestId, answers)) return;
+  const { session, ask } = openQuestion(engine, sessionId, requestId);
+  assertCurrentMemory(engine, session);
+  if (!session.child.alive) throw new Error(childGoneQuestion());
+  if (ask.respond) ask.respond(answers);
+  else if (ask.method === "host" || !session.child.send(uiResponse(ask.method, ask.request, answers))) {
+    throw new Error(childGoneQuestion());
+  }
+  session.cards.questions.delete(requestId);
+  engine.emit(session.id, { type: "question-resolved", requestID: requestId, answers }, ask.turnId);
+}
+
+export async function rejectQuestion(engine: Engine, sessionId: string, requestId: string): Promise<void> {
+  const subagents = engine.subagents?.existing();
+  if (await subagents?.rejectQuestion(sessionId, requestId)) return;
+  const { session } = openQuestion(engine, sessionId, requestId);
+  if (!declineQuestion(engine, session, requestId)) throw new Error(childGoneQuestion());
+}
+
+export async function replyPermission(
+  engine: Engine,
+  sessionId: string,
+  requestId: string,
+  reply: PermissionReply,
+  options: PermissionAnswerOptions = {},
+): Promise<RuleAnswer | undefined> {
+  const subagents = engine.subagents?.existing();
+  const routed = await subagents?.replyPermission(sessionId, requestId, reply, options);
+  if (routed) return routed.result;
+  const { session, ask } = openPermission(engine, sessionId, requestId);
+  assertCurrentMemory(engine, session);
+  if (!session.child.alive) throw new Error(childGoneQuestion());
+  if (reply === "reject") return reject(engine, session, ask, options);
+  if (!ask.respond && !session.child.send(permissionResponse(ask, true)))
+    throw new Error(childGoneQuestion());
+  session.cards.permissions.delete(requestId);
+  ask.respond?.(true);
+  if (reply === "session" && session.permissionMode !== "always-ask")
+    session.grants.add(ask.request.grantKey);
+  engine.emit(session.id, { type: "permission-resolved", requestID: requestId, reply }, ask.turnId);
+  return recordAnswer(engine.governor, session.id, ask, "allow", options);
+}
+
+export async function rejectPermission(
+  engine: Engine,
+  sessionId: string,
+  requestId: string,
+  options: PermissionAnswerOptions = {},
+): Promise<RuleAnswer | undefined> {
+  const subagents = engine.subagents?.existing();
+  const routed = await subagents?.rejectPermission(sessionId, requestId, options);
+  if (routed) return routed.result;
+  const { session, ask } = openPermission(engine, sessionId, requestId);
+  return reject(engine, session, ask, options);
+}
+
+function reject(
+  engine: Engine,
+  session: LiveSession,
+  ask: PermissionAsk,
+  options: PermissionAnswerOptions,
+): RuleAnswer | undefined {
+  if (!declinePermission(engine, session, ask.request.id)) throw new Error(childGoneQuestion());
+  return recordAnswer(engine.governor, session.id, ask, "deny", options);
+}
+
+function openQuestion(
+  engine: Engine,
+  sessionId: string,
+  requestId: string,
+): { session: LiveSession; ask: QuestionAsk } {
+  const session = engine.table.current(sessionId);
+  const ask = session?.cards.questions.get(requestId);
+  if (session && ask) return { session, ask };
+  throw new Error(t("Pergunta não encontrada.", "Question not found."));
+}
+
+function openPermission(
+  engine: Engine,
+  sessionId: string,
+  requestId: string,
+): { session: LiveSession; ask: PermissionAsk } {
+  const session = engine.table.current(sessionId);
+  const ask = session?.cards.permissions.get(requestId);
+  if (session && ask) return { session, ask };
+  throw new Error(t("Permissão não encontrada.", "Permission not found."));
+}
