@@ -3,8 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { setLogSink } from "../../host/diagnostics/log.ts";
-import { readSessionChapters, setSessionChapter } from "../../host/sessions/session-chapters.ts";
-import { readSessionNames, setSessionName } from "../../host/sessions/session-names.ts";
+import { setSessionName } from "../../host/sessions/session-names.ts";
 import { IDLE_AUTH_STATE } from "../../shared/account/auth-state.ts";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import {
@@ -113,27 +112,12 @@ test("a scheduled run ends before its session does, and takes the place of a can
   expect(bridge.handle).toHaveBeenCalledWith("sessions/delete", { sessionId: "s" }, expect.anything());
 });
 
-test("names and marks follow a session to its copy or its new id, and are forgotten with it", async () => {
-  store("sessions.json", { a: { cwd: "/", title: "Plan" }, b: { cwd: "/", title: "Plan (2)" } });
+test("sessions are listed by the names that the person gave them, and a deleted one is announced no more", async () => {
   const { ask, bridge, surface } = startRouter();
-  for (const turnIndex of [0, 1, 2, 3]) setSessionChapter("a", { turnIndex }, "mark");
-  const marks = (sessionId: string) => readSessionChapters(sessionId).map(({ turnIndex }) => turnIndex);
-
-  bridge.handle.mockResolvedValue({ sessionId: "copy" });
-  await ask("agent/branch", { sessionId: "a", turnIndex: 2, keepSource: true });
-  expect([readSessionNames().get("copy"), marks("copy")]).toEqual(["Plan (3)", [0, 1, 2]]);
-
-  setSessionName("a", "Mine");
-  bridge.handle.mockResolvedValue({ sessionId: "next" });
-  await ask("agent/rewind", { sessionId: "a", turnIndex: 2 });
-  expect([readSessionNames().get("next"), marks("next"), marks("a")]).toEqual(["Mine", [0, 1], []]);
-  expect(bridge.sessionsChanged).toHaveBeenCalledTimes(2);
-
+  setSessionName("next", "Mine");
   bridge.handle.mockResolvedValue({ sessions: [{ id: "next", title: "Plan" }] });
   expect(await ask("sessions/list")).toMatchObject({ result: { sessions: [{ title: "Mine" }] } });
-  bridge.handle.mockResolvedValue({});
   await ask("sessions/delete", { sessionId: "next" });
-  expect([readSessionNames().get("next"), marks("next")]).toEqual([undefined, []]);
   expect(surface.forget).toHaveBeenCalledWith("next");
 });
 

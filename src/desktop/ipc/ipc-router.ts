@@ -25,7 +25,6 @@ import { asArray, asRecord, asString, str } from "../../shared/text/json-values.
 import type { Page, Remove, Sender, Shell, ShellWindow } from "../../shell/contract.ts";
 import { prepareProjectlessStart } from "./folderless-sessions.ts";
 import { PushDelivery, type PushTarget } from "./push-delivery.ts";
-import { followNewSession, forgetSession } from "./session-follow-ups.ts";
 import { handleShellRequest, readPullRequestNotice, type ShellSurface } from "./shell-requests.ts";
 
 /** The parts of the application that answer page requests. What a version does not have is absent. */
@@ -103,14 +102,6 @@ export function createIpcRouter(services: IpcServices): IpcRouter {
     if (cancelledRun && method === "agent/cancel") return {};
     const result = await bridge.handle(method, params, from.page);
     if (method === "sessions/delete") surface.forget(sessionId);
-    try {
-      if (method === "sessions/delete") forgetSession(sessionId);
-      const branched = method === "agent/branch" || method === "agent/rewind";
-      if (branched && followNewSession(params, result)) bridge.sessionsChanged();
-    } catch (error) {
-      // The session itself has changed already: the page must get its answer.
-      log("sessions", "names and chapters could not follow:", errorMessage(error));
-    }
     return method === "sessions/list" ? withNames(result) : result;
   };
 

@@ -13,10 +13,12 @@ import type { ProjectMemoryAccount } from "../memory/memory-scope.ts";
 import { ProjectMemoryStore } from "../memory/memory-store.ts";
 import { readHarnessProviderRegistry } from "../models/custom-providers.ts";
 import { createPermissionGovernor } from "../permissions/governor.ts";
-import { claimAttachments, removeAttachments } from "../sessions/attachments/attachment-owners.ts";
+import { attachmentKeeper } from "../sessions/attachments/attachment-owners.ts";
 import { createSessionContextExtractor } from "../sessions/context/model-extractor.ts";
 import { recordRecentDir } from "../sessions/recent-folders.ts";
 import * as hostRegistry from "../sessions/registry-store.ts";
+import { chapterKeeper } from "../sessions/session-chapters.ts";
+import { nameKeeper } from "../sessions/session-names.ts";
 import { removeTranscript, sweepOrphanTranscripts } from "../sessions/transcripts/transcript-cleanup.ts";
 import { loadAgentInstructions } from "../subagents/instruction-files.ts";
 import { openExecutionTraceWriter } from "../traces/trace-writer.ts";
@@ -34,7 +36,7 @@ export function createHostEngine(
     projectMemoryAccount,
     governor: createPermissionGovernor(),
     mcpApps: mcpApps === true,
-    attachments: { claim: claimAttachments, remove: removeAttachments },
+    keepers: [attachmentKeeper, nameKeeper, chapterKeeper],
     ...(browserTools && { browser: browserTools }),
     ...(scheduleTools && { schedules: scheduleTools }),
     ...(whiteboardTools && { whiteboard: whiteboardTools }),

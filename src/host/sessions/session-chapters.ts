@@ -11,6 +11,7 @@ import {
 } from "../../shared/sessions/chapters.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 import { storeRoot } from "../state/state-directory.ts";
+import type { SessionKeeper } from "./session-keeper.ts";
 import { changeSessionRecords, isRecordKey, readSessionRecords, UNCHANGED } from "./session-records.ts";
 
 const chaptersFile = () => join(storeRoot(), "session-chapters.json");
@@ -98,3 +99,9 @@ function storeChapters(
   else if (Object.keys(others).length > 0) records[sessionId] = others;
   else delete records[sessionId];
 }
+
+export const chapterKeeper: SessionKeeper = {
+  forget: forgetSessionChapters,
+  move: moveSessionChapters,
+  copy: copySessionChapters,
+};

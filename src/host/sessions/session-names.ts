@@ -3,6 +3,9 @@ import type { SessionMeta } from "../../shared/protocol/agent-events.ts";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import { asRecord, str } from "../../shared/text/json-values.ts";
 import { storeRoot } from "../state/state-directory.ts";
+import type { SessionRegistryEntry } from "./registry-entry.ts";
+import { readRegistry } from "./registry-store.ts";
+import type { SessionKeeper } from "./session-keeper.ts";
 import { changeSessionRecords, isRecordKey, readSessionRecords, UNCHANGED } from "./session-records.ts";
 
 const namesFile = () => join(storeRoot(), "session-names.json");
@@ -69,3 +72,16 @@ export function withSessionNames<Row extends Pick<SessionMeta, "id" | "title">>(
 export function namedPush(push: BridgePush): BridgePush {
   return push.kind === "sessions-changed" ? { ...push, sessions: withSessionNames(push.sessions) } : push;
 }
+
+function nameCopy(source: string, target: string): void {
+  const names = readSessionNames();
+  const registry = readRegistry();
+  const titleOf = (sessionId: string, entry: SessionRegistryEntry | undefined) =>
+    names.get(sessionId) ?? entry?.title ?? "";
+  const base = titleOf(source, registry.get(source));
+  if (!base.trim()) return;
+  const taken = [...registry].map(([sessionId, entry]) => titleOf(sessionId, entry));
+  setSessionName(target, forkedTitle(base, taken));
+}
+
+export const nameKeeper: SessionKeeper = { forget: forgetSessionName, move: moveSessionName, copy: nameCopy };

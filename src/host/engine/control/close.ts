@@ -1,4 +1,5 @@
 import { t } from "../../../shared/language/ui-language.ts";
+import { tellKeepers } from "../../sessions/session-keeper.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { forgetParentMemory } from "../memory/project-memory-guard.ts";
 import type { Engine } from "../state/engine.ts";
@@ -29,7 +30,7 @@ async function closeOnce(engine: Engine, sessionId: string): Promise<void> {
   table.takeStale(sessionId);
 
   const transcript = engine.removeTranscript(sessionId);
-  engine.attachments?.remove(sessionId);
+  tellKeepers(engine.keepers, (keeper) => keeper.forget(sessionId));
   // A snapshot that is still being taken would stay in the repository for good.
   await engine.snapshots.settled(sessionId);
   if (entry) await engine.dropCheckpoints(entry.cwd, sessionId);

@@ -6,6 +6,7 @@ import { log } from "../../diagnostics/log.ts";
 import { readJson, withJsonFileLock, writeJson } from "../../state/json-file.ts";
 import { storeRoot } from "../../state/state-directory.ts";
 import { storedSessions } from "../registry-store.ts";
+import type { SessionKeeper } from "../session-keeper.ts";
 
 const OWNERS_FILE = ".owners.json";
 const SWEEP_AFTER_MS = 30 * 24 * 60 * 60 * 1000;
@@ -95,3 +96,5 @@ function readOwners(): Owners {
     Object.entries(stored).filter((pair): pair is [string, string] => asString(pair[1]) !== null),
   );
 }
+
+export const attachmentKeeper: SessionKeeper = { forget: removeAttachments, move: claimAttachments };
