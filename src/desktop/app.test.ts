@@ -5,7 +5,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { NOOP_ANALYTICS } from "../host/analytics/events.ts";
 import { setLogSink } from "../host/diagnostics/log.ts";
 import { setHostEnvironment } from "../host/environment/environment.ts";
-import { BOOTSTRAP_CHANNEL, REQUEST_CHANNEL } from "../shared/protocol/ipc-protocol.ts";
+import { HarnessRouter } from "../host/harness/harness-router.ts";
+import { APP_CHANNEL, BOOTSTRAP_CHANNEL, REQUEST_CHANNEL } from "../shared/protocol/ipc-protocol.ts";
 import { createFakeShell } from "../shell/fake-shell.ts";
 import { startDesktop } from "./app.ts";
 
@@ -31,7 +32,7 @@ test("the workbench opens, answers its page, and leaves in order", async () => {
   );
   const shell = createFakeShell({ folders: { userData: root, program: root, resources: root } });
   const analytics = { ...NOOP_ANALYTICS, capture: vi.fn(), shutdown: vi.fn(async () => {}) };
-  startDesktop({ shell, bridgeScript: "", analytics });
+  await startDesktop({ shell, bridgeScript: "", analytics });
 
   const page = shell.windows()[0]?.page;
   expect(page?.ask(BOOTSTRAP_CHANNEL)).toMatchObject({
@@ -44,6 +45,9 @@ test("the workbench opens, answers its page, and leaves in order", async () => {
     result: { sessions: [{ id: "a", title: "Plan" }] },
   });
   expect(analytics.capture.mock.calls).toEqual([["vrq_code_app_started", undefined]]);
+  const save = { id: 2, method: "app/settings/save", params: { patch: { theme: "light" } } };
+  expect(await page?.request(APP_CHANNEL, save)).toMatchObject({ ok: true });
+  expect(shell.theme.source).toBe("light");
 
   expect([shell.requestQuit(), shell.requestQuit()]).toEqual([true, true]);
   await vi.waitFor(() => expect(shell.exitCode).toBe(0));
@@ -51,9 +55,19 @@ test("the workbench opens, answers its page, and leaves in order", async () => {
   await expect(page?.request(REQUEST_CHANNEL, request)).rejects.toThrow("Nothing handles");
 });
 
-test("settings that can't be read end the start before a window opens", () => {
+test("a start that fails leaves nothing running", async () => {
+  const shell = createFakeShell({ folders: { userData: root, program: root, resources: root } });
+  vi.spyOn(shell, "openWindow").mockImplementation(() => {
+    throw new Error("no display");
+  });
+  const ended = vi.spyOn(HarnessRouter.prototype, "dispose");
+  await expect(startDesktop({ shell, bridgeScript: "" })).rejects.toThrow("no display");
+  expect(ended).toHaveBeenCalled();
+});
+
+test("settings that can't be read end the start before a window opens", async () => {
   writeFileSync(join(root, "settings.json"), "{ broken");
   const shell = createFakeShell({ folders: { userData: root } });
-  expect(() => startDesktop({ shell, bridgeScript: "" })).toThrow("settings.json");
+  await expect(startDesktop({ shell, bridgeScript: "" })).rejects.toThrow("settings.json");
   expect(shell.windows()).toEqual([]);
 });

@@ -7,20 +7,18 @@ import {
   NOOP_ANALYTICS,
 } from "../host/analytics/events.ts";
 import { Bridge } from "../host/bridge/bridge.ts";
-import { namedPush, withSessionNames } from "../host/sessions/session-names.ts";
 import { bindDesktopAuth, currentDesktopCredential } from "../host/settings/desktop-credentials.ts";
-import { getDesktopSettings } from "../host/settings/desktop-settings.ts";
+import { getDesktopSettings, publicDesktopSettings } from "../host/settings/desktop-settings.ts";
 import { setLanguage } from "../shared/language/ui-language.ts";
-import type { BridgePush } from "../shared/protocol/bridge-push.ts";
 import type { DesktopBootstrap } from "../shared/protocol/ipc-protocol.ts";
+import type { ShellEvent } from "../shared/protocol/shell-protocol.ts";
 import type { Shell, Submenu } from "../shell/contract.ts";
 import { ShellController } from "./activity/shell-controller.ts";
 import { configureHostEnvironment, openInBrowser } from "./host-environment.ts";
 import { createIpcRouter, type IpcRouter } from "./ipc/ipc-router.ts";
-import { applicationMenu, showApplicationMenu } from "./menus/application-menu.ts";
-import { showContextMenu } from "./menus/context-menu.ts";
-import { createAppRequestHandler } from "./requests/dispatcher.ts";
+import { applicationMenu } from "./menus/application-menu.ts";
 import { removeRetiredData } from "./retired-data.ts";
+import { desktopSubsystems } from "./subsystems.ts";
 import { MainWindow } from "./window/main-window.ts";
 import { applySpellCheckerLanguage } from "./window/spell-checker.ts";
 
@@ -35,12 +33,12 @@ export interface DesktopOptions {
 }
 
 /** Creates the long-lived services in their order, opens the window, and takes all down again at quit. */
-export function startDesktop({
+export async function startDesktop({
   shell,
   bridgeScript,
   analytics: sink = NOOP_ANALYTICS,
   practice,
-}: DesktopOptions): void {
+}: DesktopOptions): Promise<void> {
   removeRetiredData();
   setLanguage(getDesktopSettings().language);
   const auth = new DesktopAuthSession({ openExternal: (url) => openInBrowser(shell, url) });
@@ -55,23 +53,15 @@ export function startDesktop({
   };
   analytics.capture(ANALYTICS_EVENTS.appStarted);
 
-  // Pushes that come before the router stands reach no page, and hold nobody.
+  // What is told before the router stands reaches no page, and holds nobody.
   let router: IpcRouter | undefined;
-  let controller: ShellController | undefined;
-  const push = (raw: BridgePush) => {
-    const named = namedPush(raw);
-    controller?.ingest(named);
-    return router?.broadcast(named);
+  const tell = (event: ShellEvent) => router?.broadcastShell(event);
+  const applyTheme = () => {
+    shell.theme.source = getDesktopSettings().theme;
   };
-  const bridge = new Bridge(push, { analytics, validatedMemoryUser: validatedUser });
-  const stopAuth = auth.onChange(() => {
-    identify();
-    bridge.agent.refreshProjectMemoryConfiguration();
-    bridge.sessionsChanged();
-  });
-  bindDesktopAuth(auth);
-  validateIdentity();
-
+  const quitUnlessBusy = () => {
+    if (process.platform !== "darwin" && !bridge.keepsAlive()) shell.quit();
+  };
   const window = new MainWindow({
     shell,
     bridgeScript,
@@ -79,12 +69,13 @@ export function startDesktop({
     isFrameAllowed: () => false,
     onFocus: () => {
       validateIdentity();
-      router?.broadcastShell({ kind: "activated" });
-      controller?.settleVisible();
+      applyTheme();
+      tell({ kind: "activated" });
+      surface.settleVisible();
     },
     onClosed: () => {
-      controller?.setVisibleSessions([]);
-      if (process.platform !== "darwin") shell.quit();
+      surface.setVisibleSessions([]);
+      quitUnlessBusy();
     },
   });
 
@@ -98,67 +89,95 @@ export function startDesktop({
     });
     shell.menus.setApplicationMenu(menus);
   };
-  const surface = new ShellController({ windows: window, rebuildMenu });
-  controller = surface;
+  rebuildMenu();
+  const surface = new ShellController({ windows: window });
 
+  const bridge = new Bridge((push) => router?.broadcast(push), {
+    analytics,
+    validatedMemoryUser: validatedUser,
+    subsystems: (host) =>
+      desktopSubsystems({
+        ...{ shell, host, auth, analytics, surface, tell },
+        menus: () => menus,
+        settingsSaved({ language }) {
+          applySpellCheckerLanguage(shell.menus.spellChecker, language);
+          applyTheme();
+          rebuildMenu();
+          validateIdentity();
+        },
+      }),
+  });
+  const stopAuth = auth.onChange((state) => {
+    identify();
+    bridge.agent.refreshProjectMemoryConfiguration();
+    bridge.sessionsChanged();
+    rebuildMenu();
+    tell({ kind: "auth", state });
+  });
+  bindDesktopAuth(auth);
+  validateIdentity();
+  applyTheme();
+  const stopTheme = shell.theme.onChange((systemDark) => tell({ kind: "system-theme", systemDark }));
   router = createIpcRouter({
     shell,
-    bridge,
-    auth,
-    surface,
-    menus: {
-      showContextMenu: (over, params) => showContextMenu(shell, over, params),
-      showApplicationMenu: (over, params) => showApplicationMenu(shell, menus, over, params),
-    },
-    practice,
-    titleBar: { insetTitleBar: process.platform === "darwin", customTitleBar: process.platform === "linux" },
-    handleAppRequest: createAppRequestHandler({
-      shell,
-      auth,
-      analytics,
-      applySpellCheckerLanguage: (language) => applySpellCheckerLanguage(shell.menus.spellChecker, language),
-      openAddress: (url) => openInBrowser(shell, url),
+    host: bridge,
+    bootstrap: () => ({
+      settings: publicDesktopSettings(getDesktopSettings()),
+      auth: auth.snapshot(),
+      platform: platformName(process.platform),
+      systemDark: shell.theme.dark,
+      insetTitleBar: process.platform === "darwin",
+      customTitleBar: process.platform === "linux",
+      version: shell.version,
+      ...(practice && { practice }),
     }),
-    onSettingsSaved: validateIdentity,
   });
 
-  window.open();
-  surface.ingest({ kind: "sessions-changed", sessions: withSessionNames(bridge.agent.list()) });
+  const ends = [stopAuth, stopTheme, () => router?.dispose(), () => bridge.dispose()];
+  try {
+    await bridge.start();
+    window.open();
+  } catch (error) {
+    await takeDown(ends);
+    throw error;
+  }
+  // The surfaces around the window begin with the sessions that there are.
+  bridge.sessionsChanged();
 
-  shell.onAllWindowsClosed(() => {
-    if (process.platform !== "darwin") shell.quit();
-  });
-  quitInOrder(shell, {
-    first: () => window.saveBounds(),
-    steps: [stopAuth, () => surface.dispose(), () => router?.dispose(), () => bridge.dispose()],
-    last: () => analytics.shutdown(ANALYTICS_LIMIT_MS),
-  });
+  shell.onAllWindowsClosed(quitUnlessBusy);
+  quitInOrder(
+    shell,
+    [() => window.saveBounds(), ...ends, () => analytics.shutdown(ANALYTICS_LIMIT_MS)],
+    // No child of the agent outlives the application, whatever hangs.
+    () => bridge.agent.dispose(),
+  );
 }
 
-interface Teardown {
-  first(): void;
-  /** Each is carried out whatever became of the one before it. */
-  steps: (() => unknown)[];
-  last(): Promise<void>;
+function platformName(platform: string): DesktopBootstrap["platform"] {
+  return platform === "darwin" || platform === "win32" ? platform : "linux";
+}
+
+/** Each step is carried out whatever became of the one before it. */
+async function takeDown(steps: readonly (() => unknown)[]): Promise<void> {
+  for (const step of steps) {
+    try {
+      await step();
+    } catch (error) {
+      console.error("[desktop] teardown failed:", error);
+    }
+  }
 }
 
 /** Holds the first quit request back until everything is taken down, but never longer than its time. */
-function quitInOrder(shell: Shell, { first, steps, last }: Teardown): void {
+function quitInOrder(shell: Shell, steps: readonly (() => unknown)[], cut: () => void): void {
   let quitting = false;
   shell.onQuitRequest(async (hold) => {
     hold();
     if (quitting) return;
     quitting = true;
     const exit = () => shell.exit(Number(process.exitCode ?? 0));
-    const forced = setTimeout(exit, TEARDOWN_LIMIT_MS);
-    for (const step of [first, ...steps]) {
-      try {
-        await step();
-      } catch (error) {
-        console.error("[desktop] teardown failed:", error);
-      }
-    }
-    await last().catch(() => {});
+    const forced = setTimeout(() => takeDown([cut, exit]), TEARDOWN_LIMIT_MS);
+    await takeDown(steps);
     clearTimeout(forced);
     exit();
   });

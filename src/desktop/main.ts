@@ -46,7 +46,7 @@ try {
   shell = await starting;
   // `npm start` tells what it stood in for.
   const { VORQ_PRACTICE: practice } = process.env;
-  startDesktop({
+  await startDesktop({
     shell,
     bridgeScript: readFileSync(join(program, "page-bridge.js"), "utf8"),
     analytics,

@@ -40,7 +40,7 @@ export interface Shell {
   /** Those not destroyed. */
   windows(): ShellWindow[];
   /** Tab pages belong to no window here. */
-  windowOf(page: Page): ShellWindow | undefined;
+  windowOf(page: object): ShellWindow | undefined;
   /** "persist:<name>" is kept on disk, any other name lives in memory. */
   partition(name: string): Partition;
   /** The primary display's first. */

@@ -3,7 +3,7 @@ import { SHELL_CHANNEL } from "../../shared/protocol/ipc-protocol.ts";
 import type { MenuBarSnapshot, PullRequestNotice, ShellEvent } from "../../shared/protocol/shell-protocol.ts";
 import type { ShellIntent } from "../../shared/shortcuts/shell-intent.ts";
 import type { Page } from "../../shell/contract.ts";
-import type { ShellSurface } from "../ipc/shell-requests.ts";
+import type { ShellSurface } from "../requests/surfaces.ts";
 import { AgentActivityCenter, type AgentNotifier } from "./activity-center.ts";
 
 /** What the main window lends to the surfaces around it. */
@@ -16,7 +16,6 @@ export interface ShellWindows {
 
 export interface ShellControllerOptions {
   windows: ShellWindows;
-  rebuildMenu(): void;
   /** Absent: nothing outside the window announces anything. */
   notifier?: AgentNotifier;
   notifyPullRequest?(notice: PullRequestNotice): void;
@@ -47,7 +46,6 @@ export class ShellController implements ShellSurface {
       onUnseenChanged: (count) => windows.showUnseen(count),
     });
     this.#stopWatching = this.#center.onChange(() => this.#publish());
-    this.rebuildMenu();
   }
 
   ingest(push: BridgePush): void {
@@ -103,10 +101,6 @@ export class ShellController implements ShellSurface {
 
   notifyPullRequest(notice: PullRequestNotice): void {
     this.#options.notifyPullRequest?.(notice);
-  }
-
-  rebuildMenu(): void {
-    this.#options.rebuildMenu();
   }
 
   dispose(): void {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { setLogSink } from "../../host/diagnostics/log.ts";
 import type { StoredAttachment } from "../../host/sessions/attachments/attachment-store.ts";
+import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { Dialogs } from "../../shell/contract.ts";
 import { createFakeShell } from "../../shell/fake-shell.ts";
 import { attachmentRequests } from "./attachments.ts";
@@ -16,7 +17,7 @@ beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), "attachments-"));
   process.env.VORQ_STORE_ROOT = root;
   setLogSink(() => {});
-  writeFileSync(join(root, "settings.json"), '{"language":"en"}');
+  setLanguage("en");
 });
 afterEach(() => {
   delete process.env.VORQ_STORE_ROOT;

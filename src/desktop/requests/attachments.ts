@@ -13,9 +13,9 @@ import {
   writeAttachmentFromPath,
 } from "../../host/sessions/attachments/attachment-store.ts";
 import { sniffImageMime } from "../../host/sessions/attachments/content-sniffer.ts";
-import { getDesktopSettings } from "../../host/settings/desktop-settings.ts";
-import { setLanguage, t } from "../../shared/language/ui-language.ts";
+import { t } from "../../shared/language/ui-language.ts";
 import { attachmentExtension, MAX_ATTACHMENT_BYTES } from "../../shared/prompts/media-types.ts";
+import type { Requests } from "../../shared/protocol/requests.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
 import type { Shell } from "../../shell/contract.ts";
@@ -27,13 +27,11 @@ export interface AttachmentServices {
 }
 
 export function attachmentRequests({ shell, chatImage }: AttachmentServices) {
-  const useOwnLanguage = () => setLanguage(getDesktopSettings().language);
   return {
     "app/agent/attachment": (params: JsonRecord) => ({
       dataUrl: attachmentDataUrl(str(params.path)) ?? null,
     }),
     "app/agent/attach": (params: JsonRecord) => {
-      useOwnLanguage();
       try {
         return { attachment: attach(params) };
       } catch (error) {
@@ -44,14 +42,13 @@ export function attachmentRequests({ shell, chatImage }: AttachmentServices) {
       ok: await shell.system.copyImage(Buffer.from(str(params.dataBase64), "base64")),
     }),
     "app/image/save": async (params: JsonRecord) => {
-      useOwnLanguage();
       const { path, conversationId, file } = params;
       const image = asString(path)
         ? attachmentBytes(str(path))?.data
         : chatImage?.(str(conversationId), str(file));
       return saveImage(shell, image, basename(str(path) || str(file)) || "image");
     },
-  };
+  } satisfies Requests;
 }
 
 function attach(params: JsonRecord): StoredAttachment {

@@ -3,7 +3,6 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { resolveMemoryScope } from "../../host/memory/memory-scope.ts";
-import { saveDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import { openExecutionTraceWriter } from "../../host/traces/trace-writer.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
@@ -67,6 +66,6 @@ test.each<[string, JsonRecord]>([
   ["configure", { patch: { enabled: true, more: true } }],
   ["configure", { patch: { enabled: 1 } }],
 ])("%s refuses %j", (method, params) => {
-  saveDesktopSettings({ language: "en" });
+  setLanguage("en");
   expect(() => ask(method, params)).toThrow("Invalid execution inspector parameters.");
 });

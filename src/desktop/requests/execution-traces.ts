@@ -1,6 +1,5 @@
 import type { DesktopAuthSession } from "../../host/account/desktop-auth-session.ts";
 import { projectMemoryAccountReader } from "../../host/memory/memory-account.ts";
-import { getDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import { storeRoot } from "../../host/state/state-directory.ts";
 import { executionTraceAccess } from "../../host/traces/access.ts";
 import {
@@ -10,7 +9,8 @@ import {
 } from "../../host/traces/configuration.ts";
 import { listExecutionTraces, readExecutionTrace, type TracePage } from "../../host/traces/read-traces.ts";
 import { isTraceId } from "../../host/traces/retention.ts";
-import { setLanguage, t } from "../../shared/language/ui-language.ts";
+import { t } from "../../shared/language/ui-language.ts";
+import type { Requests } from "../../shared/protocol/requests.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 import { EXECUTION_TRACE_LIMITS, type ExecutionTraceFlags } from "../../shared/traces/execution-trace.ts";
 
@@ -39,7 +39,7 @@ export function executionTraceRequests({ auth }: { auth: Pick<DesktopAuthSession
       clearExecutionTraces();
       return {};
     },
-  };
+  } satisfies Requests;
 }
 
 function readPage({ offset, limit }: JsonRecord): TracePage {
@@ -69,6 +69,5 @@ function readFlags(value: unknown): Partial<ExecutionTraceFlags> {
 }
 
 function invalidParams(): Error {
-  setLanguage(getDesktopSettings().language);
   return new Error(t("Parâmetros do inspetor inválidos.", "Invalid execution inspector parameters."));
 }

@@ -1,4 +1,5 @@
 import { createLinkedWorktrees } from "../../host/git/linked-worktrees.ts";
+import type { Requests } from "../../shared/protocol/requests.ts";
 import { asArray, asString, type JsonRecord } from "../../shared/text/json-values.ts";
 
 export function folderRequests() {
@@ -7,5 +8,5 @@ export function folderRequests() {
     "app/git/worktrees": async ({ dirs }: JsonRecord) => ({
       worktrees: await linkedWorktrees((asArray(dirs) ?? []).flatMap((folder) => asString(folder) ?? [])),
     }),
-  };
+  } satisfies Requests;
 }

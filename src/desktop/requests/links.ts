@@ -1,5 +1,6 @@
 import { captureDesktopPullRequestOpened } from "../../host/analytics/desktop-analytics.ts";
 import { type AnalyticsSink, boundSink } from "../../host/analytics/events.ts";
+import type { Requests } from "../../shared/protocol/requests.ts";
 import { type JsonRecord, str } from "../../shared/text/json-values.ts";
 
 export interface LinkServices {
@@ -22,5 +23,5 @@ export function linkRequests({ analytics, openAddress }: LinkServices) {
       }
       return { ok: true };
     },
-  };
+  } satisfies Requests;
 }

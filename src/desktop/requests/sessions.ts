@@ -1,14 +1,19 @@
+import type { BridgeServices } from "../../host/bridge/bridge-services.ts";
 import { log } from "../../host/diagnostics/log.ts";
 import { readSessionChapters, setSessionChapter } from "../../host/sessions/session-chapters.ts";
 import { setSessionName } from "../../host/sessions/session-names.ts";
 import { t } from "../../shared/language/ui-language.ts";
+import type { Requests } from "../../shared/protocol/requests.ts";
 import { asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
 
-export function sessionRequests() {
+export function sessionRequests(host: Pick<BridgeServices, "sessionsChanged">) {
   return {
     "app/sessions/rename": (params: JsonRecord) => {
-      if (setSessionName(str(params.sessionId), str(params.name))) return {};
-      throw new Error(t("Não foi possível renomear a sessão.", "Couldn't rename the session."));
+      if (!setSessionName(str(params.sessionId), str(params.name))) {
+        throw new Error(t("Não foi possível renomear a sessão.", "Couldn't rename the session."));
+      }
+      host.sessionsChanged();
+      return {};
     },
     "app/sessions/chapters": (params: JsonRecord) => ({
       chapters: readSessionChapters(str(params.sessionId)),
@@ -29,5 +34,5 @@ export function sessionRequests() {
       log("chapters", `session ${sessionId} now holds ${chapters.length} chapter(s)`);
       return { chapters };
     },
-  };
+  } satisfies Requests;
 }

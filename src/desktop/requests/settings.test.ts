@@ -31,17 +31,16 @@ function start() {
   const auth = new DesktopAuthSession();
   const changed = vi.fn();
   auth.onChange(changed);
-  const applySpellCheckerLanguage = vi.fn();
-  return {
-    requests: settingsRequests({ auth, applySpellCheckerLanguage }),
-    changed,
-    applySpellCheckerLanguage,
-  };
+  const onSaved = vi.fn();
+  return { requests: settingsRequests({ auth, onSaved }), changed, onSaved };
 }
 
 test("a page changes what it may, and only to what fits", () => {
   store({ theme: "dark", apiKey: "not-a-key", shortcutOverrides: { palette: "CmdOrCtrl+J" } });
-  const { requests, applySpellCheckerLanguage } = start();
+  const { requests, onSaved } = start();
+  onSaved.mockImplementation(() => {
+    throw new Error("what follows can't undo the save");
+  });
   const patch = {
     agentPanes: 7.9,
     theme: "blue",
@@ -58,7 +57,7 @@ test("a page changes what it may, and only to what fits", () => {
   expect(stored).toMatchObject({ apiKey: "not-a-key" });
   expect(stored).not.toHaveProperty("more");
   expect(getLanguage()).toBe("pt-BR");
-  expect(applySpellCheckerLanguage).toHaveBeenCalledWith("pt-BR");
+  expect(onSaved).toHaveBeenCalledWith(expect.objectContaining({ language: "pt-BR" }));
 });
 
 test("a key is tried before it takes the place of what was there", async () => {

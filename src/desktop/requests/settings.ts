@@ -1,4 +1,5 @@
 import type { DesktopAuthSession } from "../../host/account/desktop-auth-session.ts";
+import { log } from "../../host/diagnostics/log.ts";
 import { listModelChoices, probeApiKey } from "../../host/models/gateway-models.ts";
 import {
   getDesktopSettings,
@@ -6,8 +7,8 @@ import {
   saveDesktopSettings,
 } from "../../host/settings/desktop-settings.ts";
 import { apiKeyWriteExpectation, saveApiKey } from "../../host/settings/host-settings.ts";
-import { isUiLanguage, setLanguage, t, type UiLanguage } from "../../shared/language/ui-language.ts";
-import type { ConnectionTest } from "../../shared/protocol/requests.ts";
+import { isUiLanguage, setLanguage, t } from "../../shared/language/ui-language.ts";
+import type { ConnectionTest, Requests } from "../../shared/protocol/requests.ts";
 import { type DesktopSettings, PERMISSION_MODES, THEMES } from "../../shared/settings/settings.ts";
 import { readShortcutOverrides } from "../../shared/shortcuts/shortcuts.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
@@ -17,18 +18,22 @@ export const MAX_DEVICE_ID = 256;
 
 export interface SettingsServices {
   auth: DesktopAuthSession;
-  /** The spell-checker follows the language of the interface. */
-  applySpellCheckerLanguage(language: UiLanguage): void;
+  /** What outside the page follows the settings: its failure does not undo a save. */
+  onSaved(settings: DesktopSettings): void;
 }
 
-export function settingsRequests({ auth, applySpellCheckerLanguage }: SettingsServices) {
+export function settingsRequests({ auth, onSaved }: SettingsServices) {
   const current = () => ({ settings: publicDesktopSettings(getDesktopSettings()) });
   return {
     "app/settings/get": current,
     "app/settings/save": (params: JsonRecord) => {
       const saved = saveDesktopSettings(readPatch(params.patch));
       setLanguage(saved.language);
-      applySpellCheckerLanguage(saved.language);
+      try {
+        onSaved(saved);
+      } catch (error) {
+        log("settings", "after a save:", errorMessage(error));
+      }
       return { settings: publicDesktopSettings(saved) };
     },
     "app/models/list": async (params: JsonRecord) => {
@@ -73,7 +78,7 @@ export function settingsRequests({ auth, applySpellCheckerLanguage }: SettingsSe
       auth.credentialChanged();
       return current();
     },
-  };
+  } satisfies Requests;
 }
 
 const modelIds = async (force: boolean) => (await listModelChoices(force)).map((choice) => choice.id);

@@ -6,7 +6,8 @@ import { missingCredential } from "../../host/settings/credential-provider.ts";
 import { desktopGatewayEndpoint } from "../../host/settings/desktop-credentials.ts";
 import { getDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import { USAGE_WINDOW_DAYS, type UsageCosts, type UsageDay } from "../../shared/account/usage-statistics.ts";
-import { setLanguage, t } from "../../shared/language/ui-language.ts";
+import { t } from "../../shared/language/ui-language.ts";
+import type { Requests } from "../../shared/protocol/requests.ts";
 import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
 import {
   friendlyMessage,
@@ -26,7 +27,6 @@ type SignedEndpoint = GatewayEndpoint & { credential: GatewayCredential };
 export function usageRequests({ auth }: { auth: UsageAuth }) {
   return {
     "app/stats/daily": async () => {
-      setLanguage(getDesktopSettings().language);
       try {
         return { days: await fetchDailyUsage(auth) };
       } catch (error) {
@@ -34,7 +34,7 @@ export function usageRequests({ auth }: { auth: UsageAuth }) {
       }
     },
     "app/stats/costs": async () => ({ costs: await fetchUsageCosts(auth).catch(() => null) }),
-  };
+  } satisfies Requests;
 }
 
 /** What the account used on each day up to today, the oldest first. */

@@ -3,10 +3,11 @@ import type { AuthSession } from "../account/host-auth-session.ts";
 import type { AnalyticsSink } from "../analytics/events.ts";
 import type { SkillAnalyticsProvenance } from "../analytics/skill-provenance.ts";
 import type { HarnessRouter } from "../harness/harness-router.ts";
+import type { TurnAdmission } from "./turn-admission.ts";
 
-/** What the request groups need of the bridge. */
+/** What subsystems need of the bridge. */
 export interface BridgeServices {
-  /** The tables are built before the router: read it when a request is carried out. */
+  /** Made with what the subsystems bring: it stands from their `start` on. */
   readonly agent: HarnessRouter;
   readonly auth: AuthSession;
   readonly analytics: AnalyticsSink;
@@ -17,4 +18,7 @@ export interface BridgeServices {
   refreshBudgets(force: boolean): Promise<void>;
   /** Fails for a session that belongs to another account or project. */
   assertMemorySessionAccess(sessionId: string): void;
+  /** For the scheduler alone: no page can claim that a turn was scheduled. */
+  startScheduledRun: TurnAdmission["startScheduledRun"];
+  cancelScheduledRun: TurnAdmission["cancelScheduledRun"];
 }

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import { type AnalyticsProperties, NOOP_ANALYTICS } from "../analytics/events.ts";
 import { Bridge } from "./bridge.ts";
+import type { Subsystem } from "./subsystem.ts";
 
 let root: string;
 beforeEach(() => {
@@ -25,12 +26,12 @@ afterEach(() => {
 
 const store = (name: string, value: object) => writeFileSync(join(root, name), JSON.stringify(value));
 
-function startBridge() {
+function startBridge(...joined: Subsystem[]) {
   const push = vi.fn((_: unknown): unknown => "delivered");
   const recorded: [string, AnalyticsProperties | undefined][] = [];
   const capture = (event: string, properties?: AnalyticsProperties) =>
     void recorded.push([event.replace("vrq_code_", ""), properties]);
-  const bridge = new Bridge(push, { analytics: { ...NOOP_ANALYTICS, capture } });
+  const bridge = new Bridge(push, { analytics: { ...NOOP_ANALYTICS, capture }, subsystems: () => joined });
   onTestFinished(() => bridge.dispose());
   const start = vi.spyOn(bridge.agent, "start").mockResolvedValue({ sessionId: "mine", accepted: true });
   return {
@@ -53,6 +54,30 @@ test("a request of any form is answered, in the language of the settings", async
   await expect(ask("plugins/list")).rejects.toThrow("not available in this version");
   store("settings.json", { language: "pt-BR" });
   await expect(ask("agent/cancel")).rejects.toThrow("Parâmetro obrigatório inválido: sessionId.");
+});
+
+test("a subsystem answers, hears and ends with the host, and may step in before it", async () => {
+  const heard: string[] = [];
+  const { bridge, ask } = startBridge({
+    requests: { "app/whiteboard/read": (...asked) => asked },
+    take: async (method, { sessionId }) =>
+      method === "agent/cancel" && sessionId === "planned" ? { taken: true } : undefined,
+    hear: ({ kind }) => void heard.push(kind),
+    keepsAlive: () => true,
+    dispose: () => Promise.reject(new Error("stuck")),
+  });
+  const page = {};
+  expect(await bridge.handle("app/whiteboard/read", "no record", page)).toEqual([{}, page, "no record"]);
+  const cancel = vi.spyOn(bridge.agent, "cancel").mockResolvedValue();
+  expect(await ask("agent/cancel", { sessionId: "planned" })).toEqual({ taken: true });
+  await ask("agent/cancel", { sessionId: "mine" });
+  expect(cancel.mock.calls).toEqual([["mine"]]);
+  bridge.sessionsChanged();
+  expect(heard).toEqual(["sessions-changed"]);
+  expect(bridge.keepsAlive()).toBe(true);
+  const ended = vi.spyOn(bridge.agent, "dispose");
+  await bridge.dispose();
+  expect(ended).toHaveBeenCalled();
 });
 
 test("events reach the page and hold the agent until they are delivered, but for sessions of others", () => {

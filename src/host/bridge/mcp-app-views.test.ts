@@ -29,11 +29,9 @@ const agent = {
 
 function start() {
   const views = new McpAppViews(agent);
-  const requests = views.requests();
-  const ask = (page: object, request: keyof typeof requests, params: JsonRecord = {}) => {
-    const whole = { ...app, ...params };
-    return views.handle(request, whole, page, requests[request]) as Promise<{ viewId: string }>;
-  };
+  const { requests } = views;
+  const ask = async (page: object, request: keyof typeof requests, params: JsonRecord = {}) =>
+    (await requests[request]({ ...app, ...params }, page)) as { viewId: string };
   return { views, ask };
 }
 
@@ -81,7 +79,7 @@ test("a page that leaves takes its views along, those still being opened too", a
     finish = done;
   });
   const late = ask(page, "mcpApp/read");
-  views.release(page);
+  views.leave(page);
   finish();
   await expect(late).rejects.toThrow("MCP App sender was closed.");
   expect(open.size).toBe(0);

@@ -1,7 +1,9 @@
 import { INTERACTION_LIMITS } from "../../shared/interactions/interaction-requests.ts";
+import type { Requests } from "../../shared/protocol/requests.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 import { boundedUtf8Size } from "../../shared/text/utf8-size.ts";
 import type { HarnessRouter } from "../harness/harness-router.ts";
+import type { Subsystem } from "./subsystem.ts";
 
 const MAX_VIEWS_PER_PAGE = 128;
 
@@ -10,8 +12,8 @@ interface View {
   instanceId: string;
 }
 
-/** Ties each open view of a connector's app to the page that opened it, and ends the views with their page. */
-export class McpAppViews {
+/** Ties each open view of a connector's app to the page that opened it, and ends the views with their document. */
+export class McpAppViews implements Subsystem {
   readonly #agent: HarnessRouter;
   readonly #views = new Map<object, Map<string, View>>();
   /** Grows with each release, so that a view granted to a page that has left meanwhile is closed at once. */
@@ -22,41 +24,32 @@ export class McpAppViews {
     this.#agent = agent;
   }
 
-  requests() {
-    const view = (params: JsonRecord) =>
-      [appIdentity(params.sessionId), appIdentity(params.instanceId), appIdentity(params.viewId)] as const;
-    return {
-      "mcpApp/read": (params: JsonRecord) =>
-        this.#agent.readMcpApp(appIdentity(params.sessionId), appIdentity(params.instanceId)),
-      "mcpApp/callTool": (params: JsonRecord) => this.#callTool(params),
-      "mcpApp/cancelTool": (params: JsonRecord) => {
-        this.#calls.get(appCallKey(params))?.abort();
-        return {};
-      },
-      "mcpApp/dispose": (params: JsonRecord) => {
-        this.#agent.disposeMcpApp(...view(params));
-        return {};
-      },
-    };
-  }
+  readonly requests = {
+    "mcpApp/read": async (params, page) => {
+      const view = { sessionId: appIdentity(params.sessionId), instanceId: appIdentity(params.instanceId) };
+      const generation = this.#generations.get(page) ?? 0;
+      const answer = await this.#agent.readMcpApp(view.sessionId, view.instanceId);
+      this.#record(page, generation, appIdentity(asRecord(answer)?.viewId), view);
+      return answer;
+    },
+    "mcpApp/callTool": (params, page) => {
+      this.#assertOwned(params, page);
+      return this.#callTool(params);
+    },
+    "mcpApp/cancelTool": (params, page) => {
+      this.#assertOwned(params, page);
+      this.#calls.get(appCallKey(params))?.abort();
+      return {};
+    },
+    "mcpApp/dispose": (params, page) => {
+      const { sessionId, instanceId, viewId } = this.#assertOwned(params, page);
+      this.#forget(page, viewId);
+      this.#agent.disposeMcpApp(sessionId, instanceId, viewId);
+      return {};
+    },
+  } satisfies Requests;
 
-  async handle(
-    method: string,
-    params: JsonRecord,
-    page: object,
-    handler: (params: JsonRecord) => unknown,
-  ): Promise<unknown> {
-    const generation = this.#generations.get(page) ?? 0;
-    if (method !== "mcpApp/read") this.#assertOwned(params, page);
-    try {
-      const answer = await handler(params);
-      return method === "mcpApp/read" ? this.#record(answer, params, page, generation) : answer;
-    } finally {
-      if (method === "mcpApp/dispose") this.#forget(page, appIdentity(params.viewId));
-    }
-  }
-
-  release(page: object): void {
+  leave(page: object): void {
     this.#generations.set(page, (this.#generations.get(page) ?? 0) + 1);
     const views = this.#views.get(page) ?? new Map<string, View>();
     this.#views.delete(page);
@@ -70,7 +63,7 @@ export class McpAppViews {
   }
 
   dispose(): void {
-    for (const page of [...this.#views.keys()]) this.release(page);
+    for (const page of [...this.#views.keys()]) this.leave(page);
     for (const call of this.#calls.values()) call.abort();
     this.#calls.clear();
   }
@@ -96,16 +89,16 @@ export class McpAppViews {
     }
   }
 
-  #assertOwned(params: JsonRecord, page: object): void {
-    const views = this.#views.get(page);
-    const view = views?.get(appIdentity(params.viewId));
-    if (view && view.sessionId === params.sessionId && view.instanceId === params.instanceId) return;
+  #assertOwned(params: JsonRecord, page: object): View & { viewId: string } {
+    const viewId = appIdentity(params.viewId);
+    const view = this.#views.get(page)?.get(viewId);
+    if (view && view.sessionId === params.sessionId && view.instanceId === params.instanceId) {
+      return { ...view, viewId };
+    }
     throw new Error("MCP App view does not belong to this sender.");
   }
 
-  #record(answer: unknown, params: JsonRecord, page: object, generation: number): unknown {
-    const viewId = appIdentity(asRecord(answer)?.viewId);
-    const view = { sessionId: appIdentity(params.sessionId), instanceId: appIdentity(params.instanceId) };
+  #record(page: object, generation: number, viewId: string, view: View): void {
     const views = this.#views.get(page) ?? new Map<string, View>();
     const gone = (this.#generations.get(page) ?? 0) !== generation;
     if (gone || views.size >= MAX_VIEWS_PER_PAGE) {
@@ -114,7 +107,6 @@ export class McpAppViews {
     }
     views.set(viewId, view);
     this.#views.set(page, views);
-    return answer;
   }
 
   #forget(page: object, viewId: string): void {

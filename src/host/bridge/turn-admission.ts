@@ -1,4 +1,5 @@
 import { t } from "../../shared/language/ui-language.ts";
+import type { Requests } from "../../shared/protocol/requests.ts";
 import { normalizePermissionMode } from "../../shared/settings/permission-modes.ts";
 import type { PermissionMode } from "../../shared/settings/settings.ts";
 import { asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
@@ -7,6 +8,7 @@ import { ANALYTICS_EVENTS, type BoundAnalyticsSink, boundSink, recordEvent } fro
 import type { AgentStartOptions, AgentStartResult, ContinuationPolicy } from "../harness/agent-harness.ts";
 import { getEntry } from "../sessions/registry-store.ts";
 import type { BridgeServices } from "./bridge-services.ts";
+import { prepareProjectlessStart } from "./folderless-start.ts";
 import {
   agentIntent,
   answers,
@@ -51,7 +53,7 @@ export class TurnAdmission {
     const card = (params: JsonRecord) =>
       [session(params), opaqueRequired(params.requestID, "requestID")] as const;
     return {
-      "agent/start": (params: JsonRecord) => this.#start(params),
+      "agent/start": (params: JsonRecord) => this.#start(prepareProjectlessStart(params)),
       "agent/steer": (params: JsonRecord) => this.#steer(params),
       "agent/branch": (params: JsonRecord) => this.#branch(params),
       "agent/rewind": (params: JsonRecord) => this.#rewind(params),
@@ -80,7 +82,7 @@ export class TurnAdmission {
         )) ?? {},
       "permission/reject": async (params: JsonRecord) =>
         (await agent.rejectPermission(...card(params), permissionPromotion(params.promote))) ?? {},
-    };
+    } satisfies Requests;
   }
 
   /** A background result becomes a turn of its own, under the policy of the run that produced it. */

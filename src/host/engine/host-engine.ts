@@ -13,33 +13,27 @@ import type { ProjectMemoryAccount } from "../memory/memory-scope.ts";
 import { ProjectMemoryStore } from "../memory/memory-store.ts";
 import { readHarnessProviderRegistry } from "../models/custom-providers.ts";
 import { createPermissionGovernor } from "../permissions/governor.ts";
-import { attachmentKeeper } from "../sessions/attachments/attachment-owners.ts";
 import { createSessionContextExtractor } from "../sessions/context/model-extractor.ts";
 import { recordRecentDir } from "../sessions/recent-folders.ts";
 import * as hostRegistry from "../sessions/registry-store.ts";
-import { chapterKeeper } from "../sessions/session-chapters.ts";
-import { nameKeeper } from "../sessions/session-names.ts";
 import { removeTranscript, sweepOrphanTranscripts } from "../sessions/transcripts/transcript-cleanup.ts";
 import { loadAgentInstructions } from "../subagents/instruction-files.ts";
 import { openExecutionTraceWriter } from "../traces/trace-writer.ts";
 import { createOmpHarness, type OmpHarness } from "./engine.ts";
-import type { EngineServices } from "./state/engine.ts";
+import type { AgentTools, EngineServices } from "./state/engine.ts";
 import { withoutTurnRecords } from "./turn-records.ts";
 
-/** The engine with all that this program offers. What the environment brings is read here, once. */
+/** The engine with all that this program offers. */
 export function createHostEngine(
   sink: AgentSink,
   projectMemoryAccount: () => ProjectMemoryAccount | undefined,
+  tools: AgentTools = {},
 ): OmpHarness {
-  const { mcpApps, browserTools, scheduleTools, whiteboardTools } = hostEnvironment();
   return createOmpHarness(sink, hostServices(), {
     projectMemoryAccount,
     governor: createPermissionGovernor(),
-    mcpApps: mcpApps === true,
-    keepers: [attachmentKeeper, nameKeeper, chapterKeeper],
-    ...(browserTools && { browser: browserTools }),
-    ...(scheduleTools && { schedules: scheduleTools }),
-    ...(whiteboardTools && { whiteboard: whiteboardTools }),
+    mcpApps: hostEnvironment().mcpApps === true,
+    ...tools,
   });
 }
 

@@ -6,7 +6,6 @@ import type { AgentSink, AgentStartOptions } from "../harness/agent-harness.ts";
 import type { PreparedHarnessSpawn } from "../harness/child/prepared-spawn.ts";
 import { ProjectMemoryStore } from "../memory/memory-store.ts";
 import { createRegistryStore } from "../sessions/registry-store.ts";
-import type { SessionKeeper } from "../sessions/session-keeper.ts";
 import { createOmpHarness, type OmpHarness } from "./engine.ts";
 import { type ScriptedChild, ScriptedHarness } from "./scripted-child.fixture.ts";
 import type { EngineOptions, EngineServices } from "./state/engine.ts";
@@ -33,12 +32,7 @@ export class TestEngine {
 
   /** One more engine over the same state, as after a restart of the host. */
   another(options: EngineOptions = {}): OmpHarness {
-    const keeper: SessionKeeper = {
-      move: (from, to, turns) => void this.calls.push(["move", from, to, turns].join(" ")),
-      copy: (from, to, turns) => void this.calls.push(["copy", from, to, turns].join(" ")),
-      forget: (id) => void this.calls.push(`forget ${id}`),
-    };
-    return createOmpHarness(this.#sink(), this.services, { keepers: [keeper], ...options });
+    return createOmpHarness(this.#sink(), this.services, options);
   }
 
   /** Starts a session and waits until its prompt is with the child. */

@@ -13,14 +13,10 @@ afterEach(() => {
 
 test("what a program leaves out has a fallback, and nothing of an earlier one stays", async () => {
   vi.stubEnv("VORQ_HARNESS_BIN", " /bin/harness ");
-  setHostEnvironment({ mcpApps: true, harnessForCwd: () => "vorq-cloud" });
+  setHostEnvironment({ mcpApps: true });
   setHostEnvironment({ pickFolder: async () => "/picked" });
   const host = hostEnvironment();
-  expect([host.mcpApps, host.harnessForCwd, host.configuredHarnessBin()]).toEqual([
-    undefined,
-    undefined,
-    "/bin/harness",
-  ]);
+  expect([host.mcpApps, host.configuredHarnessBin()]).toEqual([undefined, "/bin/harness"]);
   expect(await host.pickFolder()).toBe("/picked");
   expect(await host.searchFiles("a", undefined, 5)).toEqual([]);
   await expect(host.openFile("/a")).rejects.toThrow("This host cannot open files.");

@@ -1,9 +1,4 @@
 import { type FoundFile, searchFilesOnDisk } from "../files/file-search.ts";
-import type { AgentHarness, AgentSink } from "../harness/agent-harness.ts";
-import type { BrowserHost } from "../tools/browser.ts";
-import type { ScheduleToolHost } from "../tools/schedule.ts";
-import type { WhiteboardToolHost } from "../tools/whiteboard.ts";
-import type { HarnessId } from "./harness-ids.ts";
 import { openExternalWithOpener } from "./platform-opener.ts";
 
 /** What differs between the programs that run the host: the desktop and the remote runtime. */
@@ -21,14 +16,6 @@ export interface HostEnvironment {
   openExternal(url: string): Promise<boolean>;
   /** Offer app views of connectors. */
   mcpApps?: boolean;
-  scheduleTools?: ScheduleToolHost;
-  whiteboardTools?: WhiteboardToolHost;
-  /** The browser of the workbench, as the agent drives it. */
-  browserTools?: BrowserHost & { releaseSession(sessionId: string): void };
-  /** The harnesses beside the local one. */
-  harnessFactories?: Partial<Record<HarnessId, (sink: AgentSink) => AgentHarness>>;
-  /** On which harness a new session in this folder starts; undefined for the local one. */
-  harnessForCwd?(cwd: string): HarnessId | undefined;
 }
 
 const fallbacks: HostEnvironment = {

@@ -3,9 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
-import { setHostEnvironment } from "../environment/environment.ts";
 import type { SessionRegistryEntry } from "../sessions/registry-entry.ts";
 import { claimRegistryEntry, saveRegistry } from "../sessions/registry-store.ts";
+import type { SessionKeeper } from "../sessions/session-keeper.ts";
 import type { AgentHarness, AgentSink, AgentStartOptions, LocalHarness } from "./agent-harness.ts";
 import { HarnessRouter } from "./harness-router.ts";
 import { refusingHarness } from "./refusing-harness.ts";
@@ -22,7 +22,6 @@ beforeEach(() => {
   router = new HarnessRouter(sink, local());
 });
 afterEach(() => {
-  setHostEnvironment({});
   vi.unstubAllEnvs();
   setLanguage("pt-BR");
   rmSync(root, { recursive: true, force: true });
@@ -82,7 +81,9 @@ const start = (options: Partial<AgentStartOptions>) =>
   router.start({ draftId: "draft", turnId: "turn", cwd: "/", prompt: "x", ...options });
 
 test("a session stays with the harness that its record names", async () => {
-  setHostEnvironment({ harnessFactories: { "vorq-cloud": () => harness("cloud") } });
+  router = new HarnessRouter(sink, local(), {
+    offers: [{ id: "vorq-cloud", create: () => harness("cloud") }],
+  });
   store("old");
   store("cloudy", { harness: "vorq-cloud" });
   for (const id of ["old", "cloudy", "unheard-of"]) await router.cancel(id);
@@ -113,9 +114,8 @@ test("a draft is cancelled where it starts, and only while it does", async () =>
         ready = go;
       }),
   };
-  setHostEnvironment({
-    harnessForCwd: () => "vorq-remote",
-    harnessFactories: { "vorq-remote": () => remote },
+  router = new HarnessRouter(sink, local(), {
+    offers: [{ id: "vorq-remote", create: () => remote, takes: (cwd) => cwd.startsWith("vorq-remote:") }],
   });
   const started = start({ cwd: "vorq-remote://host/x" });
   await router.cancel("draft");
@@ -123,6 +123,36 @@ test("a draft is cancelled where it starts, and only while it does", async () =>
   await started;
   for (const id of ["draft", "far"]) await router.cancel(id);
   expect(calls).toEqual(["remote cancel draft", "local cancel draft", "remote cancel far"]);
+});
+
+test("what is kept of a session follows it on every harness", async () => {
+  const told: string[] = [];
+  const keeper: SessionKeeper = {
+    forget: (id) => told.push(`forget ${id}`),
+    move: (from, to, turns) => told.push(`move ${from} ${to} ${turns}`),
+    copy: (from, to, turns) => told.push(`copy ${from} ${to} ${turns}`),
+  };
+  const cloud: AgentHarness = {
+    ...harness("cloud"),
+    branch: async (id) => ({ sessionId: `${id}-next` }),
+    close: async (id) => {
+      saveRegistry({}, [id]);
+      throw new Error("its snapshots stay");
+    },
+  };
+  const offers = [{ id: "vorq-cloud" as const, create: () => cloud, takes: () => true }];
+  router = new HarnessRouter(sink, local(), { offers, keepers: [keeper] });
+  const { sessionId } = await start({});
+  store(sessionId, { harness: "vorq-cloud" });
+  await router.branch(sessionId, 2, true);
+  await router.rewindTurn(sessionId, 2, false);
+  await expect(router.close(sessionId)).rejects.toThrow("its snapshots stay");
+  expect(told).toEqual([
+    "move draft cloud-draft undefined",
+    "copy cloud-draft cloud-draft-next 3",
+    "move cloud-draft cloud-draft-next 2",
+    "forget cloud-draft",
+  ]);
 });
 
 test("the list shows what this program can open, the latest first", async () => {

@@ -16,10 +16,10 @@ import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
 import { log } from "../diagnostics/log.ts";
-import { hostEnvironment } from "../environment/environment.ts";
 import { asHarnessId, type HarnessId, LEGACY_SESSION_HARNESS } from "../environment/harness-ids.ts";
 import type { SessionRegistryEntry } from "../sessions/registry-entry.ts";
 import { getEntry, readRegistry } from "../sessions/registry-store.ts";
+import { type SessionKeeper, tellKeepers } from "../sessions/session-keeper.ts";
 import type {
   AgentHarness,
   AgentSink,
@@ -31,10 +31,24 @@ import type {
 } from "./agent-harness.ts";
 import { refusingHarness } from "./refusing-harness.ts";
 
-/** The one agent of the host: hands each request to the harness that runs the session. */
+/** A harness beside the local one. */
+export interface HarnessOffer {
+  readonly id: HarnessId;
+  /** Called at the first need. */
+  create(sink: AgentSink): AgentHarness;
+  /** Whether new sessions in this folder run on it. */
+  takes?(cwd: string): boolean;
+}
+
+/**
+ * The one agent of the host: hands each request to the harness that runs the session, and has what is kept of
+ * sessions follow them, wherever they run.
+ */
 export class HarnessRouter {
   readonly #sink: AgentSink;
   readonly #local: LocalHarness;
+  readonly #offers: readonly HarnessOffer[];
+  readonly #keepers: readonly SessionKeeper[];
   /** The harnesses beside the local one, each made at its first need. */
   readonly #extras = new Map<HarnessId, AgentHarness>();
   readonly #refusals = new Map<HarnessId, AgentHarness>();
@@ -44,20 +58,27 @@ export class HarnessRouter {
   readonly #drafts = new Map<string, HarnessId>();
 
   /** All harnesses report to `sink`, `local` too. */
-  constructor(sink: AgentSink, local: LocalHarness) {
+  constructor(
+    sink: AgentSink,
+    local: LocalHarness,
+    options: { offers?: readonly HarnessOffer[]; keepers?: readonly SessionKeeper[] } = {},
+  ) {
     this.#sink = sink;
     this.#local = local;
+    this.#offers = options.offers ?? [];
+    this.#keepers = options.keepers ?? [];
   }
 
   async start(options: AgentStartOptions): Promise<AgentStartResult> {
     if (options.sessionId !== undefined) return this.#forSession(options.sessionId).start(options);
-    const { draftId } = options;
-    const id = hostEnvironment().harnessForCwd?.(options.cwd) ?? LEGACY_SESSION_HARNESS;
+    const { draftId, cwd } = options;
+    const id = this.#offers.find((offer) => offer.takes?.(cwd))?.id ?? LEGACY_SESSION_HARNESS;
     const harness = this.#harness(id);
     this.#drafts.set(draftId, id);
     try {
       const result = await harness.start(options);
       this.#routes.set(result.sessionId, id);
+      await tellKeepers(this.#keepers, (keeper) => keeper.move?.(draftId, result.sessionId));
       return result;
     } finally {
       this.#drafts.delete(draftId);
@@ -65,7 +86,9 @@ export class HarnessRouter {
   }
 
   async branch(sessionId: string, turnIndex: number, keepSource = false): Promise<BranchResult> {
-    return this.#forSession(sessionId).branch(sessionId, turnIndex, keepSource);
+    const result = await this.#forSession(sessionId).branch(sessionId, turnIndex, keepSource);
+    await this.#follow(sessionId, result, turnIndex, keepSource);
+    return result;
   }
 
   async planTurnRestore(sessionId: string, turnIndex: number): Promise<TurnRestorePreview> {
@@ -80,9 +103,13 @@ export class HarnessRouter {
 
   async rewindTurn(sessionId: string, turnIndex: number, restoreFiles: boolean): Promise<RewindResult> {
     const harness = this.#forSession(sessionId);
-    if (harness.rewindTurn) return harness.rewindTurn(sessionId, turnIndex, restoreFiles);
+    if (harness.rewindTurn) {
+      const result = await harness.rewindTurn(sessionId, turnIndex, restoreFiles);
+      await this.#follow(sessionId, result, turnIndex, false);
+      return result;
+    }
     try {
-      return { forked: true, ...(await harness.branch(sessionId, turnIndex, false)) };
+      return { forked: true, ...(await this.branch(sessionId, turnIndex)) };
     } catch (error) {
       return { forked: false, forkError: errorMessage(error) };
     }
@@ -122,7 +149,12 @@ export class HarnessRouter {
   async close(sessionId: string): Promise<void> {
     const harness = this.#forSession(sessionId);
     this.#routes.delete(sessionId);
-    return harness.close(sessionId);
+    try {
+      await harness.close(sessionId);
+    } finally {
+      // It can be gone although something of its end failed.
+      if (!getEntry(sessionId)) await tellKeepers(this.#keepers, (keeper) => keeper.forget(sessionId));
+    }
   }
 
   async replyQuestion(sessionId: string, requestId: string, answers: QuestionAnswers): Promise<void> {
@@ -244,6 +276,21 @@ export class HarnessRouter {
     this.#drafts.clear();
   }
 
+  /** A conversation that was left at a turn goes on, or has a second one beside it, under another id. */
+  async #follow(
+    from: string,
+    { sessionId: to }: Partial<BranchResult>,
+    turnIndex: number,
+    keepSource: boolean,
+  ): Promise<void> {
+    if (!to || to === from) return;
+    await tellKeepers(this.#keepers, (keeper) =>
+      // The turn that was branched from stays in the copy.
+      keepSource ? keeper.copy?.(from, to, turnIndex + 1) : keeper.move?.(from, to, turnIndex),
+    );
+    this.#sink.sessionsChanged();
+  }
+
   #forSession(sessionId: string): AgentHarness {
     const entry = getEntry(sessionId);
     if (entry && !this.#local.isMemorySessionAccessible(entry)) {
@@ -273,10 +320,14 @@ export class HarnessRouter {
     if (id === LEGACY_SESSION_HARNESS) return this.#local;
     const known = this.#extras.get(id);
     if (known) return known;
-    const harness = hostEnvironment().harnessFactories?.[id]?.(this.#sink);
+    const harness = this.#offer(id)?.create(this.#sink);
     if (!harness) return this.#refusal(id);
     this.#extras.set(id, harness);
     return harness;
+  }
+
+  #offer(id: HarnessId): HarnessOffer | undefined {
+    return this.#offers.find((offer) => offer.id === id);
   }
 
   #refusal(id: HarnessId): AgentHarness {
@@ -292,8 +343,7 @@ export class HarnessRouter {
   /** To list such a session would be an offer to open it, which fails, and to delete another program's work. */
   #isUnavailable(entry: SessionRegistryEntry): boolean {
     const id = harnessOf(entry);
-    if (id === LEGACY_SESSION_HARNESS || this.#extras.has(id)) return false;
-    if (hostEnvironment().harnessFactories?.[id]) return false;
+    if (id === LEGACY_SESSION_HARNESS || this.#offer(id)) return false;
     this.#refusal(id);
     return true;
   }

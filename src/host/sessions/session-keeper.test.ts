@@ -6,7 +6,7 @@ import { chapterKeeper, readSessionChapters, setSessionChapter } from "./session
 import { tellKeepers } from "./session-keeper.ts";
 import { nameKeeper, readSessionNames, setSessionName } from "./session-names.ts";
 
-test("names and marks follow a session to its copy or its new id, and are forgotten with it", () => {
+test("names and marks follow a session to its copy or its new id, and are forgotten with it", async () => {
   const root = mkdtempSync(join(tmpdir(), "keepers-"));
   onTestFinished(() => rmSync(root, { recursive: true }));
   vi.stubEnv("VORQ_STORE_ROOT", root);
@@ -16,19 +16,17 @@ test("names and marks follow a session to its copy or its new id, and are forgot
     forget: () => {
       throw new Error("broken");
     },
-    move: () => {
-      throw new Error("broken");
-    },
+    move: () => Promise.reject(new Error("broken")),
   };
   const keepers = [broken, nameKeeper, chapterKeeper];
   for (const turnIndex of [0, 1, 2, 3]) setSessionChapter("a", { turnIndex }, "mark");
   const marks = (sessionId: string) => readSessionChapters(sessionId).map(({ turnIndex }) => turnIndex);
 
-  tellKeepers(keepers, (keeper) => keeper.copy?.("a", "copy", 3));
+  await tellKeepers(keepers, (keeper) => keeper.copy?.("a", "copy", 3));
   expect([readSessionNames().get("copy"), marks("copy")]).toEqual(["Plan (3)", [0, 1, 2]]);
   setSessionName("a", "Mine");
-  tellKeepers(keepers, (keeper) => keeper.move("a", "next", 2));
+  await tellKeepers(keepers, (keeper) => keeper.move?.("a", "next", 2));
   expect([readSessionNames().get("next"), marks("next"), marks("a")]).toEqual(["Mine", [0, 1], []]);
-  tellKeepers(keepers, (keeper) => keeper.forget("next"));
+  await tellKeepers(keepers, (keeper) => keeper.forget("next"));
   expect([readSessionNames().get("next"), marks("next")]).toEqual([undefined, []]);
 });

@@ -5,21 +5,22 @@ import { log } from "../diagnostics/log.ts";
 export interface SessionKeeper {
   forget(sessionId: string): unknown;
   /** The conversation goes on under another id, with its first `turns` turns; with all of them when it was a draft. */
-  move(from: string, to: string, turns?: number): unknown;
+  move?(from: string, to: string, turns?: number): unknown;
   /** A second conversation begins with the same first `turns` turns. */
   copy?(from: string, to: string, turns: number): unknown;
 }
 
 /** One keeper's fault costs neither the session nor what the others keep. */
-export function tellKeepers(
-  keepers: readonly SessionKeeper[] = [],
+export async function tellKeepers(
+  keepers: readonly SessionKeeper[],
   tell: (keeper: SessionKeeper) => unknown,
-): void {
-  for (const keeper of keepers) {
+): Promise<void> {
+  const told = keepers.map(async (keeper) => {
     try {
-      tell(keeper);
+      await tell(keeper);
     } catch (error) {
       log("sessions", "something that is kept of a session could not follow:", errorMessage(error));
     }
-  }
+  });
+  await Promise.all(told);
 }

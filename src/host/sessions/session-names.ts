@@ -1,6 +1,5 @@
 import { join } from "node:path";
 import type { SessionMeta } from "../../shared/protocol/agent-events.ts";
-import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import { asRecord, str } from "../../shared/text/json-values.ts";
 import { storeRoot } from "../state/state-directory.ts";
 import type { SessionRegistryEntry } from "./registry-entry.ts";
@@ -67,10 +66,6 @@ export function withSessionNames<Row extends Pick<SessionMeta, "id" | "title">>(
     const title = names.get(row.id);
     return title === undefined ? row : { ...row, title };
   });
-}
-
-export function namedPush(push: BridgePush): BridgePush {
-  return push.kind === "sessions-changed" ? { ...push, sessions: withSessionNames(push.sessions) } : push;
 }
 
 function nameCopy(source: string, target: string): void {

@@ -213,6 +213,8 @@ export const APP_METHODS = {
 
 export type AppMethod = keyof typeof APP_METHODS;
 
+export type PageMethod = RequestMethod | AppMethod;
+
 export function isAppMethod(name: unknown): name is AppMethod {
   return typeof name === "string" && Object.hasOwn(APP_METHODS, name);
 }

@@ -24,6 +24,7 @@ import type {
   TurnRestorePreview,
   TurnRestoreResult,
 } from "./agent-events.ts";
+import type { PageMethod } from "./method-tables.ts";
 import type { MenuBarSnapshot, PaneActivity } from "./shell-protocol.ts";
 
 type Nothing = Record<string, never>;
@@ -227,9 +228,15 @@ export type HostMethod = keyof HostMethods;
 export type ParamsOf<M extends HostMethod> = HostMethods[M]["params"];
 export type AnswerOf<M extends HostMethod> = HostMethods[M]["answer"];
 
-/** Carries out one request. What it answers is what the page was promised. */
+/**
+ * Carries out one request. What it answers is what the page was promised. `page` is the one that asks, the same
+ * object across reloads; `raw` are the params as they were sent.
+ */
 export type RequestHandler<M extends string> = (
   params: Record<string, unknown>,
+  page: object,
+  raw: unknown,
 ) => M extends HostMethod ? AnswerOf<M> | Promise<AnswerOf<M>> : unknown;
 
-export type RequestHandlers<M extends string> = { [Name in M]: RequestHandler<Name> };
+/** Who answers what. Requests that nobody answers are not offered. */
+export type Requests = { [Method in PageMethod]?: RequestHandler<Method> };

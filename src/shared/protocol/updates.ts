@@ -7,11 +7,3 @@ export interface UpdateState {
   progress: number | null;
   error: "download" | "install" | "location" | null;
 }
-
-export const IDLE_UPDATE_STATE: UpdateState = {
-  revision: 0,
-  status: "idle",
-  version: null,
-  progress: null,
-  error: null,
-};

@@ -1,3 +1,4 @@
+import type { Requests } from "../../../shared/protocol/requests.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { readBudgetSummary } from "../../account/budget-cache.ts";
 import { probeApiKey } from "../../models/gateway-models.ts";
@@ -38,5 +39,5 @@ export function accountRequests(services: BridgeServices) {
       if (summary) services.push({ kind: "budgets-changed", summary });
       return { summary };
     },
-  };
+  } satisfies Requests;
 }

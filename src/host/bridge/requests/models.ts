@@ -1,3 +1,4 @@
+import type { Requests } from "../../../shared/protocol/requests.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
@@ -41,5 +42,5 @@ export function modelRequests(services: BridgeServices) {
       deleteHarnessProvider(required(params.providerId, "providerId"));
       return providersChanged();
     },
-  };
+  } satisfies Requests;
 }

@@ -1,4 +1,5 @@
 import { t } from "../../../shared/language/ui-language.ts";
+import type { Requests } from "../../../shared/protocol/requests.ts";
 import { asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import type { ProjectMemoryAccount, ProjectMemoryScope } from "../../memory/memory-scope.ts";
 import { resolveMemoryScope } from "../../memory/memory-scope.ts";
@@ -79,7 +80,7 @@ export function projectMemoryHandlers(context: ProjectMemoryContext) {
     },
     "memory/clear": (params: JsonRecord) =>
       change(context.store().clear(scopeToChange(params), scopeGuard(params))),
-  };
+  } satisfies Requests;
 }
 
 function resolveRequestScope(

@@ -1,4 +1,5 @@
 import { t } from "../../../shared/language/ui-language.ts";
+import type { Requests } from "../../../shared/protocol/requests.ts";
 import { type JsonRecord, str } from "../../../shared/text/json-values.ts";
 import {
   readSessionContextCandidates,
@@ -6,6 +7,7 @@ import {
 } from "../../sessions/context/context-candidates.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
 import { readRegistry, setSessionArchived, setSessionPinned } from "../../sessions/registry-store.ts";
+import { withSessionNames } from "../../sessions/session-names.ts";
 import { searchSessions, transcriptSources } from "../../sessions/transcripts/transcript-search.ts";
 import type { BridgeServices } from "../bridge-services.ts";
 import { opaqueRequired, readRoles, required } from "../request-params.ts";
@@ -24,7 +26,9 @@ export function sessionRequests(services: BridgeServices) {
   };
 
   return {
-    "sessions/list": (params: JsonRecord) => ({ sessions: agent.list(params.includeArchived === true) }),
+    "sessions/list": (params: JsonRecord) => ({
+      sessions: withSessionNames(agent.list(params.includeArchived === true)),
+    }),
     "sessions/delete": async (params: JsonRecord) => {
       await agent.close(session(params));
       return {};
@@ -73,5 +77,5 @@ export function sessionRequests(services: BridgeServices) {
       await agent.cancelSubagent(session(params), opaqueRequired(params.runId, "runId"));
       return {};
     },
-  };
+  } satisfies Requests;
 }

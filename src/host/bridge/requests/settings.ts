@@ -1,4 +1,5 @@
 import { setLanguage } from "../../../shared/language/ui-language.ts";
+import type { Requests } from "../../../shared/protocol/requests.ts";
 import { normalizePermissionMode } from "../../../shared/settings/permission-modes.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
@@ -22,7 +23,7 @@ export function settingsRequests(services: BridgeServices) {
     "settings/patchPermissionMode": (params: JsonRecord) =>
       saveAndTell({ permissionMode: normalizePermissionMode(params.permissionMode) }),
     "settings/testConnection": () => testConnection(services),
-  };
+  } satisfies Requests;
 }
 
 function saveWhole(services: BridgeServices, patch: JsonRecord): Record<string, never> {

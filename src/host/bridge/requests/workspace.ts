@@ -1,3 +1,4 @@
+import type { Requests } from "../../../shared/protocol/requests.ts";
 import { asRecord, asString, type JsonRecord, str } from "../../../shared/text/json-values.ts";
 import { ANALYTICS_EVENTS, boundSink, recordEvent } from "../../analytics/events.ts";
 import { hostEnvironment } from "../../environment/environment.ts";
@@ -54,7 +55,7 @@ export function workspaceRequests(services: BridgeServices) {
       );
       return { files };
     },
-  };
+  } satisfies Requests;
 }
 
 async function reviewChanges(services: BridgeServices, params: JsonRecord): Promise<Record<string, never>> {

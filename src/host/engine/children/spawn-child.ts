@@ -10,7 +10,7 @@ import { appendedSystemPrompt } from "../../harness/child/command-line.ts";
 import type { HarnessChild, HarnessEventFrame } from "../../harness/child/harness-child.ts";
 import type { HarnessSpawn } from "../../harness/child/prepared-spawn.ts";
 import type { ProjectMemorySnapshot } from "../../memory/memory-store.ts";
-import { hostToolPrompts } from "../host-tools/host-tool-services.ts";
+import { hostToolPrompts } from "../host-tools/tool-prompts.ts";
 import { readMemory, sameProjectMemory } from "../memory/project-memory-guard.ts";
 import {
   excessiveStartupFrames,
@@ -40,9 +40,6 @@ export interface SpawnRequest {
   /** The conversation is only to be read. */
   readOnly?: boolean;
 }
-
-/** The texts that go with the tools which the host offers a child. */
-export type HostToolPrompts = (spawn: { topLevel: boolean; tools: readonly string[] }) => string[];
 
 export interface SpawnedChild {
   readonly record: ChildRecord;

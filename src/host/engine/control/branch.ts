@@ -4,7 +4,6 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, asString, str } from "../../../shared/text/json-values.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
-import { tellKeepers } from "../../sessions/session-keeper.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { type ChildIdentity, identifyChild } from "../children/child-identity.ts";
 import { claimIdentity, ensureSession } from "../children/open-session.ts";
@@ -106,7 +105,7 @@ async function branch(
     if (answer.cancelled === true) {
       throw new Error(t("A ramificação foi cancelada.", "The branch was cancelled."));
     }
-    return await adoptBranch(engine, session, permit, { turnIndex, shownIndex, keepSource });
+    return await adoptBranch(engine, session, permit, turnIndex, keepSource);
   } catch (error) {
     // The child may serve the new conversation by now: the session opens again on its own.
     engine.table.remove(session);
@@ -128,22 +127,14 @@ async function messageAt(child: HarnessChild, turnIndex: number): Promise<string
   );
 }
 
-/** Where a conversation is left, and whether it stays as it is. */
-interface Cut {
-  /** The position of the message in the harness's history, and the one that the page shows. */
-  turnIndex: number;
-  shownIndex: number;
-  keepSource: boolean;
-}
-
 /** Gives the conversation that the child serves now a place in the list, and the live session its identity. */
 async function adoptBranch(
   engine: Engine,
   session: LiveSession,
   permit: SessionPermit,
-  cut: Cut,
+  turnIndex: number,
+  keepSource: boolean,
 ): Promise<BranchResult> {
-  const { turnIndex, keepSource } = cut;
   const { registry } = engine;
   const sourceId = session.id;
   const identity = await identifyChild(session.child);
@@ -172,7 +163,7 @@ async function adoptBranch(
         t("Não foi possível registrar a sessão ramificada.", "Couldn't save the forked session."),
       );
     }
-    moveSession(engine, session, identity.id, cut);
+    moveSession(engine, session, identity.id, keepSource);
     // Nobody will ever close the old session, and its snapshots would stay in the repository for good.
     if (!keepSource) await engine.moveCheckpoints(source.cwd, sourceId, identity.id);
     const mode = storedTurnMode(source, turnIndex);
@@ -207,15 +198,10 @@ function branchedEntry(
 }
 
 /** The live session goes on under the new id, with nothing left of its old turns. */
-function moveSession(engine: Engine, session: LiveSession, id: string, cut: Cut): void {
+function moveSession(engine: Engine, session: LiveSession, id: string, keepSource: boolean): void {
   const { table, apps, children } = engine;
   const sourceId = session.id;
-  const { shownIndex, keepSource } = cut;
   if (!keepSource) table.forgetGrants(sourceId);
-  tellKeepers(engine.keepers, (keeper) =>
-    // The turn that was branched from stays in the copy.
-    keepSource ? keeper.copy?.(sourceId, id, shownIndex + 1) : keeper.move(sourceId, id, shownIndex),
-  );
   children.of(session.child)?.connectors?.releaseApps?.(sourceId);
   apps.forget(sourceId);
   session.cards.clear();

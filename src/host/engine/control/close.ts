@@ -1,5 +1,4 @@
 import { t } from "../../../shared/language/ui-language.ts";
-import { tellKeepers } from "../../sessions/session-keeper.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { forgetParentMemory } from "../memory/project-memory-guard.ts";
 import type { Engine } from "../state/engine.ts";
@@ -15,7 +14,6 @@ async function closeOnce(engine: Engine, sessionId: string): Promise<void> {
   forgetParentMemory(engine, sessionId);
   const entry = registry.getEntry(sessionId);
   engine.apps.forget(sessionId);
-  engine.browser?.releaseSession(sessionId);
   if (!entry?.subagent) await engine.subagents?.obtain().deleteParent(sessionId);
   const openingEnded = engine.openings.abort(sessionId);
   const failures: unknown[] = [];
@@ -30,7 +28,6 @@ async function closeOnce(engine: Engine, sessionId: string): Promise<void> {
   table.takeStale(sessionId);
 
   const transcript = engine.removeTranscript(sessionId);
-  tellKeepers(engine.keepers, (keeper) => keeper.forget(sessionId));
   // A snapshot that is still being taken would stay in the repository for good.
   await engine.snapshots.settled(sessionId);
   if (entry) await engine.dropCheckpoints(entry.cwd, sessionId);

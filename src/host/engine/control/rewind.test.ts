@@ -27,14 +27,12 @@ test("a fork leaves its source alone; a rewind takes its place in the list", asy
   expect([forked?.archived, forked?.handoff]).toEqual([undefined, undefined]);
   expect(await texts(fork.sessionId)).toEqual(["one", "one done"]);
   expect(await texts(id)).toHaveLength(6);
-  expect(host.calls).toContain(`copy ${id} ${fork.sessionId} 2`);
 
   const rewound = await host.engine.rewindTurn(id, 1, false);
   const moved = host.registry.getEntry(rewound.sessionId ?? "");
   expect(moved).toMatchObject({ archived: true, title: "one", raw: { ompTurnModes: { 0: "build" } } });
   expect(moved?.handoff).toBeUndefined();
   expect(host.registry.getEntry(id)).toBeUndefined();
-  expect(host.calls).toContain(`move ${id} ${rewound.sessionId} 1`);
   expect(await texts(rewound.sessionId ?? "")).toEqual(["one", "one done"]);
   await expect(host.engine.branch(rewound.sessionId ?? "", 7)).rejects.toThrow("no longer exists");
 });

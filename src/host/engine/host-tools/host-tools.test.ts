@@ -5,6 +5,7 @@ import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
+import type { BrowserHost } from "../../tools/browser.ts";
 import type { SummarisedRun } from "../../tools/workflow-summary.ts";
 import type { EngineOptions } from "../state/engine.ts";
 import type {
@@ -26,9 +27,8 @@ const schedules: EngineOptions["schedules"] = {
   cancel: never,
 };
 const whiteboard = { read: never, apply: never };
-const browser: EngineOptions["browser"] = {
+const browser: BrowserHost = {
   execute: async (sessionId, action) => ({ sessionId, ...("tabId" in action && { tabId: action.tabId }) }),
-  releaseSession: () => {},
 };
 
 const role = { name: "reviewer", description: "", enabled: true, effective: true, source: { scope: "user" } };

@@ -2,7 +2,6 @@ import type { ModelChoice } from "../../../shared/models/model-choice.ts";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
-import type { HostEnvironment } from "../../environment/environment.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoint-capture.ts";
 import type { AgentSink } from "../../harness/agent-harness.ts";
 import type { HarnessChild, HarnessEventFrame } from "../../harness/child/harness-child.ts";
@@ -15,7 +14,9 @@ import type { ProjectMemoryAccount } from "../../memory/memory-scope.ts";
 import type { ProjectMemorySnapshot, ProjectMemoryStore } from "../../memory/memory-store.ts";
 import type { PermissionGovernor } from "../../permissions/governor.ts";
 import type { SessionContextExtractor } from "../../sessions/context/model-pass.ts";
-import type { SessionKeeper } from "../../sessions/session-keeper.ts";
+import type { BrowserHost } from "../../tools/browser.ts";
+import type { ScheduleToolHost } from "../../tools/schedule.ts";
+import type { WhiteboardToolHost } from "../../tools/whiteboard.ts";
 import type { ExecutionTraceOptions, ExecutionTraceWriter } from "../../traces/trace-writer.ts";
 import type { AppReferences } from "./app-references.ts";
 import type { ChildConnectors, ChildRegistry } from "./child-registry.ts";
@@ -82,20 +83,23 @@ export interface EngineServices {
   contextExtractorFor: ContextExtractorFor;
 }
 
+/** What carries out the tools that not every host has. The agent is offered what is there. */
+export interface AgentTools {
+  browser?: BrowserHost;
+  schedules?: ScheduleToolHost;
+  whiteboard?: WhiteboardToolHost;
+}
+
 /** What only some hosts offer. Whatever is absent isn't there for the agent. */
-export interface EngineOptions {
+export interface EngineOptions extends AgentTools {
   /** Without a reader no session is tied to an account. */
   projectMemoryAccount?: () => ProjectMemoryAccount | undefined;
   /** Without one no rules are stored and every ask is a card. */
   governor?: PermissionGovernor;
   mcpApps?: boolean;
-  browser?: HostEnvironment["browserTools"];
-  schedules?: HostEnvironment["scheduleTools"];
-  whiteboard?: HostEnvironment["whiteboardTools"];
   restrictConnectors?: RestrictConnectors;
   connectorNames?: () => readonly string[];
   findHooks?: FindHooks;
-  keepers?: readonly SessionKeeper[];
   deliveries?: DeliveryLedger;
   subagents?: SubagentAccess;
   mentions?: AgentMentions;

@@ -8,7 +8,6 @@ import type { AgentStartOptions, AgentStartResult } from "../../harness/agent-ha
 import { productHarnessError } from "../../harness/child/harness-names.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
 import type { SessionGoal } from "../../sessions/session-goal.ts";
-import { tellKeepers } from "../../sessions/session-keeper.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { type ChildIdentity, identifyChild, selectPreparedModel } from "../children/child-identity.ts";
 import { claimIdentity, publishSession } from "../children/open-session.ts";
@@ -88,7 +87,6 @@ async function createSession(
     throw error;
   }
   // Whoever listens may refuse the session: then it stays, without a turn, and the start fails.
-  tellKeepers(engine.keepers, (keeper) => keeper.move(request.draftId, session.id));
   engine.sink.adopted(request.draftId, session.id, request.turnId);
   launchTurn(engine, session, {
     prompt: request.prompt,

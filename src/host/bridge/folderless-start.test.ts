@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { prepareProjectlessStart } from "./folderless-sessions.ts";
+import { prepareProjectlessStart } from "./folderless-start.ts";
 
 let root: string;
 beforeEach(() => {
@@ -23,7 +23,7 @@ test("a start without a folder gets its own, the same for the same draft", () =>
   expect(prepareProjectlessStart(start)).toEqual(prepared);
 });
 
-test.each([{ ...start, sessionId: "s" }, { ...start, cwd: "/shop" }, { draftId: "d1" }, "text"])(
+test.each([{ ...start, sessionId: "s" }, { ...start, cwd: "/shop" }, { draftId: "d1" }])(
   "%j has its folder already",
   (params) => expect(prepareProjectlessStart(params)).toBe(params),
 );

@@ -1,11 +1,7 @@
 import { expect, test, vi } from "vitest";
-import type { Page } from "../../shell/contract.ts";
-import {
-  handleShellRequest,
-  readIntent,
-  readPullRequestNotice,
-  type ShellSurface,
-} from "./shell-requests.ts";
+import type { JsonRecord } from "../../shared/text/json-values.ts";
+import { createFakeShell } from "../../shell/fake-shell.ts";
+import { readIntent, readPullRequestNotice, type ShellSurface, shellRequests } from "./surfaces.ts";
 
 test.each<[object, unknown]>([
   [
@@ -33,7 +29,7 @@ test.each<[object, unknown]>([
 
 const about = { sessionId: "s", repository: "shop" };
 
-test.each<[object, unknown]>([
+test.each<[JsonRecord, unknown]>([
   [
     { ...about, kind: "checks-failed", number: 7, count: 2, more: 1 },
     { ...about, kind: "checks-failed", number: 7, failed: 2 },
@@ -48,9 +44,10 @@ test.each<[object, unknown]>([
 
 test("rows are asked for within limits, and watched only by who says so", () => {
   const watch = vi.fn();
-  const shell = { watch, snapshot: (limit?: number) => limit } as unknown as ShellSurface;
-  const page = {} as Page;
-  const rows = (params: object) => handleShellRequest(shell, "app/shell/sessions", params, page);
+  const surface = { watch, snapshot: (limit?: number) => limit } as unknown as ShellSurface;
+  const shell = createFakeShell();
+  const { page } = shell.openWindow({ url: "", bridge: "", bounds: { width: 1, height: 1 } });
+  const rows = (params: JsonRecord) => shellRequests(surface, shell)["app/shell/sessions"](params, page);
   expect([50, -1, undefined, 2.9].map((limit) => rows({ limit }))).toEqual(
     [12, 6, 6, 2].map((snapshot) => ({ snapshot })),
   );

@@ -1,3 +1,4 @@
+import type { Requests } from "../../shared/protocol/requests.ts";
 import type {
   MenuBarSnapshot,
   PaneActivity,
@@ -5,7 +6,7 @@ import type {
 } from "../../shared/protocol/shell-protocol.ts";
 import { type ShellIntent, TABS, type Tab } from "../../shared/shortcuts/shell-intent.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
-import type { Page } from "../../shell/contract.ts";
+import type { Page, Shell } from "../../shell/contract.ts";
 
 export const MENU_BAR_LIMIT = 6;
 const PALETTE_LIMIT = 12;
@@ -25,39 +26,48 @@ export interface ShellSurface {
   notifyPullRequest(notice: PullRequestNotice): void;
 }
 
-export function handleShellRequest(shell: ShellSurface, method: string, raw: unknown, page: Page): unknown {
-  const params = asRecord(raw) ?? {};
-  switch (method) {
-    case "app/shell/sessions": {
+export function shellRequests(surface: ShellSurface, shell: Pick<Shell, "windowOf">) {
+  return {
+    "app/shell/sessions": (params, asking) => {
       const limit = rowLimit(params.limit);
-      if (typeof params.watch === "boolean") shell.watch(page, params.watch, limit);
-      return { snapshot: shell.snapshot(limit) };
-    }
-    case "app/shell/activity":
-      if (typeof params.watch === "boolean") shell.watchActivity(page, params.watch);
-      return { activities: shell.activities() };
-    case "app/shell/seen":
-      shell.markAllSeen();
+      const page = shell.windowOf(asking)?.page;
+      if (page && typeof params.watch === "boolean") surface.watch(page, params.watch, limit);
+      return { snapshot: surface.snapshot(limit) };
+    },
+    "app/shell/activity": ({ watch }, asking) => {
+      const page = shell.windowOf(asking)?.page;
+      if (page && typeof watch === "boolean") surface.watchActivity(page, watch);
+      return { activities: surface.activities() };
+    },
+    "app/shell/seen": () => {
+      surface.markAllSeen();
       return {};
-    case "app/shell/activate":
-      shell.activateApp();
+    },
+    "app/shell/activate": () => {
+      surface.activateApp();
       return {};
-    case "app/shell/intent": {
+    },
+    "app/shell/intent": (params) => {
       const intent = readIntent(params.intent);
-      if (intent) shell.sendIntent(intent);
+      if (intent) surface.sendIntent(intent);
       return {};
-    }
-    case "app/shell/visible":
-      shell.setVisibleSessions((asArray(params.sessionIds) ?? []).filter((id) => typeof id === "string"));
+    },
+    "app/shell/visible": (params) => {
+      surface.setVisibleSessions((asArray(params.sessionIds) ?? []).filter((id) => typeof id === "string"));
       return {};
-    case "app/shell/panelHeight": {
+    },
+    "app/shell/panelHeight": (params, asking) => {
+      const page = shell.windowOf(asking)?.page;
       const height = typeof params.height === "number" ? Math.ceil(params.height) : 0;
-      if (height > 0) shell.setPanelHeight(page, height);
+      if (page && height > 0) surface.setPanelHeight(page, height);
       return {};
-    }
-    default:
-      throw new Error(`Unroutable shell method: ${method}`);
-  }
+    },
+    "app/github/notify": (params) => {
+      const notice = readPullRequestNotice(params);
+      if (notice) surface.notifyPullRequest(notice);
+      return {};
+    },
+  } satisfies Requests;
 }
 
 function rowLimit(value: unknown): number {
@@ -99,8 +109,7 @@ export function readIntent(value: unknown): ShellIntent | undefined {
   }
 }
 
-export function readPullRequestNotice(raw: unknown): PullRequestNotice | undefined {
-  const params: JsonRecord = asRecord(raw) ?? {};
+export function readPullRequestNotice(params: JsonRecord): PullRequestNotice | undefined {
   const sessionId = asString(params.sessionId);
   const repository = asString(params.repository);
   if (!sessionId || !repository) return undefined;

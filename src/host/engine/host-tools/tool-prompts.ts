@@ -1,18 +1,8 @@
-import { BROWSER_CHILD_SYSTEM_PROMPT, BROWSER_SYSTEM_PROMPT, type BrowserHost } from "../../tools/browser.ts";
+import { BROWSER_CHILD_SYSTEM_PROMPT, BROWSER_SYSTEM_PROMPT } from "../../tools/browser.ts";
 import { SUBAGENT_SYSTEM_PROMPT } from "../../tools/delegation-guidance.ts";
-import type { ScheduleToolHost } from "../../tools/schedule.ts";
-import { WHITEBOARD_SYSTEM_PROMPT, type WhiteboardToolHost } from "../../tools/whiteboard.ts";
+import { WHITEBOARD_SYSTEM_PROMPT } from "../../tools/whiteboard.ts";
 import { WORKFLOW_SYSTEM_PROMPT } from "../../tools/workflow-guidance.ts";
 import type { Engine } from "../state/engine.ts";
-import type { SubagentAccess } from "../state/subagent-access.ts";
-
-/** What carries out the tools that not every host has. The agent is offered what is there. */
-export interface HostToolServices {
-  browser?: BrowserHost | undefined;
-  schedules?: ScheduleToolHost | undefined;
-  whiteboard?: WhiteboardToolHost | undefined;
-  subagents?: SubagentAccess | undefined;
-}
 
 /** What a new child is told about how to use them. `tools` are those of a subagent. */
 export function hostToolPrompts(

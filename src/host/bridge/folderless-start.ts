@@ -1,16 +1,15 @@
 import { createHash } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { storeRoot } from "../../host/state/state-directory.ts";
 import { PROJECTLESS_DIRECTORY } from "../../shared/sessions/projectless-folder.ts";
-import { asRecord } from "../../shared/text/json-values.ts";
+import type { JsonRecord } from "../../shared/text/json-values.ts";
+import { storeRoot } from "../state/state-directory.ts";
 
 const MAX_DRAFT_ID_CHARACTERS = 512;
 
 /** Gives a start without a folder a private one of its own; all other params pass unchanged. */
-export function prepareProjectlessStart(raw: unknown): unknown {
-  const params = asRecord(raw);
-  if (params?.cwd !== "" || params.sessionId !== undefined) return raw;
+export function prepareProjectlessStart(params: JsonRecord): JsonRecord {
+  if (params.cwd !== "" || params.sessionId !== undefined) return params;
   const { draftId, prompt, git: _, ...rest } = params;
   if (typeof draftId !== "string" || !draftId.trim() || draftId.length > MAX_DRAFT_ID_CHARACTERS) {
     throw new Error("Invalid draft identifier.");

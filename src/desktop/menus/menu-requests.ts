@@ -1,0 +1,22 @@
+import type { Requests } from "../../shared/protocol/requests.ts";
+import type { Shell, Submenu } from "../../shell/contract.ts";
+import { showApplicationMenu } from "./application-menu.ts";
+import { showContextMenu } from "./context-menu.ts";
+
+export function menuRequests(shell: Shell, menus: () => Submenu[]) {
+  return {
+    "app/menu/show": async (params, page) => {
+      const window = shell.windowOf(page);
+      return { id: window ? await showContextMenu(shell, window, params) : null };
+    },
+    "app/chrome/menu": (params, page) => {
+      const window = shell.windowOf(page);
+      if (window) showApplicationMenu(shell, menus(), window, params);
+      return {};
+    },
+    "app/chrome/leaveFullScreen": (_, page) => {
+      shell.windowOf(page)?.leaveFullScreen();
+      return {};
+    },
+  } satisfies Requests;
+}
