@@ -23,6 +23,7 @@ import { projectMemoryAccountReader } from "../memory/memory-account.ts";
 import { ProjectMemoryStore } from "../memory/memory-store.ts";
 import { readHarnessProviderRegistryQuietly } from "../models/custom-providers.ts";
 import { listModelChoicesQuietly } from "../models/gateway-models.ts";
+import { createPermissionGovernor } from "../permissions/governor.ts";
 import { attachmentKeeper } from "../sessions/attachments/attachment-owners.ts";
 import { getEntry } from "../sessions/registry-store.ts";
 import { chapterKeeper } from "../sessions/session-chapters.ts";
@@ -74,7 +75,9 @@ export class Bridge implements AgentSink, BridgeServices {
     const memoryAccount = projectMemoryAccountReader(memoryUser);
     const joined = options.subsystems?.(this) ?? [];
     const tools: AgentTools = Object.assign({}, ...joined.map((subsystem) => subsystem.tools));
-    this.agent = new HarnessRouter(this, createHostEngine(this, memoryAccount, tools), {
+    const governor = createPermissionGovernor();
+    const engine = createHostEngine(this, { projectMemoryAccount: memoryAccount, governor, ...tools });
+    this.agent = new HarnessRouter(this, engine, {
       offers: joined.flatMap(({ harness }) => harness ?? []),
       keepers: [attachmentKeeper, nameKeeper, chapterKeeper, ...joined.flatMap(({ keeper }) => keeper ?? [])],
     });

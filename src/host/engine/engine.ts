@@ -23,7 +23,7 @@ import {
 import { AppReferences } from "./state/app-references.ts";
 import { ChildRegistry } from "./state/child-registry.ts";
 import { noDeliveries } from "./state/delivery-ledger.ts";
-import type { Engine, EngineOptions, EngineServices, ParentEngine } from "./state/engine.ts";
+import type { Engine, EngineOptions, EngineServices } from "./state/engine.ts";
 import { Openings } from "./state/openings.ts";
 import { PendingWork } from "./state/pending-work.ts";
 import { SessionAuthority } from "./state/session-authority.ts";
@@ -35,16 +35,11 @@ import { startTurn } from "./turn/start-turn.ts";
 import { steerTurn } from "./turn/steer.ts";
 
 /** Agent sessions on this machine, each with a harness child of its own. */
-export interface OmpHarness extends LocalHarness {
-  /** What an engine for this one's subagents is made with. */
-  readonly forSubagents: ParentEngine;
-}
-
 export function createOmpHarness(
   sink: AgentSink,
   services: EngineServices,
   options: EngineOptions = {},
-): OmpHarness {
+): LocalHarness {
   const engine = newEngine(sink, services, options);
   const stopFollowing = followMemory(engine);
   return {
@@ -76,13 +71,6 @@ export function createOmpHarness(
       const known = id === undefined ? undefined : engine.table.current(id)?.toolNames;
       return [...(known ?? [...BUILD_TOOLS, ...(engine.browser ? [BROWSER_HOST_TOOL.name] : [])])];
     },
-    forSubagents: {
-      memory: (parentId) => inheritMemory(engine, parentId),
-      filesWritten: (parentId, turnId, paths) => {
-        const run = engine.table.current(parentId)?.run;
-        if (run?.turnId === turnId) for (const path of paths) run.writtenPaths.add(path);
-      },
-    },
     dispose() {
       engine.subagents?.existing()?.dispose();
       stopFollowing();
@@ -91,14 +79,28 @@ export function createOmpHarness(
   };
 }
 
+/** Runs the conversations of the engine's subagents, by the same rules and with the same browser and memory. */
+export function createChildEngine(engine: Engine, sink: AgentSink): LocalHarness {
+  const { schedules, whiteboard, mcpApps, findHooks, subagents, mentions, ...shared } = engine;
+  return createOmpHarness(sink, shared, {
+    parent: {
+      memory: (parentId) => inheritMemory(engine, parentId),
+      filesWritten: (parentId, turnId, paths) => {
+        const run = engine.table.current(parentId)?.run;
+        if (run?.turnId === turnId) for (const path of paths) run.writtenPaths.add(path);
+      },
+    },
+  });
+}
+
 function newEngine(sink: AgentSink, services: EngineServices, options: EngineOptions): Engine {
   const table = new SessionTable();
-  return {
+  const engine: Engine = {
     ...services,
     ...options,
     sink,
     emit: emitInto(sink, table),
-    deliveries: options.deliveries ?? noDeliveries,
+    deliveries: noDeliveries,
     childOnly: options.parent !== undefined,
     authority: new SessionAuthority(),
     table,
@@ -116,6 +118,7 @@ function newEngine(sink: AgentSink, services: EngineServices, options: EngineOpt
       }
     },
   };
+  return Object.assign(engine, options.extend?.(engine));
 }
 
 function shutDown(engine: Engine): void {

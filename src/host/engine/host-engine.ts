@@ -1,6 +1,6 @@
 import { hostEnvironment } from "../environment/environment.ts";
 import { captureCheckpoint, dropCheckpoints, moveCheckpoints } from "../git/checkpoint-capture.ts";
-import type { AgentSink } from "../harness/agent-harness.ts";
+import type { AgentSink, LocalHarness } from "../harness/agent-harness.ts";
 import { OmpChild } from "../harness/child/child-channel.ts";
 import { resolveHarnessModel, resolveHarnessModelSelection } from "../harness/child/model-selection.ts";
 import { prepareHarnessSpawn } from "../harness/child/prepare-spawn.ts";
@@ -9,32 +9,21 @@ import {
   snapshotHarnessSpawn,
   writeSystemPromptFile,
 } from "../harness/child/runtime-directory.ts";
-import type { ProjectMemoryAccount } from "../memory/memory-scope.ts";
 import { ProjectMemoryStore } from "../memory/memory-store.ts";
 import { readHarnessProviderRegistry } from "../models/custom-providers.ts";
-import { createPermissionGovernor } from "../permissions/governor.ts";
 import { createSessionContextExtractor } from "../sessions/context/model-extractor.ts";
 import { recordRecentDir } from "../sessions/recent-folders.ts";
 import * as hostRegistry from "../sessions/registry-store.ts";
 import { removeTranscript, sweepOrphanTranscripts } from "../sessions/transcripts/transcript-cleanup.ts";
 import { loadAgentInstructions } from "../subagents/instruction-files.ts";
 import { openExecutionTraceWriter } from "../traces/trace-writer.ts";
-import { createOmpHarness, type OmpHarness } from "./engine.ts";
-import type { AgentTools, EngineServices } from "./state/engine.ts";
+import { createOmpHarness } from "./engine.ts";
+import type { EngineOptions, EngineServices } from "./state/engine.ts";
 import { withoutTurnRecords } from "./turn-records.ts";
 
-/** The engine with all that this program offers. */
-export function createHostEngine(
-  sink: AgentSink,
-  projectMemoryAccount: () => ProjectMemoryAccount | undefined,
-  tools: AgentTools = {},
-): OmpHarness {
-  return createOmpHarness(sink, hostServices(), {
-    projectMemoryAccount,
-    governor: createPermissionGovernor(),
-    mcpApps: hostEnvironment().mcpApps === true,
-    ...tools,
-  });
+/** The engine over the whole host. The options are what this program adds to it. */
+export function createHostEngine(sink: AgentSink, options: EngineOptions = {}): LocalHarness {
+  return createOmpHarness(sink, hostServices(), { mcpApps: hostEnvironment().mcpApps === true, ...options });
 }
 
 /** The rest of the host, as this program has it. */

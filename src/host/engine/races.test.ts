@@ -111,7 +111,7 @@ test.each<[string, Play, string]>([
     complete: async () => void (session && (await during(session.id, session.child))),
     abort: async () => {},
   };
-  host = new TestEngine({ findHooks: async () => ({ hooks, diagnostics: [] }) });
+  host = new TestEngine({ extend: () => ({ findHooks: async () => ({ hooks, diagnostics: [] }) }) });
   session = await host.start();
   session.child.end();
   // The end is waiting for the hooks: nothing the child says now counts.

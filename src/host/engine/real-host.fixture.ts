@@ -10,6 +10,7 @@ import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import type { AgentSink, AgentStartOptions } from "../harness/agent-harness.ts";
 import { stopShim } from "../harness/gateway-shim/shim-server.ts";
 import { HarnessRouter } from "../harness/harness-router.ts";
+import { createPermissionGovernor } from "../permissions/governor.ts";
 import { createHostEngine } from "./host-engine.ts";
 
 /** The whole road with real harness processes, a real repository and a gateway: nothing here is played. */
@@ -105,9 +106,6 @@ export class RealHost {
       adopted: () => {},
       sessionsChanged: () => {},
     };
-    return new HarnessRouter(
-      sink,
-      createHostEngine(sink, () => undefined),
-    );
+    return new HarnessRouter(sink, createHostEngine(sink, { governor: createPermissionGovernor() }));
   }
 }

@@ -2,11 +2,11 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
-import type { AgentSink, AgentStartOptions } from "../harness/agent-harness.ts";
+import type { AgentSink, AgentStartOptions, LocalHarness } from "../harness/agent-harness.ts";
 import type { PreparedHarnessSpawn } from "../harness/child/prepared-spawn.ts";
 import { ProjectMemoryStore } from "../memory/memory-store.ts";
 import { createRegistryStore } from "../sessions/registry-store.ts";
-import { createOmpHarness, type OmpHarness } from "./engine.ts";
+import { createOmpHarness } from "./engine.ts";
 import { type ScriptedChild, ScriptedHarness } from "./scripted-child.fixture.ts";
 import type { EngineOptions, EngineServices } from "./state/engine.ts";
 
@@ -19,7 +19,7 @@ export class TestEngine {
   readonly events: { key: string; event: AgentEvent; turnId: string | undefined }[] = [];
   readonly calls: string[] = [];
   readonly services: EngineServices;
-  readonly engine: OmpHarness;
+  readonly engine: LocalHarness;
   /** What the receiver answers to each event. */
   receive: (event: AgentEvent) => undefined | Promise<unknown> = () => undefined;
   #turns = 0;
@@ -31,7 +31,7 @@ export class TestEngine {
   }
 
   /** One more engine over the same state, as after a restart of the host. */
-  another(options: EngineOptions = {}): OmpHarness {
+  another(options: EngineOptions = {}): LocalHarness {
     return createOmpHarness(this.#sink(), this.services, options);
   }
 

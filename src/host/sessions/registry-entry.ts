@@ -1,8 +1,12 @@
 import { INTERACTION_LIMITS } from "../../shared/interactions/interaction-requests.ts";
 import { sessionTitle, withoutMentionMechanism } from "../../shared/prompts/prompt-text.ts";
+import {
+  isRemoteCwd,
+  parseRemoteSession,
+  type RemoteSessionLink,
+} from "../../shared/sessions/remote-target.ts";
 import { asNumber, asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
 import { boundedSessionId } from "../../shared/text/session-text.ts";
-import { isRemoteCwd, parseRemoteSession, type RemoteSessionLink } from "./remote-target.ts";
 import { parseSessionGoal, type SessionGoal, sameGoal } from "./session-goal.ts";
 import { parseSessionHandoff, type SessionHandoff, sameSessionHandoff } from "./session-handoff.ts";
 

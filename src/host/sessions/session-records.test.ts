@@ -1,5 +1,4 @@
 import { describe, expect, test } from "vitest";
-import { FailClosedValueLedger } from "./closed-session-ledger.ts";
 import {
   isRemoteCwd,
   parseRemoteRoot,
@@ -7,7 +6,8 @@ import {
   parseRemoteTarget,
   remoteCwd,
   remoteWorkspaceId,
-} from "./remote-target.ts";
+} from "../../shared/sessions/remote-target.ts";
+import { FailClosedValueLedger } from "./closed-session-ledger.ts";
 import { parseSessionGoal, sameGoal } from "./session-goal.ts";
 import { openHandoffItems, parseSessionHandoff } from "./session-handoff.ts";
 

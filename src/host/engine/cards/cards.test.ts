@@ -2,7 +2,9 @@ import { afterEach, expect, test } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import type { PermissionGovernor } from "../../permissions/governor.ts";
+import { createChildEngine } from "../engine.ts";
 import type { ScriptedChild } from "../scripted-child.fixture.ts";
+import type { Engine } from "../state/engine.ts";
 import { TestEngine } from "../test-engine.fixture.ts";
 
 setLanguage("en");
@@ -66,6 +68,25 @@ test.each<[string, string, Modes, "allow" | "deny" | "prompt", JsonRecord, boole
   askToRun(child, command, { args });
   expect(answers(child)).toEqual(expected === null ? [] : [{ id: "ask", confirmed: expected }]);
   expect(host.of("permission-asked")).toHaveLength(expected === null ? 1 : 0);
+});
+
+test("subagents are held to the rules of their parent's engine", async () => {
+  let parent: Engine | undefined;
+  const extend = (engine: Engine) => {
+    parent = engine;
+    return {};
+  };
+  host = new TestEngine({ governor: governor("deny"), extend });
+  const { id: parentSessionId } = await host.start();
+  const subagents = parent && createChildEngine(parent, parent.sink);
+  const policy = { runId: "run", parentTurnId: "turn-1", systemPrompt: "", tools: ["bash"] };
+  const subagentChild = { ...policy, parentSessionId };
+  await subagents?.start(host.turn({ permissionMode: "bypass", subagentChild }));
+  const child = host.harness.last;
+  await expect.poll(() => child.sent("prompt")).toHaveLength(1);
+  askToRun(child, "rm x");
+  expect(answers(child)).toEqual([{ id: "ask", confirmed: false }]);
+  subagents?.dispose();
 });
 
 test("a path that names a tool of the host approves nothing", async () => {

@@ -52,7 +52,7 @@ test("a rewound session keeps its snapshots, and leaves none in the repository w
 test("messages that are not shown are not counted by those who go back", async () => {
   const delivery: TrustedContinuation = { deliveryId: "d", authorized: () => true };
   const trusted = (text: string) => (text === "a result" ? delivery : undefined);
-  host = new TestEngine({ deliveries: { ...noDeliveries, trusted } });
+  host = new TestEngine({ extend: () => ({ deliveries: { ...noDeliveries, trusted } }) });
   const { id } = await host.idle(["one"]);
   (await host.followUp(id, { prompt: "a result" })).say("noted");
   (await host.followUp(id, { prompt: "two", turnIndex: 1 })).say("two done");

@@ -7,7 +7,7 @@ import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import type { BrowserHost } from "../../tools/browser.ts";
 import type { SummarisedRun } from "../../tools/workflow-summary.ts";
-import type { EngineOptions } from "../state/engine.ts";
+import type { EngineExtensions, EngineOptions } from "../state/engine.ts";
 import type {
   ParentSubagents,
   ParentTurn,
@@ -35,7 +35,7 @@ const role = { name: "reviewer", description: "", enabled: true, effective: true
 const finished = { id: "run", definition: { name: "reviewer" }, status: "completed", result: "fine" };
 
 /** Plays whoever runs subagents and workflows, and notes what it was asked. */
-function delegation(asked: unknown[] = []): SubagentAccess {
+function delegation(asked: unknown[] = []): () => EngineExtensions {
   const subagents: Partial<ParentSubagents> = {
     captureParent: async (turn) => void asked.push(turn),
     resetDeliveryFailures: () => {},
@@ -57,11 +57,12 @@ function delegation(asked: unknown[] = []): SubagentAccess {
       return workflow;
     },
   };
-  return {
+  const access: SubagentAccess = {
     existing: () => undefined,
     obtain: () => subagents as ParentSubagents,
     workflows: () => workflows as ParentWorkflows,
   };
+  return () => ({ subagents: access });
 }
 
 const textOf = (answer: JsonRecord) => JSON.stringify(answer.result);
@@ -70,7 +71,7 @@ test.each<[string, EngineOptions, "build" | "plan", string, string]>([
   ["what every host has", {}, "build", "ask_user_question read_session_context", "delegation is unavailable"],
   [
     "what has a service",
-    { browser, schedules, whiteboard, subagents: delegation() },
+    { browser, schedules, whiteboard, extend: delegation() },
     "build",
     "ask_user_question browser_use read_session_context schedule_create schedule_list schedule_cancel " +
       "workflow_save workflow_list workflow_run workflow_status workflow_cancel workflow_resume " +
@@ -103,7 +104,7 @@ test("a child gets its tools once, and again when it has lost one", async () => 
 
 test("subagents start from the turn as it is, and their runs answer short", async () => {
   const asked: unknown[] = [];
-  host = new TestEngine({ browser, subagents: delegation(asked) });
+  host = new TestEngine({ browser, extend: delegation(asked) });
   const { id, child } = await host.start({ mode: "plan", scheduledRunId: "planned" });
   const turn = asked[0] as ParentTurn;
   expect(turn).toMatchObject({ sessionId: id, turnId: "turn-1", mode: "plan", scheduledRunId: "planned" });
@@ -188,7 +189,7 @@ test("the browser asks before it changes a page, once for the same action", asyn
 
 test("only a person lets an interrupted workflow repeat steps, in any mode", async () => {
   const asked: unknown[] = [];
-  host = new TestEngine({ subagents: delegation(asked) });
+  host = new TestEngine({ extend: delegation(asked) });
   const { id, child } = await host.start({ permissionMode: "bypass" });
   const reconciliation = [{ stepId: "fix", evidence: "nothing was written" }];
   const resumed = child.callHost("workflow_resume", { runId: "flow", reconciliation });

@@ -36,7 +36,7 @@ import type { TurnHooks, TurnRun } from "./turn-run.ts";
  * One engine: what it uses of the rest of the host, what this host offers, and the owners of its state. Each step in
  * the life of a session is a function over it, in a file of its own.
  */
-export interface Engine extends EngineServices, EngineOptions {
+export interface Engine extends EngineServices, EngineOptions, EngineExtensions {
   readonly sink: AgentSink;
   readonly emit: Emit;
   readonly deliveries: DeliveryLedger;
@@ -99,12 +99,17 @@ export interface EngineOptions extends AgentTools {
   mcpApps?: boolean;
   restrictConnectors?: RestrictConnectors;
   connectorNames?: () => readonly string[];
+  extend?(engine: Engine): EngineExtensions;
+  /** Set in an engine that runs a subagent's conversation for another engine. */
+  parent?: ParentEngine;
+}
+
+/** What works with the insides of the engine, and so is made with it. */
+export interface EngineExtensions {
   findHooks?: FindHooks;
   deliveries?: DeliveryLedger;
   subagents?: SubagentAccess;
   mentions?: AgentMentions;
-  /** Set in an engine that runs a subagent's conversation for another engine. */
-  parent?: ParentEngine;
 }
 
 /** What the engine of a subagent's conversation needs of the one that runs the parent session. */

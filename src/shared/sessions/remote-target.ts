@@ -1,6 +1,6 @@
-import { INTERACTION_LIMITS } from "../../shared/interactions/interaction-requests.ts";
-import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
-import { boundedSessionId } from "../../shared/text/session-text.ts";
+import { INTERACTION_LIMITS } from "../interactions/interaction-requests.ts";
+import { asRecord, type JsonRecord } from "../text/json-values.ts";
+import { boundedSessionId } from "../text/session-text.ts";
 
 /** How to reach a remote host. */
 export type RemoteTarget =
