@@ -3,13 +3,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
+import { bindDesktopAuth, installSessionCredentials } from "../../host/settings/desktop-credentials.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { fetchDailyUsage, fetchUsageCosts, usageRequests } from "./usage.ts";
 
-const auth = {
-  checkSession: async () => ({ ok: true as const, user: { id: "", email: "", name: "" } }),
-  noteUnauthorized: vi.fn(),
-};
+const auth = { checkSession: async () => ({ ok: true as const, user: { id: "", email: "", name: "" } }) };
 const now = new Date(2024, 2, 10, 15);
 
 let gateway: Gateway;
@@ -89,7 +87,7 @@ test("costs are summed by model, decimal texts included", async () => {
     { cost: "free" },
   ];
   gateway.play({ route: "/usage/costs", body: { data, total_cost: "3.5", currency: "" } });
-  expect(await fetchUsageCosts(auth, 30, now)).toEqual({
+  expect(await fetchUsageCosts(30, now)).toEqual({
     totalCost: 3.5,
     currency: null,
     perModel: [
@@ -101,15 +99,15 @@ test("costs are summed by model, decimal texts included", async () => {
 });
 
 test("a failure is answered in words, and a refused credential is reported", async () => {
+  const markExpired = vi.fn();
+  installSessionCredentials();
+  bindDesktopAuth({ markExpired });
   const requests = usageRequests({ auth });
   gateway.play({ route: "/usage/responses", status: 401, body: {} });
   expect(await requests["app/stats/daily"]()).toEqual({
     error: expect.stringContaining("session isn't authorized"),
   });
-  expect(auth.noteUnauthorized).toHaveBeenCalledWith(
-    401,
-    expect.objectContaining({ baseUrl: gateway.baseUrl }),
-  );
+  expect(markExpired).toHaveBeenCalledWith(expect.objectContaining({ baseUrl: gateway.baseUrl }));
   gateway.play({ route: "/usage/costs", status: 400, body: {} });
   expect(await requests["app/stats/costs"]()).toEqual({ costs: null });
   signIn(null);

@@ -1,7 +1,7 @@
 import type { DesktopAuthSession } from "../../host/account/desktop-auth-session.ts";
-import { authHeaders } from "../../host/gateway/credential.ts";
-import { expectationOf } from "../../host/gateway/endpoint-rule.ts";
-import type { GatewayCredential, GatewayEndpoint } from "../../host/gateway/gateway-endpoint.ts";
+import { readGateway } from "../../host/gateway/ask-gateway.ts";
+import type { GatewayEndpoint } from "../../host/gateway/gateway-endpoint.ts";
+import { friendlyMessage, withRetry } from "../../host/gateway/gateway-error.ts";
 import { missingCredential } from "../../host/settings/credential-provider.ts";
 import { desktopGatewayEndpoint } from "../../host/settings/desktop-credentials.ts";
 import { getDesktopSettings } from "../../host/settings/desktop-settings.ts";
@@ -9,20 +9,12 @@ import { USAGE_WINDOW_DAYS, type UsageCosts, type UsageDay } from "../../shared/
 import { t } from "../../shared/language/ui-language.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
 import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
-import {
-  friendlyMessage,
-  GatewayError,
-  gatewayMessages,
-  isCancellation,
-  withRetry,
-} from "../completions/gateway-error.ts";
 
 const REQUEST_TIMEOUT_MS = 30_000;
 const MAX_PAGES = 5;
 const MAX_BUCKETS = 31;
 
-type UsageAuth = Pick<DesktopAuthSession, "checkSession" | "noteUnauthorized">;
-type SignedEndpoint = GatewayEndpoint & { credential: GatewayCredential };
+type UsageAuth = Pick<DesktopAuthSession, "checkSession">;
 
 export function usageRequests({ auth }: { auth: UsageAuth }) {
   return {
@@ -33,7 +25,7 @@ export function usageRequests({ auth }: { auth: UsageAuth }) {
         return { error: friendlyMessage(error) };
       }
     },
-    "app/stats/costs": async () => ({ costs: await fetchUsageCosts(auth).catch(() => null) }),
+    "app/stats/costs": async () => ({ costs: await fetchUsageCosts().catch(() => null) }),
   } satisfies Requests;
 }
 
@@ -43,8 +35,8 @@ export async function fetchDailyUsage(
   days = USAGE_WINDOW_DAYS,
   now = new Date(),
 ): Promise<UsageDay[]> {
-  const endpoint = signedEndpoint();
-  if (!endpoint) throw new Error(missingCredential().message);
+  const endpoint = desktopGatewayEndpoint(getDesktopSettings());
+  if (!endpoint.credential) throw new Error(missingCredential().message);
   const dates = localDates(days, now);
   const query = {
     start_time: String(startOf(dates)),
@@ -57,10 +49,7 @@ export async function fetchDailyUsage(
   const buckets: unknown[] = [];
   let page: string | null = null;
   for (let count = 0; count < MAX_PAGES; count++) {
-    const answer: JsonRecord = await readUsage(auth, endpoint, "responses", {
-      ...query,
-      ...(page && { page }),
-    });
+    const answer: JsonRecord = await readUsage(endpoint, "responses", { ...query, ...(page && { page }) });
     buckets.push(...(asArray(answer.data) ?? []));
     page = answer.has_more === true ? asString(answer.next_page) : null;
     if (page === null) break;
@@ -68,15 +57,9 @@ export async function fetchDailyUsage(
   return foldUsage(buckets, dates);
 }
 
-/** What the models cost in the same time, or null without a credential. */
-export async function fetchUsageCosts(
-  auth: UsageAuth,
-  days = USAGE_WINDOW_DAYS,
-  now = new Date(),
-): Promise<UsageCosts | null> {
-  const endpoint = signedEndpoint();
-  if (!endpoint) return null;
-  const answer = await readUsage(auth, endpoint, "costs", {
+/** What the models cost in the same time. */
+export async function fetchUsageCosts(days = USAGE_WINDOW_DAYS, now = new Date()): Promise<UsageCosts> {
+  const answer = await readUsage(desktopGatewayEndpoint(getDesktopSettings()), "costs", {
     start_time: String(startOf(localDates(days, now))),
     end_time: String(Math.floor(now.getTime() / 1000)),
     group_by: "model",
@@ -95,11 +78,6 @@ export async function fetchUsageCosts(
   };
 }
 
-function signedEndpoint(): SignedEndpoint | null {
-  const { baseUrl, credential } = desktopGatewayEndpoint(getDesktopSettings());
-  return credential && { baseUrl, credential };
-}
-
 async function userId(auth: UsageAuth): Promise<string> {
   const stored = getDesktopSettings().sessionUser?.id;
   if (stored) return stored;
@@ -110,28 +88,12 @@ async function userId(auth: UsageAuth): Promise<string> {
 }
 
 function readUsage(
-  auth: UsageAuth,
-  endpoint: SignedEndpoint,
+  endpoint: GatewayEndpoint,
   report: "responses" | "costs",
   query: Record<string, string>,
 ): Promise<JsonRecord> {
   const url = `${endpoint.baseUrl}/usage/${report}?${new URLSearchParams(query)}`;
-  const headers = authHeaders(endpoint.credential, { accept: "application/json" });
-  return withRetry(async () => {
-    const signal = AbortSignal.timeout(REQUEST_TIMEOUT_MS);
-    const response = await fetch(url, { headers, signal }).catch((error) => {
-      throw new GatewayError({ kind: isCancellation(error) ? "timeout" : "unreachable" });
-    });
-    const { status } = response;
-    if (!response.ok) {
-      await response.body?.cancel();
-      auth.noteUnauthorized(status, expectationOf(endpoint));
-      throw new GatewayError({ kind: "http", status, message: "" });
-    }
-    const body = asRecord(await response.json().catch(() => null));
-    if (body) return body;
-    throw new GatewayError({ kind: "http", status, message: gatewayMessages.invalidResponse() });
-  });
+  return withRetry(() => readGateway(endpoint, url, { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) }));
 }
 
 /** The calendar dates of the last days, as in "2024-03-09", the oldest first. */

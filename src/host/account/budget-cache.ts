@@ -1,5 +1,4 @@
 import type { BudgetSummary } from "../../shared/account/budget-summary.ts";
-import type { HostSettings } from "../../shared/settings/settings.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
 import { endpointForSettings } from "../gateway/endpoint-rule.ts";
@@ -18,9 +17,9 @@ const reads: {
 
 /** The budgets as of the last minute, or null when they can't be read. Never fails. */
 export async function readBudgetSummary(force = false, now = Date.now()): Promise<BudgetSummary | null> {
-  const settings = readable(getSettings);
-  const key = settings && readable(() => endpointKey(endpointForSettings(settings)));
-  if (!settings || !key) {
+  const endpoint = readable(() => endpointForSettings(getSettings()));
+  const key = endpoint && endpointKey(endpoint);
+  if (!key) {
     reads.last = null;
     return null;
   }
@@ -28,7 +27,7 @@ export async function readBudgetSummary(force = false, now = Date.now()): Promis
   if (!force && last?.key === key && Math.abs(now - last.at) < CACHE_TTL_MS) return last.summary;
   if (running?.key === key) return running.summary;
 
-  const started = { key, summary: readOnce(key, settings, now) };
+  const started = { key, summary: readOnce(key, endpoint, now) };
   reads.running = started;
   try {
     return await started.summary;
@@ -37,8 +36,8 @@ export async function readBudgetSummary(force = false, now = Date.now()): Promis
   }
 }
 
-async function readOnce(key: string, settings: HostSettings, now: number): Promise<BudgetSummary | null> {
-  const summary = await fetchBudgetSummary({ readSettings: () => settings }).catch((error) => {
+async function readOnce(key: string, endpoint: GatewayEndpoint, now: number): Promise<BudgetSummary | null> {
+  const summary = await fetchBudgetSummary(endpoint).catch((error) => {
     log("budgets", "failed to read budgets:", errorMessage(error));
     return null;
   });

@@ -5,119 +5,43 @@ import type {
   BudgetThreshold,
 } from "../../shared/account/budget-summary.ts";
 import { t } from "../../shared/language/ui-language.ts";
-import { httpStatusMessage } from "../../shared/text/error-message.ts";
 import { asArray, asNumber, asRecord, asString, str } from "../../shared/text/json-values.ts";
-import { authHeaders } from "../gateway/credential.ts";
-import { type ConnectionSettings, endpointForSettings } from "../gateway/endpoint-rule.ts";
-import type { GatewayCredential, GatewayEndpoint } from "../gateway/gateway-endpoint.ts";
-import { missingCredential } from "../settings/credential-provider.ts";
-import { getSettings } from "../settings/host-settings.ts";
-import type { Fetch } from "./account-service.ts";
+import { readGateway } from "../gateway/ask-gateway.ts";
+import type { GatewayEndpoint } from "../gateway/gateway-endpoint.ts";
 
 const TIMEOUT_MS = 30_000;
 const CURRENCY_WINDOW_SECONDS = 3600;
 const SCOPE_PRIORITY = ["user", "apikey", "team", "org"];
 
-export type BudgetFailure =
-  "credential" | "unreachable" | "unauthorized" | "server" | "invalid" | "timeout" | "aborted";
-
-export class BudgetReadError extends Error {
-  override readonly name = "BudgetReadError";
-  readonly failure: BudgetFailure;
-
-  constructor(failure: BudgetFailure, message: string) {
-    super(message);
-    this.failure = failure;
-  }
-}
-
-export interface BudgetReadOptions {
-  readSettings?: () => ConnectionSettings;
-  fetch?: Fetch;
-  now?: Date;
-  signal?: AbortSignal;
-  timeoutMs?: number;
-}
-
-/** The spending budgets of the credential in force. Fails with a `BudgetReadError`. */
-export async function fetchBudgetSummary(options: BudgetReadOptions = {}): Promise<BudgetSummary> {
-  const { now = new Date(), signal, timeoutMs = TIMEOUT_MS } = options;
-  const { baseUrl, credential } = endpointInForce(options.readSettings ?? getSettings);
-  const root = budgetingBaseUrl(baseUrl);
-  const end = Math.max(1, Math.floor(now.getTime() / 1000));
-  const start = Math.max(1, end - CURRENCY_WINDOW_SECONDS);
-
-  const timeout = AbortSignal.timeout(timeoutMs);
+/** The spending budgets of the endpoint's credential. */
+export async function fetchBudgetSummary(
+  endpoint: GatewayEndpoint,
+  timeoutMs = TIMEOUT_MS,
+): Promise<BudgetSummary> {
+  const root = budgetingBaseUrl(endpoint.baseUrl);
+  const end = Math.floor(Date.now() / 1000);
+  const start = end - CURRENCY_WINDOW_SECONDS;
   // Ends the request that is left over when the other one has failed.
   const settled = new AbortController();
-  const ended = AbortSignal.any([timeout, settled.signal, ...(signal ? [signal] : [])]);
-  const read = (path: string) =>
-    readJson(`${root}/${path}`, credential, options.fetch ?? ((url, init) => fetch(url, init)), ended);
+  const signal = AbortSignal.any([AbortSignal.timeout(timeoutMs), settled.signal]);
+  const read = (path: string) => readGateway(endpoint, `${root}/${path}`, { signal, sparesCredential: true });
   try {
     const [budgets, currency] = await Promise.all([
       read("budgets"),
       read(`usage/costs?start_time=${start}&end_time=${end}`).then(
-        (costs) => asString(asRecord(costs)?.currency),
+        (costs) => asString(costs.currency),
         () => null,
       ),
     ]);
-    const rows = asRecord(budgets);
-    const entries = parseBudgets(rows);
-    if (!rows || (entries.length === 0 && asArray(rows.data)?.length)) throw invalidAnswer();
-    return summarizeBudgets(entries, currency ?? undefined);
-  } catch (error) {
-    if (timeout.aborted) {
-      throw new BudgetReadError(
-        "timeout",
-        t("Tempo limite excedido ao consultar os orçamentos.", "Timed out while reading budgets."),
-      );
+    const entries = parseBudgets(budgets);
+    if (entries.length === 0 && asArray(budgets.data)?.length) {
+      throw new Error(t("Resposta de orçamento inválida.", "Invalid budget response."));
     }
-    if (error instanceof BudgetReadError && !signal?.aborted) throw error;
-    throw new BudgetReadError("aborted", unreachableText());
+    return summarizeBudgets(entries, currency ?? undefined);
   } finally {
     settled.abort();
   }
 }
-
-function endpointInForce(readSettings: () => ConnectionSettings) {
-  let endpoint: GatewayEndpoint | null = null;
-  try {
-    endpoint = endpointForSettings(readSettings());
-  } catch {
-    // Settings that can't be read hold no credential.
-  }
-  if (!endpoint?.credential) throw new BudgetReadError("credential", missingCredential().guidance);
-  return { baseUrl: endpoint.baseUrl, credential: endpoint.credential };
-}
-
-async function readJson(
-  url: string,
-  credential: GatewayCredential,
-  send: Fetch,
-  signal: AbortSignal,
-): Promise<unknown> {
-  const headers = authHeaders(credential, { accept: "application/json" });
-  const response = await send(url, { headers, signal }).catch(() => {
-    throw new BudgetReadError("unreachable", unreachableText());
-  });
-  const { status } = response;
-  if (!response.ok) {
-    await response.body?.cancel();
-    throw new BudgetReadError(
-      status === 401 || status === 403 ? "unauthorized" : "server",
-      httpStatusMessage(status),
-    );
-  }
-  return response.json().catch(() => {
-    throw invalidAnswer();
-  });
-}
-
-const unreachableText = () =>
-  t("Não foi possível falar com o serviço de orçamentos.", "Could not reach the budgeting service.");
-
-const invalidAnswer = () =>
-  new BudgetReadError("invalid", t("Resposta de orçamento inválida.", "Invalid budget response."));
 
 /** The budgeting service stands beside the model service of the same gateway. */
 export function budgetingBaseUrl(baseUrl: string): string {

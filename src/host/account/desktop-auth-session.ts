@@ -224,11 +224,6 @@ export class DesktopAuthSession {
     }
   }
 
-  /** Every status but 401 says nothing about the credential. */
-  noteUnauthorized(status: number, against?: CredentialExpectation): void {
-    if (status === 401 && against) this.markExpired(against);
-  }
-
   /** Tells everybody of a credential that was changed here, as by an API key that was saved. */
   credentialChanged(): void {
     this.#forgetOtherSession(getDesktopSettings());

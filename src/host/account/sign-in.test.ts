@@ -239,16 +239,15 @@ describe("the window's session", () => {
   test("only the refusal of the credential in force signs out, and once", async () => {
     const before = desktopCredentialExpectation(getDesktopSettings());
     const auth = await signedInDesktop();
-    auth.noteUnauthorized(401, before);
+    auth.markExpired(before);
     const now = desktopCredentialExpectation(getDesktopSettings());
-    auth.noteUnauthorized(403, now);
     expect(auth.validatedSessionUser()).not.toBeNull();
     const errors: unknown[] = [];
     auth.onChange(({ error }) => {
       errors.push(error);
-      auth.noteUnauthorized(401, desktopCredentialExpectation(getDesktopSettings()));
+      auth.markExpired(desktopCredentialExpectation(getDesktopSettings()));
     });
-    auth.noteUnauthorized(401, now);
+    auth.markExpired(now);
     expect(errors).toEqual(["Your session has expired. Sign in again."]);
     expect(stored()).toEqual({ baseUrl: gateway.baseUrl });
   });

@@ -6,7 +6,6 @@ import { text } from "node:stream/consumers";
 import { gzipSync } from "node:zlib";
 import { afterEach, expect, test } from "vitest";
 import { exchange } from "./http-exchange.ts";
-import { request } from "./request.ts";
 
 let server: Server | undefined;
 
@@ -102,16 +101,6 @@ test("an answer that breaks off fails its reader", async () => {
   const { body } = await exchange(url);
   await expect(text(body)).rejects.toThrow("aborted");
   await expect(exchange("http://127.0.0.1:1/")).rejects.toThrow("ECONNREFUSED");
-});
-
-test("a short request has to be answered in time, and may then be read at leisure", async () => {
-  const url = await serve(async (request, response) => {
-    if (request.url === "/silent") return;
-    response.write("a");
-    setTimeout(() => response.end("b"), 150);
-  });
-  await expect(request(`${url}/silent`, {}, 50)).rejects.toThrow("No answer within 50 ms");
-  expect(await (await request(url, {}, 100)).text()).toBe("ab");
 });
 
 async function serve(

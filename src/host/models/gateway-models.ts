@@ -1,14 +1,14 @@
-import { json } from "node:stream/consumers";
 import { t } from "../../shared/language/ui-language.ts";
 import { chatModelChoices } from "../../shared/models/model-catalogue.ts";
 import type { ModelChoice } from "../../shared/models/model-choice.ts";
-import { errorMessage, httpStatusMessage } from "../../shared/text/error-message.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
-import { apiKeyCredential, authHeaders } from "../gateway/credential.ts";
+import { readGateway } from "../gateway/ask-gateway.ts";
+import { apiKeyCredential } from "../gateway/credential.ts";
 import type { GatewayEndpoint } from "../gateway/gateway-endpoint.ts";
+import { endpointMessage } from "../gateway/gateway-error.ts";
 import { safeBaseUrl } from "../gateway/url-safety.ts";
-import { exchange } from "../http/http-exchange.ts";
-import { gatewayEndpoint, missingCredential, noteUnauthorized } from "../settings/credential-provider.ts";
+import { gatewayEndpoint, missingCredential } from "../settings/credential-provider.ts";
 import { MAX_API_KEY } from "../settings/host-settings.ts";
 import { customHarnessModelChoices, readHarnessProviderRegistry } from "./custom-providers.ts";
 
@@ -84,37 +84,16 @@ export async function fetchModels(
   timeoutMs: number,
   signal?: AbortSignal,
 ): Promise<ModelChoice[]> {
-  const { credential } = endpoint;
-  if (!credential) throw new Error(endpoint.guidance);
+  if (!endpoint.credential) throw new Error(endpoint.guidance);
   const base = endpoint.baseUrl.trim().replace(/\/+$/, "");
   if (base === "") throw new Error(t("URL base não configurada.", "Base URL not configured."));
 
   const limit = AbortSignal.timeout(timeoutMs);
-  const stop = signal ? AbortSignal.any([signal, limit]) : limit;
-  const failure = (pt: string, en: string) => (error: unknown) => {
-    if (!stop.aborted) throw new Error(t(`${pt}: ${errorMessage(error)}`, `${en}: ${errorMessage(error)}`));
-    throw new Error(
-      t(
-        "Tempo limite excedido ao contatar o endpoint. Verifique a URL base e a rede.",
-        "Timed out while contacting the endpoint. Check the Base URL and your network.",
-      ),
-    );
-  };
-
-  const headers = authHeaders(credential, { accept: "application/json" });
-  const answer = await exchange(`${base}/models`, { headers, signal: stop }).catch(
-    failure("Não foi possível conectar ao endpoint", "Couldn't connect to the endpoint"),
-  );
-  if (answer.status === 401 && endpoint.invalidateOnUnauthorized) {
-    noteUnauthorized({ baseUrl: endpoint.baseUrl, fingerprint: credential.fingerprint });
-  }
-  if (answer.status < 200 || answer.status > 299) {
-    answer.body.destroy();
-    throw new Error(httpStatusMessage(answer.status));
-  }
-  return chatModelChoices(
-    await json(answer.body).catch(
-      failure("Resposta inválida do endpoint", "Invalid response from the endpoint"),
-    ),
-  );
+  const list = await readGateway(endpoint, `${base}/models`, {
+    signal: signal ? AbortSignal.any([signal, limit]) : limit,
+    sparesCredential: !endpoint.invalidateOnUnauthorized,
+  }).catch((error) => {
+    throw new Error(endpointMessage(error));
+  });
+  return chatModelChoices(list);
 }

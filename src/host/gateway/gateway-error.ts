@@ -1,5 +1,6 @@
 import { productName } from "../../shared/brand/brand-record.ts";
 import { t } from "../../shared/language/ui-language.ts";
+import { errorMessage, httpStatusMessage } from "../../shared/text/error-message.ts";
 
 export type GatewayErrorDetail =
   | { kind: "not-authenticated" | "no-models" | "empty-stream" | "timeout" | "unreachable" }
@@ -8,12 +9,13 @@ export type GatewayErrorDetail =
   | { kind: "model-failure"; message: string }
   | { kind: "http"; status: number; message: string };
 
+/** A request that the gateway did not answer as hoped. Its message is what a person reads. */
 export class GatewayError extends Error {
   override readonly name = "GatewayError";
   readonly detail: GatewayErrorDetail;
 
-  constructor(detail: GatewayErrorDetail) {
-    super(detail.kind);
+  constructor(detail: GatewayErrorDetail, cause?: unknown) {
+    super(detailMessage(detail), { cause });
     this.detail = detail;
   }
 
@@ -45,21 +47,32 @@ export async function withRetry<Result>(
   }
 }
 
-/** An abort by a signal, a time-out included. */
-export function isCancellation(error: unknown): boolean {
-  return error instanceof Error && (error.name === "AbortError" || error.name === "TimeoutError");
-}
-
 function isRetryable(error: unknown): boolean {
   if (error instanceof GatewayError) return error.isRetryableStatus;
-  // How Node reports a connection that broke while a body was read.
-  return error instanceof TypeError && !isCancellation(error);
+  // A connection that broke while a stream was read.
+  return (error as NodeJS.ErrnoException).code === "ECONNRESET";
 }
 
 /** What a person reads of a failure. */
 export function friendlyMessage(error: unknown): string {
-  if (error instanceof GatewayError) return detailMessage(error.detail);
   return (error instanceof Error && error.message) || gatewayMessages.unknown();
+}
+
+/** The same in the words of whoever checks an address and a credential: with the technical reason. */
+export function endpointMessage(error: unknown): string {
+  if (!(error instanceof GatewayError)) return errorMessage(error);
+  const { detail, cause } = error;
+  if (detail.kind === "timeout") {
+    return t(
+      "Tempo limite excedido ao contatar o endpoint. Verifique a URL base e a rede.",
+      "Timed out while contacting the endpoint. Check the Base URL and your network.",
+    );
+  }
+  if (cause === undefined) return detail.kind === "http" ? httpStatusMessage(detail.status) : error.message;
+  const reason = errorMessage(cause);
+  return detail.kind === "http"
+    ? t(`Resposta inválida do endpoint: ${reason}`, `Invalid response from the endpoint: ${reason}`)
+    : t(`Não foi possível conectar ao endpoint: ${reason}`, `Couldn't connect to the endpoint: ${reason}`);
 }
 
 function detailMessage(detail: GatewayErrorDetail): string {

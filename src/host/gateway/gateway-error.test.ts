@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { friendlyMessage, GatewayError, withRetry } from "./gateway-error.ts";
 
+setLanguage("en");
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
@@ -22,10 +23,8 @@ async function attemptsFor(...failures: Error[]): Promise<{ attempts: number; er
 
 test("only what may pass by itself is tried again, three times in all", async () => {
   const busy = refused(503);
-  expect(await attemptsFor(refused(429), new TypeError("terminated"))).toEqual({
-    attempts: 3,
-    error: undefined,
-  });
+  const broken = Object.assign(new Error("aborted"), { code: "ECONNRESET" });
+  expect(await attemptsFor(refused(429), broken)).toEqual({ attempts: 3, error: undefined });
   expect(await attemptsFor(busy, busy, busy, busy)).toEqual({ attempts: 3, error: busy });
   for (const error of [refused(400), new DOMException("", "AbortError"), new Error("other")]) {
     expect(await attemptsFor(error)).toEqual({ attempts: 1, error });
@@ -40,6 +39,5 @@ test.each([
   [new Error("disk full"), "disk full"],
   [new Error(), "The gateway didn't provide a reason for the failure. "],
 ])("%s is worded for people", (error, start) => {
-  setLanguage("en");
   expect(friendlyMessage(error).startsWith(start)).toBe(true);
 });
