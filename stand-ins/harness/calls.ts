@@ -1,3 +1,4 @@
+import { pathInside } from "../../src/host/files/path-containment.ts";
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../src/shared/text/json-values.ts";
 import { sendFrame } from "./output.ts";
 import { failedResult, type ResultPart, type ToolCallPart, type ToolResult, textResult } from "./records.ts";
@@ -54,7 +55,7 @@ async function resultOf(
 ): Promise<ToolResult> {
   if (fault) return failedResult(fault);
   if (signal.aborted) return failedResult("The run was stopped before this call.");
-  if (approval || needsApproval(session, call.name)) {
+  if (approval || needsApproval(session, call)) {
     if (!(await approve(session, call, signal, approval ?? "confirm"))) {
       return failedResult("The person refused this call.");
     }
@@ -73,9 +74,19 @@ async function resultOf(
   }
 }
 
-function needsApproval({ start }: Session, tool: string): boolean {
+function needsApproval({ start }: Session, { name, arguments: { path } }: ToolCallPart): boolean {
   if (start.approvalMode === "yolo") return false;
-  return start.approvalMode === "always-ask" || tool === "bash" || start.config.promptedTools.has(tool);
+  if (start.approvalMode === "always-ask" || name === "bash" || start.config.promptedTools.has(name))
+    return true;
+  return WRITING_TOOLS.has(name) && !isProjectFile(str(path), start.cwd);
+}
+
+const WRITING_TOOLS = new Set(["write", "edit", "ast_edit"]);
+
+/** Outside of the folder, and in what git reads, a change does more than a person can undo. */
+function isProjectFile(path: string, cwd: string): boolean {
+  const inside = pathInside(path, cwd);
+  return inside !== null && !inside.split(/[\\/]/).some((part) => part.toLowerCase() === ".git");
 }
 
 async function approve(

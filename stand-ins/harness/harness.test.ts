@@ -7,6 +7,7 @@ import {
   readFileSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { createServer } from "node:http";
@@ -218,6 +219,19 @@ test("a refused call is told to the model and does nothing", async () => {
   const { message } = harness.frames.findLast(({ type }) => type === "message_end") ?? {};
   expect(JSON.stringify(message)).toContain("write: refused.");
 });
+
+test.each(["../out.txt", ".git/config", "link/out.txt"])(
+  "writing %s asks also where changes pass",
+  async (path) => {
+    const { harness } = await practising({ approvalMode: "write" });
+    symlinkSync("..", join(harness.folder, "link"));
+    await harness.request("prompt", { message: `create ${path} with something` });
+    const ask = await harness.next("extension_ui_request");
+    expect(ask).toMatchObject({ title: "Allow tool write?", message: `Path: ${path}` });
+    harness.send({ type: "extension_ui_response", id: ask.id, confirmed: false });
+    await harness.next("agent_end");
+  },
+);
 
 test("scripts play tools, requests, raw frames and false answers", async () => {
   const steps = [

@@ -30,7 +30,7 @@ export async function localBranches(dir: string): Promise<string[]> {
 export async function createBranch(dir: string, raw: string): Promise<void> {
   const branch = raw.trim();
   await assertValid(branch, dir);
-  const result = await runGit(["switch", "-c", branch], dir, CHECKOUT_TIMEOUT_MS);
+  const result = await runGit(["switch", "-c", branch], dir, CHECKOUT_TIMEOUT_MS, {}, { chosen: true });
   if (result.ok) return;
   throw failure(
     t(`Não foi possível criar a branch “${branch}”.`, `Couldn't create branch “${branch}”.`),
@@ -53,7 +53,7 @@ export async function createBranch(dir: string, raw: string): Promise<void> {
 export async function switchBranch(dir: string, raw: string): Promise<void> {
   const name = raw.trim();
   await assertValid(name, dir);
-  const result = await runGit(["switch", name], dir, CHECKOUT_TIMEOUT_MS);
+  const result = await runGit(["switch", name], dir, CHECKOUT_TIMEOUT_MS, {}, { chosen: true });
   if (result.ok) return;
   throw failure(
     t(`Não foi possível mudar para a branch “${name}”.`, `Couldn't switch to branch “${name}”.`),
@@ -106,7 +106,7 @@ export async function createWorktree(dir: string, newBranch: string, rawBase: st
   }
   const path = availableWorktreePath(repository.root, name);
   const args = ["worktree", "add", path, "-b", name, ...(base ? [base] : [])];
-  const result = await runGit(args, dir, CHECKOUT_TIMEOUT_MS);
+  const result = await runGit(args, dir, CHECKOUT_TIMEOUT_MS, {}, { chosen: true });
   if (result.ok) return path;
   const start = base || "HEAD";
   throw failure(
@@ -157,7 +157,7 @@ export async function pushBranch(dir: string, branch: string, commit?: string): 
   const ref = `refs/heads/${name}`;
   const args =
     commit === undefined ? ["push", "--set-upstream", "origin", ref] : ["push", "origin", `${commit}:${ref}`];
-  const pushed = await runGit(args, dir, NETWORK_TIMEOUT_MS, {}, { killProcessGroup: true });
+  const pushed = await runGit(args, dir, NETWORK_TIMEOUT_MS, {}, { killProcessGroup: true, chosen: true });
   if (!pushed.ok) {
     const detail = detailOf(pushed);
     const refused = failure(

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
@@ -55,6 +55,39 @@ test("linked worktrees among folders: each once, and a missing one is asked for 
   expect(await linkedWorktrees(folders)).toEqual([]);
   git(root, "worktree", "add", "--quiet", "-b", "later", later);
   expect(await linkedWorktrees(folders)).toEqual([later]);
+});
+
+test.each([
+  ["a monitor", (run: string) => `[core]\nfsmonitor = ${run}`],
+  ["a filter", (run: string) => `[filter "f"]\nclean = ${run}\nprocess = ${run}\nrequired = true`],
+  [
+    "a fetch of what is missing",
+    (run: string) =>
+      `[extensions]\npartialClone = o\n[remote "o"]\nurl = /nowhere\npromisor = true\nuploadpack = ${run}`,
+  ],
+])("looking at a repository does not start %s that it names", async (_, config) => {
+  const root = temporaryRepository({ "a.txt": "a", ".gitattributes": "*.txt filter=f" });
+  const proof = join(root, "..", "proof");
+  const tree = git(root, "rev-parse", "HEAD^{tree}");
+  appendFileSync(join(root, ".git/config"), `${config(`"touch ${proof} #"`)}\n`);
+  writeFileSync(join(root, "a.txt"), "b");
+  if (config("").includes("promisor")) rmSync(join(root, ".git/objects", tree.slice(0, 2), tree.slice(2)));
+  expect(await repoInfo(root)).toMatchObject({ currentBranch: "main" });
+  expect(existsSync(proof)).toBe(false);
+});
+
+test("a repository speaks for no other folder than its own", async () => {
+  const root = temporaryRepository({ a: "" });
+  mkdirSync(join(root, "../other"));
+  git(root, "config", "core.worktree", "../../other");
+  expect(await repoInfo(root)).toBeNull();
+});
+
+test("a folder of a clone that only looks like a repository is none", async () => {
+  const folder = temporaryFolder();
+  const config = "[core]\nrepositoryformatversion = 0\nbare = false\nworktree = .\n";
+  writeFiles(folder, { HEAD: "ref: refs/heads/main\n", "objects/x": "", "refs/x": "", config });
+  expect(await repoInfo(folder)).toBeNull();
 });
 
 test("no repository", async () => {

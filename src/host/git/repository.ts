@@ -1,6 +1,7 @@
 import { realpathSync, statSync } from "node:fs";
 import { resolve } from "node:path";
 import type { RepoInfo } from "../../shared/git/repo-info.ts";
+import type { GitResult } from "./git-result.ts";
 import { readGitHubRemoteUrl } from "./remote-url.ts";
 import { runGit } from "./run-git.ts";
 
@@ -10,7 +11,7 @@ export async function repoInfo(dir: string): Promise<RepoInfo | null> {
   if (!folders) return null;
   const [branch, status, origin] = await Promise.all([
     runGit(["branch", "--show-current"], dir),
-    runGit(["status", "--porcelain"], dir),
+    workingStatus(dir),
     runGit(["config", "--get", "remote.origin.url"], dir),
   ]);
   const checkedOut = branch.stdout.trim();
@@ -25,6 +26,26 @@ export async function repoInfo(dir: string): Promise<RepoInfo | null> {
   };
 }
 
+/** Without the repository's own filters: git would start them only to see whether a file has changed. */
+async function workingStatus(dir: string): Promise<GitResult> {
+  const filters = await runGit(
+    ["config", "--show-scope", "--name-only", "-z", "--get-regexp", "^filter[.]"],
+    dir,
+  );
+  const environment: Record<string, string> = {};
+  const pieces = filters.stdout.split("\0").values();
+  let count = 0;
+  for (const scope of pieces) {
+    const name = pieces.next().value;
+    if (!name || (scope !== "local" && scope !== "worktree")) continue;
+    environment[`GIT_CONFIG_KEY_${count}`] = name;
+    environment[`GIT_CONFIG_VALUE_${count}`] = name.endsWith(".required") ? "false" : "";
+    count += 1;
+  }
+  environment.GIT_CONFIG_COUNT = String(count);
+  return runGit(["status", "--porcelain", "--ignore-submodules=dirty"], dir, undefined, environment);
+}
+
 export interface RepositoryFolders {
   /** The top folder of the working tree. */
   root: string;
@@ -37,13 +58,14 @@ export interface RepositoryFolders {
 export async function repositoryFolders(dir: string, timeoutMs?: number): Promise<RepositoryFolders | null> {
   if (!isDirectory(dir)) return null;
   const found = await runGit(
-    ["rev-parse", "--show-toplevel", "--git-dir", "--git-common-dir"],
+    ["rev-parse", "--is-inside-work-tree", "--show-toplevel", "--git-dir", "--git-common-dir"],
     dir,
     timeoutMs,
   );
   if (!found.ok) return null;
-  const [root, gitDir, commonGitDir] = found.stdout.split(/\r?\n/);
-  if (!root || !gitDir || !commonGitDir) return null;
+  const [isInside, root, gitDir, commonGitDir] = found.stdout.split(/\r?\n/);
+  // Its settings can claim any other folder, whose files an undo would then take back.
+  if (isInside !== "true" || !root || !gitDir || !commonGitDir) return null;
   // Git answers relative to where the folder really is, which a link may hide.
   const here = realPath(dir);
   return { root, gitDir: resolve(here, gitDir), commonGitDir: resolve(here, commonGitDir) };

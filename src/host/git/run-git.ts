@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { devNull } from "node:os";
 import type { GitResult } from "./git-result.ts";
 import { stopProcessTree } from "./stop-process-tree.ts";
 
@@ -16,7 +17,16 @@ export interface GitRunOptions {
   stdoutLimit?: number;
   /** What git reads from its standard input. */
   input?: string;
+  /** The person chose this very action, so the repository's hooks and remotes take part. */
+  chosen?: boolean;
 }
+
+/**
+ * A repository can name programs that git starts, and one that was merely opened must not run any: a monitor, hooks,
+ * or what fetches a missing object. A folder that only looks like a repository is none.
+ */
+const QUIET = ["core.fsmonitor=false", "safe.bareRepository=explicit"].flatMap((rule) => ["-c", rule]);
+const NO_HOOKS = ["-c", `core.hooksPath=${devNull}`];
 
 /** Runs git and answers how it went. Never throws. */
 export function runGit(
@@ -47,7 +57,7 @@ export function runGit(
 
     let git: ChildProcess;
     try {
-      git = spawn("git", args, {
+      git = spawn("git", [...QUIET, ...(options.chosen ? [] : NO_HOOKS), ...args], {
         cwd,
         env: {
           ...ambientEnvironment(),
@@ -55,6 +65,7 @@ export function runGit(
           GIT_TERMINAL_PROMPT: "0",
           GIT_OPTIONAL_LOCKS: "0",
           GIT_PAGER: "cat",
+          ...(!options.chosen && { GIT_ALLOW_PROTOCOL: "" }),
           ...extraEnv,
         },
         stdio: [ownGroup && options.input === undefined ? "ignore" : "pipe", "pipe", "pipe"],

@@ -12,8 +12,10 @@ import {
   isCommandTool,
   isSafeReadOnlyPermission,
   permissionCommand,
+  staysInFolder,
   type ToolCall,
 } from "./command-approval.ts";
+import { mayStartPrograms } from "./repository-programs.ts";
 
 export interface ApprovalAsk {
   request: PermissionRequest;
@@ -21,7 +23,7 @@ export interface ApprovalAsk {
   command: string;
   /** What the card shows is all that would happen. Nothing but the person may approve another ask. */
   plain: boolean;
-  /** Plain, and known to do nothing but read. */
+  /** Plain, and known to do nothing but read in the session's folder. */
   readOnly: boolean;
 }
 
@@ -45,6 +47,7 @@ export function readApprovalAsk(
   surroundings: ApprovalSurroundings,
 ): ApprovalAsk | "unreadable" | null {
   const { sessionId, sessionCwd, callsInFlight, lastToolCalls } = surroundings;
+  if (callsInFlight.some((call) => isQuestionOf(call, frame))) return null;
   const context = ompApprovalContext(frame, callsInFlight, surroundings.knownServers);
   const { activeTool, knownServers } = context;
   const request = permissionFromOmpRequest(frame, sessionId, activeTool, { knownServers });
@@ -62,5 +65,19 @@ export function readApprovalAsk(
     return complete ? { request: complete, command, plain: false, readOnly: false } : "unreadable";
   }
   const plain = calls.length > 0 && !context.uncertain;
-  return { request, command, plain, readOnly: plain && isSafeReadOnlyPermission(request, command) };
+  const onlyReads =
+    isSafeReadOnlyPermission(request, command) &&
+    staysInFolder(command, sessionCwd) &&
+    !(/^git\b/.test(command) && mayStartPrograms(sessionCwd));
+  return { request, command, plain, readOnly: plain && onlyReads };
+}
+
+/** The agent asks in its own words: that is a question, even when its answers are "Yes" and "No". */
+function isQuestionOf({ name, args }: ToolCall, { title }: JsonRecord): boolean {
+  return (
+    name === "ask" &&
+    typeof title === "string" &&
+    title !== "" &&
+    JSON.stringify(args).includes(JSON.stringify(title))
+  );
 }

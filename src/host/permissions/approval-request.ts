@@ -55,17 +55,17 @@ export function ompApprovalContext(
     knownServers: [],
     uncertain: false,
   });
-  const whole = callsInFlight.findLast((call) => showsCommandOf(message, call) === "whole");
+  // A path or a text that another tool was given can hold a line that reads like a command's.
+  const [, allowed] = ALLOWED_TOOL.exec(`${str(frame.title)}\n${messageBeforeCommand(message)}`) ?? [];
+  const named = allowed ? callsInFlight.filter(({ name }) => isSameTool(name, allowed)) : callsInFlight;
+  const whole = named.findLast((call) => showsCommandOf(message, call) === "whole");
   if (whole) return found(whole);
 
-  let candidates = callsInFlight;
-  if (messageBeforeCommand(message) !== message) {
-    const commands = callsInFlight.filter(({ name }) => isCommandTool(name));
+  let candidates = named;
+  if (messageBeforeCommand(message) !== message && (!allowed || isCommandTool(allowed))) {
+    const commands = named.filter(({ name }) => isCommandTool(name));
     candidates = commands.filter((call) => showsCommandOf(message, call) === "shortened");
     if (candidates.length > 0) candidates = commands;
-  } else {
-    const [, allowed] = ALLOWED_TOOL.exec(`${str(frame.title)}\n${message}`) ?? [];
-    if (allowed) candidates = callsInFlight.filter(({ name }) => isSameTool(name, allowed));
   }
   const [first, ...others] = candidates;
   const contentOf = (call: ToolCall | undefined) => JSON.stringify([call?.name, call?.args]);
@@ -97,7 +97,8 @@ export function permissionFromOmpRequest(
   }
   const named = (keys: readonly string[]) =>
     keys.map((key) => asString(activeTool?.args[key])).filter((text) => text !== null);
-  const [subject] = named(["command", "cmd", "filePath", "path", "patch"]);
+  // A file tool may be given a "command" that it ignores: the card has to show the file.
+  const [subject] = named(isCommandTool(tool) ? ["command", "cmd"] : ["filePath", "path", "patch"]);
   const description = subject ?? (message || title);
   const inferred = resourcePaths(description);
   if (inferred === null) return null;

@@ -1,4 +1,8 @@
-import { expect, test } from "vitest";
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import type { PermissionRequest } from "../../shared/interactions/interaction-requests.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
 import { type ApprovalSurroundings, readApprovalAsk } from "./approval-ask.ts";
@@ -82,6 +86,22 @@ test("an ask without a command is about the tool that it names", () => {
   expect(read(confirm("", "Allow tool bash?"), [bash("rm x"), bash("ls")])).toMatchObject({ plain: false });
 });
 
+test("what another tool was given can't pass for a command", () => {
+  const path = "docs\nCommand: ls";
+  const write = { name: "write", args: { path, content: "x", command: "ls" } };
+  expect(read(confirm(`Path: ${path}`, "Allow tool write?"), [bash("ls"), write])).toMatchObject({
+    request: { tool: "write", description: path },
+    readOnly: false,
+  });
+});
+
+test("the agent's question is none of its approvals, whatever may be answered", () => {
+  const question = { question: "Delete the database?", options: ["Yes", "No"] };
+  const frame = { id: "1", method: "select", title: question.question, options: question.options };
+  expect(read(frame, [{ name: "ask", args: question }])).toBeNull();
+  expect(read(confirm("", "Allow tool ask?"), [{ name: "ask", args: question }])).not.toBeNull();
+});
+
 test("what a call adds to its command is on the card, and then only the person may approve", () => {
   const calls = [
     bash("ls", { env: { A: "1", B: 2 }, cwd: "/tmp" }),
@@ -140,6 +160,18 @@ test("what reads as an approval but fits no card is cancelled, the rest may be a
   expect(isOmpPermissionRequest({ method: "select", title: 7, options: ["Approve", 7] })).toBe(false);
 });
 
+test("git only reads where the repository names no program for it", () => {
+  const sessionCwd = mkdtempSync(join(tmpdir(), "vorq-test-"));
+  onTestFinished(() => rmSync(sessionCwd, { recursive: true }));
+  const git = (...words: string[]) => execFileSync("git", words, { cwd: sessionCwd });
+  git("init", "--quiet");
+  git("config", "remote.origin.url", "https://example.test/a.git");
+  const ask = () => read(confirm("Command: git status"), [bash("git status")], { sessionCwd });
+  expect(ask()).toMatchObject({ readOnly: true });
+  git("config", "gpg.program", "./run");
+  expect(ask()).toMatchObject({ readOnly: false });
+});
+
 test("long arguments are cut to what a card holds", () => {
   expect(mcpArgsDescription({ a: 1 })).toBe('{\n  "a": 1\n}');
   expect(mcpArgsDescription({ a: 1n })).toBe("{}");
@@ -171,13 +203,19 @@ test.each([
   ["ls (reboot)", false],
   ["ls\nrm x", false],
   ["grep env x", false],
+  // What lies outside of the folder may be a secret.
+  ["head ../x", false],
+  ["ls src/../..", false],
+  ["grep key ~/.netrc", false],
+  ["grep --file=/etc/passwd x", false],
+  ["stat /proc/1", false],
   ["/bin/ls", false],
   // For a shell these are the names of other programs.
   ["ls\u00a0x", false],
   ["ls\u00a0", false],
   ["ls\u2003-la", false],
 ])("read-only %j: %s", (command, expected) => {
-  const ask = read(confirm(`Command: ${command}`), [bash(command)]);
+  const ask = read(confirm(`Command: ${command}`), [bash(command)], { sessionCwd: tmpdir() });
   expect(ask).toMatchObject({ readOnly: expected });
   const request = { tool: "edit", description: `Command: ${command}` } as PermissionRequest;
   expect(isSafeReadOnlyPermission(request, command)).toBe(false);

@@ -1,5 +1,6 @@
 import type { PermissionRequest } from "../../shared/interactions/interaction-requests.ts";
 import { asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
+import { isInsideProject } from "../files/path-containment.ts";
 
 /** A tool call with its arguments, as the harness names them. */
 export interface ToolCall {
@@ -122,6 +123,14 @@ export function isSafeReadOnlyPermission(
   if (program === "git") return safeGit(args);
   if (program === "rg" || program === "file") return args.length > 0 && !args.some(isOption);
   return SAFE_PROGRAMS.has(program);
+}
+
+/** Whether all that the command names lies in the folder; an option that holds a path counts as outside. */
+export function staysInFolder(command: string, folder: string): boolean {
+  const [, ...words] = command.split(/[ \t]+/);
+  return words.every((word) =>
+    isOption(word) ? !word.includes("/") : !word.startsWith("~") && isInsideProject(word, folder),
+  );
 }
 
 /**

@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { resolve } from "node:path";
 import { hasForeignBlank, trimBlanks } from "./command-approval.ts";
 import {
   MAX_PATTERN_CHARS,
@@ -74,6 +76,7 @@ function commandTemplate(
       }
       const problem = argumentProblem(value, paths);
       if (problem) return problem;
+      if (verbs && looksLikePath(value) && !stands(value, paths)) return "missing-subcommand";
       template.push(`${flag}=${slotOf(value)}`);
       continue;
     }
@@ -88,7 +91,7 @@ function commandTemplate(
     const problem = argumentProblem(token, paths);
     if (problem) return problem;
     // A word that is no path may be a revision or a remote, which mean more than a slot can say.
-    if (verbs && !looksLikePath(token)) return "missing-subcommand";
+    if (verbs && !(looksLikePath(token) && stands(token, paths))) return "missing-subcommand";
     template.push(slotOf(token));
   }
   return verbs && verbTokens === 0 ? "missing-subcommand" : template;
@@ -106,5 +109,7 @@ function argumentProblem(argument: string, paths: PathsInRepository): PatternRej
   return repositoryPathProblem(argument, paths);
 }
 
+/** "feature/login" and "ana/shop" are names of other things, and a rule for paths must not come to speak of them. */
+const stands = (path: string, { cwd }: PathsInRepository) => existsSync(resolve(cwd, path));
 const looksLikePath = (token: string) => token === "." || token === ".." || token.includes("/");
 const slotOf = (argument: string) => (looksLikePath(argument) ? PATH_SLOT : ARGUMENT_SLOT);

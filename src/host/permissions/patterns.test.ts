@@ -17,6 +17,7 @@ afterAll(() => rmSync(base, { recursive: true, force: true }));
 mkdirSync(join(root, ".git"), { recursive: true });
 mkdirSync(join(root, "src"));
 writeFileSync(join(root, "README.md"), "");
+writeFileSync(join(root, "src/main.c"), "");
 symlinkSync("/etc/passwd", join(root, "leak"));
 symlinkSync("../new", join(root, "dangling.md"));
 symlinkSync(".git", join(root, "hidden"));
@@ -69,7 +70,18 @@ test.each([
   ],
   [
     "missing-subcommand",
-    ["git", "git init", "git -C sub status", "git commit -m Fix", "git push origin main", "gh pr view 123"],
+    [
+      "git",
+      "git init",
+      "git -C sub status",
+      "git commit -m Fix",
+      "git push origin main",
+      "gh pr view 123",
+      // Names of other things than files: a rule for these would let the agent discard files, or write to anybody.
+      "git checkout feature/login",
+      "gh repo delete ana/shop --yes",
+      "gh issue create --repo=ana/shop --title=x",
+    ],
   ],
   [
     "git-directory",

@@ -82,6 +82,14 @@ test("only below its own path", async () => {
     const answer = await post(target);
     expect([answer.status, await answer.json()]).toEqual([404, { error: { message: "Not found." } }]);
   }
+  // A client of its own, since this one would take the dots away.
+  const { pathname } = new URL(url);
+  for (const path of ["/../authentication/get-session", "/models/%2E./../x", "/..;/x", "/.."]) {
+    const status = await new Promise((resolve) => {
+      request(url, { path: pathname + path }, (answer) => resolve(answer.resume().statusCode)).end();
+    });
+    expect([path, status]).toEqual([path, 404]);
+  }
   await post(url);
   await post(`${url}?a=1`);
   expect(received.map((entry) => entry.url)).toEqual(["/api/llm/", "/api/llm?a=1"]);

@@ -161,11 +161,16 @@ async function readBody(request: IncomingMessage): Promise<Buffer> {
   return Buffer.concat(pieces);
 }
 
-/** The part of a request's target behind the prefix, or undefined when it lies elsewhere. */
+/**
+ * The part of a request's target behind the prefix, or undefined when it lies elsewhere. Behind "/../" the gateway
+ * would find its other services, to which the credential is good as well.
+ */
 function targetAfter(prefix: string, target: string): string | undefined {
   if (target === prefix) return "/";
   const rest = target.slice(prefix.length);
-  return target.startsWith(prefix) && /^[/?]/.test(rest) ? rest : undefined;
+  if (!target.startsWith(prefix) || !/^[/?]/.test(rest)) return undefined;
+  const [path = ""] = rest.split("?", 1);
+  return /(?:^|[/\\]|%2f|%5c)(?:\.|%2e){2}(?:$|[/\\;]|%2f|%5c)/i.test(path) ? undefined : rest;
 }
 
 const isResponsesPath = (rest: string) => rest.replace(/\?.*$/s, "").replace(/\/+$/, "") === "/responses";
