@@ -12,6 +12,7 @@ import type {
   Partition,
   Shell,
   ShellWindow,
+  TabDebugger,
   TabView,
 } from "./contract.ts";
 import { findBrowser } from "./engine/browser-process.ts";
@@ -57,6 +58,9 @@ describe.skipIf(!browser)("the shell over a browser", () => {
     site = createServer((request, reply) => {
       if (request.url === "/to-refused") return reply.writeHead(302, { location: "/refused" }).end();
       if (request.url === "/cookies") return reply.end(request.headers.cookie ?? "none");
+      if (request.url === "/worker.js") {
+        return reply.writeHead(200, { "content-type": "text/javascript" }).end("postMessage('works')");
+      }
       return reply
         .writeHead(200, { "content-type": "text/html" })
         .end(`<title>Site ${request.url}</title><input autofocus>`);
@@ -316,6 +320,57 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       await soon(() => expect(pressed).toHaveBeenCalledTimes(1));
       const seen = await session.send("Runtime.evaluate", { expression: "seen.join()" });
       expect(seen).toMatchObject({ result: { value: "j" } });
+    });
+  });
+
+  describe("a tab that an agent drives", () => {
+    let tab: TabView;
+    let agent: TabDebugger;
+    const evaluate = async (expression: string, sessionId?: string) => {
+      const question = { expression, awaitPromise: true, returnByValue: true };
+      const { result } = await agent.send("Runtime.evaluate", question, sessionId);
+      return (result as { value?: unknown }).value;
+    };
+
+    beforeAll(async () => {
+      tab = window.addTab(shell.partition("agent"));
+      tab.setBounds({ x: 0, y: 0, width: 400, height: 300 });
+      tab.setState("painted");
+      await tab.page.load(`${origin}/form`);
+      agent = tab.debugger();
+      await agent.attach();
+    });
+
+    afterAll(() => tab.close());
+
+    it("leaves the keyboard to the page that the person types into", async () => {
+      await page.getByLabel("Text").fill("");
+      await page.getByLabel("Text").click();
+      await evaluate("document.querySelector('input').focus()");
+      await agent.send("Input.insertText", { text: "agent" });
+      await page.keyboard.type("person");
+      expect(await page.getByLabel("Text").inputValue()).toBe("person");
+      expect(await evaluate("document.querySelector('input').value")).toBe("agent");
+    });
+
+    it("runs workers and keeps the browser's keys from the window, also in frames of other sites", async () => {
+      const attached: string[] = [];
+      agent.onMessage((method, { sessionId }) => {
+        if (method === "Target.attachedToTarget") attached.push(sessionId as string);
+      });
+      const filter = [{ type: "iframe" }, { exclude: true }];
+      const frames = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter };
+      await agent.send("Target.setAutoAttach", frames);
+      const other = `${origin.replace("127.0.0.1", "localhost")}/frame`;
+      await evaluate(
+        `document.body.append(Object.assign(document.createElement("iframe"), { src: "${other}" }))`,
+      );
+      await soon(() => expect(attached).toHaveLength(1));
+      const work = "new Promise((done) => { new Worker('/worker.js').onmessage = ({ data }) => done(data) })";
+      for (const session of [undefined, attached[0]]) expect(await evaluate(work, session)).toBe("works");
+      await evaluate("onkeydown = (event) => { cancelled = event.defaultPrevented }", attached[0]);
+      await agent.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "w", modifiers: 2 }, attached[0]);
+      await soon(async () => expect(await evaluate("cancelled", attached[0])).toBe(true));
     });
   });
 

@@ -124,6 +124,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const host: WindowHost = {
     channels,
     theme,
+    portuguese,
     nextPageId: () => ++pageIds,
     openFrame: () => browser.openFrame(),
     workAreas: () => workAreas,

@@ -63,6 +63,8 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     browser: { enable_spellchecking: options.spelling !== null },
     spellcheck: { dictionaries: options.spelling ? [options.spelling] : [] },
     translate: { enabled: false },
+    // Its dialog would cover the window, also for a page that nobody sees.
+    printing: { enabled: false },
     intl: { accept_languages: options.languages.join(","), selected_languages: options.languages.join(",") },
   });
   const child = startBrowser(options.program, switches(options), surroundings(options));

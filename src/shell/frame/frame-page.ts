@@ -49,8 +49,8 @@ export function framePage(plain: boolean): void {
 
   const place = (view: PageElement, { bounds, scale = 1, state }: ViewPlace) => {
     const { x = 0, y = 0, width = 0, height = 0 } = bounds ?? {};
-    // Unseen to the eye, but the engine draws it; a view that is fully transparent it would not.
-    const painted = "opacity: 0.004; pointer-events: none;";
+    // Under the page, where nobody sees it. The engine draws it all the same, and clicks find their way into its frames.
+    const painted = "z-index: -1;";
     view.style.cssText =
       `position: fixed; border: 0; left: ${x}px; top: ${y}px; width: ${width}px; height: ${height}px;` +
       `transform-origin: 0 0; transform: ${scale === 1 ? "none" : `scale(${scale})`};` +
@@ -68,9 +68,9 @@ export function framePage(plain: boolean): void {
         view.style.cssText =
           "position: fixed; border: 0; left: 0; top: 0; width: 100%; height: 100%;" +
           `min-width: ${size.minWidth}px; min-height: ${size.minHeight}px;`;
-        // The host answers the page's synchronous questions; without this the engine would, with nothing.
-        view.addEventListener("dialog", (event) => event.preventDefault());
       } else place(view, { state: "hidden" });
+      // The host answers what the page asks and waits for; without this the engine would, with nothing.
+      view.addEventListener("dialog", (event) => event.preventDefault());
       views.set(id, view);
       document.body.append(view);
       if (size) view.focus();
@@ -81,13 +81,14 @@ export function framePage(plain: boolean): void {
     },
     placeView(id, where) {
       const view = views.get(id);
-      if (!view) return;
-      const hadFocus = document.activeElement === view;
-      place(view, where);
-      // A view that disappears would keep the keyboard.
-      if (hadFocus && where.state !== "shown") page?.focus();
+      if (view) place(view, where);
     },
-    focusView: (id) => views.get(id)?.focus(),
+    focusView(id) {
+      const view = views.get(id);
+      // A click takes the keyboard into another view without a word to this page, which still thinks that this one has it.
+      if (document.activeElement === view) view?.blur();
+      view?.focus();
+    },
     reloadView: (id) => views.get(id)?.reload(),
     stopView: (id) => views.get(id)?.stop(),
     async zoomView(id, step) {
@@ -157,6 +158,10 @@ export function framePage(plain: boolean): void {
     },
   };
   Object.assign(globalThis, { frame });
+  // Nothing is typed into this page but what its own menus and questions get.
+  const isBetweenViews = () =>
+    document.activeElement === document.body || !!document.activeElement?.partition;
+  if (!plain) Object.defineProperty(globalThis, "driven", { get: isBetweenViews });
 
   const bounds = () => tell("bounds", { width: window.innerWidth, height: window.innerHeight });
   window.addEventListener("resize", bounds);

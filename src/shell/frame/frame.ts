@@ -5,8 +5,8 @@ import { type Engine, NoFramePages, type WindowTarget } from "../engine/engine.t
 import { Listeners } from "../listeners.ts";
 import { addScript } from "../pages/channels.ts";
 import { limitContextMenu } from "../pages/context-menu.ts";
-import { guardKeys } from "../pages/keys.ts";
-import type { View } from "../pages/shell-page.ts";
+import { guardKeys, returnKeys } from "../pages/keys.ts";
+import type { StrayPress, View } from "../pages/shell-page.ts";
 import { within } from "../waiting.ts";
 import { type FrameCalls, framePage, type ViewOptions } from "./frame-page.ts";
 import { OVERLAY_STYLE, type OverlayCalls, overlays } from "./overlays.ts";
@@ -22,6 +22,8 @@ export interface FrameEvents {
   closing: Rect;
   focus: boolean;
   key: KeyPress;
+  /** A press that came while the keyboard was on its way from one view to another. */
+  stray: StrayPress;
   dark: boolean;
   workAreas: Rect[];
   notification: number;
@@ -77,7 +79,13 @@ export class Frame {
     const source = [
       scriptText(framePage, plain),
       scriptText(overlays, OVERLAY_STYLE),
-      ...(plain ? [] : [scriptText(guardKeys, "toShell", true), scriptText(limitContextMenu)]),
+      ...(plain
+        ? []
+        : [
+            scriptText(guardKeys, "toShell", true),
+            scriptText(returnKeys, "toShell"),
+            scriptText(limitContextMenu),
+          ]),
     ].join("\n");
     session.tell("Runtime.enable");
     session.tell("Page.enable");
@@ -133,7 +141,7 @@ export class Frame {
       session: await connection.attach(targetId),
       // The protocol's own reload would reload this frame page and take every view with it.
       reload: () => this.tell("reloadView", mark),
-      focus: () => this.tell("focusView", mark),
+      focus: () => this.call("focusView", mark).catch(() => {}),
       zoom: (step) => this.tell("zoomView", mark, step),
     };
   }
@@ -150,7 +158,7 @@ export class Frame {
       targetId: this.targetId,
       session,
       reload: () => session.tell("Page.reload"),
-      focus: () => this.activate(),
+      focus: async () => this.activate(),
       zoom: (step) => this.tell("zoomView", "", step),
     };
   }

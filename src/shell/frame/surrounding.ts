@@ -55,6 +55,9 @@ export interface PagePort {
 
 export interface PageEvent {
   readonly isTrusted: boolean;
+  readonly type: string;
+  readonly timeStamp: number;
+  readonly keyCode: number;
   readonly target: unknown;
   readonly key: string;
   readonly code: string;

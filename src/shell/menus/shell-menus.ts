@@ -1,6 +1,7 @@
 import type { KeyPress, MenuAction, MenuItem, Menus, Point, ShellWindow, SpellChecker } from "../contract.ts";
 import type { DrawnItem, OverlayCalls } from "../frame/overlays.ts";
 import { matchesKeys, shownKeys } from "../pages/keys.ts";
+import type { Window } from "../windows/shell-window.ts";
 
 /** How to draw above the views of a window that stands. */
 export type OverlaysOf = (window: ShellWindow | undefined) => OverlayCalls | undefined;
@@ -25,8 +26,10 @@ export class ShellMenus implements Menus {
     const actions = allActions(items);
     const overlays = this.#overlays(window);
     if (!overlays || actions.length === 0) return null;
+    const { typist } = window as Window;
     // The window may close under its menu.
     const place = await overlays.menu(drawn(items, actions), at, this.#dark()).catch(() => null);
+    typist?.focus();
     const picked = place === null ? undefined : actions[place];
     picked?.run?.();
     return picked?.id ?? null;

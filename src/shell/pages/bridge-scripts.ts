@@ -3,6 +3,7 @@ import type { PageDocument, PageEvent, PagePort, PageWindow } from "../frame/sur
 
 declare const window: PageWindow;
 declare const document: PageDocument;
+declare const location: { protocol: string };
 declare const toHost: (message: string) => void;
 declare const MutationObserver: new (seen: () => void) => { observe(node: unknown, changes: object): void };
 declare const MessageChannel: new () => { port1: PagePort; port2: PagePort };
@@ -197,7 +198,8 @@ export function reportFocus(): void {
 
 /** Tells the page's title at once, which the engine itself does only now and then. */
 export function reportTitle(): void {
-  if (window !== window.top) return;
+  // What the engine shows in place of a page that failed has a title of its own.
+  if (window !== window.top || location.protocol === "chrome-error:") return;
   // Also without a title: the one before it belonged to another document.
   let told: string | undefined;
   const tell = () => {

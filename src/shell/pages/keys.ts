@@ -69,6 +69,41 @@ export function withholdKeys(reporter: string, rule: (press: KeyPress) => boolea
   );
 }
 
+/**
+ * In seconds. The agent's input bears a time one hour ahead. A press that the host returns to its owner bears two, and
+ * one more each time that it misses its owner again.
+ */
+export const timeAhead = (hours: number) => Date.now() / 1000 + hours * 3600;
+
+/**
+ * Runs in a tab. While an agent drives it, the tab borrows the keyboard of the page that the person types into. The
+ * agent's own presses bear a time to come; any other was meant for that page, which gets it from the host.
+ */
+export function returnKeys(reporter: string): void {
+  const surrounding = globalThis as unknown as { driven?: boolean } & Record<
+    string,
+    (message: string) => void
+  >;
+  const hoursAhead = ({ timeStamp }: PageEvent) => Math.round((timeStamp - performance.now()) / 3_600_000);
+  const isPerson = (event: PageEvent) => event.isTrusted && hoursAhead(event) !== 1;
+  const look = (event: PageEvent) => {
+    if (!surrounding.driven || !isPerson(event)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    const { type, key, code, keyCode, ctrlKey, metaKey, shiftKey, altKey } = event;
+    const modifiers = Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey);
+    const misses = Math.max(1, hoursAhead(event));
+    const press = { key, code, windowsVirtualKeyCode: keyCode, modifiers, misses };
+    // A character on its own: the first half of its press came before the loan.
+    const stray = type === "keypress" ? { type: "char", text: key, misses } : press;
+    if (type !== "keyup") surrounding[reporter]?.(JSON.stringify([["stray", stray]]));
+  };
+  for (const name of ["keydown", "keypress", "keyup"]) window.addEventListener(name, look, true);
+  // By a click the person takes the keyboard into this page.
+  const taken = (event: PageEvent) => isPerson(event) && surrounding[reporter]?.('[["taken"]]');
+  window.addEventListener("pointerdown", taken, true);
+}
+
 /** "CmdOrCtrl+Shift+K" as the system writes it. */
 export function shownKeys(keys: string, mac = process.platform === "darwin"): string {
   if (!mac) return keys.replace(/CmdOrCtrl|CommandOrControl|Control/i, "Ctrl");

@@ -10,23 +10,44 @@ export function prepareFrames(
   session: Session,
   prepare: (session: Session) => void,
 ): void {
-  session.on("Target.attachedToTarget", ({ sessionId, waitingForDebugger }) => {
-    const frame = connection.session(sessionId);
-    prepareFrames(connection, frame, prepare);
+  session.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
+    const child = connection.session(sessionId);
+    if (targetInfo.type === "iframe") prepareFrames(connection, child, prepare);
     // A frame that waits answers nothing before it runs, so nothing here is waited for.
-    if (waitingForDebugger) frame.tell("Runtime.runIfWaitingForDebugger");
+    if (waitingForDebugger) child.tell("Runtime.runIfWaitingForDebugger");
   });
   prepare(session);
   session.tell("Target.setAutoAttach", FRAMES);
 }
 
-// Other targets must not wait: a page that opens a window would hang for good.
+// Workers wait whether they are wanted or not, and one that is left out would wait for good. Windows must not: a page
+// that opens one would hang.
 const FRAMES: Protocol.Target.SetAutoAttachRequest = {
   autoAttach: true,
   waitForDebuggerOnStart: true,
   flatten: true,
-  filter: [{ type: "iframe" }, { exclude: true }],
+  filter: [{ type: "iframe" }, { type: "worker" }, { type: "worklet" }, { exclude: true }],
 };
+
+/**
+ * Runs in every page. What only another program could open, as "mailto:", is never fetched, so the rules are not asked
+ * about it: the engine would start that program, or put an error page in the place of this one.
+ */
+export function refuseOtherSchemes(): void {
+  const { navigation } = globalThis as unknown as {
+    navigation: { addEventListener(name: "navigate", listener: (event: NavigateEvent) => void): void };
+  };
+  navigation.addEventListener("navigate", (event) => {
+    const known = /^(https?|about|blob|data|file|javascript):/.test(event.destination.url);
+    if (!known && event.cancelable) event.preventDefault();
+  });
+}
+
+interface NavigateEvent {
+  readonly cancelable: boolean;
+  readonly destination: { readonly url: string };
+  preventDefault(): void;
+}
 
 export interface DocumentRequest {
   url: string;
@@ -47,5 +68,9 @@ export function guardDocuments(session: Session, allow: (request: DocumentReques
     if (allowed) session.tell("Fetch.continueRequest", { requestId });
     else session.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
   });
-  session.tell("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
+  // The engine would ask for a name and password over the whole window, also for a page that nobody sees.
+  session.on("Fetch.authRequired", ({ requestId }) => {
+    session.tell("Fetch.continueWithAuth", { requestId, authChallengeResponse: { response: "CancelAuth" } });
+  });
+  session.tell("Fetch.enable", { patterns: [{ resourceType: "Document" }], handleAuthRequests: true });
 }

@@ -6,8 +6,8 @@ import { Listeners } from "../listeners.ts";
 import { joinPieces, type PageMessage, reportFocus, reportTitle } from "./bridge-scripts.ts";
 import { addScript, type ChannelEnd, type ChannelTable, WORLD } from "./channels.ts";
 import { limitContextMenu } from "./context-menu.ts";
-import { guardKeys, stopWheelZoom } from "./keys.ts";
-import { guardDocuments, prepareFrames } from "./navigation-guard.ts";
+import { guardKeys, returnKeys, stopWheelZoom, timeAhead } from "./keys.ts";
+import { guardDocuments, prepareFrames, refuseOtherSchemes } from "./navigation-guard.ts";
 
 /** The view that shows a page at the moment. It can be lost and replaced; the page stays the same. */
 export interface View {
@@ -16,8 +16,25 @@ export interface View {
   session: Session;
   targetId: string;
   reload(): void;
-  focus(): void;
+  /** Settles when the view has the keyboard. */
+  focus(): Promise<void>;
   zoom(step: "in" | "out" | "reset"): void;
+}
+
+/** A press that the keyboard's owner missed while it was lent; "char" when only its character did. */
+export interface StrayPress {
+  type?: "char";
+  text?: string;
+  key: string;
+  modifiers: number;
+  misses: number;
+}
+
+export interface PageQuestion {
+  kind: "alert" | "confirm" | "prompt";
+  site: string;
+  text: string;
+  field: string;
 }
 
 export interface PageOptions {
@@ -31,6 +48,12 @@ export interface PageOptions {
   onWithheld?(press: KeyPress): void;
   /** Settles before the page tells of a new document or address, and of the end of a load. */
   beforeTelling?(url: string): Promise<void>;
+  /** A press that reached a borrowed keyboard and belongs to its owner. */
+  onStray?(press: StrayPress): void;
+  /** The person clicked into the page. */
+  onTaken?(): void;
+  /** What a tab's page asks and waits for: answers the text, "" for a plain yes, or null. */
+  onQuestion?(question: PageQuestion): Promise<string | null>;
   /** More for the view and each of its frames from other sites, before they load anything. */
   prepareFrame?(session: Session): void;
 }
@@ -38,6 +61,7 @@ export interface PageOptions {
 const ABORTED = "net::ERR_ABORTED";
 const FAILED = "net::ERR_FAILED";
 const PING_EVERY = 10_000;
+const MOST_MISSES = 10;
 
 export class ShellPage implements Page {
   readonly id: number;
@@ -64,6 +88,9 @@ export class ShellPage implements Page {
   /** Rises with each view, so that what was begun for another one ends. */
   #life = 0;
   #mainFrame = "";
+  #driven = false;
+  /** Where the layer's own scripts run in each frame. */
+  #worlds: [Session, number][] = [];
   #ping: NodeJS.Timeout | undefined;
 
   constructor(options: PageOptions) {
@@ -102,7 +129,7 @@ export class ShellPage implements Page {
   }
 
   focus(): void {
-    this.#do((view) => view.focus());
+    this.#do((view) => void view.focus());
   }
 
   zoom(step: "in" | "out" | "reset"): void {
@@ -137,7 +164,6 @@ export class ShellPage implements Page {
     const life = ++this.#life;
     const { bridge } = this.#options;
     this.#mainFrame = targetId;
-    session.tell("Page.enable");
     session.tell("Inspector.enable");
     prepareFrames(view.connection, session, (frame) => this.#prepare(frame));
     addScript(session, scriptText(reportFocus), WORLD);
@@ -160,6 +186,37 @@ export class ShellPage implements Page {
     const features =
       dark === undefined ? [] : [{ name: "prefers-color-scheme", value: dark ? "dark" : "light" }];
     this.#view?.session.tell("Emulation.setEmulatedMedia", { features });
+  }
+
+  press(stray: StrayPress): void {
+    const { misses, ...press } = stray;
+    if (misses > MOST_MISSES) return;
+    const { key, modifiers } = press;
+    const character = key === "Enter" ? "\r" : [...key].length === 1 && !(modifiers & 6) ? key : undefined;
+    const type = (event: object) =>
+      this.#view?.session.tell("Input.dispatchKeyEvent", {
+        ...press,
+        ...event,
+        timestamp: timeAhead(misses + 1),
+      } as {
+        type: "char";
+      });
+    if (press.type) type({});
+    else {
+      type({ type: "keyDown", ...(character && { text: character }) });
+      type({ type: "keyUp" });
+    }
+  }
+
+  /** While a debugger drives the page it always says that it has the keyboard. */
+  driven(driven: boolean): void {
+    this.#driven = driven;
+    if (driven) this.setFocused(false);
+    for (const [session, context] of this.#worlds) this.#tellDriven(session, context);
+  }
+
+  #tellDriven(session: Session, contextId: number): void {
+    session.tell("Runtime.evaluate", { expression: `globalThis.driven = ${this.#driven}`, contextId });
   }
 
   setFocused(focused: boolean): void {
@@ -234,10 +291,29 @@ export class ShellPage implements Page {
       const messages: PageMessage[] = whole ? JSON.parse(whole) : [];
       for (const message of messages) this.#receive(message, executionContextId);
     });
+    if (!this.#options.bridge) {
+      session.on("Runtime.executionContextCreated", ({ context }) => {
+        if (context.name !== WORLD) return;
+        this.#worlds.push([session, context.id]);
+        if (this.#driven) this.#tellDriven(session, context.id);
+      });
+      session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
+        this.#worlds = this.#worlds.filter(
+          (world) => world[0] !== session || world[1] !== executionContextId,
+        );
+      });
+      session.onEnd(() => {
+        this.#worlds = this.#worlds.filter((world) => world[0] !== session);
+      });
+    }
+    // Without it no script that is laid in runs.
+    session.tell("Page.enable");
     // Without it a binding does not outlive the first document.
     session.tell("Runtime.enable");
     session.tell("Runtime.addBinding", { name: "toHost", executionContextName: WORLD });
+    if (!this.#options.bridge) addScript(session, scriptText(returnKeys, "toHost"), WORLD);
     addScript(session, scriptText(guardKeys, "toHost", !this.#options.bridge), WORLD);
+    addScript(session, scriptText(refuseOtherSchemes), WORLD);
     addScript(session, scriptText(stopWheelZoom), WORLD);
     addScript(session, scriptText(limitContextMenu), WORLD);
     this.#options.prepareFrame?.(session);
@@ -248,7 +324,9 @@ export class ShellPage implements Page {
     const [kind, value] = message;
     if (kind === "key") this.#options.onKey(value as KeyPress);
     else if (kind === "withheld") this.#options.onWithheld?.(value as KeyPress);
-    else if (kind === "focus") this.setFocused(value as boolean);
+    else if (kind === "focus") this.setFocused(value === true && !this.#driven);
+    else if (kind === "stray") this.#options.onStray?.(value as StrayPress);
+    else if (kind === "taken") this.#options.onTaken?.();
     else if (kind === "title") this.#tellInOrder("title", value as string);
     else this.#channels?.receive(message, context);
   }
@@ -275,6 +353,15 @@ export class ShellPage implements Page {
     // The failure's text comes with the request. The workbench's own pages do without this stream of events.
     if (!this.#options.bridge) {
       session.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+      session.on("Page.javascriptDialogOpening", async ({ type, url, message, defaultPrompt = "" }) => {
+        // A page may be left whatever it says.
+        const kind = type === "beforeunload" ? undefined : type;
+        const question = kind && { kind, site: new URL(url).host, text: message, field: defaultPrompt };
+        const answer = question ? await this.#options.onQuestion?.(question) : "";
+        const accepted =
+          typeof answer === "string" ? { accept: true, promptText: answer } : { accept: false };
+        session.tell("Page.handleJavaScriptDialog", accepted);
+      });
       session.on("Network.loadingFailed", ({ requestId, errorText, type }) => {
         if (type !== "Document") return;
         failures.set(requestId, errorText);

@@ -4,16 +4,22 @@ import type { Frame } from "../frame/frame.ts";
 import type { ViewPlace } from "../frame/frame-page.ts";
 import { addScript, WORLD } from "../pages/channels.ts";
 import { withholdKeys } from "../pages/keys.ts";
-import { ShellPage, type View } from "../pages/shell-page.ts";
+import { type PageQuestion, ShellPage, type StrayPress, type View } from "../pages/shell-page.ts";
 import { pause, within } from "../waiting.ts";
 import { ViewDebugger } from "./view-debugger.ts";
 
 export interface TabOptions {
   id: number;
-  window: ShellWindow & { readonly tabs: Set<Tab> };
+  window: ShellWindow & {
+    readonly page: ShellPage;
+    readonly tabs: Set<Tab>;
+    readonly typist: ShellPage | undefined;
+  };
   partition: string;
   onFocus(): void;
   onKey(press: KeyPress): void;
+  /** Draws a question over the window. */
+  ask(question: PageQuestion): Promise<string | null>;
 }
 
 /** A size that the page lays itself out in, drawn smaller by `scale`. */
@@ -28,6 +34,12 @@ type State = ViewPlace["state"];
 const CAPTURE_LIMIT = 10_000;
 const HISTORY_ATTEMPTS = 5;
 const HISTORY_PAUSE = 20;
+/** A view that is not drawn never answers. */
+const TAKE_LIMIT = 500;
+const PUT_AWAY_AFTER = 30_000;
+/** A page that asks again at once, time and again, would hold the window for good. */
+const MOST_AT_ONCE = 3;
+const AT_ONCE = 1000;
 
 export class Tab implements TabView {
   readonly page: ShellPage;
@@ -40,18 +52,34 @@ export class Tab implements TabView {
   #state: State = "hidden";
   #pageSize: PageSize | undefined;
   #restored = false;
+  #putAway: NodeJS.Timeout | undefined;
   #rule: string | undefined;
   #pressed: (press: KeyPress) => void = () => {};
   readonly #stopFollowing: Remove;
+  #loan: Promise<() => Promise<unknown>> | undefined;
+  #borrowers = 0;
+  #driver: Session | undefined;
+  #strays: StrayPress[] = [];
+  #questions = { last: 0, count: 0 };
 
   constructor(options: TabOptions) {
     this.#window = options.window;
     this.partition = options.partition;
     this.page = new ShellPage({
       id: options.id,
-      onFocus: options.onFocus,
+      onFocus: () => {
+        if (this.#driver && !this.page.focused) this.#pretend(true);
+        options.onFocus();
+      },
       onKey: (press) => options.onKey(press),
       onWithheld: (press) => this.#pressed(press),
+      onStray: (press) => this.keep(press) || this.#window.typist?.press(press),
+      onTaken: () => {
+        if (!this.#driver) return;
+        this.#pretend(false);
+        this.page.setFocused(true);
+      },
+      onQuestion: (question) => this.#answer(question, options.ask),
       beforeTelling: (url) => this.#readHistory(url),
       prepareFrame: (session) => this.#addRule(session),
     });
@@ -92,16 +120,75 @@ export class Tab implements TabView {
   }
 
   setState(state: State): void {
-    // The tabs of a minimised window are not drawn at all.
-    if (state === "painted" && this.#window.minimized) {
+    // In a minimised window nothing is drawn, and only what was drawn before can be clicked.
+    if (state === "painted" && this.#state === "hidden" && this.#window.minimized) {
       this.#restored = true;
       this.#window.restore();
-    } else if (state !== "painted" && this.#restored) {
-      this.#restored = false;
-      if (state === "hidden") this.#window.minimize();
     }
+    clearTimeout(this.#putAway);
+    if (state === "hidden" && this.#restored) {
+      // A window that comes back takes the keyboard, whatever the person does elsewhere: once is enough for many actions.
+      this.#putAway = setTimeout(() => {
+        this.#restored = false;
+        this.#window.minimize();
+      }, PUT_AWAY_AFTER).unref();
+    }
+    if (state === "shown") this.#restored = false;
+    // A view that disappears would keep the keyboard.
+    if (state !== "shown" && this.page.focused) this.#window.page.focus();
     this.#state = state;
     this.#place();
+  }
+
+  /**
+   * Input through the protocol goes wherever the window's keyboard is, and a press takes the keyboard along. So the tab
+   * borrows it for that moment, and the page that has it does not notice.
+   */
+  async withKeyboard<T>(act: () => Promise<T>): Promise<T> {
+    if (this.page.focused) return act();
+    this.#borrowers++;
+    this.#loan ??= this.#borrow();
+    const giveBack = await this.#loan;
+    try {
+      return await act();
+    } finally {
+      this.#borrowers--;
+      if (this.#borrowers === 0) {
+        this.#loan = undefined;
+        await giveBack();
+      }
+    }
+  }
+
+  /** An agent drives the tab from now on, through this session, or no longer. */
+  drive(session: Session | undefined): void {
+    this.#driver = session;
+    this.#pretend(session !== undefined);
+  }
+
+  /** The page goes on as if it had the keyboard: what opens while one types must not close when nobody types. */
+  #pretend(enabled: boolean): void {
+    this.page.driven(enabled);
+    this.#driver?.tell("Emulation.setFocusEmulationEnabled", { enabled });
+  }
+
+  /** Keeps a press for the keyboard's owner while the tab has borrowed it. */
+  keep(press: StrayPress): boolean {
+    if (this.#loan) this.#strays.push(press);
+    return this.#loan !== undefined;
+  }
+
+  async #borrow(): Promise<() => Promise<unknown>> {
+    const owner = this.#window.focused ? this.#window.typist : undefined;
+    const notice = (noticed: boolean) =>
+      owner?.view?.session.send("Emulation.setFocusEmulationEnabled", { enabled: !noticed }).catch(() => {});
+    await notice(false);
+    await takeKeyboard(this.#view);
+    return async () => {
+      await takeKeyboard(owner?.view);
+      for (const press of this.#strays.splice(0)) owner?.press(press);
+      await notice(true);
+    };
   }
 
   async go(direction: "back" | "forward"): Promise<void> {
@@ -126,8 +213,12 @@ export class Tab implements TabView {
     const { width, height } = this.#pageSize ?? this.#bounds ?? { width: 0, height: 0 };
     if (!session || width <= 0 || height <= 0) throw new Error("The tab has no size.");
     const clip = { x: 0, y: 0, width, height, scale };
+    const minimized = this.#window.minimized;
+    if (minimized) this.#window.restore();
     const taken = session.send("Page.captureScreenshot", { format: "jpeg", quality, clip });
-    const { data } = await within(taken, CAPTURE_LIMIT, "Capturing the tab");
+    const { data } = await within(taken, CAPTURE_LIMIT, "Capturing the tab").finally(() => {
+      if (minimized) this.#window.minimize();
+    });
     return { jpeg: data, ...sizeOfJpeg(Buffer.from(data, "base64")) };
   }
 
@@ -139,6 +230,15 @@ export class Tab implements TabView {
 
   debugger(): TabDebugger {
     return new ViewDebugger(this);
+  }
+
+  /** Nobody answers for a tab that is not in sight. */
+  async #answer(question: PageQuestion, ask: TabOptions["ask"]): Promise<string | null> {
+    const { last, count } = this.#questions;
+    const inRow = Date.now() - last < AT_ONCE ? count + 1 : 1;
+    const answer = this.#state === "shown" && inRow <= MOST_AT_ONCE ? await ask(question) : null;
+    this.#questions = { last: Date.now(), count: inRow };
+    return answer;
   }
 
   #addRule(session: Session): void {
@@ -167,12 +267,22 @@ export class Tab implements TabView {
         const { currentIndex, entries } = history;
         // The view begins with an empty page, which is no place to go back to.
         const first = entries.findIndex((entry) => !isBlank(entry.url));
-        this.history = { canGoBack: currentIndex > first, canGoForward: currentIndex < entries.length - 1 };
+        this.history = {
+          canGoBack: first >= 0 && currentIndex > first,
+          canGoForward: currentIndex < entries.length - 1,
+        };
         if (entries[currentIndex]?.url === url) return;
       }
       await pause(HISTORY_PAUSE);
     }
   }
+}
+
+/** A press without a button moves the keyboard into a view; its page hears nothing, and what has the focus in it stays. */
+async function takeKeyboard(view: View | undefined): Promise<void> {
+  const press = { type: "mousePressed", x: -1, y: -1, button: "none", clickCount: 0 } as const;
+  const taken = view?.session.send("Input.dispatchMouseEvent", press);
+  if (taken) await within(taken, TAKE_LIMIT, "Moving the keyboard").catch(() => {});
 }
 
 const isBlank = (url: string) => url.startsWith("about:blank#");

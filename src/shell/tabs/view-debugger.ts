@@ -1,6 +1,7 @@
 import type { ProtocolValue, Remove, TabDebugger } from "../contract.ts";
 import type { Connection, Session } from "../engine/connection.ts";
 import { Listeners } from "../listeners.ts";
+import { timeAhead } from "../pages/keys.ts";
 import type { PageSize, Tab } from "./tab.ts";
 
 interface DebuggerEvents {
@@ -30,10 +31,12 @@ export class ViewDebugger implements TabDebugger {
     const session = await view.connection.attach(view.targetId);
     this.#connection = view.connection;
     this.#session = session;
+    this.#tab.drive(session);
     this.#hear(session, undefined);
     session.onEnd(() => {
       if (this.#session !== session) return;
       this.#session = undefined;
+      this.#tab.drive(undefined);
       this.#events.tell("detach", undefined);
     });
   }
@@ -59,7 +62,12 @@ export class ViewDebugger implements TabDebugger {
       }
       if (method === "Input.dispatchMouseEvent") params = unscaled(params, this.#tab.pageSize?.scale ?? 1);
     }
-    return (await session.sendAny(method, params)) as ProtocolValue;
+    if (/^Input\.dispatch(Key|Mouse|Touch)Event$/.test(method))
+      params = { ...params, timestamp: timeAhead(1) };
+    const act = () => session.sendAny(method, params) as Promise<ProtocolValue>;
+    return method.startsWith("Input.") && (!sessionId || /Mouse|Touch/.test(method))
+      ? this.#tab.withKeyboard(act)
+      : act();
   }
 
   onMessage(listener: (method: string, params: ProtocolValue, sessionId?: string) => void): Remove {

@@ -1,6 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import type { Cookie, Partition } from "../contract.ts";
 import type { Session } from "../engine/connection.ts";
+import type { Frame } from "../frame/frame.ts";
 import type { Window } from "../windows/shell-window.ts";
 
 const SAME_SITE: Record<Cookie["sameSite"], Protocol.Network.CookieSameSite | undefined> = {
@@ -14,6 +15,9 @@ const SAME_SITE: Record<Cookie["sameSite"], Protocol.Network.CookieSameSite | un
 export class ViewPartition implements Partition {
   readonly name: string;
   readonly #windows: Iterable<Window>;
+  /** A view of the partition's own, for when no tab uses it. One serves all who ask at the same time. */
+  #own: ReturnType<Frame["addView"]> | undefined;
+  #users = 0;
 
   constructor(name: string, windows: Iterable<Window>) {
     this.name = name;
@@ -60,11 +64,20 @@ export class ViewPartition implements Partition {
     }
     const frame = [...this.#windows].find((window) => window.frame)?.frame;
     if (!frame) throw new Error("No window is open.");
-    const view = await frame.addView({ partition: this.name });
+    this.#own ??= frame.addView({ partition: this.name });
+    this.#users++;
+    const own = this.#own;
     try {
-      await use(view.session);
+      await use((await own).session);
     } finally {
-      frame.tell("removeView", view.id);
+      this.#users--;
+      if (this.#users === 0) {
+        this.#own = undefined;
+        own.then(
+          ({ id }) => frame.tell("removeView", id),
+          () => {},
+        );
+      }
     }
   }
 }

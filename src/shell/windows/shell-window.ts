@@ -20,6 +20,7 @@ import { Tab } from "../tabs/tab.ts";
 export interface WindowHost {
   channels: ChannelTable;
   theme: Theme;
+  portuguese(): boolean;
   nextPageId(): number;
   /** Opens a window of the browser, or hands out one that stands ready. */
   openFrame(): Promise<Frame>;
@@ -38,6 +39,8 @@ const RESIZE_PAUSE = 250;
 export class Window implements ShellWindow {
   readonly page: ShellPage;
   readonly tabs = new Set<Tab>();
+  /** The page that the person types into. */
+  typist: ShellPage | undefined;
   destroyed = false;
   visible = false;
   minimized = false;
@@ -49,6 +52,8 @@ export class Window implements ShellWindow {
   readonly #options: WindowOptions;
   readonly #events = new Listeners<WindowEvents>();
   #frame: Frame | undefined;
+  /** The page has its view in the frame, and tabs may follow. */
+  #built = false;
   #frameFocused = false;
   /** By the application: it knows already. */
   #closing = false;
@@ -165,10 +170,16 @@ export class Window implements ShellWindow {
       partition: partition.name,
       onFocus: () => this.#settleFocus(),
       onKey: this.#host.onKey,
+      ask: ({ kind, site, text, field }) => {
+        const cancel = this.#host.portuguese() ? "Cancelar" : "Cancel";
+        const buttons = { accept: "OK", ...(kind !== "alert" && { cancel }) };
+        const question = { title: site, text, ...(kind === "prompt" && { field }), ...buttons };
+        return this.#frame?.overlays.ask(question, this.#host.theme.dark) ?? Promise.resolve(null);
+      },
     });
     this.tabs.add(tab);
     if (this.destroyed) tab.close();
-    else if (this.#frame) tab.stand(this.#frame);
+    else if (this.#frame && this.#built) tab.stand(this.#frame);
     return tab;
   }
 
@@ -243,10 +254,13 @@ export class Window implements ShellWindow {
   /** Puts the views into a frame page that has none. */
   async #build(frame: Frame): Promise<void> {
     const { minWidth = 0, minHeight = 0 } = this.#options;
+    this.#built = false;
     const view = await frame.addView({ partition: PAGE_PARTITION, page: { minWidth, minHeight } });
     if (frame !== this.#frame) return;
     await this.page.attach(view);
+    if (frame !== this.#frame) return;
     this.paint();
+    this.#built = true;
     for (const tab of this.tabs) tab.stand(frame);
   }
 
@@ -272,6 +286,11 @@ export class Window implements ShellWindow {
       this.#settleFocus();
     });
     frame.on("key", (press) => this.#host.onKey(press));
+    frame.on("stray", async (press) => {
+      if ([...this.tabs].some((tab) => tab.keep(press))) return;
+      await this.typist?.view?.focus();
+      this.typist?.press(press);
+    });
     frame.on("closing", (bounds) => {
       if (!current()) return;
       if (!this.minimized) this.bounds = bounds;
@@ -302,6 +321,8 @@ export class Window implements ShellWindow {
   }
 
   #settleFocus(): void {
+    this.typist =
+      [this.page, ...[...this.tabs].map((tab) => tab.page)].find((page) => page.focused) ?? this.typist;
     const focused = this.#frameFocused || this.page.focused || [...this.tabs].some((tab) => tab.page.focused);
     clearTimeout(this.#blurTimer);
     if (focused === this.focused) return;
@@ -322,6 +343,7 @@ export class Window implements ShellWindow {
   #leave(): void {
     this.#life++;
     this.#frame = undefined;
+    this.#built = false;
     this.#frameFocused = false;
     clearTimeout(this.#sizeTimer);
   }
