@@ -24,15 +24,9 @@ import type {
   TurnRestorePreview,
   TurnRestoreResult,
 } from "./agent-events.ts";
+import type { Method, Nothing } from "./method.ts";
 import type { PageMethod } from "./method-tables.ts";
 import type { MenuBarSnapshot, PaneActivity } from "./shell-protocol.ts";
-
-type Nothing = Record<string, never>;
-
-interface Method<Params, Answer> {
-  params: Params;
-  answer: Answer;
-}
 
 interface TurnPlace {
   sessionId: string;
@@ -103,7 +97,8 @@ export interface ProviderDraft {
 }
 
 /**
- * The methods that the page calls, with what goes out and what comes back.
+ * The methods that the page calls, with what goes out and what comes back. A room with several of its own declares them
+ * beside its records, and stands in the list that this one extends.
  */
 export interface HostMethods {
   "sessions/list": Method<{ includeArchived?: boolean }, { sessions: SessionMeta[] }>;
