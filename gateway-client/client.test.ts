@@ -384,8 +384,39 @@ test("no credential shows in a log or an error", async () => {
     await shown(sdk.llm.files.get({ fileId: "f" }, { headers: { authorization: "secret\n" } })),
     await shown(sdk.budgets.list({ serverURL: "http://me:secret@a.example" })),
     lines.join("\n"),
+    inspect(clientOf(url, { bearerAuth: "secret" }), { depth: 9 }),
   ];
   for (const text of texts) expect(text).not.toContain("secret\\n");
   expect(texts.join("\n").replaceAll(/compute\/secrets|computeSecret\w*/g, "")).not.toContain("secret");
   expect(lines.join("\n")).toContain("authorization: ***");
+});
+
+test("a tool whose settings are refused does not go out without them", async () => {
+  const tools = [{ type: "file_search", vectorStoreIds: ["vs_1"], maxNumResults: 2.5 }];
+  const { outcome, received } = await exchange((sdk) =>
+    sdk.llm.responses.create({ responsesCreateRequest: { model: "m", input: "x", tools } } as never),
+  );
+  expect(outcome).toMatchObject({ message: "Input validation failed" });
+  expect(received).toEqual([]);
+});
+
+test("a response that sleeps is woken", async () => {
+  const woken = { object: "response.sleep_wake", response_id: "r", created_at: "2026-05-27T10:00:00Z" };
+  const { outcome } = await exchange(
+    (sdk) => sdk.llm.responses.wake({ responseId: "r", requestBody: { input: "go on" } }),
+    { body: woken },
+  );
+  expect(outcome).toMatchObject({ object: "response.sleep_wake", responseId: "r" });
+});
+
+test("the pieces of a chat that come without a name are messages", async () => {
+  const chunk = { id: "c", object: "chat.completion.chunk", created: 1, model: "m", choices: [] };
+  const { outcome } = await exchange(
+    (sdk) =>
+      sdk.llm.chat.stream({ openAIChatCompletionRequestParams: { model: "m", messages: [] } } as never),
+    { headers: { "content-type": "text/event-stream" }, body: `data: ${JSON.stringify(chunk)}\n\n` },
+  );
+  const events = [];
+  for await (const event of outcome as AsyncIterable<unknown>) events.push(event);
+  expect(events).toMatchObject([{ event: "message", data: { id: "c" } }]);
 });

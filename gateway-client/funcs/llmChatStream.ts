@@ -54,5 +54,5 @@ export const llmChatStream = endpoint({
   at: "POST /api/v1/llm/chat/completions/stream",
   request: CreateChatCompletionStreamRequest,
   accept: "text/event-stream",
-  answers: eventStream(CreateChatCompletionStreamResponseBody),
+  answers: eventStream(CreateChatCompletionStreamResponseBody, "message"),
 });

@@ -1,7 +1,14 @@
 import { answer } from "../lib/answers.ts";
 import { endpoint } from "../lib/endpoint.ts";
-import { dateTime, type InputOf, object, optional, string, type ValueOf } from "../lib/schema.ts";
-import * as components from "../models/components/index.ts";
+import {
+  dateTime,
+  enumeration,
+  type InputOf,
+  object,
+  optional,
+  string,
+  type ValueOf,
+} from "../lib/schema.ts";
 
 export const WakeResponseRequestBody = object({
   input: string,
@@ -15,8 +22,11 @@ export const WakeResponseRequest = object({
 });
 export interface WakeResponseRequest extends InputOf<typeof WakeResponseRequest> {}
 
+export const ObjectT = enumeration({ ResponseSleepWake: "response.sleep_wake" });
+export type ObjectT = ValueOf<typeof ObjectT>;
+
 export const WakeResponseResponseBody = object({
-  object: components.ObjectT,
+  object: ObjectT,
   response_id: string,
   created_at: dateTime,
 });

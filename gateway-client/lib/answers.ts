@@ -1,6 +1,6 @@
 import { byteStream } from "./files.ts";
 import type { ResponseMatcher } from "./match.ts";
-import { check, list, map, type Schema, string, type ValueOf } from "./schema.ts";
+import { check, list, map, type Schema, string, type ValueOf, withDefault } from "./schema.ts";
 import { type EventStream, events } from "./sse.ts";
 
 export type AnswerMatcher = Extract<ResponseMatcher, { schema: Schema }>;
@@ -42,10 +42,10 @@ export function streamWithHeaders<S extends Schema>(schema: S, ...ctype: string[
   return { enc: "stream", codes: [200], schema, ctype, hdrs: true };
 }
 
-/** Server-sent events, each of this shape, read as they arrive. */
-export function eventStream<S extends Schema>(item: S): Answer<EventStream<ValueOf<S>>> {
-  return { enc: "stream", codes: [200], schema: events(item), ctype: ["text/event-stream"] };
+/** Server-sent events, each of this shape, read as they arrive; those without a name get the one that is given. */
+export function eventStream<S extends Schema>(item: S, unnamed?: string): Answer<EventStream<ValueOf<S>>> {
+  return { enc: "stream", codes: [200], schema: events(item, unnamed), ctype: ["text/event-stream"] };
 }
 
 /** The headers of an answer in the record that `answerWithHeaders` gives: each name with its values. */
-export const headers = map(list(string));
+export const headers = withDefault(map(list(string)), () => ({}));

@@ -77,6 +77,8 @@ export class ClientSDK {
     this.#httpClient = init.client;
     this._options = { ...options, hooks };
     this.#logger = options.debugLogger;
+    // They hold the credential, and whoever prints a client does not mean to print that.
+    for (const name of ["_options", "_baseURL"]) Object.defineProperty(this, name, { enumerable: false });
   }
 
   /** The request of one call. */

@@ -324,14 +324,15 @@ class Default extends Schema {
   }
 
   convert(input: unknown, run: Conversion): unknown {
-    return input === undefined ? this.fallback : this.inner.convert(input, run);
+    if (input !== undefined) return this.inner.convert(input, run);
+    return typeof this.fallback === "function" ? this.fallback() : this.fallback;
   }
 }
 
 /** Fills an absent key in, both ways, so the gateway always receives it. A null is not replaced. */
 export function withDefault<S extends Schema>(
   inner: S,
-  fallback: Extract<ValueOf<S>, string | number | boolean | null>,
+  fallback: Extract<ValueOf<S>, string | number | boolean | null> | (() => ValueOf<S>),
 ): Defaulted<ValueOf<S>, InputOf<S>> {
   return new Default(inner, fallback) as Schema as Defaulted<ValueOf<S>, InputOf<S>>;
 }
@@ -393,6 +394,25 @@ export class ObjectSchema<Value = unknown, Input = Value> extends Schema<Value, 
 /** An object with these keys; others are dropped both ways. */
 export function object<S extends Shape>(shape: S): ObjectSchema<ObjectValue<S>, ObjectInput<S>> {
   return new ObjectSchema(shape);
+}
+
+class Whole extends ObjectSchema {
+  override convert(input: unknown, run: Conversion): unknown {
+    if (run.direction === OUTBOUND && isRecord(input)) {
+      const known = new Set(Object.keys(this.shape).map(fieldName));
+      const surplus = Object.keys(input).find((name) => input[name] !== undefined && !known.has(name));
+      if (surplus !== undefined) return refuse(run, `"${surplus}" does not belong here`);
+    }
+    return super.convert(input, run);
+  }
+}
+
+/**
+ * The same object, which does not go out while a value holds more than it declares. For the plainest form in a union:
+ * what a richer form refuses must not pass for it, cut down to its few keys. Reading stays as it was.
+ */
+export function whole<V, I>(model: ObjectSchema<V, I>): ObjectSchema<V, I> {
+  return new Whole(model.shape) as ObjectSchema as ObjectSchema<V, I>;
 }
 
 const EXTRA = "additionalProperties";

@@ -71,16 +71,18 @@ async function* readLines(body: ReadableStream<Uint8Array>): AsyncGenerator<stri
 
 class Events extends Schema {
   private readonly item: Schema;
+  private readonly unnamed: string | undefined;
 
-  constructor(item: Schema) {
+  constructor(item: Schema, unnamed: string | undefined) {
     super();
     this.item = item;
+    this.unnamed = unnamed;
   }
 
   convert(input: unknown, run: Conversion): unknown {
     if (run.direction !== INBOUND || !isReadableStream(input)) return refuse(run, "expected a byte stream");
     return new EventStream(input, (event) => {
-      const item = this.item.read(event);
+      const item = this.item.read(event.event || !this.unnamed ? event : { ...event, event: this.unnamed });
       if (item.ok) return item.value;
       throw item.error;
     });
@@ -88,8 +90,8 @@ class Events extends Schema {
 }
 
 /** A body of server-sent events, each of them one item. */
-export function events<S extends Schema>(item: S): Schema<EventStream<ValueOf<S>>, never> {
-  return new Events(item) as Schema as Schema<EventStream<ValueOf<S>>, never>;
+export function events<S extends Schema>(item: S, unnamed?: string): Schema<EventStream<ValueOf<S>>, never> {
+  return new Events(item, unnamed) as Schema as Schema<EventStream<ValueOf<S>>, never>;
 }
 
 class Payload extends Schema {

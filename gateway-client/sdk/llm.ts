@@ -5,7 +5,7 @@ import { Classify } from "./classify.ts";
 import { Conversations } from "./conversations.ts";
 import { Embeddings } from "./embeddings.ts";
 import { Evals } from "./evals.ts";
-import { ExtractT } from "./extractt.ts";
+import { ExtractT } from "./extract.ts";
 import { Feedback } from "./feedback.ts";
 import { Files } from "./files.ts";
 import { FineTuning } from "./finetuning.ts";

@@ -14,6 +14,7 @@ import {
   tagged,
   union,
   type ValueOf,
+  whole,
   withDefault,
 } from "../../lib/schema.ts";
 import { MCPToolFilter } from "./agent-tools.ts";
@@ -278,7 +279,7 @@ export const Tools = union(
   LocalShellToolDefinition,
   ShellToolDefinition,
   WebSearchPreviewToolDefinition,
-  HostedToolDefinition,
+  whole(HostedToolDefinition),
   SleepToolDefinition,
   HistoryToolDefinition,
 );
