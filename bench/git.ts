@@ -1,9 +1,10 @@
 import { execFile } from "node:child_process";
-import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { captureCheckpoint, dropCheckpoints } from "../src/host/git/checkpoint-capture.ts";
+import { repoInfo } from "../src/host/git/repository.ts";
 import { type Figure, medianTime } from "./figure.ts";
 
 const run = promisify(execFile);
@@ -32,6 +33,68 @@ export const figures: Figure[] = [
         return ours / bare;
       } finally {
         rmSync(root, { recursive: true, force: true });
+      }
+    },
+  },
+  {
+    // The second snapshot of a folder with many files that git neither knows nor ignores, against the first.
+    name: "git.again",
+    goal: "<=0.1",
+    async measure() {
+      const root = mkdtempSync(join(tmpdir(), "vorq-bench-"));
+      try {
+        await run("git", ["init", "--quiet"], { cwd: root });
+        for (let folder = 0; folder < FOLDERS; folder++) {
+          mkdirSync(join(root, `own-${folder}`));
+          for (let file = 0; file < 200; file++)
+            writeFileSync(join(root, `own-${folder}/${file}`), `${folder} ${file}\n`.repeat(100));
+        }
+        const times: number[] = [];
+        for (let turn = 0; turn < 4; turn++) {
+          const start = performance.now();
+          writeFileSync(join(root, "own-7/7"), `turn ${turn}`);
+          if (!(await captureCheckpoint(root, "session", String(turn)))) throw new Error("no checkpoint");
+          times.push(performance.now() - start);
+        }
+        const [first = Number.NaN, ...later] = times;
+        return (later.sort((a, b) => a - b)[1] ?? Number.NaN) / first;
+      } finally {
+        rmSync(root, { recursive: true, force: true });
+      }
+    },
+  },
+  {
+    // What one turn that changes a file starts: its two snapshots, and the look at the branch after it.
+    name: "git.processes",
+    goal: "<=7",
+    async measure() {
+      const folder = mkdtempSync(join(tmpdir(), "vorq-bench-"));
+      const [root, bin, count] = ["project", "bin", "count"].map((name) => join(folder, name)) as [
+        string,
+        string,
+        string,
+      ];
+      const { PATH = "" } = process.env;
+      try {
+        for (const made of [root, bin]) mkdirSync(made);
+        await run("git", ["init", "--quiet"], { cwd: root });
+        const { stdout: git } = await run("sh", ["-c", "command -v git"]);
+        writeFileSync(join(bin, "git"), `#!/bin/sh\necho >> ${count}\nexec ${git.trim()} "$@"\n`, {
+          mode: 0o755,
+        });
+        const turn = async (name: string) => {
+          writeFileSync(count, "");
+          await captureCheckpoint(root, "session", name);
+          writeFileSync(join(root, "file"), name);
+          await captureCheckpoint(root, "session", `${name}-end`);
+          await repoInfo(root);
+        };
+        process.env.PATH = `${bin}:${PATH}`;
+        for (const name of ["first", "second"]) await turn(name);
+        return readFileSync(count, "utf8").length;
+      } finally {
+        process.env.PATH = PATH;
+        rmSync(folder, { recursive: true, force: true });
       }
     },
   },

@@ -1,6 +1,7 @@
-import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { TurnLog } from "../src/host/engine/state/turn-log.ts";
 import { createRegistryStore } from "../src/host/sessions/registry-store.ts";
 import { writeJson } from "../src/host/state/json-file.ts";
 import { type Figure, medianTime } from "./figure.ts";
@@ -46,6 +47,48 @@ export const figures: Figure[] = [
       }),
   },
   {
+    // All that one turn writes of itself, with years of others on record.
+    name: "state.turn-full",
+    goal: "<=1.5",
+    measure: () =>
+      inFolder(async (folder) => {
+        const file = join(folder, "sessions.json");
+        const ids = Array.from({ length: 2000 }, (_, index) => session(index));
+        writeJson(file, Object.fromEntries(ids));
+        const registry = createRegistryStore({ file });
+        const turns = new TurnLog(() => join(folder, "turns"));
+        const commit = "a".repeat(40);
+        const record = { mode: "build" as const, commit, endCommit: commit, startedAt: 1, endedAt: 2 };
+        const records = new Map(Array.from({ length: 200 }, (_, turn) => [turn, record]));
+        for (const [id] of ids) turns.replace(String(id), records);
+        const size = statSync(join(folder, "turns/session-7.jsonl")).size;
+        let next = 200;
+        const turn = () => {
+          const number = next++;
+          registry.touchSession("session-7", "1.bench");
+          turns.add("session-7", number, {
+            mode: "build",
+            unsent: "one more request",
+            startedAt: Date.now(),
+          });
+          turns.add("session-7", number, { commit });
+          turns.sent("session-7", number);
+          registry.touchSession("session-7");
+          turns.add("session-7", number, { endCommit: commit, paths: ["src/main.ts"], endedAt: Date.now() });
+        };
+        const text = "x".repeat(size);
+        const bare = () => {
+          writeFileSync(join(folder, "bare.tmp"), text);
+          renameSync(join(folder, "bare.tmp"), join(folder, "bare.json"));
+        };
+        const ratios: number[] = [];
+        for (let round = 0; round < 9; round++) {
+          ratios.push((await medianTime(25, turn)) / (await medianTime(25, bare)));
+        }
+        return ratios.sort((a, b) => a - b)[4] ?? Number.NaN;
+      }),
+  },
+  {
     // What a turn costs somebody with years of sessions: a change, and reads right after it.
     name: "state.turn",
     goal: "<=3",
@@ -55,7 +98,6 @@ export const figures: Figure[] = [
         const all = Array.from({ length: 2000 }, (_, index) => session(index, "one more ".repeat(170)));
         writeJson(file, Object.fromEntries(all));
         const registry = createRegistryStore({ file });
-        registry.makeRoomWith((raw) => raw);
         const turn = () => {
           if (!registry.touchSession("session-7")) throw new Error("not stored");
           for (let read = 0; read < 5; read++) registry.getEntry("session-7");

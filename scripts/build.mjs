@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import {
   chmodSync,
   copyFileSync,
+  cpSync,
   existsSync,
   readdirSync,
   readFileSync,
@@ -12,6 +13,7 @@ import {
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { buildConstants } from "./brand.mjs";
+import { buildDocumentViewer } from "./document-viewer.mjs";
 import { pageOptions, workbenchPage } from "./page-build.mjs";
 import { root } from "./setup.mjs";
 
@@ -21,6 +23,7 @@ const SOURCES = [
   "gateway-client",
   "branding",
   "scripts/build.mjs",
+  "scripts/document-viewer.mjs",
   "scripts/page-build.mjs",
   "package-lock.json",
 ];
@@ -53,6 +56,7 @@ export async function build({ force = false } = {}) {
   const esbuild = await import("esbuild");
   await Promise.all([
     esbuild.build(workbenchPage(join(root, "dist/page"))),
+    buildDocumentViewer(esbuild),
     ...PROGRAMS.filter((program) => existsSync(join(root, program.from))).map((program) =>
       bundle(esbuild, program),
     ),
@@ -60,6 +64,7 @@ export async function build({ force = false } = {}) {
   // Its process would stay as long as the workbench that starts after this build.
   await esbuild.stop();
   copyFileSync(join(root, "branding/icon.png"), join(root, "dist/icon.png"));
+  cpSync(join(root, "src/desktop/skill-catalogue/shipped"), join(root, "dist/skills"), { recursive: true });
   writeFileSync(stamp, digest);
   return true;
 }
@@ -82,7 +87,8 @@ async function bundle(esbuild, { from, to, surrounding, executable, format }) {
           platform: "node",
           target: "node20",
           format: format ?? "esm",
-          external: ["@lydell/node-pty"],
+          // They load parts of themselves by names that only exist at run time.
+          external: ["@lydell/node-pty", "trash"],
           banner: {
             js: executable
               ? STANDALONE
@@ -95,7 +101,7 @@ async function bundle(esbuild, { from, to, surrounding, executable, format }) {
 }
 
 function sourceDigest() {
-  const digest = createHash("sha256");
+  const digest = createHash("sha256").update(JSON.stringify(buildConstants()));
   const visit = (path) => {
     const status = statSync(join(root, path), { throwIfNoEntry: false });
     if (!status) return;

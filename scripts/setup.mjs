@@ -2,7 +2,16 @@
 // It runs before any package is there, so it uses Node's own modules only, and does nothing when all is in place.
 import { execFileSync, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { accessSync, constants, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import {
+  accessSync,
+  constants,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { delimiter, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -36,6 +45,7 @@ export function setUp() {
   checkNode();
   installPrograms();
   installPackages();
+  installFolderDialog();
   generateBrand();
 }
 
@@ -52,34 +62,54 @@ function installPrograms() {
       !(program.names === BROWSERS && process.env.VORQ_BROWSER_BIN) &&
       !findProgram(program.names),
   );
-  if (missing.length === 0) return;
+  if (missing.length > 0) installMissing(missing);
+}
+
+/** Folders can be typed too, so it is tried once and nobody is stopped. */
+function installFolderDialog() {
+  const tried = join(root, "node_modules/.folder-dialog");
+  const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
+  if (process.platform !== "linux" || !hasDisplay || existsSync(tried)) return;
+  if (findProgram(["zenity", "kdialog"])) return;
+  const apt = aptGet();
+  if (!apt) return;
+  console.error("Installing zenity…");
+  apt("update");
+  apt("install", "-y", "--no-install-recommends", "zenity");
+  writeFileSync(tried, "");
+}
+
+function installMissing(missing) {
   const packages = missing.map((program) => program.package);
-  const asRoot = process.getuid?.() === 0 ? [] : findProgram(["sudo"]) ? ["sudo"] : undefined;
-  if (!findProgram(["apt-get"]) || !asRoot) {
+  const apt = aptGet();
+  if (!apt) {
     stop(
       `Missing: ${missing.map((program) => program.names.join(" or ")).join(", ")}.\n` +
         `Install ${packages.join(", ")} with your system's package manager and start again.`,
     );
   }
   console.error(`Installing ${packages.join(", ")}…`);
-  const environment = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
-  const apt = (...words) => {
-    const [program, ...rest] = [...asRoot, "apt-get", "-q", ...words];
-    return (
-      spawnSync(program, rest, { env: environment, stdio: ["inherit", "ignore", "inherit"] }).status === 0
-    );
-  };
   const install = (...names) => apt("install", "-y", "--no-install-recommends", ...names);
   if (!apt("update") || !install(...packages)) stop(`apt-get could not install ${packages.join(", ")}.`);
-  if (missing.includes(PROGRAMS.browser)) {
-    // The browser's own menus in the person's language, and the system's folder dialog: both can be done without.
-    install("chromium-l10n");
-    const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
-    if (hasDisplay && !findProgram(["zenity", "kdialog"])) install("zenity");
-  }
+  // The browser's own menus in the person's language can be done without.
+  if (missing.includes(PROGRAMS.browser)) install("chromium-l10n");
+}
+
+/** Runs apt-get and tells whether it succeeded; absent where it can't install anything. */
+function aptGet() {
+  const asRoot = process.getuid?.() === 0 ? [] : findProgram(["sudo"]) ? ["sudo"] : undefined;
+  if (!findProgram(["apt-get"]) || !asRoot) return undefined;
+  const environment = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+  return (...words) => {
+    const [program, ...rest] = [...asRoot, "apt-get", "-q", ...words];
+    const options = { env: environment, stdio: ["inherit", "ignore", "inherit"] };
+    return spawnSync(program, rest, options).status === 0;
+  };
 }
 
 function installPackages() {
+  // Linked packages are another checkout's too, and an installation begins by deleting them.
+  if (lstatSync(join(root, "node_modules"), { throwIfNoEntry: false })?.isSymbolicLink()) return;
   const wanted = createHash("sha256");
   for (const file of ["package.json", "package-lock.json", "gateway-client/package.json"]) {
     wanted.update(readFileSync(join(root, file)));

@@ -1,4 +1,4 @@
-// Starts the practice gateway and says where the practice harness lies: [--port N] [--log].
+// Starts the practice gateway and the practice connector, and says where the practice harness lies: [--port N] [--log].
 // With --log both tell what they do, one line an event.
 import { copyFileSync, mkdirSync, mkdtempSync, openSync, readSync, renameSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -9,11 +9,24 @@ import { root, setUp } from "./setup.mjs";
 setUp();
 const harness = await placeHarness();
 await importTypeScript(join(root, "stand-ins/gateway/main.ts"));
+const { openUrl, privateUrl, program } = await startConnector();
 console.log(`harness at ${harness}
+connector at ${openUrl}, with a sign-in at ${privateUrl}, and as a command: node ${program}
+marketplace at ${await placeMarketplace()}: add it in the settings, under Plugins
 
 To use them, start the workbench with
   VORQ_HARNESS_BIN="${harness}"${process.argv.includes("--log") ? ` STANDIN_LINES="${followHarness()}"` : ""}
-and sign in, or enter the gateway's address above in the settings with the key "practice".`);
+and sign in, or enter the gateway's address above in the settings with the key "practice".
+A connector is added in the settings too: "use the tool tasks_add with buy milk" then uses it.`);
+
+/** On the same port each time, if it is free: the workbench keeps the address. */
+async function startConnector() {
+  const folder = join(root, "stand-ins/connectors");
+  const { startConnectorServer } = await importTypeScript(join(folder, "connector-server.ts"));
+  const { placeTaskProgram } = await importTypeScript(join(folder, "task-program.ts"));
+  const server = await startConnectorServer(28101).catch(() => startConnectorServer());
+  return { ...server, program: await placeTaskProgram(join(root, "dist/stand-ins")) };
+}
 
 /** The harness where the build puts it too, made from the present sources. */
 async function placeHarness() {
@@ -24,6 +37,15 @@ async function placeHarness() {
   copyFileSync(await harnessExecutable(), `${file}.new`);
   renameSync(`${file}.new`, file);
   return file;
+}
+
+/** A repository with a plugin to practise with. */
+async function placeMarketplace() {
+  const { makeMarketplace } = await importTypeScript(join(root, "stand-ins/marketplace/marketplace.ts"));
+  const folder = join(root, "dist/stand-ins/marketplace");
+  rmSync(folder, { recursive: true, force: true });
+  makeMarketplace(folder);
+  return folder;
 }
 
 /** Prints the lines that every harness writes into a common file, and removes the file at the end. */

@@ -1,7 +1,8 @@
 // Opens the workbench: sets up and builds what is missing, then runs the application in this process.
 // Without a gateway or a harness of one's own, the practice ones serve, and the window says so.
 import { spawn } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { once } from "node:events";
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { build } from "./build.mjs";
@@ -21,7 +22,7 @@ setUp();
 await build();
 
 const brand = JSON.parse(readFileSync(join(root, "branding/gen/brand.json"), "utf8"));
-const { hostname, port } = new URL(brand.gateway.url);
+const { hostname } = new URL(brand.gateway.url);
 const ownHarness = process.env.VORQ_HARNESS_BIN || process.env.VORQ_OMP_BIN;
 if (!ownHarness) process.env.VORQ_OMP_BIN = join(root, "dist/stand-ins/omp");
 
@@ -31,8 +32,8 @@ const practises = hostname === "127.0.0.1" && !hasOwnGateway(join(ownStore, "set
 if (practises) {
   // A folder of its own, so that a real gateway later starts clean.
   process.env.VORQ_STORE_ROOT ||= join(homedir(), `${brand.stateDirName}-practice`);
-  seedSettings(process.env.VORQ_STORE_ROOT);
-  startGateway();
+  const settings = seedSettings(process.env.VORQ_STORE_ROOT);
+  process.env.VORQ_PRACTICE_GATEWAY = await startGateway(settings);
 }
 if (practises || !ownHarness) process.env.VORQ_PRACTICE = practises ? "gateway" : "harness";
 
@@ -41,26 +42,42 @@ await import("../dist/desktop/main.js");
 function hasOwnGateway(file) {
   if (!existsSync(file)) return false;
   try {
-    return JSON.parse(readFileSync(file, "utf8")).baseUrl !== brand.gateway.url;
+    const { baseUrl } = JSON.parse(readFileSync(file, "utf8"));
+    return Boolean(baseUrl) && baseUrl !== brand.gateway.url;
   } catch {
     // The application reports a file that can't be read.
     return true;
   }
 }
 
+/** Answers the settings. They name no address: the practice gateway has another one each time. */
 function seedSettings(folder) {
   const file = join(folder, "settings.json");
-  if (existsSync(file)) return;
+  const stored = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : undefined;
+  const { baseUrl, ...settings } = stored ?? { apiKey: "practice" };
+  if (stored && baseUrl === undefined) return settings;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const settings = { baseUrl: brand.gateway.url, apiKey: "practice" };
-  writeFileSync(file, `${JSON.stringify(settings, null, 2)}\n`, { mode: 0o600 });
+  writeFileSync(`${file}.new`, `${JSON.stringify(settings, null, 2)}\n`, { mode: 0o600 });
+  renameSync(`${file}.new`, file);
+  return settings;
 }
 
-/** Of two workbenches the first one's gateway serves both; the other's takes over when it ends. */
-function startGateway() {
+/** One for each workbench, on a port that it has itself; answers its address. */
+async function startGateway({ sessionOrigin }) {
   const gateway = join(root, "dist/stand-ins/gateway.js");
+  // A stored sign-in holds for the port where it was made.
+  const port = URL.canParse(sessionOrigin ?? "") ? new URL(sessionOrigin).port : "0";
   // The channel tells it when this process ends, however that happens.
-  spawn(process.execPath, [gateway, "--port", port, "--wait"], {
-    stdio: ["ignore", "ignore", "ignore", "ipc"],
+  const child = spawn(process.execPath, [gateway, "--port", port, "--free"], {
+    stdio: ["ignore", "ignore", "inherit", "ipc"],
   });
+  const [answer] = await Promise.race([once(child, "message"), once(child, "exit")]);
+  if (!answer?.baseUrl) {
+    console.error("The practice gateway did not start.");
+    process.exit(1);
+  }
+  // The application ends when its window does, not when the gateway does.
+  child.unref();
+  child.channel?.unref();
+  return answer.baseUrl;
 }

@@ -65,9 +65,12 @@ test("a start that fails leaves nothing running", async () => {
   expect(ended).toHaveBeenCalled();
 });
 
-test("settings that can't be read end the start before a window opens", async () => {
-  writeFileSync(join(root, "settings.json"), "{ broken");
-  const shell = createFakeShell({ folders: { userData: root } });
-  await expect(startDesktop({ shell, bridgeScript: "" })).rejects.toThrow("settings.json");
-  expect(shell.windows()).toEqual([]);
-});
+test.each(["settings.json", "sessions.json"])(
+  "%s that can't be read ends the start before a window opens",
+  async (name) => {
+    writeFileSync(join(root, name), "{ broken");
+    const shell = createFakeShell({ folders: { userData: root } });
+    await expect(startDesktop({ shell, bridgeScript: "" })).rejects.toThrow(name);
+    expect(shell.windows()).toEqual([]);
+  },
+);

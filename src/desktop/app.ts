@@ -7,12 +7,15 @@ import {
   NOOP_ANALYTICS,
 } from "../host/analytics/events.ts";
 import { Bridge } from "../host/bridge/bridge.ts";
+import { assertRegistryReadable } from "../host/sessions/registry-store.ts";
 import { bindDesktopAuth, currentDesktopCredential } from "../host/settings/desktop-credentials.ts";
 import { getDesktopSettings, publicDesktopSettings } from "../host/settings/desktop-settings.ts";
 import { setLanguage } from "../shared/language/ui-language.ts";
 import type { DesktopBootstrap } from "../shared/protocol/ipc-protocol.ts";
 import type { ShellEvent } from "../shared/protocol/shell-protocol.ts";
+import { errorMessage } from "../shared/text/error-message.ts";
 import type { Shell, Submenu } from "../shell/contract.ts";
+import { systemNotifier } from "./activity/notifications.ts";
 import { ShellController } from "./activity/shell-controller.ts";
 import { configureHostEnvironment, openInBrowser } from "./host-environment.ts";
 import { createIpcRouter, type IpcRouter } from "./ipc/ipc-router.ts";
@@ -41,6 +44,7 @@ export async function startDesktop({
 }: DesktopOptions): Promise<void> {
   removeRetiredData();
   setLanguage(getDesktopSettings().language);
+  assertRegistryReadable();
   const auth = new DesktopAuthSession({ openExternal: (url) => openInBrowser(shell, url) });
   const validatedUser = () => auth.validatedSessionUser();
   configureHostEnvironment(shell);
@@ -59,14 +63,14 @@ export async function startDesktop({
   const applyTheme = () => {
     shell.theme.source = getDesktopSettings().theme;
   };
+  // On every system: nothing but its window would bring the application back.
   const quitUnlessBusy = () => {
-    if (process.platform !== "darwin" && !bridge.keepsAlive()) shell.quit();
+    if (!bridge.keepsAlive()) shell.quit();
   };
   const window = new MainWindow({
     shell,
     bridgeScript,
-    // Neither previews nor app views are served yet.
-    isFrameAllowed: () => false,
+    isFrameAllowed: (url) => bridge.servesFrame(url),
     onFocus: () => {
       validateIdentity();
       applyTheme();
@@ -90,7 +94,20 @@ export async function startDesktop({
     shell.menus.setApplicationMenu(menus);
   };
   rebuildMenu();
-  const surface = new ShellController({ windows: window });
+  const notifier = systemNotifier({
+    notifications: shell.notifications,
+    isAppActive: () => window.isAppActive(),
+    preferences: getDesktopSettings,
+    activate(sessionId) {
+      window.activateApp();
+      if (sessionId !== "") window.sendIntent({ kind: "openSession", sessionId });
+    },
+  });
+  const surface = new ShellController({
+    windows: window,
+    notifier,
+    notifyPullRequest: notifier.notifyPullRequest,
+  });
 
   const bridge = new Bridge((push) => router?.broadcast(push), {
     analytics,
@@ -98,6 +115,7 @@ export async function startDesktop({
     subsystems: (host) =>
       desktopSubsystems({
         ...{ shell, host, auth, analytics, surface, tell },
+        mainWindow: () => window.shellWindow,
         menus: () => menus,
         settingsSaved({ language }) {
           applySpellCheckerLanguage(shell.menus.spellChecker, language);
@@ -107,10 +125,12 @@ export async function startDesktop({
         },
       }),
   });
+  let { revision } = auth.snapshot();
   const stopAuth = auth.onChange((state) => {
     identify();
-    bridge.agent.refreshProjectMemoryConfiguration();
-    bridge.sessionsChanged();
+    // The host's own view of the account tells everybody else.
+    if (state.revision !== revision) bridge.auth.syncFromDisk();
+    revision = state.revision;
     rebuildMenu();
     tell({ kind: "auth", state });
   });
@@ -118,16 +138,26 @@ export async function startDesktop({
   validateIdentity();
   applyTheme();
   const stopTheme = shell.theme.onChange((systemDark) => tell({ kind: "system-theme", systemDark }));
+  let settings = publicDesktopSettings(getDesktopSettings());
+  /** While the file cannot be read, a page that is loaded begins with what it said last. */
+  const lastSettings = () => {
+    try {
+      settings = publicDesktopSettings(getDesktopSettings());
+    } catch (error) {
+      console.error("[desktop]", errorMessage(error));
+    }
+    return settings;
+  };
   router = createIpcRouter({
     shell,
     host: bridge,
     bootstrap: () => ({
-      settings: publicDesktopSettings(getDesktopSettings()),
+      settings: lastSettings(),
       auth: auth.snapshot(),
       platform: platformName(process.platform),
       systemDark: shell.theme.dark,
-      insetTitleBar: process.platform === "darwin",
-      customTitleBar: process.platform === "linux",
+      insetTitleBar: shell.titleBar === "inset",
+      customTitleBar: shell.titleBar === "page",
       version: shell.version,
       ...(practice && { practice }),
     }),

@@ -1,5 +1,5 @@
-import { accessSync, constants } from "node:fs";
 import { join } from "node:path";
+import { isExecutable } from "../host/harness/child/executable.ts";
 
 export interface HarnessPlace {
   packaged: boolean;
@@ -34,13 +34,4 @@ function harnessCandidate({ packaged, resources, program }: HarnessPlace): strin
   return packaged
     ? join(resources, "omp", file)
     : join(program, "..", "vendor", `${process.platform}-${process.arch}`, "omp", file);
-}
-
-function isExecutable(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
 }

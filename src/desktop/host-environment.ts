@@ -19,6 +19,7 @@ export function configureHostEnvironment(shell: Shell): void {
         button: t("Selecionar", "Select"),
       }),
     openExternal: (url) => openInBrowser(shell, url),
+    mcpApps: true,
     openFile: async (path) => {
       const problem = await shell.system.openPath(path);
       if (problem) throw new Error(problem);

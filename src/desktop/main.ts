@@ -5,9 +5,11 @@ import { fileURLToPath } from "node:url";
 import { createDesktopAnalytics } from "../host/analytics/desktop-analytics.ts";
 import { type AnalyticsSink, NOOP_ANALYTICS } from "../host/analytics/events.ts";
 import { installSessionCredentials } from "../host/settings/desktop-credentials.ts";
+import { getDesktopSettings } from "../host/settings/desktop-settings.ts";
 import { prepareFileLock } from "../host/state/file-lock.ts";
 import { brand, productName } from "../shared/brand/brand-record.ts";
-import { getLanguage } from "../shared/language/ui-language.ts";
+import { getLanguage, setLanguage } from "../shared/language/ui-language.ts";
+import type { DesktopSettings } from "../shared/settings/settings.ts";
 import { errorMessage } from "../shared/text/error-message.ts";
 import type { Shell } from "../shell/contract.ts";
 import { startShell } from "../shell/shell.ts";
@@ -17,7 +19,23 @@ declare const __VERSION__: string;
 
 const ANALYTICS_LIMIT_MS = 1000;
 
+// `npm start` tells what it stood in for, and where that is found this time.
+const { VORQ_PRACTICE: practice, VORQ_PRACTICE_GATEWAY: practiceGateway } = process.env;
+if (practiceGateway) brand().gateway.url = practiceGateway;
+
+// A promise that nobody awaits must not end the application with all running agents.
+process.on("unhandledRejection", (reason) => console.error("[desktop] nobody saw to a failure:", reason));
+
 installSessionCredentials();
+let theme: DesktopSettings["theme"] = "system";
+try {
+  // The browser begins in this language and these colours, its own menus too.
+  const settings = getDesktopSettings();
+  setLanguage(settings.language);
+  theme = settings.theme;
+} catch {
+  // The application tells of a file that can't be read as soon as it has a window.
+}
 
 const program = dirname(fileURLToPath(import.meta.url));
 const resources = join(program, "..");
@@ -38,14 +56,13 @@ try {
     // They make the engine keep connector apps and previews off the network.
     features: ["ConnectionAllowlists", "OverrideConnectionAllowlistOriginTrial"],
     language: getLanguage,
+    ...(theme !== "system" && { dark: theme === "dark" }),
     headless: isHeadless,
     testing: process.env.VORQ_TESTING === "1",
   });
   // The browser takes its time.
   prepareFileLock();
   shell = await starting;
-  // `npm start` tells what it stood in for.
-  const { VORQ_PRACTICE: practice } = process.env;
   await startDesktop({
     shell,
     bridgeScript: readFileSync(join(program, "page-bridge.js"), "utf8"),

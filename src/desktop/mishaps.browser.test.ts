@@ -107,7 +107,7 @@ test("after a killed host finished messages are there, and nothing looks as if i
   const sidebar = workbench.page.getByRole("navigation");
   await sidebar.getByRole("button", { name: "leia preco.txt" }).click();
   await workbench.read(/Li preco.txt/);
-  await workbench.read("interrompida");
+  await workbench.read("interrompido");
   expect(await sidebar.getByRole("heading").allTextContents()).toEqual(["loja"]);
   expect(await workbench.page.getByRole("button", { name: "Parar" }).count()).toBe(0);
 });

@@ -1,4 +1,4 @@
-import { rmSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { scrubRegistryRawField } from "../host/sessions/registry-store.ts";
 import { storeRoot } from "../host/state/state-directory.ts";
@@ -6,7 +6,9 @@ import { storeRoot } from "../host/state/state-directory.ts";
 /** Removes what earlier versions kept and no version reads any more. Failures are tried again at the next start. */
 export function removeRetiredData(): void {
   try {
-    rmSync(join(storeRoot(), "codex"), { recursive: true, force: true });
+    // A folder of this name that holds anything else is somebody else's.
+    const signIn = join(storeRoot(), "codex");
+    if (existsSync(join(signIn, "auth.json"))) rmSync(signIn, { recursive: true, force: true });
   } catch {
     console.error("[desktop] could not remove retired ChatGPT authentication credentials");
   }

@@ -2,10 +2,21 @@ import type { DesktopAuthSession } from "../host/account/desktop-auth-session.ts
 import type { AnalyticsSink } from "../host/analytics/events.ts";
 import type { BridgeServices } from "../host/bridge/bridge-services.ts";
 import type { Subsystem } from "../host/bridge/subsystem.ts";
+import { connectors } from "../host/connectors/connector-subsystem.ts";
+import { pluginMcpServers } from "../host/plugins/plugin-servers.ts";
+import { plugins } from "../host/plugins/plugins.ts";
+import { skills } from "../host/skills/skills.ts";
+import { speech } from "../host/speech/speech.ts";
 import type { ShellEvent } from "../shared/protocol/shell-protocol.ts";
 import type { DesktopSettings } from "../shared/settings/settings.ts";
-import type { Shell, Submenu } from "../shell/contract.ts";
+import type { Shell, ShellWindow, Submenu } from "../shell/contract.ts";
 import type { ShellController } from "./activity/shell-controller.ts";
+import { chat } from "./chat/chat.ts";
+import { loadImage } from "./chat/chat-images.ts";
+import { sessionTitles } from "./completions/session-titles.ts";
+import { browser } from "./browser/browser.ts";
+import { documents } from "./documents/documents.ts";
+import { changes } from "./github/changes.ts";
 import { openInBrowser } from "./host-environment.ts";
 import { menuRequests } from "./menus/menu-requests.ts";
 import { attachmentRequests } from "./requests/attachments.ts";
@@ -16,7 +27,8 @@ import { linkRequests } from "./requests/links.ts";
 import { sessionRequests } from "./requests/sessions.ts";
 import { settingsRequests } from "./requests/settings.ts";
 import { shellRequests } from "./requests/surfaces.ts";
-import { usageRequests } from "./requests/usage.ts";
+import { skillCatalogue } from "./skill-catalogue/skill-catalogue.ts";
+import { usage } from "./usage/usage.ts";
 
 /** What the application lends to its subsystems. */
 export interface Desktop {
@@ -25,6 +37,8 @@ export interface Desktop {
   readonly auth: DesktopAuthSession;
   readonly analytics: AnalyticsSink;
   readonly surface: ShellController;
+  /** The one that shows the workbench page, while it is open. */
+  mainWindow(): ShellWindow | undefined;
   /** Those of the menu bar as it is now. */
   menus(): Submenu[];
   /** Tells every page. */
@@ -35,6 +49,7 @@ export interface Desktop {
 /** Everything that the desktop has beyond the host. */
 export function desktopSubsystems(desktop: Desktop): Subsystem[] {
   const { shell, host, auth, analytics, surface } = desktop;
+  const connectorList = connectors(host, pluginMcpServers);
   return [
     {
       requests: shellRequests(surface, shell),
@@ -45,11 +60,21 @@ export function desktopSubsystems(desktop: Desktop): Subsystem[] {
     { requests: menuRequests(shell, desktop.menus) },
     { requests: settingsRequests({ auth, onSaved: desktop.settingsSaved }) },
     { requests: sessionRequests(host) },
-    { requests: attachmentRequests({ shell }) },
+    { requests: attachmentRequests({ shell, chatImage: loadImage }) },
     { requests: linkRequests({ analytics, openAddress: (url) => openInBrowser(shell, url) }) },
     { requests: folderRequests() },
+    changes(desktop),
+    documents(desktop),
     { requests: budgetRequests() },
-    { requests: usageRequests({ auth }) },
+    usage(desktop),
     { requests: executionTraceRequests({ auth }) },
+    connectorList,
+    browser(desktop),
+    chat(desktop),
+    speech(),
+    plugins(host, connectorList),
+    skills(host),
+    skillCatalogue(shell),
+    sessionTitles(host),
   ];
 }

@@ -13,6 +13,7 @@ function open(answer: (request: { id: number; method: string }) => unknown) {
       return () => listeners.delete(channel);
     },
     filePath: () => Promise.reject(new Error("no such file")),
+    takeBytes: () => undefined,
   };
   return {
     bridge: createPageBridge(port),

@@ -23,6 +23,7 @@ export interface BridgePort {
   ask(channel: string): unknown;
   listen(channel: string, listener: (value: unknown) => void): () => void;
   filePath(file: File): Promise<string>;
+  takeBytes(id: number): ArrayBuffer | undefined;
 }
 
 declare const port: BridgePort | undefined;
@@ -51,6 +52,7 @@ export function createPageBridge(port: BridgePort): PageBridgeApi {
     bootstrap,
     onShellEvent: (listener) => port.listen(SHELL_CHANNEL, (event) => listener(event as ShellEvent)),
     filePath: (file) => port.filePath(file as File).catch(() => ""),
+    takeBytes: (id) => port.takeBytes(id),
     terminal: terminalApi(port),
     browser: browserApi(port),
   };
@@ -71,7 +73,10 @@ function terminalApi(port: BridgePort): TerminalApi {
 
 function browserApi(port: BridgePort): BrowserApi {
   const channel = (name: string) => `vorq:browser/${name}`;
-  const request = (name: string) => (value?: unknown) => port.request(channel(name), value);
+  const request =
+    <Answer>(name: string) =>
+    (value?: unknown) =>
+      port.request(channel(name), value) as Promise<Answer>;
   const send = (name: string) => (value?: unknown) => port.send(channel(name), value);
   const command = (name: string) => () => port.send(channel(name));
   return {

@@ -10,8 +10,9 @@ import { keepFresh } from "./frame/keep-fresh.ts";
 import { listenToKeys } from "./frame/keyboard.ts";
 import { connectHost } from "./host/bridge.ts";
 import { createLayout } from "./store/layout.ts";
-import { isSignedIn } from "./store/settings.ts";
+import { hasModel } from "./store/settings.ts";
 import { createWorkbench, type Workbench, WorkbenchContext } from "./store/workbench.ts";
+import { keepListMarks } from "./text/copied-lists.ts";
 import { showLanguage } from "./ui/text.ts";
 
 declare const vorq: PageBridgeApi;
@@ -39,14 +40,15 @@ document.addEventListener("DOMContentLoaded", () => {
 listenToKeys(workbench);
 keepFresh(workbench);
 refuseFileDrops();
+document.addEventListener("copy", keepListMarks);
 beginWithSignIn(workbench);
 
 /** Without a credential there is nothing to do but to get one. */
 function beginWithSignIn({ go, settings }: Workbench): void {
-  if (isSignedIn(settings.current.peek())) return;
+  if (hasModel(settings.current.peek())) return;
   go.toTab("settings", "account");
   const stop = effect(() => {
-    if (!isSignedIn(settings.current.value)) return;
+    if (!hasModel(settings.current.value)) return;
     queueMicrotask(() => {
       stop();
       go.toTab("agent");

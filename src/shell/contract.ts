@@ -27,6 +27,8 @@ export interface Shell {
   readonly version: string;
   readonly packaged: boolean;
   readonly folders: ShellFolders;
+  /** Who draws the upper edge of a main window: the page all of it, or the system buttons into the page's corner. */
+  readonly titleBar: "page" | "inset";
   /** Address of the workbench document `index.html`, without query and fragment. */
   readonly home: string;
   readonly channels: Channels;
@@ -73,6 +75,8 @@ export interface WindowOptions {
   bounds: { x?: number; y?: number; width: number; height: number };
   minWidth?: number;
   minHeight?: number;
+  /** Where the page draws its title bar: what lies right of `left` moves the window. In CSS pixels of the page. */
+  strip?: { left: number; height: number };
   /** A panel is a plain surface without window buttons. */
   kind?: "main" | "panel";
   visible?: boolean;
@@ -132,6 +136,11 @@ export interface Page {
   focus(): void;
   /** One-way, host to page. */
   send(channel: string, value?: unknown): void;
+  /**
+   * Hands over bytes beside the messages, which large ones would hold up. Answers the number under which the page takes
+   * them.
+   */
+  sendBytes(bytes: Uint8Array): Promise<number>;
   edit(action: EditAction): void;
   zoom(step: "in" | "out" | "reset"): void;
   /** From then on nothing loads that the rules refuse. */
@@ -261,6 +270,8 @@ export interface BridgePort {
   listen(channel: string, listener: (value: unknown) => void): Remove;
   /** Path of a file that the user picked or dropped; "" for one that has none. */
   filePath(file: unknown): Promise<string>;
+  /** What came by `sendBytes`, once. */
+  takeBytes(id: number): ArrayBuffer | undefined;
 }
 
 export interface MenuSeparator {

@@ -204,6 +204,9 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
         if (state.destroyed) throw new Error("The page is gone.");
         sent.push({ channel, value });
       },
+      async sendBytes(bytes) {
+        return bytes.length;
+      },
       on: (event, listener) => listeners.on(event, listener),
       happen(event, value) {
         if (event === "destroyed") state.destroyed = true;
@@ -421,6 +424,7 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
     version: options.version ?? "1.0.0",
     packaged: options.packaged ?? false,
     folders: { userData: "", resources: "", program: "", ...options.folders },
+    titleBar: "page",
     home: "http://workbench.localhost/index.html",
     channels: {
       handle: (channel, answer) => keep(handlers, channel, answer),

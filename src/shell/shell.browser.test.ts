@@ -122,6 +122,15 @@ describe.skipIf(!browser)("the shell over a browser", () => {
     expect(await page.evaluate("port.filePath(new File(['x'], 'made-up.txt'))")).toBe("");
   });
 
+  it("hands over many bytes while messages go on", async () => {
+    const bytes = Buffer.alloc(20 * 1024 * 1024, 7);
+    const id = await window.page.sendBytes(bytes);
+    expect(await page.evaluate(`new Uint8Array(port.takeBytes(${id})).lastIndexOf(7)`)).toBe(
+      bytes.length - 1,
+    );
+    expect(await page.evaluate(`port.takeBytes(${id})`)).toBeUndefined();
+  });
+
   it("lets nothing load that the rules refuse", async () => {
     const asked: NavigationRequest[] = [];
     const started = vi.fn();

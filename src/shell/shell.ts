@@ -31,6 +31,8 @@ export interface ShellOptions {
   features?: string[];
   /** The user's, read whenever the layer itself has something to say: "pt-BR" or "en". */
   language(): string;
+  /** The colours that the application begins with; absent: the system's. */
+  dark?: boolean;
   headless?: boolean;
   /** Opens a debugging port beside the pipe, for tests of the running application. */
   testing?: boolean;
@@ -60,8 +62,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const { name, version, packaged, folders, language } = options;
   const portuguese = () => language().startsWith("pt");
   const server = await serveFiles({
-    [FRAME_HOST]: frameApp(name, options.icon),
-    [PAGE_HOST]: workbenchSite(resolve(options.pageFolder)),
+    [FRAME_HOST]: frameApp(name, options.icon, options.dark),
+    [PAGE_HOST]: workbenchSite(resolve(options.pageFolder), options.dark),
   });
   const profiles = join(folders.userData, "engine");
   const profile = await takeProfile(profiles);
@@ -167,6 +169,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     version,
     packaged,
     folders,
+    titleBar: process.platform === "darwin" ? "inset" : "page",
     home: browser.home,
     channels,
     menus,

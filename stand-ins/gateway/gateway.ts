@@ -9,6 +9,8 @@ import { modelRoutes } from "./model-routes.ts";
 import { badRequest, Refusal } from "./refusal.ts";
 import { type Answer, type Exchange, jsonBody, type Routes } from "./route.ts";
 import { SignIn } from "./sign-in.ts";
+import { skillRoutes } from "./skills.ts";
+import { speechRoutes } from "./speech.ts";
 import { UsageBook, usageRoutes } from "./usage.ts";
 
 const BASE = "/api/v1/llm";
@@ -75,6 +77,8 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     ...signIn.routes(() => place.origin),
     ...modelRoutes(BASE, usage),
     ...usageRoutes(BASE, BUDGETS, usage),
+    ...speechRoutes(BASE),
+    ...skillRoutes(BASE),
     ...captureRoutes(batches),
     ...(options.control ? controlRoutes(faults) : {}),
   };
@@ -272,7 +276,7 @@ function* piecesOf(
     for (const { text, delta } of answer.events) {
       yield { piece: Buffer.from(text), wait: wait || (delta ? pace : 0) };
     }
-  } else yield { piece: asBytes(answer.html ?? JSON.stringify(answer.json ?? {}), ""), wait };
+  } else yield { piece: asBytes(answer.bytes ?? answer.html ?? JSON.stringify(answer.json ?? {}), ""), wait };
 }
 
 function asBytes(value: unknown, form: "event" | ""): Uint8Array {

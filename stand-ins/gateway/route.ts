@@ -15,6 +15,8 @@ export interface Answer {
   headers?: Record<string, string>;
   json?: unknown;
   html?: string;
+  /** Of the type that `headers` name. */
+  bytes?: Uint8Array;
   /** An event stream, one finished event each. */
   events?: Iterable<StreamPiece>;
 }

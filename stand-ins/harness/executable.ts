@@ -41,9 +41,9 @@ export async function harnessExecutable(): Promise<string> {
 }
 
 /** This module may itself run out of a bundle, which lies deeper in the repository than its source. */
-function repositoryRoot(below: string): string {
+export function repositoryRoot(below: string): string {
   const folder = dirname(below);
   if (existsSync(join(folder, "stand-ins/harness/main.ts"))) return folder;
-  if (folder === below) throw new Error("The harness can only be built inside its repository.");
+  if (folder === below) throw new Error("The stand-ins can only be built inside their repository.");
   return repositoryRoot(folder);
 }

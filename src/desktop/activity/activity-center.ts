@@ -33,7 +33,7 @@ export interface AgentNotifier {
   post(kind: NoticeKind, sessionId: string, title: string, body: string): void;
 }
 
-export interface ActivityCenterOptions {
+interface ActivityCenterOptions {
   notifier: AgentNotifier;
   /** Some window of the application has the focus. */
   isAppActive(): boolean;
@@ -41,9 +41,12 @@ export interface ActivityCenterOptions {
   onUnseenChanged(count: number): void;
 }
 
+/** Words that are chosen when they are shown: the language can change after the run. */
+type Wording = () => string;
+
 interface Activity {
   state: ActivityState;
-  label: string;
+  label: Wording;
   /** Null lets the state choose. */
   icon: string | null;
   startedAt: number | null;
@@ -54,6 +57,8 @@ interface Activity {
 /** What is kept of a run beside what is shown of it. */
 interface RunRecord {
   tally: ToolTally;
+  /** The tool that runs now. */
+  tool?: { callId: string; label: Wording; icon: string };
   /** The open cards that hold the run. */
   pending: Set<string>;
   /** Usage reports already counted, as "input:output". */
@@ -168,7 +173,7 @@ export class AgentActivityCenter {
         id,
         {
           state,
-          label,
+          label: label(),
           icon: icon ?? iconFor(state),
           summary: hasEnded(state) && hasWork(stats) ? summaryLine(stats) : "",
         },
@@ -186,7 +191,7 @@ export class AgentActivityCenter {
       state,
       icon: activity?.icon ?? iconFor(state),
       label:
-        activity?.label || (state === "running" ? ShellCopy.sessionRunning() : ActivityCopy.statusIdle()),
+        activity?.label() || (state === "running" ? ShellCopy.sessionRunning() : ActivityCopy.statusIdle()),
       startedAt: activity?.startedAt ?? null,
       receipt: activity && hasEnded(state) && hasWork(activity.stats) ? notificationLine(activity.stats) : "",
       unseen: this.#unseen.has(session.id),
@@ -201,20 +206,26 @@ export class AgentActivityCenter {
         return;
       case "assistant-delta":
       case "assistant-message":
-        this.#setLabel(id, ActivityCopy.activityWritingAnswer(), "text.alignleft");
+        this.#setLabel(id, ActivityCopy.activityWritingAnswer, "text.alignleft");
         return;
       case "reasoning-delta":
       case "reasoning-message":
-        this.#setLabel(id, ActivityCopy.thinking(), "brain");
+        this.#setLabel(id, ActivityCopy.thinking, "brain");
         return;
       case "tool-start": {
-        const { label, icon } = describeTool(event.name, event.args);
+        const { callId, name, args } = event;
+        const label = () => describeTool(name, args).label;
+        const { icon } = describeTool(name, args);
         this.#setLabel(id, label, icon);
-        this.#run(id).tally.start(event.callId, toolFamily(event.name), toolPath(event.args));
+        const run = this.#run(id);
+        run.tool = { callId, label, icon };
+        run.tally.start(callId, toolFamily(name), toolPath(args));
         return;
       }
       case "tool-end": {
-        const { tally } = this.#run(id);
+        const run = this.#run(id);
+        const { tally } = run;
+        if (run.tool?.callId === event.callId) delete run.tool;
         if (tally.end(event.callId, event.isError, event.detail?.path)) {
           this.#updateStats(id, { files: tally.files, commands: tally.commands });
         }
@@ -246,16 +257,16 @@ export class AgentActivityCenter {
         if (!isHeld) this.#beginRun(id);
         return;
       case "idle":
-        if (!isHeld) this.#finish(id, "idle", ActivityCopy.statusIdle(), "circle");
+        if (!isHeld) this.#finish(id, "idle", ActivityCopy.statusIdle, "circle");
         return;
       case "done":
-        this.#finish(id, "finished", ActivityCopy.done(), "checkmark.circle", "finished");
+        this.#finish(id, "finished", ActivityCopy.done, "checkmark.circle", "finished");
         return;
       case "cancelled":
-        this.#finish(id, "finished", ActivityCopy.statusCancelled(), "stop.circle");
+        this.#finish(id, "finished", ActivityCopy.statusCancelled, "stop.circle");
         return;
       case "error":
-        this.#finish(id, "failed", ActivityCopy.runFailed(), "exclamationmark.triangle", "failed");
+        this.#finish(id, "failed", ActivityCopy.runFailed, "exclamationmark.triangle", "failed");
         return;
       default:
     }
@@ -265,23 +276,23 @@ export class AgentActivityCenter {
     this.#options.notifier.prepare();
     if (this.#activities.get(id)?.state === "running") return;
     this.#runs.delete(id);
+    if (this.#unseen.delete(id)) this.refreshBadge();
     this.#update(id, {
       state: "running",
       startedAt: Date.now(),
       stats: noStats(),
-      label: ActivityCopy.activityStarting(),
+      label: ActivityCopy.activityStarting,
       icon: "hourglass",
     });
-    if (this.#unseen.delete(id)) this.refreshBadge();
     this.#retime();
   }
 
-  #finish(id: string, state: ActivityState, label: string, icon: string, notice?: NoticeKind): void {
+  #finish(id: string, state: ActivityState, label: Wording, icon: string, notice?: NoticeKind): void {
     const activity = this.#activities.get(id);
     if (!activity || activity.state === state) return;
     const wasLive = isLive(activity.state);
     const { startedAt } = activity;
-    const seconds = startedAt === null ? 0 : Math.max(0, Math.floor((Date.now() - startedAt) / 1000));
+    const seconds = startedAt === null ? 0 : Math.max(1, Math.round((Date.now() - startedAt) / 1000));
     const stats = { ...activity.stats, seconds };
     const run = this.#runs.get(id);
     // Usage that arrives after the end still belongs to this run.
@@ -297,7 +308,7 @@ export class AgentActivityCenter {
     const id = request.sessionID;
     if (this.#deleted.has(id)) return;
     const key = `question:${request.id}`;
-    this.#wait(id, key, ActivityCopy.activityAwaitingAnswer());
+    this.#wait(id, key, ActivityCopy.activityAwaitingAnswer);
     const [question] = request.questions;
     const text = question?.header.trim() ? question.header : question?.question;
     const body =
@@ -311,14 +322,14 @@ export class AgentActivityCenter {
     this.#options.notifier.prepare();
     const key = `permission:${request.id}`;
     // One that belongs to an app's view does not hold the run.
-    if (request.lifetime !== "view") this.#wait(id, key, ActivityCopy.activityAwaitingApproval());
+    if (request.lifetime !== "view") this.#wait(id, key, ActivityCopy.activityAwaitingApproval);
     const body = request.title.trim()
       ? oneLine(request.title, NOTICE_CHARACTERS)
       : ActivityCopy.notificationOpenToApprove();
     this.#announce(key, "permission", id, body);
   }
 
-  #wait(id: string, key: string, label: string): void {
+  #wait(id: string, key: string, label: Wording): void {
     this.#run(id).pending.add(key);
     const startedAt = this.#activities.get(id)?.startedAt ?? Date.now();
     this.#update(id, { state: "waiting", label, icon: "questionmark.bubble", startedAt });
@@ -337,10 +348,15 @@ export class AgentActivityCenter {
     const pending = this.#runs.get(id)?.pending;
     if (!pending?.delete(key) || pending.size > 0) return;
     if (this.#activities.get(id)?.state !== "waiting") return;
-    this.#update(id, { state: "running", label: ActivityCopy.activityResuming(), icon: "hourglass" });
+    // What it waited for runs now.
+    const { label, icon } = this.#run(id).tool ?? {
+      label: ActivityCopy.activityResuming,
+      icon: "hourglass",
+    };
+    this.#update(id, { state: "running", label, icon });
   }
 
-  #setLabel(id: string, label: string, icon: string): void {
+  #setLabel(id: string, label: Wording, icon: string): void {
     const activity = this.#activities.get(id);
     const state = activity?.state ?? "idle";
     // A late delta never lights an ended run again.
@@ -394,7 +410,7 @@ export class AgentActivityCenter {
       const isYoung = activity.startedAt !== null && Date.now() - activity.startedAt < RECONCILE_GRACE_MS;
       // Its end was never reported.
       if (session.status !== "running" && activity.state === "running" && !isYoung) {
-        this.#finish(session.id, "idle", ActivityCopy.statusIdle(), "circle");
+        this.#finish(session.id, "idle", ActivityCopy.statusIdle, "circle");
       }
     }
     this.#publish();
@@ -436,7 +452,7 @@ export class AgentActivityCenter {
     const title = this.#sessions.find((session) => session.id === id)?.title ?? "";
     const fresh: Activity = {
       state: "idle",
-      label: "",
+      label: () => "",
       icon: null,
       startedAt: null,
       stats: noStats(),
@@ -461,12 +477,13 @@ export class AgentActivityCenter {
   }
 }
 
-function changes(current: Activity, { stats, ...change }: Partial<Activity>): boolean {
+function changes(current: Activity, { stats, label, ...change }: Partial<Activity>): boolean {
   const changedStats =
     stats &&
     (Object.keys(stats) as (keyof ActivityStats)[]).some((name) => stats[name] !== current.stats[name]);
   return (
     changedStats === true ||
+    (label !== undefined && label() !== current.label()) ||
     (Object.keys(change) as (keyof typeof change)[]).some((name) => change[name] !== current[name])
   );
 }

@@ -14,7 +14,7 @@ export interface ShellWindows {
   showUnseen(count: number): void;
 }
 
-export interface ShellControllerOptions {
+interface ShellControllerOptions {
   windows: ShellWindows;
   /** Absent: nothing outside the window announces anything. */
   notifier?: AgentNotifier;

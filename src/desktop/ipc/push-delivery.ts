@@ -1,7 +1,7 @@
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import type { PushEnvelope } from "../../shared/protocol/ipc-protocol.ts";
 
-export const DEFAULT_ACK_TIMEOUT_MS = 30_000;
+const DEFAULT_ACK_TIMEOUT_MS = 30_000;
 
 /** One window's page as a receiver of pushes. `Key` is the page itself. */
 export interface PushTarget<Key> {

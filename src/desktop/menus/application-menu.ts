@@ -9,7 +9,7 @@ import type { EditAction, MenuAction, MenuItem, Shell, ShellWindow, Submenu } fr
 const TOP_LEVEL_IDS = ["file", "edit", "view", "navigate", "help"];
 const SEPARATOR: MenuItem = { kind: "separator" };
 
-export interface MenuHost {
+interface MenuHost {
   shell: Shell;
   send(intent: ShellIntent): void;
   /** A credential is stored: the items that need the workbench are of use. */

@@ -17,7 +17,7 @@ export async function showContextMenu(
   return items.length > 0 ? shell.menus.popup(window, items, menuPoint(params)) : null;
 }
 
-export function readItems(value: unknown, depth = 0): MenuItem[] {
+function readItems(value: unknown, depth = 0): MenuItem[] {
   if (depth > MAX_DEPTH) return [];
   return (asArray(value) ?? []).slice(0, MAX_ITEMS).flatMap((entry): MenuItem[] => {
     const item = asRecord(entry);

@@ -20,7 +20,7 @@ import { errorMessage } from "../../shared/text/error-message.ts";
 import { asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
 import type { Shell } from "../../shell/contract.ts";
 
-export interface AttachmentServices {
+interface AttachmentServices {
   shell: Pick<Shell, "dialogs" | "system" | "windows">;
   /** An image of a chat conversation, where there is chat. */
   chatImage?: (conversationId: string, file: string) => Buffer | undefined;
@@ -46,7 +46,7 @@ export function attachmentRequests({ shell, chatImage }: AttachmentServices) {
       const image = asString(path)
         ? attachmentBytes(str(path))?.data
         : chatImage?.(str(conversationId), str(file));
-      return saveImage(shell, image, basename(str(path) || str(file)) || "image");
+      return saveImage(shell, image, basename(str(params.name) || str(path) || str(file)) || "image");
     },
   } satisfies Requests;
 }

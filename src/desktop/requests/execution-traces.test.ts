@@ -51,6 +51,7 @@ test("the inspector switches recording on, reads what it may see, and clears all
   });
   expect(() => ask("read", { traceId: foreign })).toThrow("unavailable");
   expect(() => ask("clear", { sessionId: "mine" })).toThrow();
+  expect(() => requests["app/executionTrace/clear"]({}, {}, "all of them")).toThrow();
   ask("clear");
   expect(ask("list")).toMatchObject({ items: [], config: recording });
 });

@@ -34,8 +34,9 @@ export function executionTraceRequests({ auth }: { auth: Pick<DesktopAuthSession
     "app/executionTrace/configure": ({ patch }: JsonRecord) => ({
       config: configureExecutionTrace(readFlags(patch)),
     }),
-    "app/executionTrace/clear": (params: JsonRecord) => {
-      if (Object.keys(params).length > 0) throw invalidParams();
+    "app/executionTrace/clear": (params: JsonRecord, _page?: object, sent: unknown = params) => {
+      // Whoever asks for anything does not mean all of them.
+      if (!asRecord(sent) || Object.keys(params).length > 0) throw invalidParams();
       clearExecutionTraces();
       return {};
     },

@@ -3,7 +3,7 @@ import { type AnalyticsSink, boundSink } from "../../host/analytics/events.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
 import { type JsonRecord, str } from "../../shared/text/json-values.ts";
 
-export interface LinkServices {
+interface LinkServices {
   analytics: AnalyticsSink;
   openAddress(url: string): Promise<boolean>;
 }

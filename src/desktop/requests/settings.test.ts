@@ -74,6 +74,12 @@ test("a key is tried before it takes the place of what was there", async () => {
   expect(await requests["app/connection/test"]({ baseUrl: "https://elsewhere.example" })).toMatchObject({
     error: expect.stringMatching(/Server URL|URL do servidor/),
   });
+  gateway.play({ route: "/models", status: 500 });
+  const refused = {
+    ok: false,
+    error: expect.stringMatching(/^(O servidor respondeu|The server answered) 500\.$/),
+  };
+  expect(await requests["app/connection/test"]({})).toEqual(refused);
 });
 
 test("without a credential nothing is asked of the gateway", async () => {

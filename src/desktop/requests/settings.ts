@@ -1,8 +1,10 @@
 import type { DesktopAuthSession } from "../../host/account/desktop-auth-session.ts";
 import { log } from "../../host/diagnostics/log.ts";
+import { safeBaseUrl } from "../../host/gateway/url-safety.ts";
 import { listModelChoices, probeApiKey } from "../../host/models/gateway-models.ts";
 import {
   getDesktopSettings,
+  MAX_DEVICE_ID,
   publicDesktopSettings,
   saveDesktopSettings,
 } from "../../host/settings/desktop-settings.ts";
@@ -13,10 +15,9 @@ import { type DesktopSettings, PERMISSION_MODES, THEMES } from "../../shared/set
 import { readShortcutOverrides } from "../../shared/shortcuts/shortcuts.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { asRecord, asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
+import { modelListMessage } from "../completions/model-list-message.ts";
 
-export const MAX_DEVICE_ID = 256;
-
-export interface SettingsServices {
+interface SettingsServices {
   auth: DesktopAuthSession;
   /** What outside the page follows the settings: its failure does not undo a save. */
   onSaved(settings: DesktopSettings): void;
@@ -98,7 +99,7 @@ async function testConnection(
       ),
     };
   }
-  if (baseUrl !== undefined && baseUrl !== settings.baseUrl) {
+  if (baseUrl !== undefined && safeBaseUrl(baseUrl) !== safeBaseUrl(settings.baseUrl)) {
     return {
       ok: false,
       error: t(
@@ -112,7 +113,7 @@ async function testConnection(
     if (check?.ok === false) return { ok: false, error: check.failure.message };
     return { ok: true, models: await modelIds(true) };
   } catch (error) {
-    return { ok: false, error: errorMessage(error) };
+    return { ok: false, error: modelListMessage(error) };
   }
 }
 

@@ -4,12 +4,11 @@ import type {
   PaneActivity,
   PullRequestNotice,
 } from "../../shared/protocol/shell-protocol.ts";
+import { MENU_BAR_LIMIT, PALETTE_LIMIT } from "../../shared/shell-texts/activity-lines.ts";
 import { type ShellIntent, TABS, type Tab } from "../../shared/shortcuts/shell-intent.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
 import type { Page, Shell } from "../../shell/contract.ts";
 
-export const MENU_BAR_LIMIT = 6;
-const PALETTE_LIMIT = 12;
 const MAX_URL_CHARACTERS = 2048;
 
 /** What pages can ask of the desktop around them. */

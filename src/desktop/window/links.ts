@@ -3,7 +3,7 @@ import { safeLocalPreviewUrl } from "../../shared/terminal-output/local-preview-
 
 const MAX_BROWSER_LINK_LENGTH = 2048;
 
-export type LinkTarget = { where: "built-in" | "system"; url: string } | { where: "refused" | "nowhere" };
+type LinkTarget = { where: "built-in" | "system"; url: string } | { where: "refused" | "nowhere" };
 
 /** Where an address goes that the page wanted to open in a window of its own. */
 export function linkTarget(

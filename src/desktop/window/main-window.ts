@@ -13,7 +13,10 @@ const MAX_PENDING_INTENTS = 32;
 /** A page that goes down at every load must not keep the machine busy. */
 const RELOAD_AFTER_MS = 500;
 
-export interface MainWindowOptions {
+/** The page's title bar, from the last of its menu names on. */
+const TITLE_BAR = { left: 340, height: 32 };
+
+interface MainWindowOptions {
   shell: Shell;
   /** Text of the script that runs before the page's own. */
   bridgeScript: string;
@@ -47,6 +50,7 @@ export class MainWindow implements ShellWindows {
       minWidth: MIN_WIDTH,
       minHeight: MIN_HEIGHT,
       kind: "main",
+      ...(this.#shell.titleBar === "page" && { strip: TITLE_BAR }),
     });
     this.#window = window;
     this.#isPageReady = false;
@@ -86,6 +90,11 @@ export class MainWindow implements ShellWindows {
       this.#options.onClosed();
     });
     this.#applySpellChecker();
+  }
+
+  /** The window as the shell knows it, while it is open. */
+  get shellWindow(): ShellWindow | undefined {
+    return this.#window;
   }
 
   activateApp(): void {

@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { writePrivateFile } from "../../host/files/private-file.ts";
 import { asRecord } from "../../shared/text/json-values.ts";
 import type { Rect, WindowOptions } from "../../shell/contract.ts";
 
@@ -23,12 +24,10 @@ export function readWindowBounds(folder: string, workAreas: Rect[]): WindowOptio
 
 export function writeWindowBounds(folder: string, bounds: Rect): void {
   const file = join(folder, "window-bounds.json");
-  const unfinished = `${file}.${process.pid}.tmp`;
   const { x, y, width, height } = bounds;
   try {
     mkdirSync(folder, { recursive: true });
-    writeFileSync(unfinished, `${JSON.stringify({ x, y, width, height }, null, 2)}\n`);
-    renameSync(unfinished, file);
+    writePrivateFile(file, `${JSON.stringify({ x, y, width, height }, null, 2)}\n`);
   } catch (error) {
     console.error("[desktop] could not save window bounds:", error);
   }

@@ -1,5 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { DesktopAuthState } from "../../shared/account/auth-state.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { log } from "../diagnostics/log.ts";
 import { Superseded } from "./account-failure.ts";
 import type { Fetch } from "./account-service.ts";
 
@@ -30,12 +32,18 @@ export class SignInState<State extends Progress> {
     return () => this.#listeners.delete(listener);
   }
 
-  /** Listeners are called at once, and may call back in. */
+  /** Listeners are called at once, and may call back in. The fault of one reaches neither the others nor the caller. */
   publish(patch: Partial<State>): void {
     if (patch.signingIn === false) this.pageUrl = "";
     this.#current = { ...this.#current, ...patch };
     const shown = this.snapshot();
-    for (const listener of this.#listeners) listener(shown);
+    for (const listener of this.#listeners) {
+      try {
+        listener(shown);
+      } catch (error) {
+        log("auth", "a change of the account could not be applied:", errorMessage(error));
+      }
+    }
   }
 
   /** Overtakes every attempt and check under way. */

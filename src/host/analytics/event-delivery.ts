@@ -54,8 +54,8 @@ export class EventDelivery {
   readonly #connect: () => Promise<SendBatch>;
   #connection: Promise<SendBatch> | undefined;
   #connectionFailed = false;
-  /** An abandoned request may still be under way: no second one is sent beside it. */
-  #requestPending = false;
+  /** An abandoned request may still be under way: the next one waits until it has ended. */
+  #lastRequest: Promise<unknown> = Promise.resolve();
   #queue: Queued[] = [];
   #queueBytes = 0;
   #batch: Batch | undefined;
@@ -155,7 +155,7 @@ export class EventDelivery {
     try {
       send = await unlessAborted(this.#connected(), life.signal);
       for (let attempt = 1; ; attempt++) {
-        if (this.#requestPending) return this.#giveUp();
+        await unlessAborted(this.#lastRequest, life.signal);
         try {
           return await this.#attempt(send, request, life.signal);
         } catch (error) {
@@ -172,10 +172,8 @@ export class EventDelivery {
     const late = new AbortController();
     const limit = setTimeout(() => late.abort(), ANALYTICS_LIMITS.requestTimeoutMs).unref();
     const signal = AbortSignal.any([life, late.signal]);
-    this.#requestPending = true;
-    const sent = send(request, signal).finally(() => {
-      this.#requestPending = false;
-    });
+    const sent = send(request, signal);
+    this.#lastRequest = sent.catch(() => {});
     try {
       await unlessAborted(sent, signal);
     } finally {

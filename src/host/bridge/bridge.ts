@@ -38,6 +38,7 @@ import { modelRequests } from "./requests/models.ts";
 import { projectMemoryHandlers } from "./requests/project-memory.ts";
 import { sessionRequests } from "./requests/sessions.ts";
 import { settingsRequests } from "./requests/settings.ts";
+import { subagentRequests } from "./requests/subagents.ts";
 import { workspaceRequests } from "./requests/workspace.ts";
 import type { Subsystem } from "./subsystem.ts";
 import { type ScheduledRunInput, TurnAdmission } from "./turn-admission.ts";
@@ -90,6 +91,7 @@ export class Bridge implements AgentSink, BridgeServices {
       ...sessionRequests(this),
       ...this.#turns.requests(),
       ...workspaceRequests(this),
+      ...subagentRequests(this),
       ...projectMemoryHandlers({
         account: memoryAccount,
         store: () => {
@@ -114,6 +116,11 @@ export class Bridge implements AgentSink, BridgeServices {
     return this.#subsystems.some((subsystem) => subsystem.keepsAlive?.());
   }
 
+  /** Whether a frame inside a page may show this address. */
+  servesFrame(address: string): boolean {
+    return this.#subsystems.some((subsystem) => subsystem.servesFrame?.(address));
+  }
+
   /** The document that this page showed is gone. */
   leave(page: object): void {
     for (const subsystem of this.#subsystems) subsystem.leave?.(page);
@@ -136,7 +143,9 @@ export class Bridge implements AgentSink, BridgeServices {
   }
 
   event(key: string, event: AgentEvent, turnId: string): undefined | Promise<unknown> {
-    if (!this.#isAccessible(key)) return undefined;
+    // That a run has ended tells nothing of it, and whoever shows it has to know.
+    const isEnd = event.type === "done" || (event.type === "status" && event.status !== "running");
+    if (!isEnd && !this.#isAccessible(key)) return undefined;
     this.#turnAnalytics.event(key, event, turnId);
     return this.push({ kind: "agent-event", key, event, turnId }) as undefined | Promise<unknown>;
   }

@@ -29,7 +29,7 @@ export class McpAppViews implements Subsystem {
       const view = { sessionId: appIdentity(params.sessionId), instanceId: appIdentity(params.instanceId) };
       const generation = this.#generations.get(page) ?? 0;
       const answer = await this.#agent.readMcpApp(view.sessionId, view.instanceId);
-      this.#record(page, generation, appIdentity(asRecord(answer)?.viewId), view);
+      this.#record(page, generation, answer.viewId, view);
       return answer;
     },
     "mcpApp/callTool": (params, page) => {
@@ -68,7 +68,7 @@ export class McpAppViews implements Subsystem {
     this.#calls.clear();
   }
 
-  async #callTool(params: JsonRecord): Promise<unknown> {
+  async #callTool(params: JsonRecord): Promise<JsonRecord> {
     const args = asRecord(params.arguments);
     if (!args) throw new Error("Invalid MCP App tool arguments.");
     const key = appCallKey(params);

@@ -8,20 +8,27 @@ import { t } from "../../shared/language/ui-language.ts";
 import { parseModelThoughtLevels } from "../../shared/models/thought-levels.ts";
 import type { RuleScope } from "../../shared/permissions/rule-offer.ts";
 import { explicitAgentMentions } from "../../shared/prompts/agent-mentions.ts";
+import { isAgentPluginId } from "../../shared/prompts/subagent-names.ts";
 import type { AgentIntent } from "../../shared/protocol/agent-events.ts";
+import type { SubagentIdentity } from "../../shared/subagents/subagent-definition.ts";
 import { asRecord, asString, str } from "../../shared/text/json-values.ts";
 import { boundedUtf8Size } from "../../shared/text/utf8-size.ts";
 import type { HarnessProviderDraft } from "../models/custom-providers.ts";
 import { getEntry } from "../sessions/registry-store.ts";
 
 const MAX_ANALYTICS_COUNT = 1_000_000;
-const PLUGIN_ID = /^[a-z0-9][a-z0-9-]{0,63}@[a-z0-9][a-z0-9-]{0,63}$/;
 
 /** A text that says something, trimmed. */
 export function required(value: unknown, name: string): string {
   const text = str(value).trim();
   if (text) return text;
   throw new Error(t(`Parâmetro obrigatório ausente: ${name}.`, `Missing required parameter: ${name}.`));
+}
+
+/** A folder, unchanged: its name may begin or end with a blank. */
+export function requiredFolder(value: unknown, name: string): string {
+  required(value, name);
+  return str(value);
 }
 
 /** An identity, unchanged. */
@@ -155,20 +162,13 @@ export function rejectCloudSubagents(sessionId: string | undefined, prompt: stri
   }
 }
 
-/** Which definition of a subagent, in which version, a change applies to. */
-export interface SubagentIdentity {
-  id: string;
-  revision: string;
-  source: { scope: "preset" | "personal" | "project" | "plugin"; path: string; pluginId?: string };
-}
-
 export function subagentIdentity(value: unknown): SubagentIdentity {
   const record = asRecord(value);
   const source = asRecord(record?.source);
   const scope = source?.scope;
   const known = scope === "preset" || scope === "personal" || scope === "project" || scope === "plugin";
   const pluginId = str(source?.pluginId);
-  if (!record || !source || !known || (scope === "plugin" && !PLUGIN_ID.test(pluginId))) {
+  if (!record || !source || !known || (scope === "plugin" && !isAgentPluginId(pluginId))) {
     throw new Error(t("Origem do agente inválida.", "Invalid agent source."));
   }
   return {

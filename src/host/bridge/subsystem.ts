@@ -20,6 +20,8 @@ export interface Subsystem {
   readonly keeper?: SessionKeeper;
   /** Hears what the host tells its pages. */
   hear?(push: BridgePush): void;
+  /** Whether a frame inside a page may show this address: it is one of those that the subsystem serves for that. */
+  servesFrame?(address: string): boolean;
   /** The document that asked is gone: its page was closed, went down or shows another one. */
   leave?(page: object): void;
   /** Awaited before the window opens. */

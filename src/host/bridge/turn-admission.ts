@@ -20,6 +20,7 @@ import {
   permissionReply,
   rejectCloudSubagents,
   required,
+  requiredFolder,
   scheduledWorkspaceIdentity,
   turnIndex,
 } from "./request-params.ts";
@@ -113,7 +114,7 @@ export class TurnAdmission {
     const sessionId =
       input.sessionId === undefined ? undefined : opaqueRequired(input.sessionId, "sessionId");
     const prompt = required(input.prompt, "prompt");
-    const cwd = required(input.cwd, "cwd");
+    const cwd = requiredFolder(input.cwd, "cwd");
     assertScheduledTarget(sessionId, cwd);
     const turnId = this.#nextTurnId();
     await onTurn(turnId);

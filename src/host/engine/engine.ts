@@ -1,7 +1,9 @@
+import { randomUUID } from "node:crypto";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
 import type { AgentSink, LocalHarness } from "../harness/agent-harness.ts";
 import { BUILD_TOOLS } from "../harness/child/tool-policy.ts";
+import type { SubagentChildHarness } from "../subagents/runs/manager-state.ts";
 import { BROWSER_HOST_TOOL } from "../tools/browser.ts";
 import { rejectPermission, rejectQuestion, replyPermission, replyQuestion } from "./cards/answer-cards.ts";
 import { stopChild } from "./children/child-exit.ts";
@@ -10,9 +12,11 @@ import { branchSession, rewindSession, rewindStep } from "./control/branch.ts";
 import { cancelScheduledRun, cancelSession } from "./control/cancel.ts";
 import { closeSession } from "./control/close.ts";
 import { compactSession } from "./control/compact.ts";
+import { connectorApps } from "./control/connector-apps.ts";
 import { withExclusive } from "./control/exclusive.ts";
 import { planTurnRestore, restoreTurn } from "./control/restore-files.ts";
 import { readTimeline } from "./history/timeline.ts";
+import { READER_KEPT_MS, WORK_MARKED_MS } from "./limits.ts";
 import {
   followMemory,
   inheritMemory,
@@ -24,12 +28,15 @@ import { AppReferences } from "./state/app-references.ts";
 import { ChildRegistry } from "./state/child-registry.ts";
 import { noDeliveries } from "./state/delivery-ledger.ts";
 import type { Engine, EngineOptions, EngineServices } from "./state/engine.ts";
+import { KeptReader } from "./state/kept-reader.ts";
 import { Openings } from "./state/openings.ts";
 import { PendingWork } from "./state/pending-work.ts";
 import { SessionAuthority } from "./state/session-authority.ts";
 import { SessionHolds } from "./state/session-holds.ts";
 import { SessionTable } from "./state/session-table.ts";
+import type { SubagentAccess } from "./state/subagent-access.ts";
 import { emitInto } from "./stream/emit.ts";
+import { resumeChild, steerChild } from "./subagents/child-conversation.ts";
 import { setSessionModel } from "./turn/session-model.ts";
 import { startTurn } from "./turn/start-turn.ts";
 import { steerTurn } from "./turn/steer.ts";
@@ -40,12 +47,16 @@ export function createOmpHarness(
   services: EngineServices,
   options: EngineOptions = {},
 ): LocalHarness {
-  const engine = newEngine(sink, services, options);
+  return harnessOver(newEngine(sink, services, options));
+}
+
+function harnessOver(engine: Engine): LocalHarness {
   const stopFollowing = followMemory(engine);
+  const working = setInterval(() => markWork(engine), WORK_MARKED_MS).unref();
   return {
     start: (request) => startTurn(engine, request),
     steer: async (id, prompt, mode = "build", permissionMode = "auto", turnIndex, literal = false) => {
-      await steerTurn(engine, id, { prompt, mode, permissionMode, turnIndex, literal });
+      await steerTurn(engine, id, { prompt, mode, permissionMode, shownTurn: turnIndex, literal });
       return { accepted: true };
     },
     cancel: (id) => cancelSession(engine, id),
@@ -71,18 +82,21 @@ export function createOmpHarness(
       const known = id === undefined ? undefined : engine.table.current(id)?.toolNames;
       return [...(known ?? [...BUILD_TOOLS, ...(engine.browser ? [BROWSER_HOST_TOOL.name] : [])])];
     },
+    ...(engine.subagents && subagentViews(engine.subagents)),
+    ...(engine.mcpApps && !engine.childOnly && { apps: connectorApps(engine) }),
     dispose() {
       engine.subagents?.existing()?.dispose();
       stopFollowing();
+      clearInterval(working);
       shutDown(engine);
     },
   };
 }
 
 /** Runs the conversations of the engine's subagents, by the same rules and with the same browser and memory. */
-export function createChildEngine(engine: Engine, sink: AgentSink): LocalHarness {
+export function createChildEngine(engine: Engine, sink: AgentSink): SubagentChildHarness {
   const { schedules, whiteboard, mcpApps, findHooks, subagents, mentions, ...shared } = engine;
-  return createOmpHarness(sink, shared, {
+  const child = newEngine(sink, shared, {
     parent: {
       memory: (parentId) => inheritMemory(engine, parentId),
       filesWritten: (parentId, turnId, paths) => {
@@ -91,7 +105,20 @@ export function createChildEngine(engine: Engine, sink: AgentSink): LocalHarness
       },
     },
   });
+  return {
+    ...harnessOver(child),
+    steerChild: (id, message, policy, signal) => steerChild(child, id, message, policy, signal),
+    resumeChild: (request) => resumeChild(child, request),
+  };
 }
+
+/** What a page sees of a session's subagents. */
+const subagentViews = ({ existing, obtain }: SubagentAccess) => ({
+  listSubagentRuns: (id: string) => obtain().list(id),
+  subagentDetails: (id: string, runId: string) => obtain().details(id, runId),
+  cancelSubagent: (id: string, runId: string) => obtain().cancel(id, runId),
+  drainSubagents: async () => existing()?.drain(),
+});
 
 function newEngine(sink: AgentSink, services: EngineServices, options: EngineOptions): Engine {
   const table = new SessionTable();
@@ -101,12 +128,14 @@ function newEngine(sink: AgentSink, services: EngineServices, options: EngineOpt
     sink,
     emit: emitInto(sink, table),
     deliveries: noDeliveries,
+    worker: `${process.pid}.${randomUUID()}`,
     childOnly: options.parent !== undefined,
     authority: new SessionAuthority(),
     table,
     holds: new SessionHolds(),
     children: new ChildRegistry(),
     openings: new Openings(),
+    keptReader: new KeptReader(READER_KEPT_MS),
     apps: new AppReferences(),
     parents: new Map(),
     snapshots: new PendingWork(),
@@ -121,14 +150,20 @@ function newEngine(sink: AgentSink, services: EngineServices, options: EngineOpt
   return Object.assign(engine, options.extend?.(engine));
 }
 
+function markWork({ table, registry, worker }: Engine): void {
+  for (const { id, run } of table.all()) if (run) registry.touchSession(id, worker);
+}
+
 function shutDown(engine: Engine): void {
   const { parents, authority, children, table, apps } = engine;
+  engine.keptReader.release();
   parents.clear();
   authority.dispose();
   children.abortStartups();
   // While their sessions are on the table, so that running turns end with what happened to them.
   for (const session of table.all()) {
     session.run?.trace.close("cancelled");
+    if (session.run) engine.registry.touchSession(session.id);
     stopChild(engine, session.child);
   }
   table.clear();

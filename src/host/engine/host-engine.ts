@@ -1,5 +1,11 @@
+import { join } from "node:path";
 import { hostEnvironment } from "../environment/environment.ts";
-import { captureCheckpoint, dropCheckpoints, moveCheckpoints } from "../git/checkpoint-capture.ts";
+import {
+  captureCheckpoint,
+  copyCheckpoints,
+  dropCheckpoints,
+  moveCheckpoints,
+} from "../git/checkpoint-capture.ts";
 import type { AgentSink, LocalHarness } from "../harness/agent-harness.ts";
 import { OmpChild } from "../harness/child/child-channel.ts";
 import { resolveHarnessModel, resolveHarnessModelSelection } from "../harness/child/model-selection.ts";
@@ -14,21 +20,37 @@ import { readHarnessProviderRegistry } from "../models/custom-providers.ts";
 import { createSessionContextExtractor } from "../sessions/context/model-extractor.ts";
 import { recordRecentDir } from "../sessions/recent-folders.ts";
 import * as hostRegistry from "../sessions/registry-store.ts";
-import { removeTranscript, sweepOrphanTranscripts } from "../sessions/transcripts/transcript-cleanup.ts";
+import { removeConversation } from "../sessions/transcripts/transcript-cleanup.ts";
+import { storeRoot } from "../state/state-directory.ts";
 import { loadAgentInstructions } from "../subagents/instruction-files.ts";
 import { openExecutionTraceWriter } from "../traces/trace-writer.ts";
+import { carryOverTurns } from "./carry-over-turns.ts";
 import { createOmpHarness } from "./engine.ts";
-import type { EngineOptions, EngineServices } from "./state/engine.ts";
-import { withoutTurnRecords } from "./turn-records.ts";
+import type { AgentConnectors, EngineOptions, EngineServices } from "./state/engine.ts";
+import { TurnLog } from "./state/turn-log.ts";
+import { delegation } from "./subagents/delegation.ts";
+import { pluginHooks } from "./turn/lifecycle-hooks.ts";
 
 /** The engine over the whole host. The options are what this program adds to it. */
-export function createHostEngine(sink: AgentSink, options: EngineOptions = {}): LocalHarness {
-  return createOmpHarness(sink, hostServices(), { mcpApps: hostEnvironment().mcpApps === true, ...options });
+export function createHostEngine(
+  sink: AgentSink,
+  { connectors, ...options }: EngineOptions = {},
+): LocalHarness {
+  return createOmpHarness(sink, hostServices(connectors), {
+    ...(connectors && {
+      restrictConnectors: connectors.restrict,
+      connectorNames: () => connectors.names(),
+    }),
+    mcpApps: hostEnvironment().mcpApps === true,
+    extend: (engine) => ({ findHooks: pluginHooks(engine), ...delegation(engine) }),
+    ...options,
+  });
 }
 
 /** The rest of the host, as this program has it. */
-function hostServices(): EngineServices {
-  hostRegistry.makeRoomInRegistryWith(withoutTurnRecords);
+function hostServices(connectors: AgentConnectors | undefined): EngineServices {
+  const turns = new TurnLog(() => join(storeRoot(), "turns"));
+  carryOverTurns(turns);
   return {
     registry: {
       ...hostRegistry,
@@ -37,9 +59,11 @@ function hostServices(): EngineServices {
         return stored !== null && !Object.hasOwn(stored, sessionId);
       },
     },
+    turns,
     memoryStore: new ProjectMemoryStore(),
     startChild: OmpChild.start,
-    prepareSpawn: prepareHarnessSpawn,
+    prepareSpawn: (preferred, options) =>
+      prepareHarnessSpawn(preferred, { ...options, ...(connectors && { connectors: connectors.spawn }) }),
     snapshotSpawn: snapshotHarnessSpawn,
     writeSystemPrompt: writeSystemPromptFile,
     discardSpawn: discardHarnessSpawn,
@@ -49,9 +73,9 @@ function hostServices(): EngineServices {
     captureCheckpoint,
     dropCheckpoints,
     moveCheckpoints,
+    copyCheckpoints,
     recordRecentDir,
-    removeTranscript,
-    sweepOrphanTranscripts,
+    removeConversation,
     openTraceWriter: openExecutionTraceWriter,
     contextExtractorFor: (model, choice) =>
       createSessionContextExtractor(model, {

@@ -4,6 +4,10 @@ export const TIMELINE_PAGE_SIZE = 200;
 export const MAX_TIMELINE_RECORDS = MAX_TIMELINE_PAGES * TIMELINE_PAGE_SIZE;
 export const MAX_TIMELINE_BYTES = 8 * 1024 * 1024;
 
+/** How long a child that has handed out a history waits for a request. */
+export const READER_KEPT_MS = 60_000;
+/** How often the sessions that are worked on are marked anew. */
+export const WORK_MARKED_MS = 60_000;
 /** How long a cancelled child has to acknowledge before it is stopped. */
 export const ABORT_TIMEOUT_MS = 10_000;
 /** How long an ended run gets to go on with a message that was still on its way to it. */

@@ -174,7 +174,7 @@ test("a page that doesn't know its new session yet can stop it all the same", as
   const request = host.turn();
   await host.engine.start(request);
   await host.engine.cancel(request.draftId);
-  expect(host.types()).toEqual(["running", "cancelled", "done"]);
+  expect(host.types()).toEqual(["running", "request-returned", "cancelled", "done"]);
 });
 
 test("a new child may not take the id of a session that was closed", async () => {
@@ -185,14 +185,38 @@ test("a new child may not take the id of a session that was closed", async () =>
   await expect(host.engine.start(host.turn())).rejects.toThrow("still has another owner");
 });
 
+test("a session at work in one program takes no turn in another", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.start();
+  const other = host.another();
+  expect(other.activeSessions(host.registry.readRegistry())).toEqual(new Set([id]));
+  await expect(other.start(host.turn({ sessionId: id }))).rejects.toThrow("Another instance");
+  await expect(other.branch(id, 0)).rejects.toThrow("Another instance");
+  child.end();
+  expect(await other.start(host.turn({ sessionId: id }))).toMatchObject({ sessionId: id });
+  other.dispose();
+});
+
+test("a request goes to the child that has just read the history, which stays from then on", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.idle(["one", "two"]);
+  child.kill();
+  await host.engine.timeline(id);
+  (await host.followUp(id)).end();
+  const other = await host.idle();
+  other.child.kill();
+  await host.engine.timeline(other.id);
+  expect([host.harness.children.length, host.harness.alive.length]).toEqual([4, 2]);
+});
+
 test("all who need a stored session at the same time share one child, in the wished mode", async () => {
   host = new TestEngine();
   const { id, child } = await host.idle();
   child.kill();
   const [first, second] = [host.engine.timeline(id), host.engine.timeline(id)];
   await Promise.all([first, second]);
-  // Each read had the session to itself and left no child behind.
-  expect(host.harness.alive).toEqual([]);
+  // The child that read waits for a request, and goes when another one has to serve it.
+  expect(host.harness.alive).toHaveLength(1);
 
   const plan = await host.followUp(id, { mode: "plan" });
   expect(plan.started.mode).toBe("plan");
@@ -354,9 +378,10 @@ test("a prompt waits for the model that was chosen last", async () => {
   const { id, child } = await host.idle();
   const { length } = child.received;
   for (const model of ["slow", "fast"]) host.engine.setModel(id, model);
-  await host.engine.start(host.turn({ sessionId: id, model: "fast" }));
+  const started = host.engine.start(host.turn({ sessionId: id, model: "fast" }));
   await tick();
   listed.raise();
+  await started;
   await vi.waitFor(() => expect(child.sent("prompt")).toHaveLength(2));
   const sent = child.received.slice(length).map(({ type, modelId }) => modelId ?? type);
   expect(sent).toEqual(["slow", "fast", "get_state", "prompt"]);
@@ -394,6 +419,7 @@ test("a host that was killed in the middle of a turn finds the session as it was
   host = new TestEngine();
   const { id, child } = await host.start();
   child.say("half of it", { ends: false });
+  host.engine.dispose();
   const restarted = host.another();
   expect((await restarted.timeline(id)).entries).toMatchObject([{ text: "hello" }, { text: "half of it" }]);
   expect(await restarted.start(host.turn({ sessionId: id }))).toMatchObject({ sessionId: id });
@@ -414,13 +440,13 @@ test("a cancelled child writes its last words before another one reads them", as
   expect((await read).entries).toHaveLength(1);
 });
 
-test("closing fails when the session stays on the list, after everything else is gone", async () => {
+test("a session that can't be taken off the list keeps its conversation", async () => {
   host = new TestEngine({}, {});
   const { id, child } = await host.idle();
   vi.spyOn(host.services.registry, "saveRegistry").mockReturnValue(false);
   await expect(host.engine.close(id)).rejects.toThrow("couldn't be removed from the list");
   expect(child.alive).toBe(false);
-  expect(host.calls).toContain(`removeTranscript ${id}`);
+  expect(host.calls).toEqual([expect.stringContaining("adopted")]);
 });
 
 test("a session that closes waits for its last snapshot, which would stay in the repository", async () => {

@@ -105,6 +105,12 @@ export class RealHost {
       sessionEvent: note,
       adopted: () => {},
       sessionsChanged: () => {},
+      // As a host does with the result of a subagent.
+      continuation: async (sessionId, prompt, { mode, permissionMode }) => {
+        const { draftId, turnId, cwd } = this.turn(prompt);
+        await this.agent.start({ draftId, turnId, cwd, prompt, sessionId, mode, permissionMode });
+        return { accepted: true, turnId };
+      },
     };
     return new HarnessRouter(sink, createHostEngine(sink, { governor: createPermissionGovernor() }));
   }

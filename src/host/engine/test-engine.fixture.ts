@@ -9,6 +9,7 @@ import { createRegistryStore } from "../sessions/registry-store.ts";
 import { createOmpHarness } from "./engine.ts";
 import { type ScriptedChild, ScriptedHarness } from "./scripted-child.fixture.ts";
 import type { EngineOptions, EngineServices } from "./state/engine.ts";
+import { TurnLog } from "./state/turn-log.ts";
 
 /** An engine over scripted children, with all that it reported. */
 export class TestEngine {
@@ -105,6 +106,7 @@ export class TestEngine {
         void this.calls.push([name, ...args].join(" "));
     return {
       registry: { ...this.registry, isGone: (id) => !this.registry.readRegistry().has(id) },
+      turns: new TurnLog(() => join(this.folder, "turns")),
       memoryStore: new ProjectMemoryStore(join(this.folder, "memory")),
       startChild: this.harness.startChild,
       prepareSpawn: async (preferred) => this.#prepared(preferred || "default/model"),
@@ -121,12 +123,9 @@ export class TestEngine {
       captureCheckpoint: async () => null,
       dropCheckpoints: async (_cwd, id) => note("dropCheckpoints")(id),
       moveCheckpoints: async () => {},
+      copyCheckpoints: async () => {},
       recordRecentDir: () => true,
-      removeTranscript: (id) => {
-        note("removeTranscript")(id);
-        return null;
-      },
-      sweepOrphanTranscripts: () => 0,
+      removeConversation: ({ raw }) => note("removeConversation")(String(raw?.ompSessionFile)),
       openTraceWriter: () => undefined,
       contextExtractorFor: () => async () => null,
     };

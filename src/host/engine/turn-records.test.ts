@@ -1,65 +1,19 @@
-import { expect, test } from "vitest";
-import { MAX_TIMELINE_BYTES } from "./limits.ts";
-import {
-  harnessTurnIndex,
-  rawBeforeTurn,
-  rawWithCheckpoint,
-  rawWithTurnMode,
-  recordedTurnIndex,
-  turnCheckpointsFromRaw,
-  turnDisplayPromptsFromRaw,
-  turnModesFromRaw,
-  withoutTurnRecords,
-} from "./turn-records.ts";
+import { appendFileSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import { getEntry, readRegistry } from "../sessions/registry-store.ts";
+import { carryOverTurns } from "./carry-over-turns.ts";
+import { TurnLog } from "./state/turn-log.ts";
+import { beforeTurn, harnessTurn, recordedTurn, shownTurn, type TurnRecord } from "./turn-records.ts";
 
-const entry = (raw: Record<string, unknown>) => ({ cwd: "/", title: "", createdAt: 0, updatedAt: 0, raw });
+afterEach(() => vi.unstubAllEnvs());
+
 const commit = "a".repeat(40);
-
-test("what is stored badly is passed over, and the next turn follows the last readable one", () => {
-  const raw = {
-    ompTurnModes: { 1: "plan", 0: "build", "01": "plan", "-1": "plan", "1e3": "plan", 3: "other" },
-  };
-  expect([...turnModesFromRaw(raw)]).toEqual([
-    [0, "build"],
-    [1, "plan"],
-  ]);
-  expect(recordedTurnIndex(entry(raw), undefined)).toBe(2);
-  expect(recordedTurnIndex(entry({ ompTurnDisplayPrompts: { 4: "x" } }), undefined)).toBeUndefined();
-
-  const long = "x".repeat(MAX_TIMELINE_BYTES + 1);
-  expect([
-    ...turnDisplayPromptsFromRaw({ ompTurnDisplayPrompts: { 0: long, 1: null, 2: "short", 3: 7 } }),
-  ]).toEqual([
-    [1, null],
-    [2, "short"],
-  ]);
-  const checkpoints = {
-    0: { commit: commit.toUpperCase(), paths: [] },
-    1: { commit: "no", endCommit: commit, paths: ["a", "", 7] },
-    2: { commit },
-    3: "x",
-  };
-  expect([...turnCheckpointsFromRaw({ vorqTurnCheckpoints: checkpoints })]).toEqual([
-    [1, { endCommit: commit, paths: ["a"] }],
-    [2, { commit, paths: [] }],
-  ]);
-});
-
-test("records of turns come and go together, and leave the rest alone", () => {
-  let raw: Record<string, unknown> = { foreign: 1 };
-  for (const index of [0, 1, 2]) {
-    raw = rawWithTurnMode(raw, index, "build", index === 1 ? null : undefined);
-    raw = rawWithCheckpoint(raw, index, { commit, paths: [] });
-  }
-  expect(rawBeforeTurn(raw, 1)).toEqual({
-    foreign: 1,
-    ompTurnModes: { 0: "build" },
-    ompTurnDisplayPrompts: {},
-    vorqTurnCheckpoints: { 0: { commit, paths: [] } },
-  });
-  expect(withoutTurnRecords(raw)).toEqual({ foreign: 1 });
-  expect(rawWithTurnMode({}, 0, "plan")).not.toHaveProperty("ompTurnDisplayPrompts");
-});
+const openLog = () => {
+  const folder = mkdtempSync(join(tmpdir(), "turns-"));
+  return { folder, turns: new TurnLog(() => folder) };
+};
 
 test.each([
   [[], 2, 2],
@@ -67,9 +21,72 @@ test.each([
   [[2], 2, 3],
   [[0, 1, 3], 0, 2],
   [[0, 1, 3], 1, 4],
-])("with %j hidden, the message shown as %i is number %i of the conversation", (hidden, shown, index) => {
-  const raw = {
-    ompTurnDisplayPrompts: Object.fromEntries([...hidden.map((at) => [at, null]), [9, "shown"]]),
+])("with %j hidden, the message shown as %i is number %i of the conversation", (hidden, shown, harness) => {
+  const records = new Map<number, TurnRecord>(hidden.map((turn) => [turn, { display: null }]));
+  records.set(9, { display: "shown" });
+  expect([harnessTurn(records, shown), shownTurn(records, harness)]).toEqual([harness, shown]);
+});
+
+test("the next message follows the last known one, whatever a page still counts", () => {
+  const records = new Map<number, TurnRecord>([
+    [0, {}],
+    [1, { display: null }],
+  ]);
+  expect([undefined, 0, 1, 5].map((shown) => recordedTurn(records, shown))).toEqual([2, 0, 2, 2]);
+  expect([undefined, 7].map((shown) => recordedTurn(new Map(), shown))).toEqual([undefined, 7]);
+});
+
+test("who goes back remembers the files of the turns that are gone", () => {
+  const records = new Map<number, TurnRecord>([
+    [0, { replacedPaths: ["/a"] }],
+    [1, { commit }],
+  ]);
+  expect([...beforeTurn(records, 1, ["/b"])]).toEqual([[0, { replacedPaths: ["/a", "/b"] }]]);
+  expect([...beforeTurn(records, 0, ["/b"])]).toEqual([]);
+});
+
+test("a log is read as it was written, also by the next host and after half a line", () => {
+  const { folder, turns } = openLog();
+  const next = () => [...new TurnLog(() => folder).read("s")];
+  turns.add("s", 0, { mode: "build", unsent: "one" });
+  turns.sent("s", 0);
+  turns.add("s", 0, { commit });
+  turns.add("s", 1, { mode: "plan", unsent: "two" });
+  turns.add("s", 2, { mode: "build", display: null });
+  expect(next()).toEqual([...turns.read("s")]);
+  turns.withdraw("s", 1);
+  const records = [
+    [0, { mode: "build", commit }],
+    [1, { mode: "build", display: null }],
+  ];
+  expect([[...turns.read("s")], next()]).toEqual([records, records]);
+
+  const [name = ""] = readdirSync(folder);
+  appendFileSync(join(folder, name), '{"turn":1,"comm');
+  turns.add("s", 2, { mode: "plan" });
+  expect(next()).toEqual([...records, [2, { mode: "plan" }]]);
+  appendFileSync(join(folder, name), '{"turn":0,"commit":"--upload-pack=x","paths":[7]}\n{"turn":-1}\n');
+  expect(next()).toEqual([...records, [2, { mode: "plan" }]]);
+});
+
+test("the list of an earlier version gives its records of turns to the sessions' own files, once", () => {
+  const store = mkdtempSync(join(tmpdir(), "store-"));
+  vi.stubEnv("VORQ_STORE_ROOT", store);
+  const session = { cwd: "/", title: "old", createdAt: 1, updatedAt: 1, foreign: 1 };
+  const old = {
+    ...session,
+    ompTurnModes: { 1: "plan", 0: "build", "01": "plan" },
+    ompTurnDisplayPrompts: { 1: null },
+    vorqTurnCheckpoints: { 0: { commit, endCommit: commit, paths: ["a"] }, 1: { commit: "no" } },
   };
-  expect(harnessTurnIndex(raw, shown)).toBe(index);
+  writeFileSync(join(store, "sessions.json"), JSON.stringify({ old, plain: session }));
+  const { folder, turns } = openLog();
+  carryOverTurns(turns);
+  expect([...turns.read("old")]).toEqual([
+    [0, { mode: "build", commit, endCommit: commit, paths: ["a"] }],
+    [1, { mode: "plan", display: null }],
+  ]);
+  expect(readFileSync(join(store, "sessions.json"), "utf8")).not.toMatch(/ompTurn|vorqTurn/);
+  expect([readRegistry().size, getEntry("old")?.raw?.foreign]).toEqual([2, 1]);
+  expect(readdirSync(folder)).toEqual(["old.jsonl"]);
 });

@@ -7,6 +7,7 @@ import { failure } from "./git-failure.ts";
 import { runGit } from "./run-git.ts";
 
 const MAX_LENGTH = 200;
+const MAX_FOLDER_LENGTH = 60;
 const GENERATED_NAME_ATTEMPTS = 8;
 const FORBIDDEN = /[~^:?*[\]\\ \u0000-\u001f\u007f]/;
 
@@ -113,7 +114,9 @@ export async function generatedBranchName(dir: string): Promise<string> {
   const prefix = slugify(shortName().toLowerCase()) || slugify(brandId()) || "agent";
   const now = new Date();
   const time = [now.getHours(), now.getMinutes()].map((part) => String(part).padStart(2, "0")).join("");
-  const stem = `${prefix}/${sanitize(basename(resolve(dir)))}-${time}`;
+  // What the rules above refuse in the name of a folder is left out of the branch's.
+  const folder = sanitize(basename(resolve(dir)).replace(/\.{2,}/g, ".")).slice(0, MAX_FOLDER_LENGTH);
+  const stem = `${prefix}/${folder}-${time}`;
   for (let attempt = 0; attempt < GENERATED_NAME_ATTEMPTS; attempt++) {
     const candidate = `${stem}-${randomBytes(2).toString("hex")}`;
     if (!(await branchExists(dir, candidate))) return candidate;

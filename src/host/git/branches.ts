@@ -1,11 +1,15 @@
 import { lstatSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
 import { t, uiLocale } from "../../shared/language/ui-language.ts";
+import { cutText } from "../../shared/text/cut-text.ts";
 import { assertValid, assertValidBase, branchExists, branchNameProblem, sanitize } from "./branch-names.ts";
 import { detailOf, failure, timedOutWhy } from "./git-failure.ts";
 import { repositoryFolders } from "./repository.ts";
 import { NETWORK_TIMEOUT_MS, runGit } from "./run-git.ts";
 
 const LAST_WORKTREE_SUFFIX = 99;
+/** What file systems take as a name, with room for a number behind it. */
+const MAX_FOLDER_BYTES = 240;
 /** Stopped halfway, git leaves files of both branches behind; a large repository and its hooks take their time. */
 const CHECKOUT_TIMEOUT_MS = 120_000;
 const FULL_COMMIT = /^[0-9a-f]{40,64}$/;
@@ -126,7 +130,10 @@ export async function createWorktree(dir: string, newBranch: string, rawBase: st
 
 /** Beside the repository, named after it and the branch. */
 export function suggestedWorktreePath(repoRoot: string, branch: string): string {
-  return `${repoRoot.replace(/(?<=[^/])\/+$/, "")}-${sanitize(branch)}`;
+  const root = repoRoot.replace(/(?<=[^/])\/+$/, "");
+  const ending = `-${sanitize(branch)}`;
+  const isLong = Buffer.byteLength(basename(root) + ending) > MAX_FOLDER_BYTES;
+  return isLong ? join(dirname(root), cutText(basename(root), 40) + ending) : root + ending;
 }
 
 /** The suggested path, or one like it where nothing stands yet. */

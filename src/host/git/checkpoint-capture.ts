@@ -1,23 +1,30 @@
 import { randomUUID } from "node:crypto";
-import { constants, copyFile, rm, stat, utimes } from "node:fs/promises";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { devNull } from "node:os";
 import { join } from "node:path";
-import { log } from "../diagnostics/log.ts";
-import type { GitResult } from "./git-result.ts";
-import { type RepositoryFolders, repositoryFolders } from "./repository.ts";
+import { lastKnownFolders, type RepositoryFolders, repositoryFolders } from "./repository.ts";
 import { runGit } from "./run-git.ts";
+import { CAPTURE_TIMEOUT_MS, failed, type IndexedGit, withWorkingTree } from "./working-tree.ts";
 
-export const CAPTURE_TIMEOUT_MS = 30_000;
-
-const IDENTITY = {
-  GIT_AUTHOR_NAME: "vorq",
-  GIT_AUTHOR_EMAIL: "checkpoint@vorq.local",
-  GIT_COMMITTER_NAME: "vorq",
-  GIT_COMMITTER_EMAIL: "checkpoint@vorq.local",
-};
+const IDENTITY = ["user.name=vorq", "user.email=checkpoint@vorq.local"];
+/** Of the person's wishes for their own commits none is meant here. */
+const PLAIN_COMMIT = [
+  ...IDENTITY,
+  "commit.gpgSign=false",
+  "core.logAllRefUpdates=false",
+  `core.hooksPath=${devNull}`,
+  // It would start another git to tidy up.
+  "maintenance.auto=false",
+  "gc.auto=0",
+].flatMap((rule) => ["-c", rule]);
 
 export interface CapturedCheckpoint {
   commit: string;
   repoRoot: string;
+  /** Files that the snapshot does not hold: git can't take them, or they are too large for one at each turn. */
+  leftOut?: string[];
+  /** The git folder that outlives a linked worktree. */
+  mainGitDir?: string;
 }
 
 /**
@@ -31,101 +38,85 @@ export async function captureCheckpoint(
 ): Promise<CapturedCheckpoint | null> {
   const repository = await repositoryFolders(cwd);
   if (!repository) return null;
-  const { root } = repository;
-  const tree = await writeWorkingTree(repository);
-  if (tree === null) return null;
-  const message = `vorq checkpoint ${sessionId} ${label}`;
-  const committed = await runGit(["commit-tree", tree, "-m", message], root, CAPTURE_TIMEOUT_MS, IDENTITY);
-  const commit = committed.stdout.trim();
-  if (!committed.ok || commit === "") return failed("commit-tree", committed);
-  const ref = checkpointRef(sessionId, label);
-  const kept = await runGit(["update-ref", ref, commit], root, CAPTURE_TIMEOUT_MS);
-  return kept.ok ? { commit, repoRoot: root } : failed("update-ref", kept);
-}
-
-/** Removes the session's refs; git's own housekeeping then removes the commits. */
-export async function dropCheckpoints(cwd: string, sessionId: string): Promise<void> {
-  const repository = await repositoryFolders(cwd);
-  if (!repository) return;
-  const { root } = repository;
-  const listed = await runGit(
-    ["for-each-ref", "--format=delete %(refname)", checkpointRef(sessionId, "")],
-    root,
-  );
-  if (!listed.ok || listed.stdout === "") return;
-  await runGit(["update-ref", "--stdin"], root, CAPTURE_TIMEOUT_MS, {}, { input: listed.stdout });
-}
-
-/** Gives a session's refs to the one that takes its place: whoever closes that one removes them. */
-export async function moveCheckpoints(cwd: string, from: string, to: string): Promise<void> {
-  const repository = await repositoryFolders(cwd);
-  if (!repository) return;
-  const { root } = repository;
-  const target = checkpointRef(to, "%(refname:lstrip=4)");
-  const format = `update ${target} %(objectname)%0adelete %(refname)`;
-  const listed = await runGit(["for-each-ref", `--format=${format}`, checkpointRef(from, "")], root);
-  if (!listed.ok || listed.stdout === "") return;
-  await runGit(["update-ref", "--stdin"], root, CAPTURE_TIMEOUT_MS, {}, { input: listed.stdout });
-}
-
-/** The tree object of all files that git does not ignore, or null after a logged failure. */
-export async function writeWorkingTree({ root, gitDir }: RepositoryFolders): Promise<string | null> {
-  const index = join(gitDir, `vorq-checkpoint-${randomUUID()}.index`);
-  try {
-    await copyIndex(join(gitDir, "index"), index);
-    const environment = { GIT_INDEX_FILE: index };
-    const add = (...options: string[]) =>
-      // The person's wish to be warned of line endings is about their own commits.
-      runGit(["-c", "core.safecrlf=false", "add", "-A", ...options], root, CAPTURE_TIMEOUT_MS, environment);
-    let added = await add();
-    // Files beside a sparse checkout count too. An older git takes them as they are and doesn't know the option.
-    if (!added.ok && added.stderr.includes("sparse-checkout")) added = await add("--sparse");
-    if (!added.ok && isOnlyUnborn(added.stderr)) {
-      // git leaves such a repository out; the rest of the project is not to go without a way back.
-      added = await add("--ignore-errors");
-      added.ok ||= isOnlyUnborn(added.stderr);
-    }
-    if (!added.ok) return failed("add", added);
-    const written = await runGit(["write-tree"], root, CAPTURE_TIMEOUT_MS, environment);
-    const tree = written.stdout.trim();
-    return written.ok && tree !== "" ? tree : failed("write-tree", written);
-  } finally {
-    await rm(index, { force: true }).catch(() => {});
-    // Left behind by a git that was stopped.
-    await rm(`${index}.lock`, { force: true }).catch(() => {});
-  }
-}
-
-/** Whether all that git minds is a repository inside this one that has no commit yet. */
-function isOnlyUnborn(stderr: string): boolean {
-  const errors = stderr.split("\n").filter((line) => /^(error|fatal):/.test(line));
-  return (
-    errors.length > 0 &&
-    errors.every((line) => /does not have a commit checked out|adding files failed/.test(line))
-  );
+  const { root, gitDir, commonGitDir } = repository;
+  return withWorkingTree<CapturedCheckpoint>(repository, async (git, leftOut) => {
+    const message = `vorq checkpoint ${sessionId} ${label}`;
+    const commit = await commitTo(repository, git, checkpointRef(sessionId, label), message);
+    if (commit === null) return null;
+    return {
+      ...{ commit, repoRoot: root },
+      ...(leftOut.length > 0 && { leftOut }),
+      ...(gitDir !== commonGitDir && { mainGitDir: commonGitDir }),
+    };
+  });
 }
 
 /**
- * The copy spares git from reading every file again. It must be as old as the original: git looks into a file
- * of unchanged size only when the file is not older than the index.
+ * Commits the index to a ref and answers the commit. Git commits to where HEAD is, so it gets a folder with a HEAD of its
+ * own, as a linked worktree has one: a single process writes the tree, the commit and the ref.
  */
-async function copyIndex(live: string, copy: string): Promise<void> {
+async function commitTo(
+  { root, gitDir, commonGitDir }: RepositoryFolders,
+  git: IndexedGit,
+  ref: string,
+  message: string,
+): Promise<string | null> {
+  const own = join(gitDir, `vorq-checkpoint-${randomUUID()}`);
   try {
-    const { atime, mtime } = await stat(live);
-    await copyFile(live, copy, constants.COPYFILE_FICLONE);
-    await utimes(copy, atime, mtime);
-  } catch {
-    // Without an index, or with one that changes at this moment, git starts from none.
-    await rm(copy, { force: true }).catch(() => {});
+    await mkdir(own);
+    await writeFile(join(own, "HEAD"), `ref: ${ref}\n`);
+    await writeFile(join(own, "commondir"), `${commonGitDir}\n`);
+    const where = [`--git-dir=${own}`, `--work-tree=${root}`];
+    const options = ["--quiet", "--no-verify", "--allow-empty", "-m", message];
+    const committed = await git([...where, ...PLAIN_COMMIT, "commit", ...options]);
+    if (!committed.ok) return failed("commit", committed);
+    const written = await readFile(join(commonGitDir, ref), "utf8").catch(() => "");
+    if (written) return written.trim();
+    // Not every repository keeps its refs as files.
+    const named = await runGit(["rev-parse", "--verify", ref], root);
+    return named.ok ? named.stdout.trim() : failed("rev-parse", named);
+  } finally {
+    await rm(own, { recursive: true, force: true }).catch(() => {});
   }
+}
+
+/**
+ * Removes the session's refs; git's own housekeeping then removes the commits. `mainGitDir` is looked at when the
+ * folder is gone.
+ */
+export async function dropCheckpoints(cwd: string, sessionId: string, mainGitDir?: string): Promise<void> {
+  const repository = (await repositoryFolders(cwd)) ?? lastKnownFolders(cwd);
+  const gitDir = repository?.commonGitDir ?? mainGitDir;
+  if (gitDir) await changeRefs(gitDir, sessionId, "delete %(refname)");
+}
+
+/** Gives a session's refs to the one that takes its place: whoever closes that one removes them. */
+export const moveCheckpoints = (cwd: string, from: string, to: string) =>
+  handOnCheckpoints(cwd, from, to, "%0adelete %(refname)");
+
+/** Both sessions keep the snapshots. */
+export const copyCheckpoints = (cwd: string, from: string, to: string) =>
+  handOnCheckpoints(cwd, from, to, "");
+
+async function handOnCheckpoints(cwd: string, from: string, to: string, also: string): Promise<void> {
+  const repository = await repositoryFolders(cwd);
+  if (!repository) return;
+  const target = checkpointRef(to, "%(refname:lstrip=4)");
+  await changeRefs(repository.commonGitDir, from, `update ${target} %(objectname)${also}`);
+}
+
+/** Carries out a command for each ref of the session; the format is that of `for-each-ref`. */
+async function changeRefs(gitDir: string, sessionId: string, format: string): Promise<void> {
+  const here = `--git-dir=${gitDir}`;
+  const listed = await runGit(
+    [here, "for-each-ref", `--format=${format}`, checkpointRef(sessionId, "")],
+    gitDir,
+  );
+  if (!listed.ok || listed.stdout === "") return;
+  const input = listed.stdout;
+  await runGit([here, "update-ref", "--stdin"], gitDir, CAPTURE_TIMEOUT_MS, {}, { input });
 }
 
 function checkpointRef(sessionId: string, label: string): string {
   return `refs/vorq/checkpoint/${sessionId.replace(/[^A-Za-z0-9._-]/g, "-")}/${label}`;
-}
-
-function failed(step: string, { stderr, spawnError }: GitResult): null {
-  const why = stderr.trim() || spawnError.trim() || "(sem detalhe)";
-  log("checkpoint", `não foi possível gravar o checkpoint (${step}):`, why);
-  return null;
 }

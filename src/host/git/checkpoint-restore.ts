@@ -1,11 +1,14 @@
-import { lstatSync, rmdirSync, type Stats, statSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { chmodSync, lstatSync, rmdirSync, type Stats, statSync } from "node:fs";
 import { readdir, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { t } from "../../shared/language/ui-language.ts";
 import { log } from "../diagnostics/log.ts";
 import { isInsideProject } from "../files/path-containment.ts";
-import { CAPTURE_TIMEOUT_MS, type CapturedCheckpoint, writeWorkingTree } from "./checkpoint-capture.ts";
+import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
 import { repositoryFolders } from "./repository.ts";
 import { runGit } from "./run-git.ts";
+import { CAPTURE_TIMEOUT_MS, type WorkingTree, writeWorkingTree } from "./working-tree.ts";
 
 // Characters of paths in one command, well below what any system takes.
 const ARGUMENT_BUDGET = 6000;
@@ -15,6 +18,8 @@ export interface RestorePlan {
   restored: string[];
   deleted: string[];
   unchanged: string[];
+  /** Among `unchanged`: git can't tell whether they need anything. */
+  leftOut: string[];
 }
 
 export interface RestoreOutcome {
@@ -28,18 +33,27 @@ export interface RestoreOutcome {
  * files alone: an unknown path is neither deleted nor, when it may be ignored, touched at all.
  */
 export async function planRestore(
-  { commit, repoRoot }: CapturedCheckpoint,
+  { commit, repoRoot, leftOut: unknownThen = [] }: CapturedCheckpoint,
   paths: readonly string[],
+  /** The tree of the present, when it was just written. */
+  present?: WorkingTree | null,
 ): Promise<RestorePlan> {
-  const plan: RestorePlan = { restored: [], deleted: [], unchanged: [] };
+  const plan: RestorePlan = { restored: [], deleted: [], unchanged: [], leftOut: [] };
   const wanted = unique(paths.map((path) => repoPath(repoRoot, path)).filter((path) => path !== null));
   if (wanted.length === 0) return plan;
-  const changes = await neededChanges(repoRoot, commit, wanted);
+  const working = present === undefined ? await presentTree(repoRoot) : present;
+  const changes = await neededChanges(repoRoot, commit, working, wanted);
   const ignored = await ignoredPaths(repoRoot, wanted);
+  const unknown = new Set([...unknownThen, ...(working?.leftOut ?? [])]);
   for (const path of wanted) {
-    const change = ignored.has(path) ? undefined : changes.get(path);
+    const change = changes.get(path);
+    // A name that is no text can't be handed to git.
+    if (change && (unknown.has(path) || path.includes("\uFFFD"))) plan.leftOut.push(path);
+    // What isn't there any more can't be lost, whatever git thinks of it by now.
+    const isGone = change === "restored" && !entryAt(join(repoRoot, path));
+    const isOff = plan.leftOut.includes(path) || (ignored.has(path) && !isGone);
     const isNeeded = change === "restored" || (change === "deleted" && isOwnFile(repoRoot, path));
-    plan[isNeeded ? change : "unchanged"].push(path);
+    plan[change && isNeeded && !isOff ? change : "unchanged"].push(path);
   }
   return plan;
 }
@@ -47,12 +61,17 @@ export async function planRestore(
 /** Changes the working tree only: the index, the branches and whatever the plan does not name stay. */
 export async function applyRestore(
   { commit, repoRoot }: CapturedCheckpoint,
-  plan: RestorePlan,
+  plan: Pick<RestorePlan, "restored" | "deleted">,
 ): Promise<RestoreOutcome> {
   const outcome: RestoreOutcome = { failed: [], skipped: [] };
+  const repository = await repositoryFolders(repoRoot);
+  // An empty one of its own: somebody who commits at this moment holds the person's, whose marks count nothing here.
+  const index = join(repository?.gitDir ?? repoRoot, `vorq-checkpoint-${randomUUID()}.index`);
   const restoreBatch = async (batch: readonly string[]): Promise<void> => {
     const args = ["--literal-pathspecs", "restore", "--source", commit, "--worktree", "--", ...batch];
-    const result = await runGit(args, repoRoot, CAPTURE_TIMEOUT_MS);
+    const modes = batch.map((path) => entryAt(join(repoRoot, path))?.mode);
+    const result = await runGit(args, repoRoot, CAPTURE_TIMEOUT_MS, { GIT_INDEX_FILE: index });
+    for (const [place, path] of batch.entries()) keepPrivate(join(repoRoot, path), modes[place]);
     if (result.ok) return;
     if (batch.length > 1 && result.stderr.includes("did not match any file")) {
       // Git brings back nothing at all when it doesn't know one of the names.
@@ -91,16 +110,68 @@ export async function applyRestore(
   const blocked = underFolders.filter((path) => isFolder(join(repoRoot, path)));
   outcome.failed.push(...blocked);
   await restore(underFolders.filter((path) => !blocked.includes(path)));
+  await rm(index, { force: true });
   return outcome;
 }
 
-/** The paths that differ between two commits; a moved file counts at its old and its new place. */
-export async function changedBetween(repoRoot: string, before: string, after: string): Promise<string[]> {
-  const result = await runGit(["diff", "--name-only", "--no-renames", "-z", before, after], repoRoot);
-  if (result.ok) return names(result.stdout);
-  const why = (result.stderr || result.spawnError).trim();
-  log("checkpoint", "não foi possível comparar os snapshots do turno:", why);
-  return [];
+/** The working tree of this moment. */
+export async function presentTree(repoRoot: string): Promise<WorkingTree | null> {
+  const repository = await repositoryFolders(repoRoot);
+  return repository && writeWorkingTree(repository);
+}
+
+/**
+ * The paths that differ between the two commits or trees of each pair; a moved file counts at its old and its new
+ * place. A pair that git no longer knows differs in nothing. Throws when git can't compare them.
+ */
+export async function changedBetween(
+  repoRoot: string,
+  pairs: readonly (readonly [before: string, after: string])[],
+): Promise<string[][]> {
+  const asked = [...new Set(pairs.flat())];
+  const input = asked.map((name) => `${name}^{tree}\n`).join("");
+  const found = await runGit(["cat-file", "--batch-check=%(objectname)"], repoRoot, undefined, {}, { input });
+  const answers = found.stdout.split("\n");
+  const trees = new Map(asked.map((name, index) => [name, /^[0-9a-f]+$/.exec(answers[index] ?? "")?.[0]]));
+  const lines = pairs.map(([before, after]) => [trees.get(before), trees.get(after)]);
+  const known = lines.filter(([before, after]) => before && after && before !== after);
+  const options = ["--stdin", "-r", "--name-only", "--no-renames", "-z"];
+  const compared = await runGit(
+    ["diff-tree", ...options],
+    repoRoot,
+    CAPTURE_TIMEOUT_MS,
+    {},
+    {
+      input: [...new Set(known.map((line) => `${line.join(" ")}\n`))].join(""),
+    },
+  );
+  if (!found.ok || !compared.ok) {
+    log(
+      "checkpoint",
+      "não foi possível comparar os snapshots do turno:",
+      compared.stderr || compared.spawnError,
+    );
+    throw new Error(comparisonFailed());
+  }
+  const changes = new Map<string, string[]>();
+  const [, ...pieces] = compared.stdout.split(/(?:^|(?<=\0))([0-9a-f]{40,64} [0-9a-f]{40,64})\n/);
+  for (let place = 0; place < pieces.length; place += 2) {
+    changes.set(pieces[place] ?? "", names(pieces[place + 1] ?? ""));
+  }
+  return lines.map((line) => changes.get(line.join(" ")) ?? []);
+}
+
+const comparisonFailed = () =>
+  t(
+    "As alterações deste pedido são grandes demais para serem comparadas.",
+    "What changed since this request is too much to be compared.",
+  );
+
+/** Git writes every file anew, readable by all whom the system lets. */
+function keepPrivate(file: string, mode: number | undefined): void {
+  if (mode === undefined || (mode & 0o077) !== 0 || process.platform === "win32") return;
+  const now = entryAt(file);
+  if (now?.isFile()) chmodSync(file, now.mode & 0o700);
 }
 
 function repoPath(root: string, candidate: string): string | null {
@@ -122,11 +193,11 @@ const REPOSITORY_MODE = "160000";
 async function neededChanges(
   root: string,
   commit: string,
+  present: WorkingTree | null,
   paths: readonly string[],
 ): Promise<Map<string, "restored" | "deleted">> {
-  const repository = await repositoryFolders(root);
-  const tree = repository ? await writeWorkingTree(repository) : null;
-  const diff = tree ? await runGit(["diff", "--raw", "--no-renames", "-z", commit, tree], root) : null;
+  const compare = ["diff", "--raw", "--no-renames", "-z", commit, present?.tree ?? ""];
+  const diff = present ? await runGit(compare, root) : null;
   if (!diff?.ok) {
     const held = await heldPaths(root, commit, paths);
     return new Map(paths.map((path) => [path, held.has(path) ? "restored" : "deleted"]));

@@ -7,6 +7,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -17,6 +18,7 @@ import { captureCheckpoint, dropCheckpoints } from "./checkpoint-capture.ts";
 import { applyRestore, changedBetween, planRestore } from "./checkpoint-restore.ts";
 import { commitAll, git, temporaryFolder, temporaryRepository, writeFiles } from "./git.fixture.ts";
 import { touchedPaths } from "./touched-paths.ts";
+import { MAX_UNTRACKED_BYTES } from "./working-tree.ts";
 
 /** Plays a turn between two checkpoints, then undoes it. */
 async function undo(root: string, turn: () => void) {
@@ -24,7 +26,7 @@ async function undo(root: string, turn: () => void) {
   turn();
   const after = await captureCheckpoint(root, "session", "1-end");
   if (!before || !after) throw new Error("no checkpoint");
-  const paths = await changedBetween(root, before.commit, after.commit);
+  const [paths = []] = await changedBetween(root, [[before.commit, after.commit]]);
   const plan = await planRestore(before, paths);
   return { plan, paths, before, outcome: await applyRestore(before, plan) };
 }
@@ -74,7 +76,7 @@ test("undo touches nothing that git ignores, by the rules from before the turn t
   expect([read(root, "secret.env"), read(root, '"q".log'), read(root, "a")]).toEqual(["key", "more", "1"]);
   const checkpoint = await captureCheckpoint(root, "session", "2");
   const plan = await planRestore(checkpoint ?? expect.fail(), ["secret.env", '"q".log']);
-  expect(plan).toEqual({ restored: [], deleted: [], unchanged: ["secret.env", '"q".log'] });
+  expect(plan).toMatchObject({ restored: [], deleted: [], unchanged: ["secret.env", '"q".log'] });
 });
 
 test("files, folders and links that took each other's place", async () => {
@@ -188,7 +190,7 @@ test("a path that git refuses to judge does not keep the others from coming back
   symlinkSync("lib", join(root, "link"));
   // Behind the link is the person's own file, which no turn ever wrote under that name.
   const plan = await planRestore(checkpoint, ["a", join(sub, "b"), "link/mine"]);
-  expect(plan).toEqual({ restored: ["a"], deleted: [], unchanged: ["sub/b", "link/mine"] });
+  expect(plan).toMatchObject({ restored: ["a"], deleted: [], unchanged: ["sub/b", "link/mine"] });
 });
 
 // Other systems know no such names.
@@ -198,11 +200,11 @@ test.runIf(process.platform === "linux")(
     const root = temporaryRepository({ a: "1", b: "1" });
     const latin = Buffer.concat([Buffer.from(`${root}/`), Buffer.from("relatório", "latin1")]);
     writeFileSync(latin, "1");
-    const { outcome } = await undo(root, () => {
+    const { plan } = await undo(root, () => {
       writeFiles(root, { a: "2", b: "2" });
       writeFileSync(latin, "2");
     });
-    expect(outcome.failed).toEqual(["relat\ufffdrio"]);
+    expect(plan.leftOut).toEqual(["relat\ufffdrio"]);
     expect([read(root, "a"), read(root, "b")]).toEqual(["1", "1"]);
   },
 );
@@ -224,11 +226,11 @@ test("only paths inside the repository are planned, each once", async () => {
     "out/b",
     "/etc/hosts",
   ]);
-  expect(plan).toEqual({ restored: ["a"], deleted: [], unchanged: [] });
+  expect(plan).toEqual({ restored: ["a"], deleted: [], unchanged: [], leftOut: [] });
   const gone = { ...checkpoint, commit: "0".repeat(40) };
   writeFiles(root, { new: "" });
   expect(await planRestore(gone, ["new"])).toMatchObject({ deleted: [] });
-  expect((await applyRestore(gone, { restored: ["a"], deleted: [], unchanged: [] })).failed).toEqual(["a"]);
+  expect((await applyRestore(gone, { restored: ["a"], deleted: [] })).failed).toEqual(["a"]);
 });
 
 test("checkpoints live under the session's refs until they are dropped", async () => {
@@ -240,7 +242,10 @@ test("checkpoints live under the session's refs until they are dropped", async (
   expect(first?.repoRoot).toBe(root);
   expect(git(root, "rev-parse", "refs/vorq/checkpoint/a-b-c/1")).toBe(first?.commit);
   expect(git(root, "log", "-1", "--format=%s%P", `${first?.commit}`)).toBe("vorq checkpoint a/b:c 1");
-  expect(readdirSync(join(root, ".git")).filter((name) => name.startsWith("vorq-"))).toEqual([]);
+  expect(readdirSync(join(root, ".git")).filter((name) => name.startsWith("vorq-"))).toEqual([
+    "vorq-checkpoint.json",
+    "vorq-checkpoint.kept",
+  ]);
   await dropCheckpoints(root, "a/b:c");
   expect(git(root, "for-each-ref", "--format=%(refname)", "refs/vorq")).toBe("refs/vorq/checkpoint/a/1");
 });
@@ -252,13 +257,10 @@ test("a capture that fails says at which step; a folder without repository says 
     expect(await captureCheckpoint(temporaryFolder(), "s", "1")).toBeNull();
     expect(lines).toEqual([]);
     const root = temporaryRepository({ a: "1" });
-    expect(await captureCheckpoint(root, "s", "not a ref")).toBeNull();
+    writeFiles(root, { ".git/refs/vorq": "in the way" });
+    expect(await captureCheckpoint(root, "s", "1")).toBeNull();
     expect(lines).toMatchObject([
-      [
-        "checkpoint",
-        "não foi possível gravar o checkpoint (update-ref):",
-        expect.stringContaining("not a ref"),
-      ],
+      ["checkpoint", "não foi possível gravar o checkpoint (commit):", expect.stringContaining("refs/vorq")],
     ]);
   } finally {
     setLogSink();
@@ -277,4 +279,70 @@ test.each([
   ["bash", { path: "a" }, {}, []],
 ])("paths that %s touched", (tool, args, result, paths) => {
   expect(touchedPaths(tool, args, result)).toEqual(paths);
+});
+
+test("files that git can't take, and untracked ones that are too large, cost the others nothing", async () => {
+  const root = temporaryRepository({ ".gitattributes": "*.dat filter=broken\n", a: "1" });
+  git(root, "config", "filter.broken.clean", "false");
+  git(root, "config", "filter.broken.required", "true");
+  writeFiles(root, { "x.dat": "x", huge: "" });
+  truncateSync(join(root, "huge"), MAX_UNTRACKED_BYTES + 1);
+  const { plan, before } = await undo(root, () => {
+    writeFiles(root, { a: "2" });
+    truncateSync(join(root, "huge"), 1);
+  });
+  expect(before.leftOut?.sort()).toEqual(["huge", "x.dat"]);
+  // It was there before the turn, so it must not be taken for one of the turn's own.
+  expect([plan.restored, plan.deleted, plan.leftOut]).toEqual([["a"], [], ["huge"]]);
+  expect(read(root, "a")).toBe("1");
+});
+
+test("the snapshots of a working copy that is gone are removed, also by the next host", async () => {
+  const root = temporaryRepository({ a: "1" });
+  const copy = `${root}-copy`;
+  git(root, "worktree", "add", "--quiet", copy);
+  const captured = await captureCheckpoint(copy, "session", "0");
+  git(root, "worktree", "remove", copy);
+  expect(captured?.mainGitDir).toBe(join(root, ".git"));
+  await dropCheckpoints(`${copy}-unknown`, "session", captured?.mainGitDir);
+  expect(git(root, "for-each-ref", "refs/vorq")).toBe("");
+});
+
+test("a second snapshot is what a first one would be, whatever has changed in between", async () => {
+  const root = temporaryRepository({ ".gitignore": "*.log\n", "src/a": "1", "src/b": "1" });
+  writeFiles(root, { "own/x": "1", "own/deep/y": "1", "own/deep/z.tmp": "1", "venv/lib": "1" });
+  const kept = join(root, ".git/vorq-checkpoint.kept");
+  const changes: [string, () => unknown][] = [
+    ["nothing", () => {}],
+    [
+      "edited, new and gone files",
+      () => {
+        writeFiles(root, { "src/a": "2", "own/x": "22", "new/file": "1" });
+        rmSync(join(root, "src/b"));
+        rmSync(join(root, "own/deep/y"));
+      },
+    ],
+    [
+      "a file in a folder's place and a folder in a file's",
+      () => {
+        rmSync(join(root, "new"), { recursive: true });
+        rmSync(join(root, "own/x"));
+        writeFiles(root, { new: "file", "own/x/inside": "1" });
+      },
+    ],
+    ["a rule below the top", () => writeFiles(root, { "own/deep/.gitignore": "*.tmp\n" })],
+    ["a rule that hides itself", () => writeFiles(root, { "venv/.gitignore": "*\n" })],
+    ["the person's own rules", () => writeFiles(root, { ".git/info/exclude": "src/a\nnew\n" })],
+    ["what the person has added", () => git(root, "add", "--force", "venv/lib")],
+    ["a branch", () => git(root, "stash", "--include-untracked", "--quiet")],
+  ];
+  for (const [what, change] of changes) {
+    await captureCheckpoint(root, "s", "before");
+    change();
+    const second = await captureCheckpoint(root, "s", "second");
+    rmSync(kept, { force: true });
+    const first = await captureCheckpoint(root, "s", "first");
+    const trees = [second, first].map((captured) => git(root, "rev-parse", `${captured?.commit}^{tree}`));
+    expect(trees[0], what).toBe(trees[1]);
+  }
 });

@@ -1,7 +1,8 @@
-import { realpathSync, statSync } from "node:fs";
-import { resolve } from "node:path";
+import { existsSync, statSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
 import type { RepoInfo } from "../../shared/git/repo-info.ts";
-import type { GitResult } from "./git-result.ts";
+import { canonicalPath } from "../files/path-containment.ts";
 import { readGitHubRemoteUrl } from "./remote-url.ts";
 import { runGit } from "./run-git.ts";
 
@@ -9,41 +10,53 @@ import { runGit } from "./run-git.ts";
 export async function repoInfo(dir: string): Promise<RepoInfo | null> {
   const folders = await repositoryFolders(dir);
   if (!folders) return null;
-  const [branch, status, origin] = await Promise.all([
-    runGit(["branch", "--show-current"], dir),
-    workingStatus(dir),
-    runGit(["config", "--get", "remote.origin.url"], dir),
-  ]);
-  const checkedOut = branch.stdout.trim();
-  const remote = origin.ok ? readGitHubRemoteUrl(origin.stdout.trim()) : null;
+  const { environment, origin } = await ownConfiguration(dir);
+  const changes = ["status", "--porcelain", "--ignore-submodules=dirty"];
+  const status = await runGit(changes, dir, undefined, environment);
+  const checkedOut = await checkedOutBranch(dir, folders);
+  const remote = origin ? readGitHubRemoteUrl(origin) : null;
   return {
     repoRoot: folders.root,
     currentBranch: checkedOut || (await detachedHead(dir)),
     isDetached: checkedOut === "",
     isDirty: status.stdout.trim() !== "",
-    isWorktree: realPath(folders.gitDir) !== realPath(folders.commonGitDir),
+    isWorktree: canonicalPath(folders.gitDir) !== canonicalPath(folders.commonGitDir),
     ...(remote ? { remote } : {}),
   };
 }
 
-/** Without the repository's own filters: git would start them only to see whether a file has changed. */
-async function workingStatus(dir: string): Promise<GitResult> {
-  const filters = await runGit(
-    ["config", "--show-scope", "--name-only", "-z", "--get-regexp", "^filter[.]"],
-    dir,
-  );
+/** "" when none is. */
+async function checkedOutBranch(dir: string, { gitDir }: RepositoryFolders): Promise<string> {
+  const head = await readFile(join(gitDir, "HEAD"), "utf8").catch(() => "");
+  const [, branch] = /^ref: refs\/heads\/(.+)\n$/.exec(head) ?? [];
+  if (branch && branch !== ".invalid") return branch;
+  if (/^[0-9a-f]{40,64}\n$/.test(head)) return "";
+  // Not every repository keeps its refs as files.
+  return (await runGit(["branch", "--show-current"], dir)).stdout.trim();
+}
+
+/** The repository's own filters are off in it: git would start them only to see whether a file has changed. */
+export const withoutOwnFilters = async (dir: string) => (await ownConfiguration(dir)).environment;
+
+async function ownConfiguration(
+  dir: string,
+): Promise<{ environment: Record<string, string>; origin: string | undefined }> {
+  const wanted = "^(filter[.].*|remote[.]origin[.]url)$";
+  const found = await runGit(["config", "--show-scope", "-z", "--get-regexp", wanted], dir);
   const environment: Record<string, string> = {};
-  const pieces = filters.stdout.split("\0").values();
+  const pieces = found.stdout.split("\0").values();
   let count = 0;
+  let origin: string | undefined;
   for (const scope of pieces) {
-    const name = pieces.next().value;
-    if (!name || (scope !== "local" && scope !== "worktree")) continue;
+    const [name, ...value] = (pieces.next().value ?? "").split("\n");
+    if (name === "remote.origin.url") origin = value.join("\n").trim();
+    if (!name?.startsWith("filter.") || (scope !== "local" && scope !== "worktree")) continue;
     environment[`GIT_CONFIG_KEY_${count}`] = name;
     environment[`GIT_CONFIG_VALUE_${count}`] = name.endsWith(".required") ? "false" : "";
     count += 1;
   }
   environment.GIT_CONFIG_COUNT = String(count);
-  return runGit(["status", "--porcelain", "--ignore-submodules=dirty"], dir, undefined, environment);
+  return { environment, origin };
 }
 
 export interface RepositoryFolders {
@@ -54,20 +67,52 @@ export interface RepositoryFolders {
   commonGitDir: string;
 }
 
+/** What git answered for a folder; each turn asks for the same ones several times. */
+const knownFolders = new Map<string, RepositoryFolders>();
+const MAX_KNOWN_FOLDERS = 64;
+
 /** All absolute. Far cheaper than `repoInfo` where only the place is of interest. */
 export async function repositoryFolders(dir: string, timeoutMs?: number): Promise<RepositoryFolders | null> {
   if (!isDirectory(dir)) return null;
-  const found = await runGit(
-    ["rev-parse", "--is-inside-work-tree", "--show-toplevel", "--git-dir", "--git-common-dir"],
-    dir,
-    timeoutMs,
-  );
+  const known = knownFolders.get(dir);
+  if (known && isStillTheOne(dir, known)) return known;
+  knownFolders.delete(dir);
+  const found = await askForFolders(dir, timeoutMs);
+  if (!found) return null;
+  knownFolders.set(dir, found);
+  const [oldest = dir] = knownFolders.keys();
+  if (knownFolders.size > MAX_KNOWN_FOLDERS) knownFolders.delete(oldest);
+  return found;
+}
+
+/** The repository that a folder belonged to when it was last asked for, even if the folder is gone. */
+export const lastKnownFolders = (dir: string) => knownFolders.get(dir);
+
+/** False also when a repository has come into being between the folder and the top. */
+function isStillTheOne(dir: string, { root, gitDir }: RepositoryFolders): boolean {
+  if (!existsSync(join(gitDir, "HEAD")) || !existsSync(join(root, ".git"))) return false;
+  const top = canonicalPath(root);
+  for (let folder = canonicalPath(dir); folder !== top; folder = dirname(folder)) {
+    if (folder === dirname(folder) || existsSync(join(folder, ".git"))) return false;
+  }
+  return true;
+}
+
+async function askForFolders(dir: string, timeoutMs?: number): Promise<RepositoryFolders | null> {
+  const questions = ["--is-inside-work-tree", "--show-toplevel", "--git-dir", "--git-common-dir"];
+  const found = await runGit(["rev-parse", ...questions], dir, timeoutMs);
   if (!found.ok) return null;
-  const [isInside, root, gitDir, commonGitDir] = found.stdout.split(/\r?\n/);
+  let answers = found.stdout.split(/\r?\n/);
+  if (answers.length > questions.length + 1) {
+    // A folder with a line break in its name: each answer has to come alone.
+    const alone = questions.map((question) => runGit(["rev-parse", question], dir, timeoutMs));
+    answers = (await Promise.all(alone)).map(({ stdout }) => stdout.replace(/\r?\n$/, ""));
+  }
+  const [isInside, root, gitDir, commonGitDir] = answers;
   // Its settings can claim any other folder, whose files an undo would then take back.
   if (isInside !== "true" || !root || !gitDir || !commonGitDir) return null;
   // Git answers relative to where the folder really is, which a link may hide.
-  const here = realPath(dir);
+  const here = canonicalPath(dir);
   return { root, gitDir: resolve(here, gitDir), commonGitDir: resolve(here, commonGitDir) };
 }
 
@@ -88,12 +133,4 @@ export function isDirectory(path: string): boolean {
 async function detachedHead(dir: string): Promise<string> {
   const commit = await runGit(["rev-parse", "--short", "HEAD"], dir);
   return commit.stdout.trim() || "HEAD";
-}
-
-function realPath(path: string): string {
-  try {
-    return realpathSync(path);
-  } catch {
-    return path;
-  }
 }

@@ -1,7 +1,7 @@
 import type { RepoChange, RepoCommit } from "../../shared/git/repo-review.ts";
 import { log } from "../diagnostics/log.ts";
 import type { GitResult } from "./git-result.ts";
-import { repositoryFolders } from "./repository.ts";
+import { repositoryFolders, withoutOwnFilters } from "./repository.ts";
 import { runGit } from "./run-git.ts";
 
 const MAX_COMMITS = 200;
@@ -19,7 +19,15 @@ export async function repoCommits(cwd: string, range?: string, limit = MAX_COMMI
   const count = Math.min(Math.max(Math.floor(limit) || 1, 1), MAX_COMMITS);
   const revisions = range === undefined ? [] : [range];
   const result = await runGit(
-    ["log", "-z", `--format=${COMMIT_FORMAT}`, `--max-count=${count}`, ...revisions, "--"],
+    [
+      "log",
+      "--no-show-signature",
+      "-z",
+      `--format=${COMMIT_FORMAT}`,
+      `--max-count=${count}`,
+      ...revisions,
+      "--",
+    ],
     repository.root,
   );
   if (!result.ok) {
@@ -37,7 +45,10 @@ export async function repoChanges(cwd: string, range: string): Promise<RepoChang
   if (!isRevision(range)) return [];
   const repository = await repositoryFolders(cwd);
   if (!repository) return [];
-  const diff = (form: string) => runGit(["diff", form, "-z", "--find-renames", range, "--"], repository.root);
+  // A range of one end is compared with the files on disk.
+  const quiet = await withoutOwnFilters(repository.root);
+  const diff = (form: string) =>
+    runGit(["diff", form, "-z", "--find-renames", range, "--"], repository.root, undefined, quiet);
   const [statuses, counts] = await Promise.all([diff("--name-status"), diff("--numstat")]);
   if (!statuses.ok) {
     log("repo", "não foi possível comparar o intervalo:", whatGitSaid(statuses));

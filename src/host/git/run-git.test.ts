@@ -6,7 +6,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { temporaryFolder } from "./git.fixture.ts";
 import { failure, timedOutWhy } from "./git-failure.ts";
-import { runGit } from "./run-git.ts";
+import { gitProgram, runGit } from "./run-git.ts";
 import { stopProcessTree } from "./stop-process-tree.ts";
 
 afterEach(() => setLanguage("pt-BR"));
@@ -90,4 +90,10 @@ test("a failure tells what, why, how, and what git said on one line", () => {
   const result = { stdout: "", stderr: "", spawnError: "", ok: false, timedOut: true, overflowed: true };
   expect(timedOutWhy(result, "other", 120_000)).toBe("Git didn't respond within 120 seconds.");
   expect(timedOutWhy({ ...result, timedOut: false }, "other")).toContain("exceeded 8 MB");
+});
+
+test("on Windows git is started by its full path, never out of a project", () => {
+  const folder = temporaryFolder();
+  expect(gitProgram({ PATH: `.;${folder}` }, "win32")).toBe("git.exe");
+  expect(gitProgram({ PATH: "" }, "linux")).toBe("git");
 });

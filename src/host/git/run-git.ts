@@ -1,5 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync } from "node:fs";
 import { devNull } from "node:os";
+import { win32 } from "node:path";
 import type { GitResult } from "./git-result.ts";
 import { stopProcessTree } from "./stop-process-tree.ts";
 
@@ -19,6 +21,8 @@ export interface GitRunOptions {
   input?: string;
   /** The person chose this very action, so the repository's hooks and remotes take part. */
   chosen?: boolean;
+  /** Told which process runs, as soon as it does. */
+  started?: (pid: number) => void;
 }
 
 /**
@@ -28,12 +32,24 @@ export interface GitRunOptions {
 const QUIET = ["core.fsmonitor=false", "safe.bareRepository=explicit"].flatMap((rule) => ["-c", rule]);
 const NO_HOOKS = ["-c", `core.hooksPath=${devNull}`];
 
+/**
+ * Windows looks for a program in the folder it works in before anywhere else, and a project must not bring a git of
+ * its own.
+ */
+export function gitProgram(environment = process.env, platform: string = process.platform): string {
+  if (platform !== "win32") return "git";
+  const folders = (environment.PATH ?? environment.Path ?? "")
+    .split(";")
+    .filter((folder) => win32.isAbsolute(folder));
+  return folders.map((folder) => win32.join(folder, "git.exe")).find((file) => existsSync(file)) ?? "git.exe";
+}
+
 /** Runs git and answers how it went. Never throws. */
 export function runGit(
   args: readonly string[],
   cwd: string,
   timeoutMs = TIMEOUT_MS,
-  extraEnv: Readonly<Record<string, string>> = {},
+  extraEnv: Readonly<Record<string, string | undefined>> = {},
   options: GitRunOptions = {},
 ): Promise<GitResult> {
   const ownGroup = options.killProcessGroup === true || options.truncateStdout === true;
@@ -57,7 +73,7 @@ export function runGit(
 
     let git: ChildProcess;
     try {
-      git = spawn("git", [...QUIET, ...(options.chosen ? [] : NO_HOOKS), ...args], {
+      git = spawn(gitProgram(), [...QUIET, ...(options.chosen ? [] : NO_HOOKS), ...args], {
         cwd,
         env: {
           ...ambientEnvironment(),
@@ -79,6 +95,7 @@ export function runGit(
       return;
     }
 
+    if (git.pid !== undefined) options.started?.(git.pid);
     let treeStop: Promise<void> | undefined;
     let killTimer: NodeJS.Timeout | undefined;
     // What left the group, or was never in one, may hold the pipes open: the result does not wait for it.

@@ -1,3 +1,4 @@
+import type { McpAppView } from "../../shared/connectors/connector-records.ts";
 import type { GitPrep } from "../../shared/git/repo-info.ts";
 import type { PermissionReply, QuestionAnswers } from "../../shared/interactions/interaction-requests.ts";
 import type { RuleScope } from "../../shared/permissions/rule-offer.ts";
@@ -14,6 +15,7 @@ import type {
 } from "../../shared/protocol/agent-events.ts";
 import type { PermissionMode } from "../../shared/settings/settings.ts";
 import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
+import type { JsonRecord } from "../../shared/text/json-values.ts";
 import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
 import type { PermissionJournalRecord } from "../permissions/journal.ts";
 import type { SessionRegistry, SessionRegistryEntry } from "../sessions/registry-entry.ts";
@@ -127,21 +129,23 @@ export interface LocalHarness extends AgentHarness {
   refreshProviderConfiguration(): void;
   /** The tools that a subagent of the session may be given. */
   subagentTools?(sessionId?: string): string[];
+  /** Settles when no subagent is at work and every result has reached its session. */
+  drainSubagents?(): Promise<void>;
   /** Absent where connectors bring no apps. */
   readonly apps?: ConnectorApps;
 }
 
 /** The interactive views that connectors' tools open on the page. */
 export interface ConnectorApps {
-  read(sessionId: string, instanceId: string): Promise<unknown>;
+  read(sessionId: string, instanceId: string): Promise<McpAppView>;
   callTool(
     sessionId: string,
     instanceId: string,
     name: string,
-    input: Record<string, unknown>,
+    input: JsonRecord,
     viewId: string,
     signal: AbortSignal,
-  ): Promise<unknown>;
+  ): Promise<JsonRecord>;
   dispose(sessionId: string, instanceId: string, viewId: string): void;
 }
 

@@ -1,3 +1,4 @@
+import type { McpAppView } from "../../shared/connectors/connector-records.ts";
 import type { PermissionReply, QuestionAnswers } from "../../shared/interactions/interaction-requests.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import type {
@@ -14,6 +15,7 @@ import type {
 import type { PermissionMode } from "../../shared/settings/settings.ts";
 import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
+import type { JsonRecord } from "../../shared/text/json-values.ts";
 import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
 import { log } from "../diagnostics/log.ts";
 import { asHarnessId, type HarnessId, LEGACY_SESSION_HARNESS } from "../environment/harness-ids.ts";
@@ -219,7 +221,7 @@ export class HarnessRouter {
     await harness.cancelSubagent(sessionId, runId);
   }
 
-  async readMcpApp(sessionId: string, instanceId: string): Promise<unknown> {
+  async readMcpApp(sessionId: string, instanceId: string): Promise<McpAppView> {
     return this.#apps(sessionId).read(sessionId, instanceId);
   }
 
@@ -227,10 +229,10 @@ export class HarnessRouter {
     sessionId: string,
     instanceId: string,
     name: string,
-    input: Record<string, unknown>,
+    input: JsonRecord,
     viewId: string,
     signal: AbortSignal,
-  ): Promise<unknown> {
+  ): Promise<JsonRecord> {
     return this.#apps(sessionId).callTool(sessionId, instanceId, name, input, viewId, signal);
   }
 

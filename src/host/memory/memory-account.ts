@@ -1,5 +1,7 @@
 import type { HostSettings, SessionUser } from "../../shared/settings/settings.ts";
 import { getSettings } from "../settings/host-settings.ts";
+import { readJsonResult } from "../state/json-file.ts";
+import { settingsFile } from "../state/state-directory.ts";
 import type { ProjectMemoryAccount } from "./memory-scope.ts";
 
 /**
@@ -10,7 +12,8 @@ export function projectMemoryAccountReader(
   validatedUser: () => SessionUser | null | undefined,
   readSettings: () => HostSettings = getSettings,
 ): () => ProjectMemoryAccount | undefined {
-  return () => {
+  let known: ProjectMemoryAccount | undefined;
+  const read = () => {
     const before = readSettings();
     if (!before.sessionCookieHeader?.trim()) return undefined;
     const user = validatedUser();
@@ -24,6 +27,11 @@ export function projectMemoryAccountReader(
       ...(user.organization && { organizationId: user.organization.id }),
       ...(user.team && { teamId: user.team.id }),
     };
+  };
+  return () => {
+    // Nobody signed out because a file is being edited.
+    if (readJsonResult(settingsFile()).status !== "corrupt") known = read();
+    return known;
   };
 }
 

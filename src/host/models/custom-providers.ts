@@ -12,9 +12,9 @@ import { modelChoice } from "../../shared/models/model-catalogue.ts";
 import type { ModelChoice, ThoughtLevel } from "../../shared/models/model-choice.ts";
 import { parseModelThoughtLevels } from "../../shared/models/thought-levels.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
-import { asArray, asRecord, asString, str } from "../../shared/text/json-values.ts";
+import { asArray, asRecord, asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
 import { log } from "../diagnostics/log.ts";
-import { readJsonResult, withJsonFileLock, writeJson } from "../state/json-file.ts";
+import { readJson, readJsonResult, withJsonFileLock, writeJson } from "../state/json-file.ts";
 import { storeRoot } from "../state/state-directory.ts";
 
 const REGISTRY_VERSION = 1;
@@ -124,10 +124,33 @@ function updateRegistry(
   return withJsonFileLock(file, () => {
     const { providers } = readHarnessProviderRegistry(root);
     const registry: HarnessProviderRegistry = { version: REGISTRY_VERSION, providers: change(providers) };
-    if (writeJson(file, registry)) return publicHarnessProviderSettings(registry);
+    if (writeJson(file, withUnknownFields(registry, readJson(file)))) {
+      return publicHarnessProviderSettings(registry);
+    }
     throw new Error(t("Não foi possível salvar os provedores locais.", "Couldn't save local providers."));
   });
 }
+
+/** The registry with what a newer version has stored beside it. */
+function withUnknownFields(registry: HarnessProviderRegistry, stored: unknown): JsonRecord {
+  const keep = (entry: object, known: unknown, ours: readonly string[]): JsonRecord => {
+    const others = Object.entries(asRecord(known) ?? {}).filter(([key]) => !ours.includes(key));
+    return { ...Object.fromEntries(others), ...entry };
+  };
+  const named = (entries: unknown, id: string) =>
+    asArray(entries)?.find((entry) => asRecord(entry)?.id === id);
+  const providers = registry.providers.map((provider) => {
+    const known = named(asRecord(stored)?.providers, provider.id);
+    const models = provider.models.map((model) =>
+      keep(model, named(asRecord(known)?.models, model.id), MODEL_FIELDS),
+    );
+    return keep({ ...provider, models }, known, PROVIDER_FIELDS);
+  });
+  return keep({ ...registry, providers }, stored, []);
+}
+
+const PROVIDER_FIELDS = ["id", "name", "baseUrl", "api", "apiKey", "models"];
+const MODEL_FIELDS = ["id", "name", "contextWindow", "maxTokens", "thoughtLevels", "supportsImages"];
 
 /** The text that names a custom model wherever a model is named. Provider ids hold no "/". */
 export const customModelSelector = (provider: HarnessProvider, model: HarnessProviderModel) =>

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { t } from "../../shared/language/ui-language.ts";
 import { chatModelChoices } from "../../shared/models/model-catalogue.ts";
 import type { ModelChoice } from "../../shared/models/model-choice.ts";
@@ -14,22 +15,52 @@ import { customHarnessModelChoices, readHarnessProviderRegistry } from "./custom
 
 const DEFAULT_TIMEOUT_MS = 8_000;
 
+/** How long a gateway that was silent is not waited for again. */
+const SILENCE_REMEMBERED_MS = 60_000;
+/** A refusal that comes sooner costs nobody anything, and may be over the next time. */
+const SILENT_AFTER_MS = 1000;
+
 /** The last list fetched, for the address and credential that it was fetched with. */
 let cached: { endpoint: string; models: ModelChoice[] } | undefined;
+/** What is asked at this moment, or was left unanswered; those who ask meanwhile get the same outcome. */
+let asked: { endpoint: string; models: Promise<ModelChoice[]> } | undefined;
 
 /** The gateway's chat models for the credential in force. */
 export async function listModelChoices(force = false, signal?: AbortSignal): Promise<ModelChoice[]> {
   const endpoint = gatewayEndpoint();
   const key = `${endpoint.baseUrl}|${endpoint.credential?.fingerprint ?? ""}`;
-  if (force || cached?.endpoint !== key) {
-    const models = await fetchModels(
-      { ...endpoint, guidance: missingCredential().guidance, invalidateOnUnauthorized: true },
-      DEFAULT_TIMEOUT_MS,
-      signal,
-    );
+  if (!force && cached?.endpoint === key) return structuredClone(cached.models);
+  if (!force && !signal && asked?.endpoint === key) return structuredClone(await asked.models);
+
+  const began = performance.now();
+  const source = { ...endpoint, guidance: missingCredential().guidance, invalidateOnUnauthorized: true };
+  const question = { endpoint: key, models: fetchModels(source, DEFAULT_TIMEOUT_MS, signal) };
+  // Whoever may give up asks alone.
+  if (!signal) asked = question;
+  const forget = () => {
+    if (asked === question) asked = undefined;
+  };
+  try {
+    const models = await question.models;
     cached = { endpoint: key, models };
+    forget();
+    return structuredClone(models);
+  } catch (error) {
+    if (performance.now() - began > SILENT_AFTER_MS) setTimeout(forget, SILENCE_REMEMBERED_MS).unref();
+    else forget();
+    throw error;
   }
-  return structuredClone(cached.models);
+}
+
+/** The list as far as it is known within the time. */
+export async function listModelChoicesInTime(limitMs: number): Promise<ModelChoice[]> {
+  const answered = new AbortController();
+  const limit = delay(limitMs, [], { ref: false, signal: answered.signal }).catch(() => []);
+  try {
+    return await Promise.race([listModelChoicesQuietly(), limit]);
+  } finally {
+    answered.abort();
+  }
 }
 
 export async function listModels(force = false, signal?: AbortSignal): Promise<string[]> {
@@ -93,7 +124,7 @@ export async function fetchModels(
     signal: signal ? AbortSignal.any([signal, limit]) : limit,
     sparesCredential: !endpoint.invalidateOnUnauthorized,
   }).catch((error) => {
-    throw new Error(endpointMessage(error));
+    throw new Error(endpointMessage(error), { cause: error });
   });
   return chatModelChoices(list);
 }

@@ -1,5 +1,5 @@
 import type { PermissionRequest } from "../../shared/interactions/interaction-requests.ts";
-import type { JsonRecord } from "../../shared/text/json-values.ts";
+import { asArray, type JsonRecord } from "../../shared/text/json-values.ts";
 import {
   isOmpPermissionRequest,
   normalizeProviderPermission,
@@ -72,12 +72,12 @@ export function readApprovalAsk(
   return { request, command, plain, readOnly: plain && onlyReads };
 }
 
-/** The agent asks in its own words: that is a question, even when its answers are "Yes" and "No". */
-function isQuestionOf({ name, args }: ToolCall, { title }: JsonRecord): boolean {
-  return (
-    name === "ask" &&
-    typeof title === "string" &&
-    title !== "" &&
-    JSON.stringify(args).includes(JSON.stringify(title))
-  );
+/**
+ * The agent asks in its own words: that is a question, even when its answers are "Yes" and "No". A frame that says
+ * more than the call is about another one.
+ */
+function isQuestionOf({ name, args }: ToolCall, { title, message, options }: JsonRecord): boolean {
+  const said = JSON.stringify(args);
+  const isSaid = (text: unknown) => typeof text === "string" && said.includes(JSON.stringify(text));
+  return name === "ask" && !!title && !message && [title, ...(asArray(options) ?? [])].every(isSaid);
 }

@@ -48,7 +48,13 @@ export function ompApprovalContext(
   callsInFlight: readonly ToolCall[],
   knownServers: () => readonly string[],
 ): ApprovalContext {
-  if (isMcpToolName(ompFrameToolName(frame))) return { knownServers: knownServers(), uncertain: false };
+  const asked = ompFrameToolName(frame);
+  if (isMcpToolName(asked)) {
+    // Its card shows what would be sent. Of several calls nobody knows which one is meant.
+    const [call, ...others] = callsInFlight.filter(({ name }) => name === asked);
+    const activeTool = others.length === 0 ? call : undefined;
+    return { ...(activeTool && { activeTool }), knownServers: knownServers(), uncertain: false };
+  }
   const message = str(frame.message);
   const found = (activeTool?: ToolCall): ApprovalContext => ({
     ...(activeTool ? { activeTool } : {}),

@@ -125,7 +125,7 @@ test("the agent's own text names no tool", () => {
   expect(permissionFromOmpRequest(confirm(trick, "Approve?"), "s")).toMatchObject({ tool: "bash" });
 });
 
-test("a connector's tool: one key for the tool, its name for the person", () => {
+test("a connector's tool: one key for the tool, and for the person what it is given", () => {
   const frame = {
     ...confirm("", "Allow tool mcp__github_create_issue?"),
     method: "select",
@@ -136,6 +136,13 @@ test("a connector's tool: one key for the tool, its name for the person", () => 
   expect(ask).toMatchObject({
     request: { description: "github · create_issue", resources: [] },
     command: "",
+  });
+  const call = (title: string) => ({ name: "mcp__github_create_issue", args: { title } });
+  expect(read(frame, [call("Door")], known)).toMatchObject({
+    request: { description: '{\n  "title": "Door"\n}' },
+  });
+  expect(read(frame, [call("Door"), call("Roof")], known)).toMatchObject({
+    request: { description: "github · create_issue" },
   });
   const other = read({ ...frame, message: "other words" }, [], known);
   const keyOf = (result: typeof ask) => (result as { request: PermissionRequest }).request.grantKey;

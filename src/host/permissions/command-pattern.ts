@@ -90,6 +90,8 @@ function commandTemplate(
     }
     const problem = argumentProblem(token, paths);
     if (problem) return problem;
+    // Its copy could bring git's own files to where they count.
+    if (program === "cp" && isGitCheckout(resolve(paths.cwd, token))) return "git-directory";
     // A word that is no path may be a revision or a remote, which mean more than a slot can say.
     if (verbs && !(looksLikePath(token) && stands(token, paths))) return "missing-subcommand";
     template.push(slotOf(token));

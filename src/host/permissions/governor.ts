@@ -1,4 +1,5 @@
 import type { PermissionRequest } from "../../shared/interactions/interaction-requests.ts";
+import { t } from "../../shared/language/ui-language.ts";
 import type { RuleOffer, RuleScope } from "../../shared/permissions/rule-offer.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
@@ -45,6 +46,8 @@ export interface PermissionGovernor {
   /** Returns at once; never fails. */
   record(answer: PermissionJournalRecord): void;
   promotion(asked: { pattern: PermissionPattern; repoRoot: string }): PermissionPromotion;
+  /** Tells once that the stored rules have no effect since their file can't be read. */
+  problem(cwd: string): string | undefined;
   /** Throws when the rule file cannot take the rule. */
   write(rule: {
     pattern: PermissionPattern;
@@ -65,6 +68,7 @@ export function createPermissionGovernor(options: GovernorOptions = {}): Permiss
   const reader = createCachedRuleReader(files);
   const journal = new PermissionJournal(journalFile === undefined ? undefined : () => journalFile);
   const roots = new Map<string, string>();
+  const told = new Set<string>();
 
   function repoRootOf(cwd: string): string {
     const known = roots.get(cwd);
@@ -93,7 +97,23 @@ export function createPermissionGovernor(options: GovernorOptions = {}): Permiss
     },
     record: (answer) => journal.append(answer),
     promotion({ pattern: { key, ruleable }, repoRoot }) {
-      return evaluatePermissionPromotion(journal.read(), { pattern: key, repoRoot, ruleable });
+      const promotion = evaluatePermissionPromotion(journal.read(), { pattern: key, repoRoot, ruleable });
+      const { repo, user } = reader.snapshot(repoRoot);
+      // A repository's rule may be stored and have no effect yet.
+      const isStored = [...repo.rules, ...user.rules].some(
+        (rule) => rule.pattern === key && rule.decision === promotion.decision,
+      );
+      return isStored ? { ...promotion, qualifies: false } : promotion;
+    },
+    problem(cwd) {
+      const { repo, user } = reader.snapshot(repoRootOf(cwd));
+      const unreadable = [user, repo].find(({ file, corrupt }) => corrupt && !told.has(file));
+      if (!unreadable) return undefined;
+      told.add(unreadable.file);
+      return t(
+        `As regras de permissão em ${unreadable.file} não puderam ser lidas e não têm efeito.`,
+        `The permission rules in ${unreadable.file} couldn't be read and have no effect.`,
+      );
     },
     write({ pattern, repoRoot, scope, decision }) {
       return addPermissionRule({ ...files, repoRoot }, scope, pattern, decision);

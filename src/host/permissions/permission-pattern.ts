@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { t } from "../../shared/language/ui-language.ts";
 import type { RuleScope } from "../../shared/permissions/rule-offer.ts";
 
 export const PERMISSION_PATTERN_VERSION = "sp1";
@@ -59,10 +60,11 @@ export function opaquePattern(
   };
 }
 
-/** For a person: "sp1|cmd|git status" reads "cmd git status". */
+/** For a person: "sp1|cmd|git log <>" reads "cmd git log any value". */
 export function describePermissionPattern(key: string): string {
   const start = `${PERMISSION_PATTERN_VERSION}${FIELD}`;
-  return (key.startsWith(start) ? key.slice(start.length) : key).replaceAll(FIELD, " ");
+  const text = (key.startsWith(start) ? key.slice(start.length) : key).replaceAll(FIELD, " ");
+  return text.replaceAll("<>", t("qualquer valor", "any value"));
 }
 
 export function isRuleablePatternKey(key: string): boolean {

@@ -27,7 +27,7 @@ test("the sessions' folders until one is recorded, then those recorded, once eac
   expect(listRecentDirs()).toEqual([newer, older]);
 
   expect(recordRecentDir("  ")).toBe(false);
-  for (const name of ["x", "y", "x"]) expect(recordRecentDir(` ${folder(name)} `)).toBe(true);
+  for (const name of ["x", "y", "x"]) expect(recordRecentDir(folder(name))).toBe(true);
   expect(listRecentDirs()).toEqual([folder("x"), folder("y")]);
   rmSync(join(root, "x"), { recursive: true });
   rmSync(join(root, "y"), { recursive: true });

@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { isProjectless } from "../../shared/sessions/projectless-folder.ts";
 import { asArray, asString } from "../../shared/text/json-values.ts";
 import { readJson, withJsonFileLock, writeJson } from "../state/json-file.ts";
 import { recentDirsFile } from "../state/state-directory.ts";
@@ -9,8 +10,9 @@ const MAX_LISTED = 10;
 
 /** Puts a folder at the head of the list of folders used last; answers whether the list was stored. */
 export function recordRecentDir(folder: string): boolean {
-  const latest = folder.trim();
-  if (latest === "") return false;
+  const latest = folder;
+  // The folder of a session without a project says nothing to a person.
+  if (latest.trim() === "" || isProjectless(latest)) return false;
   const file = recentDirsFile();
   const record = () => {
     const others = storedFolders(file).filter((other) => other !== latest);
@@ -28,7 +30,7 @@ export function recordRecentDir(folder: string): boolean {
 export function listRecentDirs(): string[] {
   const stored = storedFolders(recentDirsFile());
   const folders = stored.length > 0 ? stored : foldersOfSessions();
-  return folders.filter((folder) => existsSync(folder)).slice(0, MAX_LISTED);
+  return folders.filter((folder) => existsSync(folder) && !isProjectless(folder)).slice(0, MAX_LISTED);
 }
 
 function storedFolders(file: string): string[] {
@@ -37,5 +39,5 @@ function storedFolders(file: string): string[] {
 
 function foldersOfSessions(): string[] {
   const latestFirst = [...readRegistry().values()].sort((left, right) => right.updatedAt - left.updatedAt);
-  return [...new Set(latestFirst.map(({ cwd }) => cwd))];
+  return [...new Set(latestFirst.map(({ cwd }) => cwd))].filter((folder) => !isProjectless(folder));
 }

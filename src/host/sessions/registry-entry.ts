@@ -54,6 +54,10 @@ export function isRegistryId(id: unknown): id is string {
   return boundedSessionId(id, INTERACTION_LIMITS.identityBytes) !== null;
 }
 
+/** Whether the session belongs to no account's memory, not even to one that can't be read. */
+export const hasNoMemory = ({ projectMemoryScopeId, raw }: SessionRegistryEntry) =>
+  (projectMemoryScopeId ?? raw?.projectMemoryScopeId) === undefined;
+
 export function isMemoryScopeId(id: unknown): id is string {
   return typeof id === "string" && /^[A-Za-z0-9_-]{1,128}$/.test(id);
 }

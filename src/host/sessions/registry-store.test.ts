@@ -3,7 +3,6 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
-import { MAX_JSON_FILE_BYTES } from "../state/json-file.ts";
 import type { SessionRegistryEntry } from "./registry-entry.ts";
 import { createRegistryStore, type SessionRegistryStore } from "./registry-store.ts";
 import type { SessionGoal } from "./session-goal.ts";
@@ -73,7 +72,7 @@ test("what is missing reads with sound values, which the next write keeps", () =
   expect(read("a")).toMatchObject({ title: "Ask @reviewer now", createdAt: 500, updatedAt: 500 });
   expect(read("b").title).toBe("Untitled session");
   expect("goal" in read("b")).toBe(false);
-  store.touchSession("a");
+  store.setSessionPinned("a", false);
   expect(stored()).toMatchObject({
     a: { title: "Ask @reviewer now", createdAt: 500 },
     b: { goal: { odd: 1 } },
@@ -180,19 +179,19 @@ test("a handoff is changed in one step, and never when it can't be read", () => 
   expect(store.updateSessionHandoff("odd", () => undefined)).toBe(false);
 });
 
-test("a registry that outgrows its file shortens the sessions unused for longest", () => {
-  store.makeRoomWith(({ turns: _turns, ...rest }) => rest);
-  const turns = "x".repeat(MAX_JSON_FILE_BYTES * 0.4);
-  for (const [id, updatedAt] of [
-    ["b", 20],
-    ["a", 10],
-    ["c", 30],
-  ] as const) {
-    expect(store.claimRegistryEntry(id, entry({ updatedAt, raw: { turns, own: id } }))).toBe(true);
-  }
-  expect([...store.readRegistry()].map(([id, { raw }]) => [id, raw?.own, raw && "turns" in raw])).toEqual([
-    ["b", "b", true],
-    ["a", "a", false],
-    ["c", "c", true],
-  ]);
+test("the use of a session changes no list, and is seen by all who read it", () => {
+  place({ a: { cwd: "/a", updatedAt: 1 }, b: { cwd: "/b", updatedAt: 2 } });
+  const before = readFileSync(file, "utf8");
+  const other = createRegistryStore({ file, now: () => 600 });
+  expect([store.touchSession("a", `${process.pid}.one`), store.touchSession("gone")]).toEqual([true, false]);
+  expect(readFileSync(file, "utf8")).toBe(before);
+  expect(other.readRegistry().get("a")?.updatedAt).toBe(other.getEntry("a")?.updatedAt);
+  expect(other.getEntry("a")?.updatedAt).toBeGreaterThan(2);
+  expect([other.workedOnBesides("two"), other.workedOnBesides(`${process.pid}.one`)]).toEqual([["a"], []]);
+  store.touchSession("a");
+  store.touchSession("b", "999999999.gone");
+  expect(other.workedOnBesides("two")).toEqual([]);
+  // Whatever else is written takes the times along.
+  store.setSessionPinned("b", true);
+  expect(stored().a?.updatedAt).toBe(store.getEntry("a")?.updatedAt);
 });

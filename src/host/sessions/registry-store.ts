@@ -1,6 +1,9 @@
-import { getLanguage, type UiLanguage } from "../../shared/language/ui-language.ts";
+import { dirname, join } from "node:path";
+import { getLanguage, t, type UiLanguage } from "../../shared/language/ui-language.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
-import { MAX_JSON_FILE_BYTES, readJsonResult, withJsonFileLock, writeJson } from "../state/json-file.ts";
+import { log } from "../diagnostics/log.ts";
+import { readJsonResult, withJsonFileLock, writeJson } from "../state/json-file.ts";
 import { registryFile } from "../state/retired-registry.ts";
 import {
   decodeEntry,
@@ -11,6 +14,7 @@ import {
   type SessionRegistryEntry,
 } from "./registry-entry.ts";
 import { admitsMemoryScope, mergeEntry } from "./registry-merge.ts";
+import { type Activity, isWorkedOn, SessionActivity } from "./session-activity.ts";
 import { parseSessionGoal, type SessionGoal, type SessionGoalRun } from "./session-goal.ts";
 import { parseSessionHandoff, type SessionHandoff } from "./session-handoff.ts";
 
@@ -25,16 +29,13 @@ export type SessionRegistryStore = ReturnType<typeof createRegistryStore>;
 /** What `updateSessionHandoff` gets and answers: undefined removes the handoff, false leaves it as it is. */
 export type HandoffUpdate = (current: SessionHandoff | undefined) => SessionHandoff | undefined | false;
 
-/** A stored entry without what its owner can do without. */
-type Shorten = (raw: Readonly<JsonRecord>) => JsonRecord;
-
 /**
  * The durable list of sessions over one file. Reading takes no lock. Every change is one step under the lock of the
  * file and answers whether it was stored; nothing is tried again.
  */
 export function createRegistryStore({ file, now = Date.now }: RegistryStoreOptions) {
   const path = () => (typeof file === "function" ? file() : file);
-  let shorten: Shorten | undefined;
+  const activity = new SessionActivity(() => join(dirname(path()), "session-activity.jsonl"));
 
   /** Lets `mutate` change the sessions and writes them when it answers true. */
   function transaction(
@@ -44,19 +45,19 @@ export function createRegistryStore({ file, now = Date.now }: RegistryStoreOptio
     try {
       return withJsonFileLock(target, () => {
         const read = readJsonResult(target);
-        if (read.status === "corrupt") return false;
+        if (read.status === "corrupt") throw new Error(read.error);
         const stored = read.status === "ok" ? asRecord(read.value) : {};
-        if (!stored) return false;
-        const sessions = decodeRegistry(stored, now());
+        if (!stored) throw new Error("It holds no list of sessions.");
+        const sessions = used(decodeRegistry(stored, now()), activity.read());
         const unreadable = new Set(Object.keys(stored).filter((id) => !sessions.has(id)));
         if (!mutate(sessions, stored)) return false;
         const pairs = encodeRegistry(sessions, stored, unreadable);
-        const version = read.status === "ok" ? read.version : null;
-        if (writeJson(target, pairs, version)) return true;
-        const shorter = shorten ? fitted(pairs, sessions, shorten) : pairs;
-        return shorter !== pairs && writeJson(target, shorter, version);
+        const isWritten = writeJson(target, pairs, read.status === "ok" ? read.version : null);
+        if (isWritten) activity.trim();
+        return isWritten;
       });
-    } catch {
+    } catch (error) {
+      log("sessions", "could not change", target, errorMessage(error));
       return false;
     }
   }
@@ -77,6 +78,16 @@ export function createRegistryStore({ file, now = Date.now }: RegistryStoreOptio
 
   /** What an unchanged file was read as. The language is part of it: sessions without a title have a text for one. */
   let lastRead: { stored: JsonRecord; language: UiLanguage; sessions: SessionRegistry } | undefined;
+  let lastUsed:
+    | { read: typeof lastRead; at: ReadonlyMap<string, Activity>; sessions: SessionRegistry }
+    | undefined;
+
+  const entryOf = (sessionId: string): SessionRegistryEntry | undefined => {
+    const stored = readStored(path());
+    if (!Object.hasOwn(stored, sessionId)) return undefined;
+    const entry = decodeEntry(sessionId, stored[sessionId], now());
+    return entry ? usedEntry(entry, activity.read().get(sessionId)) : undefined;
+  };
 
   return {
     readRegistry(): SessionRegistry {
@@ -88,14 +99,14 @@ export function createRegistryStore({ file, now = Date.now }: RegistryStoreOptio
         for (const entry of sessions.values()) Object.freeze(entry);
         lastRead = { stored, language, sessions };
       }
-      return lastRead.sessions;
+      const at = activity.read();
+      if (lastUsed?.read !== lastRead || lastUsed.at !== at) {
+        lastUsed = { read: lastRead, at, sessions: used(new Map(lastRead.sessions), at) };
+      }
+      return lastUsed.sessions;
     },
 
-    getEntry(sessionId: string): SessionRegistryEntry | undefined {
-      const stored = readStored(path());
-      if (!Object.hasOwn(stored, sessionId)) return undefined;
-      return decodeEntry(sessionId, stored[sessionId], now()) ?? undefined;
-    },
+    getEntry: entryOf,
 
     /** Adds a session; refused when its id is taken. */
     claimRegistryEntry(sessionId: string, entry: SessionRegistryEntry): boolean {
@@ -165,8 +176,15 @@ export function createRegistryStore({ file, now = Date.now }: RegistryStoreOptio
       });
     },
 
-    touchSession(sessionId: string): boolean {
-      return changeEntry(sessionId, (entry) => ({ ...entry, updatedAt: now() }));
+    /** The session was used now; by `worker`, if that goes on. */
+    touchSession(sessionId: string, worker?: string): boolean {
+      if (!entryOf(sessionId)) return false;
+      return activity.note(sessionId, { usedAt: now(), ...(worker && { worker }) });
+    },
+
+    /** The sessions on which another program than `self` works. */
+    workedOnBesides(self: string): string[] {
+      return [...activity.read()].flatMap(([id, noted]) => (isWorkedOn(noted, self, now()) ? [id] : []));
     },
 
     setSessionGoal(sessionId: string, goal?: SessionGoal): boolean {
@@ -219,11 +237,6 @@ export function createRegistryStore({ file, now = Date.now }: RegistryStoreOptio
       });
       return saved ? "saved" : (refusal ?? "failed");
     },
-
-    /** `without` makes room when the file is full: the sessions unused for longest give up first. */
-    makeRoomWith(without: Shorten): void {
-      shorten = without;
-    },
   };
 }
 
@@ -237,13 +250,13 @@ export const {
   scrubRawField: scrubRegistryRawField,
   bindSessionMemoryScope,
   touchSession,
+  workedOnBesides,
   setSessionGoal,
   setSessionHandoff,
   updateSessionHandoff,
   setSessionArchived,
   setSessionPinned,
   commitSessionGoalVerificationRun,
-  makeRoomWith: makeRoomInRegistryWith,
 } = createRegistryStore({ file: registryFile });
 
 /** The stored pairs of the registry file as they stand, those that no reader sees included; null when unreadable. */
@@ -280,24 +293,32 @@ function encodeRegistry(
   return Object.fromEntries(pairs);
 }
 
-/** A file over the limit could never be read again: the sessions unused for longest are shortened until it fits. */
-function fitted(pairs: JsonRecord, sessions: SessionRegistry, shorten: Shorten): JsonRecord {
-  let excess = fileSize(pairs) - MAX_JSON_FILE_BYTES;
-  if (excess <= 0) return pairs;
-  excess += SPARE_BYTES;
-  const fitting = { ...pairs };
-  const longestUnused = [...sessions].sort(([, left], [, right]) => left.updatedAt - right.updatedAt);
-  for (const [id] of longestUnused) {
-    const stored = asRecord(pairs[id]);
-    if (excess <= 0 || !stored) break;
-    const shortened = shorten(stored);
-    excess -= fileSize(stored) - fileSize(shortened);
-    fitting[id] = shortened;
+/** The sessions with the time of their last use, which may be later than the list says. */
+function used(
+  sessions: Map<string, SessionRegistryEntry>,
+  at: ReadonlyMap<string, Activity>,
+): Map<string, SessionRegistryEntry> {
+  for (const [id, activity] of at) {
+    const entry = sessions.get(id);
+    if (entry) sessions.set(id, usedEntry(entry, activity));
   }
-  return fitting;
+  return sessions;
 }
 
-/** Made free beyond need, so that not every later write has to make room again. */
-const SPARE_BYTES = MAX_JSON_FILE_BYTES / 16;
+function usedEntry(entry: SessionRegistryEntry, { usedAt }: Activity = { usedAt: 0 }): SessionRegistryEntry {
+  return usedAt > entry.updatedAt ? { ...entry, updatedAt: usedAt } : entry;
+}
 
-const fileSize = (value: unknown) => Buffer.byteLength(JSON.stringify(value, null, 2)) + 1;
+/** Fails with the reason when the list of sessions can't be read: to go on would look as if there were none. */
+export function assertRegistryReadable(file = registryFile()): void {
+  const read = readJsonResult(file);
+  if (read.status !== "corrupt" && (read.status === "missing" || asRecord(read.value))) return;
+  const reason =
+    read.status === "corrupt" ? read.error : t("não é uma lista de sessões", "it is no list of sessions");
+  throw new Error(
+    t(
+      `Não foi possível ler a lista de sessões em ${file}: ${reason}. Corrija o arquivo ou restaure uma cópia e tente novamente.`,
+      `Couldn't read the list of sessions in ${file}: ${reason}. Fix the file or restore a copy of it and try again.`,
+    ),
+  );
+}

@@ -23,7 +23,7 @@ import {
   withWritableSettings,
 } from "./settings-file.ts";
 
-const MAX_DEVICE_ID = 256;
+export const MAX_DEVICE_ID = 256;
 const MAX_PANES = 4;
 
 export interface DesktopSettingsSnapshot extends SettingsSnapshot {

@@ -1,4 +1,5 @@
 import { t } from "../../shared/language/ui-language.ts";
+import { defaultBaseUrl } from "../../shared/settings/protocol-constants.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 import type { Finished } from "../state/file-lock.ts";
 import { readJsonResult, withJsonFileLock, writeJson } from "../state/json-file.ts";
@@ -34,9 +35,14 @@ export function withWritableSettings<T>(operation: (snapshot: SettingsSnapshot) 
   return withJsonFileLock<T>(file, () => operation(settingsSnapshot(file)));
 }
 
-/** False when the file changed since the snapshot, or can't be written. */
-export const replaceSettings = ({ file, version }: SettingsSnapshot, raw: JsonRecord): boolean =>
-  writeJson(file, raw, version);
+/**
+ * False when the file changed since the snapshot, or can't be written. The standard gateway's address is not kept: it
+ * may be another one at the next start.
+ */
+export function replaceSettings({ file, version }: SettingsSnapshot, raw: JsonRecord): boolean {
+  const { baseUrl, ...rest } = raw;
+  return writeJson(file, baseUrl === defaultBaseUrl() ? rest : raw, version);
+}
 
 /** A credential belongs to one gateway: it is removed whole, with all that says whose it is. */
 export function withoutCredential(raw: Readonly<JsonRecord>): JsonRecord {

@@ -1,13 +1,15 @@
 import { createHash } from "node:crypto";
+import { statSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import { brandId } from "../../shared/brand/brand-record.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import {
-  acquirePort,
+  acquirePlace,
   type LockBroker,
   type LockCell,
-  PORT_UNAVAILABLE,
-  releasePort,
+  type LockPlace,
+  PLACE_UNAVAILABLE,
+  releasePlace,
   startLockBroker,
 } from "./lock-broker.ts";
 import { ensureDir } from "./state-directory.ts";
@@ -21,7 +23,7 @@ const JSON_LOCK_PORT_STRIDE = 2039;
 export type Finished<T> = T extends PromiseLike<unknown> ? never : T;
 
 /** The locks of this process. Only the thread that uses the state files touches them. */
-const held = { identities: new Set<string>(), ports: new Set<number>() };
+const held = { identities: new Set<string>(), places: new Set<LockPlace>() };
 
 /** A broker serves one lock at a time; those of earlier locks are kept, since a thread takes long to start. */
 const idleBrokers: LockBroker[] = [];
@@ -46,19 +48,33 @@ export function withJsonFileLock<T>(
 
   const lock = acquireJsonLock(file);
   held.identities.add(identity);
-  if (lock !== "shared") held.ports.add(lock.port);
+  if (lock !== "shared") held.places.add(lock.place);
   try {
     return operation();
   } finally {
     held.identities.delete(identity);
     if (lock !== "shared") {
-      held.ports.delete(lock.port);
+      held.places.delete(lock.place);
       releaseJsonLock(lock);
     }
   }
 }
 
-/** The ports that stand for a file, the same in every process. */
+/**
+ * What stands for a file, the same in every process. Ordinary servers take ports and no names. The number of the
+ * folder is part of the name, so that it can't be guessed by other users, who would lock the owner out.
+ */
+export function lockPlaces(file: string, platform: string = process.platform): LockPlace[] {
+  if (platform !== "linux" && platform !== "win32") return jsonLockPorts(file);
+  const { ino } = statSync(dirname(resolve(file)), { throwIfNoEntry: false }) ?? { ino: 0 };
+  const name = createHash("sha256")
+    .update(`${brandId()}-json-lock\0${ino}\0${lockIdentity(file)}`)
+    .digest("hex");
+  // On Linux a zero byte begins a name that is no file, and goes with its process.
+  return [platform === "linux" ? `\0${name}` : `\\\\.\\pipe\\${name}`];
+}
+
+/** The ports that stand for a file where the system knows no names. */
 export function jsonLockPorts(file: string): number[] {
   const digest = createHash("sha256")
     .update(`${brandId()}-json-lock\0${lockIdentity(file)}`)
@@ -71,36 +87,34 @@ export function jsonLockPorts(file: string): number[] {
 }
 
 interface JsonLock {
-  port: number;
+  place: LockPlace;
   cell: LockCell;
   broker: LockBroker;
 }
 
-/** Takes the first port that the system gives to anybody; "shared" when this process holds it for another file. */
-export function acquireJsonLock(file: string, askForPort = acquirePort): JsonLock | "shared" {
+/** Takes the first place that the system gives to anybody; "shared" when this process holds it for another file. */
+export function acquireJsonLock(file: string, askFor = acquirePlace): JsonLock | "shared" {
   let broker: LockBroker | undefined;
   try {
-    for (const port of jsonLockPorts(file)) {
-      if (held.ports.has(port)) {
+    for (const place of lockPlaces(file)) {
+      if (held.places.has(place)) {
         if (broker) idleBrokers.push(broker);
         return "shared";
       }
       broker ??= idleBrokers.pop() ?? startLockBroker();
-      const cell = askForPort(broker, port);
-      if (cell !== PORT_UNAVAILABLE) return { port, cell, broker };
+      const cell = askFor(broker, place);
+      if (cell !== PLACE_UNAVAILABLE) return { place, cell, broker };
     }
-    throw new Error(
-      t(`Nenhuma porta de lock disponível para ${file}.`, `No lock port available for ${file}.`),
-    );
+    throw new Error(t(`Não foi possível reservar ${file}.`, `Couldn't reserve ${file}.`));
   } catch (error) {
     void broker?.terminate();
     throw error;
   }
 }
 
-function releaseJsonLock({ port, cell, broker }: JsonLock): void {
+function releaseJsonLock({ cell, broker }: JsonLock): void {
   try {
-    releasePort(port, cell);
+    releasePlace(cell);
     idleBrokers.push(broker);
   } catch (error) {
     void broker.terminate();

@@ -10,7 +10,8 @@ import type { JsonReadResult } from "./json-read-result.ts";
 export { withJsonFileLock };
 
 export const MAX_JSON_FILE_BYTES = 4_194_304;
-const FORBIDDEN_JSON_KEYS = ["__proto__", "prototype", "constructor"];
+/** No record that is stored may hold one of these names as a key. */
+export const FORBIDDEN_JSON_KEYS: readonly string[] = ["__proto__", "prototype", "constructor"];
 
 /**
  * Reads a state file without a lock and without trusting it. The value is frozen, since the next reader of the

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync } from "node:fs";
+import { chmodSync, mkdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { stateDirName } from "../../shared/brand/brand-record.ts";
@@ -18,8 +18,11 @@ export const recentDirsFile = () => join(storeRoot(), "recent-dirs.json");
 /** Makes the folder with its parents and closes it to other users, also when it stood already. */
 export function ensureDir(dir: string): string {
   try {
-    mkdirSync(dir, { recursive: true, mode: 0o700 });
-    chmodSync(dir, 0o700);
+    const mode = statSync(dir, { throwIfNoEntry: false })?.mode;
+    if (mode === undefined) mkdirSync(dir, { recursive: true, mode: 0o700 });
+    // Windows knows no such rights. A look at a folder that is as it should be writes nothing.
+    if (mode === undefined || ((mode & 0o777) !== 0o700 && process.platform !== "win32"))
+      chmodSync(dir, 0o700);
     return dir;
   } catch (error) {
     log("store", "falha ao criar diretório:", errorMessage(error));

@@ -10,7 +10,7 @@ import {
   statSync,
   writeFileSync,
 } from "node:fs";
-import { connect, createServer, type Server } from "node:net";
+import { createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Worker } from "node:worker_threads";
@@ -19,9 +19,9 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi 
 import { buildConstants } from "../../../scripts/brand.mjs";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { setLogSink } from "../diagnostics/log.ts";
-import { acquireJsonLock, jsonLockPorts, withJsonFileLock } from "./file-lock.ts";
+import { acquireJsonLock, jsonLockPorts, lockPlaces, withJsonFileLock } from "./file-lock.ts";
 import { MAX_JSON_FILE_BYTES, readJson, readJsonResult, writeJson } from "./json-file.ts";
-import { acquirePort, LOCK_ADDRESS, PORT_UNAVAILABLE } from "./lock-broker.ts";
+import { acquirePlace, type LockPlace, PLACE_UNAVAILABLE } from "./lock-broker.ts";
 import { registryFile } from "./retired-registry.ts";
 import { storeRoot } from "./state-directory.ts";
 
@@ -166,7 +166,7 @@ describe("locks", () => {
   });
 
   test("locks nest, and each ends with its operation", async () => {
-    const [port = 0] = jsonLockPorts(file);
+    const [place = ""] = lockPlaces(file);
     const other = join(folder, "other.json");
     const result = withJsonFileLock(file, () =>
       withJsonFileLock(other, () => withJsonFileLock(file, () => writeJson(other, 1))),
@@ -177,45 +177,35 @@ describe("locks", () => {
         throw new Error("mine");
       }),
     ).toThrow("mine");
-    const server = await listen(port);
+    const server = await listen(place);
     server.close();
     // @ts-expect-error: an operation that goes on after it returned would run without the lock
     withJsonFileLock(file, async () => {});
   });
 
-  test("a port that the system refuses is passed over", () => {
-    const asked: number[] = [];
-    const ports = jsonLockPorts(file);
-    const refuse = (upTo: number) => (_broker: unknown, port: number) =>
-      asked.push(port) < upTo ? new Int32Array(1) : PORT_UNAVAILABLE;
-    expect(() => acquireJsonLock(file, refuse(0))).toThrow(`No lock port available for ${file}.`);
-    expect(asked).toEqual(ports);
-    const lock = acquireJsonLock(file, (broker, port) =>
-      port === ports[0] ? PORT_UNAVAILABLE : acquirePort(broker, port),
-    );
-    if (lock === "shared") throw new Error(lock);
-    expect(lock.port).toBe(ports[1]);
-    void lock.broker.terminate();
-  });
-
-  test.skipIf(LOCK_ADDRESS === "127.0.0.1")(
-    "whoever else listens or connects on the machine blocks nothing",
-    async () => {
-      const [port = 0] = jsonLockPorts(file);
-      const server = await listen(port, "127.0.0.1");
-      const client = connect({ host: "127.0.0.1", port });
-      await once(client, "connect");
-      expect(writeJson(file, 1)).toBe(true);
-      client.destroy();
-      await new Promise((done) => server.close(done));
+  test.runIf(process.platform === "linux")(
+    "a file has a name of its own, and ports where there are none",
+    () => {
+      const [name, ...others] = lockPlaces(file);
+      expect([others, lockPlaces(join(folder, "other.json"))]).not.toContainEqual([name]);
+      expect(lockPlaces(file, "win32")).toEqual([expect.stringMatching(/^\\\\\.\\pipe\\[0-9a-f]{64}$/)]);
+      expect(lockPlaces(file, "darwin")).toEqual(jsonLockPorts(file));
+      expect(() => acquireJsonLock(file, () => PLACE_UNAVAILABLE)).toThrow(`Couldn't reserve ${file}.`);
     },
   );
 
-  test("a port that stays taken fails the lock, and the next one works", async () => {
-    const [port = 0] = jsonLockPorts(file);
-    const server = await listen(port);
-    const impatient = (broker: Worker, wanted: number) => acquirePort(broker, wanted, 50);
-    expect(() => acquireJsonLock(file, impatient)).toThrow(`Timed out waiting for port ${port}.`);
+  test.each(["0.0.0.0", "::"])("an ordinary server on %s blocks nothing", async (host) => {
+    const server = createServer().listen(jsonLockPorts(file)[0], host);
+    await once(server, "listening");
+    expect(writeJson(file, 1)).toBe(true);
+    await new Promise((done) => server.close(done));
+  });
+
+  test("a place that stays taken fails the lock, and the next one works", async () => {
+    const [place = ""] = lockPlaces(file);
+    const server = await listen(place);
+    const impatient = (broker: Worker, wanted: LockPlace) => acquirePlace(broker, wanted, 50);
+    expect(() => acquireJsonLock(file, impatient)).toThrow("Timed out waiting for the file.");
     await new Promise((done) => server.close(done));
     expect(writeJson(file, 1)).toBe(true);
   });
@@ -255,11 +245,12 @@ async function stop(child: ChildProcess): Promise<void> {
   await ended;
 }
 
-async function listen(port: number, host = LOCK_ADDRESS): Promise<Server> {
+async function listen(place: LockPlace): Promise<Server> {
   const server = createServer();
   await new Promise<void>((done, fail) => {
     server.once("error", fail);
-    server.listen({ host, port, exclusive: true }, done);
+    const where = typeof place === "string" ? { path: place } : { host: "127.0.0.1", port: place };
+    server.listen({ ...where, exclusive: true }, done);
   });
   return server;
 }

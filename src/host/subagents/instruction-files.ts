@@ -1,9 +1,10 @@
 import { constants } from "node:fs";
-import { type FileHandle, lstat, open, realpath } from "node:fs/promises";
-import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { type FileHandle, open, realpath } from "node:fs/promises";
+import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import { t } from "../../shared/language/ui-language.ts";
 import { log } from "../diagnostics/log.ts";
 import { storeRoot } from "../state/state-directory.ts";
+import { repositoryFolders } from "./definitions/project-folders.ts";
 
 /** In order of preference; a folder gives at most one. */
 const INSTRUCTION_FILENAMES = ["AGENTS.md", "CLAUDE.md"];
@@ -18,7 +19,8 @@ export interface InstructionOptions {
 
 /** The standing instructions for a folder: the personal ones, then those from the repository's root downwards. */
 export async function loadAgentInstructions(cwd: string, options: InstructionOptions = {}): Promise<string> {
-  const folders = await workspaceDirectories((await realPathIfPresent(resolve(cwd))) ?? resolve(cwd));
+  const { directories } = repositoryFolders((await realPathIfPresent(resolve(cwd))) ?? resolve(cwd));
+  const folders = directories.reverse();
   const workspaceRoot = folders[0] ?? cwd;
   const userRoot = resolve(options.userRoot ?? storeRoot());
   const alreadyRead = new Set<string>();
@@ -30,17 +32,6 @@ export async function loadAgentInstructions(cwd: string, options: InstructionOpt
     sections.filter((section) => section !== "").join("\n\n"),
     options.maxBytes ?? MAX_COMBINED_INSTRUCTIONS_BYTES,
   );
-}
-
-/** From the repository's root down to the folder; outside a repository the folder alone. */
-async function workspaceDirectories(start: string): Promise<string[]> {
-  const folders: string[] = [];
-  for (let folder = start; ; folder = dirname(folder)) {
-    folders.push(folder);
-    const marker = await unlessMissing(lstat(join(folder, ".git")));
-    if (marker?.isDirectory() || marker?.isFile()) return folders.reverse();
-    if (dirname(folder) === folder) return [start];
-  }
 }
 
 async function readDirectoryInstructions(
@@ -122,11 +113,9 @@ function capInstructions(text: string, maxBytes: number): string {
   return `${kept.trimEnd()}\n\n[Instructions truncated at ${maxBytes} bytes.]`;
 }
 
-const realPathIfPresent = (path: string) => unlessMissing(realpath(path));
-
-async function unlessMissing<Value>(found: Promise<Value>): Promise<Value | undefined> {
+async function realPathIfPresent(path: string): Promise<string | undefined> {
   try {
-    return await found;
+    return await realpath(path);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
     throw error;

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
+import type { WorkflowRun } from "../../shared/workflows/workflow-run.ts";
 import { type HostToolBrokerOptions, type HostToolExecutor, SubagentHostTools } from "./call-broker.ts";
 import { questionFromTool, questionToolResult } from "./question.ts";
 import {
@@ -317,7 +318,7 @@ describe("workflows", () => {
         released: true,
         error,
         steps: [{ id: "fix", kind: "fix", status: "pending", attempts: [] }],
-      });
+      } as unknown as WorkflowRun);
     expect(run("a".repeat(1998))).toMatchObject({ errorTruncated: false, steps: [{ attemptCount: 0 }] });
     expect(run("a".repeat(1999))).toMatchObject({ errorTruncated: true, error: "a".repeat(1998) });
     expect(run("\n".repeat(1000)).error).toHaveLength(999);

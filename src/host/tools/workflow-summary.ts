@@ -1,4 +1,6 @@
 import { boundedUtf8Size } from "../../shared/text/utf8-size.ts";
+import type { WorkflowStepResult } from "../../shared/workflows/step-result.ts";
+import type { WorkflowAttempt, WorkflowRun } from "../../shared/workflows/workflow-run.ts";
 
 const MAX_ITEMS = 10;
 const ERROR_BYTES = 2000;
@@ -6,40 +8,8 @@ const SUMMARY_BYTES = 2000;
 const NAME_BYTES = 300;
 const DETAIL_BYTES = 500;
 
-export type SummarisedResult =
-  | { kind: "review"; findings: { file: string; message: string }[] }
-  | { kind: "fix"; summary: string; files: string[] }
-  | { kind: "verify"; passed: boolean; checks: { name: string; passed: boolean; details: string }[] };
-
-/** What the summary reads of a workflow's run. */
-export interface SummarisedRun {
-  id: string;
-  definition: { name: string };
-  parentSessionId: string;
-  status: string;
-  epoch: number;
-  createdAt: number;
-  updatedAt: number;
-  error?: string;
-  released: boolean;
-  steps: {
-    id: string;
-    kind: string;
-    status: string;
-    attempts: {
-      number: number;
-      status: string;
-      startedAt: number;
-      finishedAt?: number;
-      childRunId?: string;
-      error?: string;
-      result?: SummarisedResult;
-    }[];
-  }[];
-}
-
 /** A run as the model sees it: each step with its latest attempt, and every text short. */
-export function workflowRunSummary(run: SummarisedRun) {
+export function workflowRunSummary(run: WorkflowRun) {
   return {
     id: run.id,
     name: run.definition.name,
@@ -63,7 +33,7 @@ export function workflowRunSummary(run: SummarisedRun) {
   };
 }
 
-export function workflowResultSummary(stored: SummarisedResult) {
+export function workflowResultSummary(stored: WorkflowStepResult) {
   let resultTruncated = false;
   const cut = (value: string, limit: number) => {
     const text = summaryText(value, limit);
@@ -117,7 +87,7 @@ export function summaryText(value: string, limit: number): string {
   return value.slice(0, end);
 }
 
-function attemptSummary(attempt: SummarisedRun["steps"][number]["attempts"][number]) {
+function attemptSummary(attempt: WorkflowAttempt) {
   const { number, status, startedAt, finishedAt, childRunId, error, result } = attempt;
   return {
     number,

@@ -1,6 +1,7 @@
 import { t } from "../../shared/language/ui-language.ts";
 import { asArray, asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
+import type { WorkflowParameters } from "../../shared/workflows/workflow-definition.ts";
 import { argumentsWith, filledText, hasOnlyKeys } from "./arguments.ts";
 import type { HostToolDefinition } from "./host-tool-definition.ts";
 import { agentNameSchema } from "./subagents.ts";
@@ -17,8 +18,6 @@ const MAX_STEPS = 16;
 const NAME_PATTERN = "^[a-z0-9]+(?:-[a-z0-9]+)*$";
 const PARAMETER_PATTERN = "^[A-Za-z][A-Za-z0-9_]{0,63}$";
 const REFUSED_PARAMETERS = ["__proto__", "prototype", "constructor"];
-
-export type WorkflowParameters = Record<string, string | number | boolean>;
 
 /** What was found of an interrupted step's effects. */
 export interface WorkflowReconciliation {

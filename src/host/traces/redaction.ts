@@ -6,12 +6,12 @@ const PRIVATE_KEY_START = /-----BEGIN [^-\r\n]*PRIVATE KEY-----/;
 const PRIVATE_KEY_END = /-----END [^-\r\n]*PRIVATE KEY-----/;
 const HTTP_CREDENTIAL = /\b(?:bearer|basic)\s+[A-Za-z0-9._~+/=-]+/gi;
 const PUBLISHED_TOKEN =
-  /\b(?:sk-[\w-]{8,}|gh[pousr]_\w{8,}|github_pat_\w+|xox[baprs]-[A-Za-z0-9-]+|AKIA[A-Z0-9]{16})\b/g;
+  /\b(?:sk-[\w-]{8,}|[spr]k_(?:live|test)_\w{8,}|glpat-[\w-]{8,}|npm_\w{20,}|gh[pousr]_\w{8,}|github_pat_\w+|xox[baprs]-[A-Za-z0-9-]+|AKIA[A-Z0-9]{16})\b/g;
 // Takes a run that only begins like a token as well, since nothing later in it can be one; that run has no dot.
 const JSON_WEB_TOKEN = /\beyJ[\w-]*(?:\.[\w-]+\.[\w-]+\b)?/g;
 const SECRET_VALUE =
-  /(authorization|password|passwd|secret|credential|cookie(?:header)?|api[_-]?key|(?:access|refresh|session|auth)[_-]?token)(["']?\s*[:=]\s*)(?:"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;&}]+)/gi;
-const URL_USER = /(https?:\/\/)([^/@\s]+)@/gi;
+  /(authorization|password|passwd|secret|credential|cookie(?:header)?|(?:api|access|secret|private)[_-]?key|token)(["']?\s*[:=]\s*)(?:"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;&}]+)/gi;
+const URL_USER = /(\b[a-z][a-z0-9+.-]{1,20}:\/\/)([^/@\s]+)@/gi;
 
 const MAX_KEY_PREFIX = 128;
 const REDACTED = "[REDACTED]";

@@ -1,3 +1,4 @@
+import { effect } from "@preact/signals";
 import type { Workbench } from "../store/workbench.ts";
 
 const BEAT_MS = 5000;
@@ -5,20 +6,35 @@ const BEAT_MS = 5000;
 const STOOD_STILL_MS = 20_000;
 
 /** Reads everything once, and again whenever pushes may have been missed. */
-export function keepFresh({ go, host, layout, models, projects, sessions }: Workbench): void {
+export function keepFresh({
+  account,
+  budget,
+  host,
+  layout,
+  models,
+  panes,
+  projects,
+  sessions,
+}: Workbench): void {
   const refresh = () => {
     // What cannot be read now is read at the next occasion; what is shown stays.
-    void sessions.refresh().then(leaveLostSession, console.error);
+    void sessions.refresh().then(leaveLostSessions, console.error);
     void projects.read().catch(console.error);
+    void budget.read().catch(console.error);
   };
-  const leaveLostSession = () => {
-    const place = go.place.peek();
-    if (place.tab !== "agent" || place.session.history.peek() !== "unavailable") return;
-    if (!sessions.metaOf(place.session)) go.toNewSession();
+  /** Those that were deleted while this window was closed. */
+  const leaveLostSessions = () => {
+    for (const session of panes.sessions.peek()) {
+      if (session.history.peek() === "unavailable" && !sessions.metaOf(session)) panes.close(session);
+    }
   };
   refresh();
   void models.read(false).catch(console.error);
 
+  effect(() => {
+    account.signIn.value.revision;
+    void budget.read().catch(console.error);
+  });
   host.onShellEvent((event) => {
     if (event.kind === "activated") refresh();
   });

@@ -33,6 +33,11 @@ export function listenToKeys(workbench: Workbench): void {
       if (place.session.status.peek() === "running") void workbench.conversation.stop(place.session);
       return;
     }
+    if (isChord(event, STOP, onMac) && place.tab === "chat") {
+      event.preventDefault();
+      void workbench.chats.stop(workbench.chats.open(place.page));
+      return;
+    }
     const intent = intentOf(event, workbench, onMac);
     if (intent && workbench.carryOut(intent)) event.preventDefault();
     // Whoever types after reading or copying something means the agent.
@@ -48,11 +53,19 @@ function isTyping({ key, ctrlKey, metaKey, altKey, target }: KeyboardEvent): boo
   return target instanceof HTMLElement && !target.closest(WANTS_LETTERS);
 }
 
-function intentOf(event: KeyboardEvent, { settings }: Workbench, onMac: boolean): ShellIntent | undefined {
+function intentOf(
+  event: KeyboardEvent,
+  { go, settings }: Workbench,
+  onMac: boolean,
+): ShellIntent | undefined {
   const overrides = settings.current.peek().shortcutOverrides;
   const binding = SHELL_BINDINGS.find(({ id }) => {
     const chord = shellChord(id, overrides);
     return chord !== null && isChord(event, chord, onMac);
   });
-  return binding?.intent ?? FIXED.find(([chord]) => isChord(event, chord, onMac))?.[1];
+  const intent = binding?.intent ?? FIXED.find(([chord]) => isChord(event, chord, onMac))?.[1];
+  // What is new is what the tab in sight is about.
+  return intent?.kind === "newSession" && go.place.peek().tab === "chat"
+    ? { kind: "newConversation" }
+    : intent;
 }

@@ -1,10 +1,22 @@
+import { useSignalEffect } from "@preact/signals";
+import { notOfferedText } from "../../shared/shell-texts/not-offered.ts";
 import { useWorkbench } from "../store/workbench.ts";
 import { Icon } from "../ui/icons.tsx";
 import { text } from "../ui/text.ts";
 
+const READ_MS = 6000;
+
 /** What went wrong in the list of sessions, or anywhere else that has no place to say it. */
 export function Notice() {
   const { notice } = useWorkbench();
+  useSignalEffect(() => {
+    // There is nothing to do about it.
+    if (notice.value !== notOfferedText()) return undefined;
+    const timer = setTimeout(() => {
+      notice.value = null;
+    }, READ_MS);
+    return () => clearTimeout(timer);
+  });
   if (notice.value === null) return null;
   const close = text("Fechar", "Close");
   return (

@@ -1,25 +1,28 @@
-import { SHELL_BINDINGS, shellChord } from "../../shared/shortcuts/shortcuts.ts";
-import { useWorkbench } from "../store/workbench.ts";
+import { shellChord } from "../../shared/shortcuts/shortcuts.ts";
+import { offeredBindings, useWorkbench } from "../store/workbench.ts";
 import { chordText } from "../ui/chords.ts";
 import { Dialog } from "../ui/dialog.tsx";
-import { shellCopy } from "../ui/text.ts";
+import { shellCopy, text } from "../ui/text.ts";
+
+/** The chords that nobody can change. */
+const fixedRows = (): (readonly [label: string, chord: string])[] => [
+  [shellCopy.menuNewSession(), chordText("CmdOrCtrl+N")],
+  [shellCopy.menuOpenFolder(), chordText("CmdOrCtrl+O")],
+  [text("Parar o agente", "Stop the agent"), chordText("CmdOrCtrl+.")],
+  [shellCopy.menuFind(), chordText("CmdOrCtrl+F")],
+  [text("Próximo resultado", "Next result"), chordText("CmdOrCtrl+G")],
+  [text("Renomear a sessão escolhida", "Rename the chosen session"), "F2"],
+  [text("Ir de uma parte da janela a outra", "Go from one part of the window to another"), "F6"],
+];
 
 /** Every chord that works now: those of areas that are not there yet do nothing and are left out. */
 export function ShortcutsDialog({ close }: { close: () => void }) {
-  const { areas, settings } = useWorkbench();
-  const tabs = areas.flatMap((area) => (area.kind === "main" ? [area.tab] : []));
-  const isOffered = ({ intent }: (typeof SHELL_BINDINGS)[number]) =>
-    intent.kind === "tab"
-      ? tabs.includes(intent.tab)
-      : areas.some((area) => area.kind === "commands" && area.intents[intent.kind]);
-  const rows = SHELL_BINDINGS.filter(isOffered).flatMap((binding) => {
-    const chord = shellChord(binding.id, settings.current.value.shortcutOverrides);
+  const workbench = useWorkbench();
+  const rows = offeredBindings(workbench).flatMap((binding) => {
+    const chord = shellChord(binding.id, workbench.settings.current.value.shortcutOverrides);
     return chord ? [[binding.label, chordText(chord)] as const] : [];
   });
-  rows.unshift(
-    [shellCopy.menuNewSession(), chordText("CmdOrCtrl+N")],
-    [shellCopy.menuFind(), chordText("CmdOrCtrl+F")],
-  );
+  rows.unshift(...fixedRows());
   return (
     <Dialog title={shellCopy.shortcutsTitle()} close={close}>
       <dl class="shortcuts">

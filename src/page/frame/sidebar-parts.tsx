@@ -1,6 +1,8 @@
 import type { Tab } from "../../shared/shortcuts/shell-intent.ts";
 import { tabLabel } from "../../shared/shortcuts/shortcuts.ts";
+import { isOfOwnProvider } from "../store/models.ts";
 import { useWorkbench } from "../store/workbench.ts";
+import { percentText } from "../ui/amounts.ts";
 import { Icon, type IconName } from "../ui/icons.tsx";
 import { shellCopy, text } from "../ui/text.ts";
 
@@ -49,6 +51,7 @@ export function SidebarFoot() {
           >
             <Icon name={icon} />
             {labelOf(tab)}
+            {tab === "settings" && <Spent />}
           </button>
         ),
       )}
@@ -56,10 +59,23 @@ export function SidebarFoot() {
   );
 }
 
+/** How much of the budget is gone, where one finds the rest of it. */
+function Spent() {
+  const { budget } = useWorkbench();
+  const spend = budget.summary.value?.primary?.spend;
+  if (!spend) return null;
+  return (
+    <kbd class={spend.status === "blocked" ? "removed" : undefined}>
+      {text("Orçamento", "Budget")} {percentText(spend.pct)}
+    </kbd>
+  );
+}
+
 /** Whoever takes the practice answers for real ones would think little of the agent. */
 function Practice() {
-  const { go, host } = useWorkbench();
+  const { go, host, settings } = useWorkbench();
   if (host.bootstrap.practice === "gateway") {
+    if (isOfOwnProvider(settings.current.value.model)) return null;
     return (
       <button type="button" class="button practice" onClick={() => go.toTab("settings", "models")}>
         {text("Modelo de prática · usar outro", "Practice model · use another")}

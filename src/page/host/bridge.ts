@@ -2,14 +2,14 @@ import { batch } from "@preact/signals";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import type { DesktopBootstrap } from "../../shared/protocol/ipc-protocol.ts";
 import { isAppMethod } from "../../shared/protocol/method-tables.ts";
-import type { PageBridgeApi } from "../../shared/protocol/page-bridge-api.ts";
+import type { BrowserApi, PageBridgeApi } from "../../shared/protocol/page-bridge-api.ts";
 import type { AnswerOf, HostMethod, ParamsOf } from "../../shared/protocol/requests.ts";
 import type { ShellEvent } from "../../shared/protocol/shell-protocol.ts";
 import { gather, nextFrame } from "./pushes.ts";
 
 type WithoutParams = { [M in HostMethod]: undefined extends ParamsOf<M> ? M : never }[HostMethod];
 
-export interface HostRequest {
+interface HostRequest {
   <M extends WithoutParams>(method: M): Promise<AnswerOf<M>>;
   <M extends HostMethod>(method: M, params: ParamsOf<M>): Promise<AnswerOf<M>>;
 }
@@ -21,8 +21,11 @@ export interface Host {
   /** Pushes reach the listener in order, those of one frame together. */
   onPush(listener: (push: BridgePush) => void): void;
   onShellEvent(listener: (event: ShellEvent) => void): void;
+  readonly browser: BrowserApi;
   /** Where a picked or dropped file lies; "" for one that has no place on disk. */
   filePath(file: File): Promise<string>;
+  /** Bytes that an answer names by their number, once. */
+  takeBytes(id: number): ArrayBuffer | undefined;
   /** Carries out the pushes that have arrived but wait for their frame. */
   settle(): void;
 }
@@ -47,7 +50,9 @@ export function connectHost(vorq: PageBridgeApi, afterFrame = nextFrame): Host {
     onShellEvent: (listener) => {
       vorq.onShellEvent((event) => batch(() => listener(event)));
     },
+    browser: vorq.browser,
     filePath: (file) => vorq.filePath(file),
+    takeBytes: (id) => vorq.takeBytes(id),
     settle: pushes.settle,
   };
 }

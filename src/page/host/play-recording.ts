@@ -90,18 +90,21 @@ export function playRecording(recording: Recording): PageBridgeApi & { calls: Ca
       ...recording.bootstrap,
     },
     filePath: async () => "",
+    takeBytes: () => undefined,
     terminal: notRecorded("terminal"),
-    browser: notRecorded("browser"),
+    browser: notRecorded("browser", recording.browser),
     calls,
     play,
   };
 }
 
-function notRecorded<T extends object>(name: string): T {
-  return new Proxy({} as T, {
-    get: (_, member) => () => {
-      throw new Error(`The recording has no ${name}.${String(member)}.`);
-    },
+function notRecorded<T extends object>(name: string, recorded: Partial<T> = {}): T {
+  return new Proxy(recorded as T, {
+    get: (known, member) =>
+      Reflect.get(known, member) ??
+      (() => {
+        throw new Error(`The recording has no ${name}.${String(member)}.`);
+      }),
   });
 }
 
@@ -140,6 +143,8 @@ const USUAL_ANSWERS: Recording["answers"] = {
   "app/shell/visible": {},
   "app/sessions/chapters": { chapters: [] },
   "app/chrome/menu": {},
+  "app/budgets/list": { summary: null },
+  "harness/providers/list": { providers: [] },
   "models/list": { models: ["sonda-3-grande", "sonda-3-leve"], localModels: [] },
   "workspace/recents": { dirs: [] },
   "app/git/worktrees": { worktrees: [] },

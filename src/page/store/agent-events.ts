@@ -88,8 +88,9 @@ export function applyAgentEvent(session: Session, event: AgentEvent, now: number
       if (session.turns.peek().length > 0) note(session, { type: "error", message: event.message });
       else session.problem.value = event.message;
       break;
-    // "done" only repeats what the status before it said; the caller reads an invalidated timeline again.
+    // "done" only repeats what the status before it said; the caller sees to the others.
     case "done":
+    case "request-returned":
     case "timeline-invalidated":
       break;
   }
@@ -113,6 +114,7 @@ export function beginRun(session: Session, now: number): void {
   if (session.status.peek() !== "running") {
     session.status.value = "running";
     session.startedAt.value = now;
+    session.plan.value = [];
     session.parts.clear();
     // The request that started this run was shown just before it.
     session.arrived = session.arrived.filter((arrival) => "turn" in arrival).slice(-1);
@@ -129,11 +131,15 @@ function endRun(session: Session, status: Exclude<TurnStatus, "running">, now: n
   session.status.value = status;
   session.compacting.value = false;
   if (!wasRunning) return;
-  const turn = lastTurn(session);
-  if (status === "cancelled") note(session, { type: "cancelled" });
-  if (status === "error") noteFailure(session, turn);
-  // More than one when the person wrote into the running turn.
-  for (const running of session.turns.peek().filter((candidate) => candidate.running.peek())) {
+  // More than one when the person wrote into the running turn; none when the agent never got the request.
+  const turns = session.turns.peek().filter((candidate) => candidate.running.peek());
+  const last = turns.at(-1);
+  if (last && status === "cancelled") note(session, { type: "cancelled" });
+  if (last && status === "error") noteFailure(session, last);
+  // The result of a subagent may set the agent to work again, below what it has told.
+  const told = last?.items.peek().findLast((item) => item.kind === "answer");
+  if (told?.kind === "answer") told.isFinal = true;
+  for (const running of turns) {
     for (const item of running.items.peek()) if (isText(item)) finishText(item, now);
     running.running.value = false;
     running.endedAt ??= now;
@@ -173,7 +179,8 @@ function wholeText(
   const known = partId === undefined ? undefined : session.parts.get(partId);
   const item = known ?? newText(kind, text, false, partId === undefined);
   if (known) {
-    known.text.value = text;
+    // The host cuts what is very long; what was seen streaming stays.
+    if (!known.text.peek().startsWith(text)) known.text.value = text;
     finishText(known, now);
   } else {
     item.endedAt = now;
@@ -236,6 +243,8 @@ function compaction(session: Session, event: AgentEvent & { type: "compaction" }
   session.compacting.value = event.phase === "started";
   if (event.phase === "completed") {
     const { tokensBefore: before, tokensAfter: after } = event;
+    const usage = session.usage.peek();
+    if (usage && after !== undefined) session.usage.value = { ...usage, inputTokens: after };
     note(session, {
       type: "compacted",
       ...(before !== undefined && { before }),
@@ -274,8 +283,18 @@ export function toolOf(
 
 function showRun(session: Session, run: SubagentRun): void {
   session.runs.value = new Map(session.runs.peek()).set(run.id, run);
+  // The step of its workflow shows it.
+  if (run.workflow) return;
   const isShown = (item: Item) => (item.kind === "run" ? item.runId === run.id : startedRun(item, run));
   if (!findItem(session, isShown)) arrive(session, newRun(run.id));
+}
+
+/** The files of this request, and of those after it, are as they were before. */
+export function noteUndone(session: Session, turnIndex: number, files: number): void {
+  for (const turn of session.turns.peek()) {
+    if ((turn.request?.turnIndex ?? -1) >= turnIndex) turn.isUndone.value = true;
+  }
+  note(session, { type: "undone", files });
 }
 
 function note(session: Session, content: Note): void {

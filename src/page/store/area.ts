@@ -40,11 +40,21 @@ export interface SurfaceArea {
   surface: ComponentType<{ close: () => void }>;
 }
 
+/** A button in every console. */
+export interface ConsoleArea {
+  kind: "console";
+  id: string;
+  /** `append` adds to what is being written there, also after the console has left the screen. */
+  tool: ComponentType<{ append: (words: string) => void }>;
+}
+
 export interface SettingsArea {
   kind: "settings";
   id: string;
   group: "app" | "account" | "agent" | "connections";
   title: () => string;
+  /** It has more than its title at the top, or pages inside it. */
+  drawsTitle?: true;
   load: Loaded<Record<string, never>>;
 }
 
@@ -56,12 +66,13 @@ export interface Commands {
   intents: { [K in ShellIntent["kind"]]?: (workbench: Workbench, intent: IntentOf<K>) => void };
 }
 
-export type Area = MainArea | PanelArea | StepArea | SurfaceArea | SettingsArea | Commands;
+export type Area = MainArea | PanelArea | StepArea | SurfaceArea | ConsoleArea | SettingsArea | Commands;
 
 export const mainArea = (area: Omit<MainArea, "kind">): MainArea => ({ kind: "main", ...area });
 export const panelArea = (area: Omit<PanelArea, "kind">): PanelArea => ({ kind: "panel", ...area });
 export const stepArea = (area: Omit<StepArea, "kind">): StepArea => ({ kind: "step", ...area });
 export const surfaceArea = (area: Omit<SurfaceArea, "kind">): SurfaceArea => ({ kind: "surface", ...area });
+export const consoleArea = (area: Omit<ConsoleArea, "kind">): ConsoleArea => ({ kind: "console", ...area });
 export const settingsArea = (area: Omit<SettingsArea, "kind">): SettingsArea => ({
   kind: "settings",
   ...area,

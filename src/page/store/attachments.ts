@@ -55,7 +55,7 @@ async function contentOf(host: Host, file: File): Promise<{ sourcePath: string }
   return { sourcePath };
 }
 
-function readBase64(file: File): Promise<string> {
+export function readBase64(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ""));

@@ -1,11 +1,11 @@
-import { effect, type ReadonlySignal, signal } from "@preact/signals";
+import { batch, computed, effect, type ReadonlySignal, signal } from "@preact/signals";
 import type { Tab } from "../../shared/shortcuts/shell-intent.ts";
 import type { Host } from "../host/bridge.ts";
-import type { Layout } from "./layout.ts";
+import type { Panes } from "./panes.ts";
 import type { Session } from "./session.ts";
 import type { Sessions } from "./sessions.ts";
 
-/** What the window shows. */
+/** What the window shows; of several panes the focused one. */
 export type Place = { tab: "agent"; session: Session } | { tab: Exclude<Tab, "agent">; page?: string };
 
 /** A place that was left. Sessions are noted by name: the page lets go of those not seen for long. */
@@ -21,27 +21,28 @@ export interface Go {
   forward(): void;
 }
 
-export function createGo(host: Host, sessions: Sessions, layout: Layout): Go {
-  const remembered = layout.openSession.peek();
-  const start: Place = { tab: "agent", session: remembered ? sessions.open(remembered) : sessions.draft() };
-  const place = signal<Place>(start);
-  const lastSession = signal(start.session);
-  let visited = [visitOf(start)];
+export function createGo(host: Host, sessions: Sessions, panes: Panes): Go {
+  const elsewhere = signal<Exclude<Place, { tab: "agent" }> | null>(null);
+  const place = computed<Place>(() => elsewhere.value ?? { tab: "agent", session: panes.focused.value });
+  let visited = [visitOf(place.peek())];
   let position = 0;
 
-  effect(() => {
-    layout.openSession.value = lastSession.value.id.value;
-  });
   // The host tells apart what the person sees from what they have yet to see; it remembers this across reloads.
   effect(() => {
-    const sessionId = place.value.tab === "agent" ? place.value.session.id.value : null;
-    void host.request("app/shell/visible", { sessionIds: sessionId ? [sessionId] : [] });
+    const seen = panes.fit.value ? panes.sessions.value : [panes.focused.value];
+    const sessionIds = elsewhere.value ? [] : seen.flatMap(({ id }) => id.value ?? []);
+    void host.request("app/shell/visible", { sessionIds });
+  });
+  // Going from pane to pane is no way that one goes back.
+  effect(() => {
+    visited[position] = visitOf(place.value);
   });
 
-  const show = (next: Place) => {
-    if (next.tab === "agent") lastSession.value = next.session;
-    place.value = next;
-  };
+  const show = (next: Place) =>
+    batch(() => {
+      if (next.tab === "agent") panes.show(next.session);
+      elsewhere.value = next.tab === "agent" ? null : next;
+    });
   const visit = (next: Place) => {
     if (isSamePlace(next, place.peek())) return;
     visited = [...visited.slice(0, position + 1), visitOf(next)];
@@ -68,7 +69,9 @@ export function createGo(host: Host, sessions: Sessions, layout: Layout): Go {
     },
     toTab: (tab, page) =>
       visit(
-        tab === "agent" ? { tab, session: lastSession.peek() } : { tab, ...(page !== undefined && { page }) },
+        tab === "agent"
+          ? { tab, session: panes.focused.peek() }
+          : { tab, ...(page !== undefined && { page }) },
       ),
     back: () => step(-1),
     forward: () => step(1),

@@ -69,7 +69,7 @@ test("a session that was left behind shows what it missed while the page stood s
   const { layout, sessions } = openWorkbench({ "sessions/timeline": () => ({ entries: [...entries] }) });
   const session = sessions.open("s1");
   await vi.waitFor(() => expect(session.history.value).toBe("read"));
-  layout.openSession.value = "s2";
+  layout.panes.value = ["s2"];
   entries.push({ kind: "user", text: "Missed", partId: "u", turnIndex: 0 });
   await sessions.refresh();
   sessions.open("s1");

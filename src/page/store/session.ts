@@ -37,6 +37,12 @@ export interface Attaching {
   done: Promise<boolean>;
 }
 
+/** A turn, and how far below the upper edge it begins. */
+export interface ReadingPlace {
+  turn: Turn;
+  offset: number;
+}
+
 /** A place in a conversation that holds what is searched. */
 export interface Found {
   turn: Turn;
@@ -69,6 +75,14 @@ export interface Session {
   /** Why the last thing asked for did not happen, when no turn can tell it. */
   readonly problem: Signal<string | null>;
 
+  /** The end of the conversation stays in sight: until the person scrolls up, and again when they send something. */
+  readonly atEnd: Signal<boolean>;
+  /** Where else they were reading when they went elsewhere. */
+  readingPlace?: ReadingPlace;
+
+  /** The document beside the conversation, from the folder on or absolute. */
+  readonly document: Signal<string | null>;
+
   /** What is searched in the conversation; `hit` is where a search in all sessions found it. */
   readonly search: Signal<{ query: string; hit?: TranscriptHit } | null>;
   /** The place of it that is shown. */
@@ -86,6 +100,8 @@ export interface Session {
 
   /** How the running turn was started. Unknown when the page was loaded in its middle. */
   runsWith?: { mode: AgentMode; permissionMode: PermissionMode };
+  /** A rewind is on its way: the host lists the session under a name that the page does not know yet. */
+  isRewinding?: boolean;
   /** What events brought since the running turn began. */
   arrived: Arrival[];
   /** Texts that still grow, by the part they are. */
@@ -113,6 +129,8 @@ export function newSession(draftId: string, id: string | null, folder: string): 
     runs: signal(new Map()),
     marks: signal([]),
     problem: signal(null),
+    atEnd: signal(true),
+    document: signal(null),
     search: signal(null),
     found: signal(null),
     writing: signal(NOTHING_WRITTEN),
@@ -124,6 +142,20 @@ export function newSession(draftId: string, id: string | null, folder: string): 
     arrived: [],
     parts: new Map(),
   };
+}
+
+/** Several texts as one, with all that they name and bring. */
+export function joinWritings(writings: readonly Writing[]): Writing {
+  return {
+    text: writings.flatMap(({ text }) => text || []).join("\n\n"),
+    references: writings.flatMap(({ references }) => references),
+    attachments: writings.flatMap(({ attachments }) => attachments),
+  };
+}
+
+/** A text that was not sent: back into the console, before what has been written there since. */
+export function giveBack(session: Session, writing: Writing): void {
+  session.writing.value = joinWritings([writing, session.writing.peek()]);
 }
 
 /** The number that the next request gets. */

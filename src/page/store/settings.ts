@@ -2,6 +2,7 @@ import { type ReadonlySignal, signal } from "@preact/signals";
 import type { SettingsPatch } from "../../shared/protocol/requests.ts";
 import type { PublicDesktopSettings } from "../../shared/settings/settings.ts";
 import type { Host } from "../host/bridge.ts";
+import { isOfOwnProvider } from "./models.ts";
 
 export interface Settings {
   readonly current: ReadonlySignal<PublicDesktopSettings>;
@@ -25,5 +26,9 @@ export function createSettings(host: Host): Settings {
   };
 }
 
-/** Without a credential no model answers. */
+/** Without a credential no model of the account answers. */
 export const isSignedIn = ({ hasSession, hasApiKey }: PublicDesktopSettings) => hasSession || hasApiKey;
+
+/** Whether new sessions get an answer: models of the person's own need no account. */
+export const hasModel = (settings: PublicDesktopSettings) =>
+  isSignedIn(settings) || isOfOwnProvider(settings.model);

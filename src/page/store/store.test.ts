@@ -106,6 +106,53 @@ test("a new session begins where the last one did, also when it is sent before t
   ]);
 });
 
+test("a request that begins with a path is a request, also where there are no skills", async () => {
+  const { projects, sessions, conversation, requests } = openWorkbench({
+    "skills/list": () => {
+      throw new Error("This feature is not available in this version yet.");
+    },
+    "agent/start": { sessionId: "new" },
+  });
+  const session = sessions.draft();
+  projects.choose(session, "/work");
+  write(session, "/etc/hosts is wrong, please list the files");
+  await conversation.send(session);
+  expect(requests("agent/start")).toMatchObject([{ prompt: "/etc/hosts is wrong, please list the files" }]);
+});
+
+test("what the agent never got stands in the console again, whoever stopped it", async () => {
+  const { sessions, conversation, send, vorq } = openWorkbench({
+    "agent/start": { sessionId: "s1" },
+    "sessions/timeline": { entries: [user(0, "First"), answer("Done.")], unsent: [] },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  write(session, "Second");
+  await conversation.send(session);
+  await send(
+    "s1",
+    { type: "request-returned", request: { text: "Second", turnIndex: 1 } },
+    { type: "status", status: "cancelled" },
+  );
+  expect([shown(session), session.writing.value.text]).toEqual([[["First", "answer: Done."]], "Second"]);
+  expect(vorq.calls.filter(({ method }) => method === "agent/start")).toHaveLength(1);
+});
+
+test("a session that belongs to an account which left is closed", async () => {
+  let listed = [META, { ...META, id: "s2" }];
+  const { go, panes, sessions, vorq, host } = openWorkbench({
+    "sessions/list": () => ({ sessions: listed }),
+    "sessions/timeline": { entries: [] },
+  });
+  await sessions.refresh();
+  go.toSession("s1");
+  listed = listed.slice(1);
+  vorq.play.push({ kind: "sessions-changed", sessions: listed });
+  host.settle();
+  await vi.waitFor(() => expect(sessions.byKey("s1")).toBeUndefined());
+  expect(panes.focused.value.id.value).toBeNull();
+});
+
 test("a request that cannot start goes back to the console with the reason", async () => {
   const { sessions, conversation } = openWorkbench({
     "agent/start": () => {

@@ -30,6 +30,8 @@ export interface Turn {
   endedAt?: number;
   /** Whether the person opened or closed the folded work. */
   readonly open: Signal<boolean | undefined>;
+  /** The person took its changes to files back. */
+  readonly isUndone: Signal<boolean>;
 }
 
 export type Item = TextItem | ToolItem | RunItem | NoteItem;
@@ -43,6 +45,8 @@ export interface TextItem {
   readonly open: Signal<boolean | undefined>;
   startedAt?: number;
   endedAt?: number;
+  /** The agent had finished with it, whatever came later. */
+  isFinal?: boolean;
 }
 
 export interface ToolResult {
@@ -69,7 +73,7 @@ export interface ToolItem {
 }
 
 /** Delegated work that no tool call of the conversation stands for. */
-export interface RunItem {
+interface RunItem {
   readonly kind: "run";
   readonly runId: string;
   readonly open: Signal<boolean | undefined>;
@@ -81,6 +85,7 @@ export type Note =
   /** The turn ended with an error. */
   | { type: "failed"; message: string }
   | { type: "cancelled" }
+  | { type: "undone"; files: number }
   | { type: "compacted"; before?: number; after?: number }
   | { type: "compaction-failed"; message: string };
 
@@ -91,7 +96,13 @@ export interface NoteItem {
 }
 
 export function newTurn(request: TurnRequest | null, items: readonly Item[] = []): Turn {
-  return { request, items: signal(items), running: signal(false), open: signal(undefined) };
+  return {
+    request,
+    items: signal(items),
+    running: signal(false),
+    open: signal(undefined),
+    isUndone: signal(false),
+  };
 }
 
 export function newText(kind: TextItem["kind"], text: string, growing: boolean, synthetic = false): TextItem {
@@ -139,7 +150,7 @@ function requestOf({ text, turnIndex, mode, attachments, at }: UserTimelineItem)
   return { text, turnIndex, ...(mode && { mode }), ...(attachments && { attachments }), ...(at && { at }) };
 }
 
-export function itemOf(entry: Exclude<TimelineItem, UserTimelineItem>): Item {
+function itemOf(entry: Exclude<TimelineItem, UserTimelineItem>): Item {
   if (entry.kind === "tool") {
     const item = newTool(entry.tool);
     item.result.value = resultOf(entry.tool);
@@ -147,6 +158,7 @@ export function itemOf(entry: Exclude<TimelineItem, UserTimelineItem>): Item {
   }
   const item = newText(entry.kind === "assistant" ? "answer" : "thought", entry.text, false);
   if (entry.kind === "assistant" && entry.at) item.endedAt = entry.at;
+  if (entry.kind === "assistant" && entry.final) item.isFinal = true;
   return item;
 }
 
@@ -157,8 +169,14 @@ function resultOf({ output, isError, detail, app }: TimelineTool): ToolResult | 
 
 /** Whether this call is the one that started the delegated work. */
 export function startedRun(item: Item, run: SubagentRun): boolean {
-  if (item.kind !== "tool" || item.name !== "subagent_run") return false;
+  if (item.kind !== "tool") return false;
+  const { name, args } = item;
+  if (name === "subagent_resume") {
+    return args.runId === run.continuation?.previousRunId && str(args.message).trim() === run.assignment;
+  }
   return (
-    item.args.agent === run.definition.name && str(item.args.assignment).trim() === run.assignment.trim()
+    name === "subagent_run" &&
+    args.agent === run.definition.name &&
+    str(args.assignment).trim() === run.assignment
   );
 }

@@ -3,13 +3,17 @@ import { createContext } from "preact";
 import { useContext } from "preact/hooks";
 import { notOfferedText } from "../../shared/shell-texts/not-offered.ts";
 import type { ShellIntent } from "../../shared/shortcuts/shell-intent.ts";
+import { SHELL_BINDINGS, type ShellBinding } from "../../shared/shortcuts/shortcuts.ts";
 import type { Host } from "../host/bridge.ts";
 import { type Account, createAccount } from "./account.ts";
 import type { Area, PanelArea } from "./area.ts";
+import { type Budget, createBudget } from "./budget.ts";
+import { type Chats, createChats } from "./chats.ts";
 import { type Conversation, createConversation } from "./conversation.ts";
 import { createGo, type Go } from "./go.ts";
 import type { Layout } from "./layout.ts";
 import { createModels, type Models } from "./models.ts";
+import { createPanes, type Panes } from "./panes.ts";
 import { createProjects, type Projects } from "./projects.ts";
 import { createSessions, type Sessions } from "./sessions.ts";
 import { createSettings, type Settings } from "./settings.ts";
@@ -21,10 +25,13 @@ export interface Workbench {
   readonly layout: Layout;
   readonly settings: Settings;
   readonly account: Account;
+  readonly budget: Budget;
   readonly models: Models;
   readonly projects: Projects;
   readonly sessions: Sessions;
   readonly conversation: Conversation;
+  readonly chats: Chats;
+  readonly panes: Panes;
   readonly go: Go;
   /** What went wrong, or what else the person should know, when no place of its own can tell it. */
   readonly notice: Signal<string | null>;
@@ -39,20 +46,24 @@ export function createWorkbench(host: Host, areas: readonly Area[], layout: Layo
   const models = createModels(host);
   const sessions = createSessions(host, layout);
   const projects = createProjects(host);
+  const panes = createPanes(sessions, layout, settings);
   const workbench: Workbench = {
     host,
     areas,
     layout,
     settings,
+    budget: createBudget(host),
     models,
     projects,
     sessions,
     account: createAccount(host, settings, models),
     conversation: createConversation(host, sessions, settings, projects, (session, problem) => {
-      const place = workbench.go.place.peek();
-      if (place.tab !== "agent" || place.session !== session) workbench.notice.value = problem;
+      const isSeen = workbench.go.place.peek().tab === "agent" && panes.sessions.peek().includes(session);
+      if (!isSeen) workbench.notice.value = problem;
     }),
-    go: createGo(host, sessions, layout),
+    chats: createChats(host, layout),
+    panes,
+    go: createGo(host, sessions, panes),
     notice: signal(null),
     dialog: signal(null),
     carryOut(intent) {
@@ -64,6 +75,7 @@ export function createWorkbench(host: Host, areas: readonly Area[], layout: Layo
       return handlers.length > 0;
     },
   };
+  sessions.onGone(panes.close);
   host.onShellEvent((event) => {
     // The application menu also names what is still to come.
     if (event.kind === "intent" && !workbench.carryOut(event.intent)) {
@@ -81,9 +93,20 @@ export function useWorkbench(): Workbench {
   return workbench;
 }
 
+/** The chords that do something: those of areas that are not there yet are left out. */
+export function offeredBindings({ areas }: Workbench): ShellBinding[] {
+  return SHELL_BINDINGS.filter(({ intent }) =>
+    intent.kind === "tab"
+      ? areas.some((area) => area.kind === "main" && area.tab === intent.tab)
+      : areas.some((area) => area.kind === "commands" && area.intents[intent.kind]),
+  );
+}
+
 /** The tabs that the side panel offers for the session in sight. */
 export function panelsOf({ areas, go }: Workbench): PanelArea[] {
   const place = go.place.value;
   if (place.tab !== "agent" || place.session.id.value === null) return [];
   return areas.filter((area): area is PanelArea => area.kind === "panel" && area.offered(place.session));
 }
+
+export const consoleToolsOf = ({ areas }: Workbench) => areas.filter((area) => area.kind === "console");

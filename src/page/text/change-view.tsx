@@ -3,6 +3,7 @@ import type { ToolDiffDetail } from "../../shared/timeline/timeline-item.ts";
 import { count } from "../ui/text.ts";
 import { type ChangedLine, changeOf } from "./change.ts";
 import { CodeLine, useCodeLines } from "./code.tsx";
+import type { Run } from "./code-lines.ts";
 
 const SHOWN_AT_FIRST = 240;
 
@@ -10,18 +11,36 @@ const SIGNS: Record<ChangedLine["kind"], string> = { same: " ", added: "+", remo
 
 /** An edit as numbered lines, in the colours of its language. */
 export function ChangeView({ detail }: { detail: ToolDiffDetail }) {
-  const [isWhole, setWhole] = useState(false);
   const { lines } = changeOf(detail);
-  const language = detail.path?.split(/[./\\]/).at(-1) ?? "";
+  const language = languageOf(detail.path ?? "");
   const before = useCodeLines(detail.before, language);
   const after = useCodeLines(detail.after, language);
+  return (
+    <ChangedLines
+      lines={lines}
+      runsOf={({ kind, number }) => (kind === "removed" ? before : after)[number - 1]}
+    />
+  );
+}
+
+export const languageOf = (path: string) => path.split(/[./\\]/).at(-1) ?? "";
+
+interface ChangedLinesProps {
+  lines: readonly ChangedLine[];
+  /** A line in colours, if it is known in which. */
+  runsOf: (line: ChangedLine) => readonly Run[] | undefined;
+}
+
+export function ChangedLines({ lines, runsOf }: ChangedLinesProps) {
+  const [isWhole, setWhole] = useState(false);
   const shown = isWhole ? lines : lines.slice(0, SHOWN_AT_FIRST);
   const hidden = lines.length - shown.length;
   return (
     <div class="change">
       <pre>
-        {shown.map(({ kind, number, text }, index) => {
-          const runs = (kind === "removed" ? before : after)[number - 1] ?? [{ text, tone: "" as const }];
+        {shown.map((line, index) => {
+          const { kind, number, text } = line;
+          const runs = runsOf(line) ?? [{ text, tone: "" as const }];
           return (
             <div key={index} class={kind} data-number={number || undefined}>
               <b>{SIGNS[kind]}</b>

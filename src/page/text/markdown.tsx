@@ -7,6 +7,7 @@ import { Icon } from "../ui/icons.tsx";
 import { text } from "../ui/text.ts";
 import { NOTHING_READ, type Reading, readBlocks, readOn } from "./blocks.ts";
 import { CodeLine, useCodeLines } from "./code.tsx";
+import { CodeSpan } from "./document-link.tsx";
 
 interface MarkdownProps {
   text: string;
@@ -75,10 +76,10 @@ function drawBlock(token: Token): ComponentChildren {
       const { depth, tokens } = token as Tokens.Heading;
       // The request above is the second level.
       const Heading = `h${Math.min(6, depth + 2)}` as "h3";
-      return <Heading>{drawInline(tokens)}</Heading>;
+      return <Heading dir="auto">{drawInline(tokens)}</Heading>;
     }
     case "paragraph":
-      return <p>{drawInline((token as Tokens.Paragraph).tokens)}</p>;
+      return <p dir="auto">{drawInline((token as Tokens.Paragraph).tokens)}</p>;
     case "code": {
       const { text: code, lang } = token as Tokens.Code;
       return <CodeBlock code={code} language={lang?.split(/[\s,{]/)[0] ?? ""} />;
@@ -92,18 +93,22 @@ function drawBlock(token: Token): ComponentChildren {
     case "hr":
       return <hr />;
     case "space":
-    case "def":
       return null;
+    case "def":
+      // A footnote is no address of a link; what it says must not be lost.
+      return isFootnote(token) ? <p dir="auto">{token.raw.trim()}</p> : null;
     case "text":
-      return <p>{drawInlineOf(token)}</p>;
+      return <p dir="auto">{drawInlineOf(token)}</p>;
     default:
       return <p>{token.raw.trim()}</p>;
   }
 }
 
+const isFootnote = (token: Token) => token.raw.trimStart().startsWith("[^");
+
 function drawList({ ordered, start, items }: Tokens.List) {
   const entries = items.map((item, index) => (
-    <li key={index} class={item.task ? "task" : undefined}>
+    <li key={index} class={item.task ? "task" : undefined} dir="auto">
       {item.tokens.map((token) =>
         token.type === "text"
           ? drawInlineOf(token)
@@ -124,7 +129,7 @@ function drawTable({ header, rows, align }: Tokens.Table) {
         <thead>
           <tr>
             {header.map((cell, column) => (
-              <th key={column} style={style(column)}>
+              <th key={column} dir="auto" style={style(column)}>
                 {drawInline(cell.tokens)}
               </th>
             ))}
@@ -134,7 +139,7 @@ function drawTable({ header, rows, align }: Tokens.Table) {
           {rows.map((row, index) => (
             <tr key={index}>
               {row.map((cell, column) => (
-                <td key={column} style={style(column)}>
+                <td key={column} dir="auto" style={style(column)}>
                   {drawInline(cell.tokens)}
                 </td>
               ))}
@@ -176,12 +181,20 @@ function drawSpan(token: Token): ComponentChildren {
     case "del":
       return <del>{drawInlineOf(token)}</del>;
     case "codespan":
-      return <code>{(token as Tokens.Codespan).text}</code>;
+      return <CodeSpan code={(token as Tokens.Codespan).text} />;
     case "br":
       return <br />;
     case "checkbox":
-      return <input type="checkbox" checked={(token as Tokens.Checkbox).checked} disabled />;
+      return (
+        <input
+          type="checkbox"
+          checked={(token as Tokens.Checkbox).checked}
+          aria-label={(token as Tokens.Checkbox).checked ? text("Feito", "Done") : text("A fazer", "To do")}
+          disabled
+        />
+      );
     case "link":
+      if (isFootnote(token)) return token.raw;
       return <Link address={(token as Tokens.Link).href}>{drawInlineOf(token)}</Link>;
     case "image": {
       const { href, text: description } = token as Tokens.Image;

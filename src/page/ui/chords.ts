@@ -16,6 +16,20 @@ export function isChord(press: KeyPress, chord: string, onMac: boolean): boolean
   return isTheSign || (press.shiftKey === wanted.shift && keyNames(press).includes(wanted.key));
 }
 
+/** A press of keys as the text of a chord. */
+export function chordOf(press: KeyPress, onMac: boolean): string {
+  const { key, code, shiftKey, altKey } = press;
+  const isPrintable = /^[\x21-\x7e]$/.test(key);
+  const name = NAMED_KEYS[key] ?? (isPrintable || key.length > 1 ? (UNSHIFTED[key] ?? key) : PRINTED[code]);
+  const parts = [
+    (onMac ? press.metaKey : press.ctrlKey) && "CmdOrCtrl",
+    shiftKey && "Shift",
+    altKey && "Alt",
+    name && (name.length === 1 ? name.toUpperCase() : name),
+  ];
+  return parts.filter(Boolean).join("+");
+}
+
 function keyNames({ key, code }: KeyPress): (string | undefined)[] {
   const isPrintable = /^[\x21-\x7e]$/.test(key);
   // Where the key gives no letter of ours, what is printed on it counts.

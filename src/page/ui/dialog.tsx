@@ -1,5 +1,6 @@
 import type { ComponentChildren, RefObject } from "preact";
 import { useId, useLayoutEffect, useRef } from "preact/hooks";
+import { text } from "./text.ts";
 
 interface DialogProps {
   title: string;
@@ -16,6 +17,71 @@ export function Dialog({ title, close, children }: DialogProps) {
       <h2 id={id}>{title}</h2>
       {children}
     </dialog>
+  );
+}
+
+interface ConfirmProps {
+  title: string;
+  /** What happens if one agrees. */
+  detail: string;
+  /** The word on the button that does it. */
+  action: string;
+  cancel: string;
+  confirm: () => void;
+  close: () => void;
+}
+
+/** "Really?", before what can't be taken back. */
+export function ConfirmDialog({ title, detail, action, cancel, confirm, close }: ConfirmProps) {
+  return (
+    <Dialog title={title} close={close}>
+      <p>{detail}</p>
+      <div class="actions">
+        <button type="button" class="button quiet" onClick={close}>
+          {cancel}
+        </button>
+        <button
+          type="button"
+          class="button main"
+          onClick={() => {
+            close();
+            confirm();
+          }}
+        >
+          {action}
+        </button>
+      </div>
+    </Dialog>
+  );
+}
+
+interface QuestionProps extends DialogProps {
+  /** What happens, in the word of the button that makes it happen. */
+  yes: string;
+  act: () => void;
+}
+
+/** "Really?": both answers close it. */
+export function Question({ title, close, yes, act, children }: QuestionProps) {
+  return (
+    <Dialog title={title} close={close}>
+      {children}
+      <div class="actions">
+        <button type="button" class="button quiet" onClick={close}>
+          {text("Cancelar", "Cancel")}
+        </button>
+        <button
+          type="button"
+          class="button main"
+          onClick={() => {
+            close();
+            act();
+          }}
+        >
+          {yes}
+        </button>
+      </div>
+    </Dialog>
   );
 }
 

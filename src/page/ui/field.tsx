@@ -1,4 +1,4 @@
-import type { ComponentChildren } from "preact";
+import type { ComponentChildren, TargetedEvent } from "preact";
 import { useId } from "preact/hooks";
 
 interface FieldProps {
@@ -65,4 +65,25 @@ export function Toggle({ labelledBy, isOn, turn }: ToggleProps) {
       onChange={(event) => turn(event.currentTarget.checked)}
     />
   );
+}
+
+interface ValueInputProps {
+  /** Nobody is to read it over the person's shoulder. */
+  isSecret: boolean;
+  value: string;
+  change: (value: string) => void;
+  id?: string;
+  label?: string;
+  labelledBy?: string;
+  placeholder?: string;
+}
+
+/** A field for a value that may be a secret. */
+export function ValueInput({ isSecret, value, change, id, label, labelledBy, placeholder }: ValueInputProps) {
+  const field = {
+    ...{ id, value, placeholder, class: "text-field", autocomplete: "off", spellcheck: false },
+    ...{ "aria-label": label, "aria-labelledby": labelledBy },
+    onInput: (event: TargetedEvent<HTMLInputElement>) => change(event.currentTarget.value),
+  };
+  return isSecret ? <input type="password" {...field} /> : <input {...field} />;
 }

@@ -1,6 +1,7 @@
 import type { ComponentChildren } from "preact";
 import { useId, useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Icon } from "./icons.tsx";
+import { CONSOLE } from "./regions.ts";
 import { useRoving } from "./roving.ts";
 
 interface PopupProps {
@@ -52,7 +53,9 @@ export function Popup({
         <Surface anchor={anchor} name={name} role={role} closed={() => setOpen(false)}>
           {children(() => {
             setOpen(false);
-            button.current?.focus();
+            // Whoever chooses how a text is sent goes on writing it.
+            const writing = button.current?.closest("[data-region]")?.querySelector<HTMLElement>(CONSOLE);
+            (writing ?? button.current)?.focus();
           })}
         </Surface>
       )}
@@ -92,6 +95,7 @@ function Surface({ anchor, name, role, closed, children }: SurfaceProps) {
           tabIndex={-1}
           aria-label={name}
           onKeyDown={(event) => {
+            if (event.key === "Tab") closed();
             if (event.key.length === 1 && event.key !== " ") focusNamed(event.currentTarget, event.key);
           }}
         >
@@ -141,11 +145,13 @@ export function ChoiceMenu<T>({
   label,
 }: ChoiceMenuProps<T>) {
   const current = choices.find(({ value }) => value === chosen)?.label;
+  // Whoever speaks to the computer says what they see.
+  const shown = typeof label === "string" ? label : current;
   return (
     <Popup
       role="menu"
       class={className}
-      name={current ? `${name}: ${current}` : name}
+      name={shown ? `${name}: ${shown}` : name}
       label={
         <>
           <span class="cut">{label ?? current}</span>

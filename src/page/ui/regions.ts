@@ -1,10 +1,13 @@
 /** Where one writes to the agent: the place to which the keyboard returns. */
-const CONSOLE = "[data-console]";
+export const CONSOLE = "[data-console]";
 /** The parts of the window in the order in which F6 goes through them. */
 const REGION = "[data-region]";
 
-export function focusConsole(): void {
-  document.querySelector<HTMLElement>(CONSOLE)?.focus();
+/** Of several panes the one that the keyboard belongs to; else the whole window. */
+export const focusedPane = (): ParentNode => document.querySelector("[data-pane][aria-current]") ?? document;
+
+export function focusConsole(within = focusedPane()): void {
+  within.querySelector<HTMLElement>(CONSOLE)?.focus();
 }
 
 /** Puts the focus into the next part of the window, or the one before. */

@@ -4,7 +4,8 @@ import { useLayoutEffect, useRef } from "preact/hooks";
 /**
  * One Tab stop for many elements: arrows move between those marked `data-stop`, all of which are drawn with
  * `tabIndex={-1}`. Right and Left open and close a stop, or go to and through what is marked `data-inner` in it.
- * Enter does what a stop is for; in one that is no button this is marked `data-main`.
+ * Enter does what a stop is for; in one that is no button this is marked `data-main`. With `beginsAtEnd` the keyboard
+ * comes in at the last stop in sight, not where it was last time.
  */
 export function useRoving<T extends HTMLElement>({ beginsAtEnd = false } = {}): RefObject<T | null> {
   const root = useRef<T>(null);
@@ -20,7 +21,6 @@ const CHOSEN = ["[aria-current]", "[aria-checked='true']", "[aria-selected='true
 
 function startRoving(root: HTMLElement, beginsAtEnd: boolean): () => void {
   let tabStop: HTMLElement | null = null;
-  let wasVisited = false;
 
   const choose = (stop: HTMLElement) => {
     if (tabStop && tabStop !== stop) tabStop.tabIndex = -1;
@@ -34,10 +34,12 @@ function startRoving(root: HTMLElement, beginsAtEnd: boolean): () => void {
   };
   const onFocus = (event: FocusEvent) => {
     const target = event.target as HTMLElement;
-    const isFirstVisit = beginsAtEnd && !wasVisited && target.matches(":focus-visible");
-    wasVisited = true;
-    const last = isFirstVisit ? [...root.querySelectorAll<HTMLElement>(STOP)].at(-1) : undefined;
-    if (last && last !== target) return last.focus();
+    const isComing = !(event.relatedTarget instanceof Node && root.contains(event.relatedTarget));
+    const last =
+      beginsAtEnd && isComing && target === tabStop && target.matches(":focus-visible")
+        ? [...root.querySelectorAll<HTMLElement>(STOP)].findLast((stop) => isInSight(stop, root))
+        : undefined;
+    if (last && last !== target) return last.focus({ preventScroll: true });
     const stop = target.closest<HTMLElement>(STOP);
     if (stop) choose(stop);
   };
@@ -58,7 +60,8 @@ function startRoving(root: HTMLElement, beginsAtEnd: boolean): () => void {
     event.preventDefault();
     event.stopPropagation();
     if (next === "toggle") stop.click();
-    else next.focus();
+    // A head that stays in sight while one reads has its own place far above.
+    else next.focus({ preventScroll: isInSight(next, root) });
   };
 
   const observer = new MutationObserver(ensure);
@@ -71,6 +74,13 @@ function startRoving(root: HTMLElement, beginsAtEnd: boolean): () => void {
     root.removeEventListener("focusin", onFocus);
     root.removeEventListener("keydown", onKey);
   };
+}
+
+function isInSight(element: HTMLElement, root: HTMLElement): boolean {
+  if (!element.checkVisibility()) return false;
+  const { top, bottom } = element.getBoundingClientRect();
+  const sight = root.getBoundingClientRect();
+  return top >= sight.top && bottom <= sight.bottom;
 }
 
 function goal(

@@ -41,7 +41,7 @@ export function momentText(at: number, now: number): string {
   return startOfDay(at) === startOfDay(now) ? time : `${agoText(at, now)}, ${time}`;
 }
 
-function dateText(at: number, format: Intl.DateTimeFormatOptions): string {
+export function dateText(at: number, format: Intl.DateTimeFormatOptions): string {
   return new Intl.DateTimeFormat(locale(), format).format(at).replace(/ de /g, " ");
 }
 

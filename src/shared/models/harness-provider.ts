@@ -30,3 +30,6 @@ export interface PublicHarnessProvider {
 export interface HarnessProviderSettings {
   providers: PublicHarnessProvider[];
 }
+
+/** Whether a model is one of the person's own providers, also of one that is gone: the gateway knows none of them. */
+export const isCustomModel = (model: string) => /^user-[a-z0-9-]+\//.test(model);

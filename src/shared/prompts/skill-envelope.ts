@@ -1,4 +1,5 @@
 import { asRecord, asString, type JsonRecord } from "../text/json-values.ts";
+import { UNSAFE_TEXT } from "../text/unsafe-text.ts";
 import { isQualifiedSkillId, SKILL_PROVIDERS, type SkillProvider } from "./skill-id.ts";
 
 export const SKILL_PROMPT_PREFIX = "VORQ_SKILL_ENVELOPE_V1\n";
@@ -76,11 +77,8 @@ export function skillInvocationMetadata(text: string): SkillInvocationMetadata |
 
 /** Not blank, and free of control characters and of marks that turn the direction of a text. */
 export function isSafeSkillDisplay(value: unknown): value is string {
-  return typeof value === "string" && value.trim() !== "" && !UNSAFE_IN_DISPLAY.test(value);
+  return typeof value === "string" && value.trim() !== "" && !UNSAFE_TEXT.test(value);
 }
-
-const UNSAFE_IN_DISPLAY =
-  /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f-\u009f\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/;
 
 function parseRecord(json: string): JsonRecord | null {
   try {

@@ -47,9 +47,11 @@ const MAX_NAME_PART = 64;
 /** "plugin@marketplace:agent", each part at its longest. */
 export const MAX_SUBAGENT_NAME_LENGTH = MAX_NAME_PART + 1 + MAX_NAME_PART + 1 + MAX_NAME_PART;
 
+/** "plugin@marketplace". */
+const PLUGIN_ID_SOURCE = "[a-z0-9][a-z0-9-]{0,63}@[a-z0-9][a-z0-9-]{0,63}";
+
 // Sources of patterns that others embed; to be matched with the u flag.
-export const SUBAGENT_NAME_SOURCE =
-  "(?:[a-z0-9][a-z0-9-]{0,63}@[a-z0-9][a-z0-9-]{0,63}:)?[a-z0-9]+(?:-[a-z0-9]+)*";
+export const SUBAGENT_NAME_SOURCE = `(?:${PLUGIN_ID_SOURCE}:)?[a-z0-9]+(?:-[a-z0-9]+)*`;
 /**
  * "@name" or "@agent:name": group 1 is the marker, group 2 the name. To be matched only at the start of a text
  * or right after white space.
@@ -57,6 +59,11 @@ export const SUBAGENT_NAME_SOURCE =
 export const SUBAGENT_MENTION_SOURCE = `@(agent:)?(${SUBAGENT_NAME_SOURCE})(?=$|[\\s,!?;:]|\\.+(?=$|[\\s,!?;:)\\]}"']))`;
 
 const WHOLE_NAME = new RegExp(`^${SUBAGENT_NAME_SOURCE}$`, "u");
+const WHOLE_PLUGIN_ID = new RegExp(`^${PLUGIN_ID_SOURCE}$`, "u");
+
+/** The plugin of an agent that isn't the person's own. */
+export const isAgentPluginId = (id: unknown): id is string =>
+  typeof id === "string" && WHOLE_PLUGIN_ID.test(id);
 
 export function validSubagentInvocationName(name: string): boolean {
   if (name.length > MAX_SUBAGENT_NAME_LENGTH || !WHOLE_NAME.test(name)) return false;

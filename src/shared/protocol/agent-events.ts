@@ -7,7 +7,13 @@ import type {
 import type { TokenUsage } from "../models/token-usage.ts";
 import type { OfferedRuleResult, RuleOffer } from "../permissions/rule-offer.ts";
 import type { SubagentRun } from "../subagents/subagent-run.ts";
-import type { AgentMode, McpAppInstance, TimelineItem, ToolDiffDetail } from "../timeline/timeline-item.ts";
+import type {
+  AgentMode,
+  McpAppInstance,
+  TimelineItem,
+  ToolDiffDetail,
+  UserTimelineItem,
+} from "../timeline/timeline-item.ts";
 import type { PlanStep } from "../todo-plan/todo-plan.ts";
 
 export type TurnStatus = "running" | "done" | "error" | "cancelled" | "idle";
@@ -51,8 +57,13 @@ export type AgentEvent =
   | { type: "question-resolved"; requestID: string; answers: QuestionAnswers }
   | { type: "question-resolved"; requestID: string; rejected: true }
   | { type: "subagent-run"; run: SubagentRun }
+  /** The agent never got it: it goes back to where it was written. */
+  | { type: "request-returned"; request: UnsentRequest }
   /** The page is to read the timeline again. */
   | { type: "timeline-invalidated" };
+
+/** A request that ended, or was cut off, before the agent had it. */
+export type UnsentRequest = Pick<UserTimelineItem, "text" | "turnIndex" | "attachments">;
 
 /** One row of the session list. */
 export interface SessionMeta {
@@ -70,6 +81,8 @@ export interface SessionMeta {
 export interface SessionTimeline {
   entries: TimelineItem[];
   historyUnavailable?: true;
+  /** What the host had no time to hand over before it ended; each is told once. */
+  unsent?: UnsentRequest[];
   usage?: TokenUsage;
   runs?: SubagentRun[];
   questions?: QuestionRequest[];
@@ -87,6 +100,10 @@ export interface TurnRestorePreview {
   reason?: "no-checkpoint" | "no-repo" | "nothing-to-do";
   restored: string[];
   deleted: string[];
+  /** Those of them that somebody else has changed since: the person, or another session. */
+  changedSince?: string[];
+  /** Files that changed and stay as they are: git can't take them, or they are too large for a copy at each turn. */
+  leftOut?: string[];
 }
 
 export interface TurnRestoreResult {

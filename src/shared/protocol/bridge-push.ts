@@ -1,5 +1,7 @@
 import type { HostAuthState } from "../account/auth-state.ts";
 import type { BudgetSummary } from "../account/budget-summary.ts";
+import type { McpSettingsSnapshot } from "../connectors/connector-records.ts";
+import type { PluginSettingsSnapshot } from "../plugins/plugin-settings.ts";
 import type { PublicHostSettings } from "../settings/settings.ts";
 import type { AgentEvent, SessionMeta } from "./agent-events.ts";
 
@@ -13,5 +15,5 @@ export type BridgePush =
   | { kind: "auth-changed"; state: HostAuthState }
   | { kind: "models-changed"; models: string[]; localModels: string[]; imageModels?: string[] }
   | { kind: "budgets-changed"; summary: BudgetSummary | null }
-  | { kind: "mcp-changed"; settings: unknown }
-  | { kind: "plugins-changed"; settings: unknown };
+  | { kind: "mcp-changed"; settings: McpSettingsSnapshot }
+  | { kind: "plugins-changed"; settings: PluginSettingsSnapshot };

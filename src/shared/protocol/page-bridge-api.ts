@@ -1,3 +1,14 @@
+import type {
+  BrowserAutomationState,
+  BrowserControlRequest,
+  BrowserHistoryEntry,
+  BrowserState,
+  CookieImportResult,
+  DefaultBrowser,
+  ForeignProfiles,
+  ForwardedShortcut,
+  PanelBounds,
+} from "../browser/browser-state.ts";
 import type { BridgePush } from "./bridge-push.ts";
 import type { DesktopBootstrap } from "./ipc-protocol.ts";
 import type { ShellEvent } from "./shell-protocol.ts";
@@ -24,28 +35,28 @@ export interface TerminalApi {
 }
 
 export interface BrowserApi {
-  getState(): Promise<unknown>;
+  getState(): Promise<BrowserState>;
   setContext(sessionId: string | null): void;
-  automationState(): Promise<unknown>;
-  automationControl(request: unknown): Promise<unknown>;
-  onAutomationState(listener: (state: unknown) => void): Unsubscribe;
-  setBounds(bounds: { x: number; y: number; width: number; height: number }): void;
+  automationState(): Promise<BrowserAutomationState>;
+  automationControl(request: BrowserControlRequest): Promise<BrowserAutomationState>;
+  onAutomationState(listener: (state: BrowserAutomationState) => void): Unsubscribe;
+  setBounds(bounds: PanelBounds): void;
   setVisible(visible: boolean): void;
-  navigate(url: string): Promise<unknown>;
+  navigate(url: string): Promise<void>;
   back(): void;
   forward(): void;
   reload(): void;
   stop(): void;
-  openExternal(): Promise<unknown>;
-  openSystem(url: string): Promise<unknown>;
-  importProfiles(): Promise<unknown>;
-  importCookies(profileId: string): Promise<unknown>;
-  clearData(): Promise<unknown>;
-  history(): Promise<unknown>;
-  removeHistory(id: string): Promise<unknown>;
-  defaultBrowser(): Promise<unknown>;
-  onState(listener: (state: unknown) => void): Unsubscribe;
-  onShortcut(listener: (press: unknown) => void): Unsubscribe;
+  openExternal(): Promise<void>;
+  openSystem(url: string): Promise<void>;
+  importProfiles(): Promise<ForeignProfiles>;
+  importCookies(profileId: string): Promise<CookieImportResult>;
+  clearData(): Promise<void>;
+  history(): Promise<BrowserHistoryEntry[]>;
+  removeHistory(id: string): Promise<boolean>;
+  defaultBrowser(): Promise<DefaultBrowser>;
+  onState(listener: (state: BrowserState) => void): Unsubscribe;
+  onShortcut(listener: (press: ForwardedShortcut) => void): Unsubscribe;
 }
 
 /** `window.vorq`: the only door between a page and the host. */
@@ -57,6 +68,8 @@ export interface PageBridgeApi {
   onShellEvent(listener: (event: ShellEvent) => void): Unsubscribe;
   /** Where a picked or dropped file lies; "" for one that has no place on disk. */
   filePath(file: unknown): Promise<string>;
+  /** Bytes that an answer names by their number, once. */
+  takeBytes(id: number): ArrayBuffer | undefined;
   readonly terminal: TerminalApi;
   readonly browser: BrowserApi;
 }

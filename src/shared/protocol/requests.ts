@@ -1,4 +1,9 @@
 import type { DesktopAuthState } from "../account/auth-state.ts";
+import type { UsageMethods } from "../account/usage-requests.ts";
+import type { ChatMethods } from "../chat/chat-requests.ts";
+import type { ConnectorMethods } from "../connectors/connector-requests.ts";
+import type { DocumentMethods } from "../documents/document-requests.ts";
+import type { GitMethods } from "../git/git-requests.ts";
 import type { GitPrep, RepoInfo } from "../git/repo-info.ts";
 import type { QuestionAnswers } from "../interactions/interaction-requests.ts";
 import type {
@@ -7,11 +12,17 @@ import type {
   HarnessProviderSettings,
 } from "../models/harness-provider.ts";
 import type { RuleScope } from "../permissions/rule-offer.ts";
+import type { PluginMethods } from "../plugins/plugin-requests.ts";
 import type { AttachmentReference } from "../prompts/attachment-block.ts";
 import type { Chapter } from "../sessions/chapters.ts";
+import type { MemoryMethods } from "../sessions/memory-requests.ts";
 import type { SessionSearchResult } from "../sessions/session-search.ts";
 import type { DesktopPreferences, PermissionMode, PublicDesktopSettings } from "../settings/settings.ts";
+import type { SkillMethods } from "../skills/skill-requests.ts";
+import type { SpeechMethods } from "../speech/speech-requests.ts";
+import type { SubagentMethods } from "../subagents/subagent-requests.ts";
 import type { AgentMode } from "../timeline/timeline-item.ts";
+import type { TraceMethods } from "../traces/trace-requests.ts";
 import type {
   AgentIntent,
   BranchResult,
@@ -20,7 +31,6 @@ import type {
   RuleAnswer,
   SessionMeta,
   SessionTimeline,
-  SubagentDetails,
   TurnRestorePreview,
   TurnRestoreResult,
 } from "./agent-events.ts";
@@ -59,20 +69,6 @@ export interface SessionCandidate {
   updatedAt: number;
 }
 
-export interface SkillListing {
-  id: string;
-  name: string;
-  displayName: string;
-  description: string;
-  locationLabel: string;
-}
-
-export interface SubagentListing {
-  name: string;
-  description: string;
-  enabled: boolean;
-}
-
 export interface MenuItem {
   kind?: "item";
   id: string;
@@ -100,7 +96,18 @@ export interface ProviderDraft {
  * The methods that the page calls, with what goes out and what comes back. A room with several of its own declares them
  * beside its records, and stands in the list that this one extends.
  */
-export interface HostMethods {
+export interface HostMethods
+  extends ChatMethods,
+    ConnectorMethods,
+    DocumentMethods,
+    GitMethods,
+    MemoryMethods,
+    PluginMethods,
+    SkillMethods,
+    SpeechMethods,
+    SubagentMethods,
+    TraceMethods,
+    UsageMethods {
   "sessions/list": Method<{ includeArchived?: boolean }, { sessions: SessionMeta[] }>;
   "sessions/setPinned": Method<{ sessionId: string; pinned: boolean }, Nothing>;
   "sessions/setArchived": Method<{ sessionId: string; archived: boolean }, Nothing>;
@@ -169,7 +176,11 @@ export interface HostMethods {
   >;
   "app/agent/attachment": Method<{ path: string }, { dataUrl: string | null }>;
   "app/image/copy": Method<{ dataBase64: string }, { ok: boolean }>;
-  "app/image/save": Method<{ path: string }, { ok: boolean; canceled: boolean }>;
+  /** An attachment of a session, or an image of a chat. */
+  "app/image/save": Method<
+    { path: string; name?: string } | { conversationId: string; file: string },
+    { ok: boolean; canceled: boolean }
+  >;
 
   "models/list": Method<
     { force?: boolean },
@@ -178,16 +189,6 @@ export interface HostMethods {
   "harness/providers/list": Method<undefined, HarnessProviderSettings>;
   "harness/providers/save": Method<{ provider: ProviderDraft }, HarnessProviderSettings>;
   "harness/providers/delete": Method<{ providerId: string }, HarnessProviderSettings>;
-  "skills/list": Method<{ cwd?: string }, { skills: SkillListing[] }>;
-  "skills/prompt": Method<
-    { cwd: string; name: string; args: string; display: string },
-    { prompt: string; skillToken?: string }
-  >;
-  "subagents/list": Method<
-    { cwd?: string; sessionId?: string },
-    { discovery: { resolved: SubagentListing[] } }
-  >;
-  "subagents/details": Method<{ sessionId: string; runId: string }, SubagentDetails>;
 
   "workspace/recents": Method<undefined, { dirs: string[] }>;
   "workspace/pickFolder": Method<undefined, { path?: string }>;

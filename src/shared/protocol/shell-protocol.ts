@@ -1,4 +1,5 @@
 import type { DesktopAuthState } from "../account/auth-state.ts";
+import type { ChatEvent } from "../chat/chat.ts";
 import type { ShellIntent } from "../shortcuts/shell-intent.ts";
 import type { UpdateState } from "./updates.ts";
 
@@ -38,7 +39,7 @@ export type ShellEvent =
   | { kind: "auth"; state: DesktopAuthState }
   | { kind: "update"; state: UpdateState }
   | { kind: "whiteboard-changed"; sessionId: string; revision: number }
-  | { kind: "chat"; event: unknown }
+  | { kind: "chat"; event: ChatEvent }
   | { kind: "system-theme"; systemDark: boolean }
   | { kind: "activated" }
   | { kind: "schedules-changed" }

@@ -3,14 +3,18 @@ import { t } from "../language/ui-language.ts";
 export const MAX_TOOL_OUTPUT = 16_000;
 export const MAX_DETAIL_CONTENT = 48_000;
 
-/** Tool output for display: what goes past `max` is replaced by a note that counts it. */
+/**
+ * Tool output for display: a note takes the place of what goes past `max`, and counts it. Both ends stay, since a
+ * command says at its end why it failed.
+ */
 export function truncate(text: string, max = MAX_TOOL_OUTPUT): string {
   if (text.length <= max) return text;
   const omitted = text.length - max;
-  return `${text.slice(0, max)}\n\n${t(
+  const note = t(
     `[... saída truncada: ${omitted} caracteres omitidos ...]`,
     `[... output truncated: ${omitted} characters omitted ...]`,
-  )}`;
+  );
+  return `${text.slice(0, Math.ceil(max / 2))}\n\n${note}\n\n${text.slice(-Math.floor(max / 2))}`;
 }
 
 /** The same for the details of a change, which may be longer. */

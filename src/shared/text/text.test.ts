@@ -38,7 +38,9 @@ test.each([
 test("caps keep what fits and count what does not", () => {
   setLanguage("en");
   expect(truncate("a".repeat(16_000))).toHaveLength(16_000);
-  expect(truncate("a".repeat(16_001))).toMatch(/^a{16000}\n\n\[\.\.\. output truncated: 1 characters/);
+  expect(truncate(`${"a".repeat(8000)}-${"b".repeat(8000)}`)).toMatch(
+    /^a{8000}\n\n\[\.\.\. output truncated: 1 characters omitted \.\.\.\]\n\nb{8000}$/,
+  );
   expect(capDetail("a".repeat(48_005))).toMatch(/^a{48000}\n\[\.\.\. content truncated: 5 characters/);
 });
 

@@ -42,6 +42,7 @@ export interface UserTimelineItem {
 /** One item of a session's history, oldest first, as the page draws it. */
 export type TimelineItem =
   | UserTimelineItem
-  | { kind: "assistant"; text: string; partId: string; at?: number }
+  /** `final`: the agent had finished with it; what follows was set off by something else than a request. */
+  | { kind: "assistant"; text: string; partId: string; at?: number; final?: true }
   | { kind: "reasoning"; text: string; partId: string }
   | { kind: "tool"; tool: TimelineTool; partId: string };

@@ -1,7 +1,7 @@
 import { Frame } from "../frame/frame.ts";
 import { type Engine, NoFramePages } from "./engine.ts";
 
-export interface KeeperEvents {
+interface KeeperEvents {
   /** A window stands, with an empty frame page. */
   frame(frame: Frame): Promise<void>;
   /** The browser went away by itself. */

@@ -22,7 +22,7 @@ interface PendingCall {
 }
 
 /** The browser refused a command, or went away before it answered. */
-export class ProtocolError extends Error {
+class ProtocolError extends Error {
   readonly method: string;
   constructor(method: string, message: string) {
     super(message);

@@ -88,7 +88,7 @@ async function prepare(child: BrowserProcess, options: EngineOptions): Promise<E
   const pageOrigin = plain ? `http://${PAGE_HOST}:${options.port}` : `http://${PAGE_HOST}`;
   const origin = plain ? pageOrigin : FRAME_ORIGIN;
   // Without the first the window gets the browser's own title bar.
-  const granted = ["window-management", "clipboard-write", "notifications"].map((name) =>
+  const granted = ["window-management", "clipboard-write", "notifications", "microphone"].map((name) =>
     browser.send("Browser.setPermission", { permission: { name }, setting: "granted", origin }),
   );
   await within(Promise.all([discovering, ...granted]), STEP_LIMIT, "The start of the browser");
@@ -177,7 +177,8 @@ function switches(options: EngineOptions): string[] {
     `--lang=${options.languages[0] ?? "en"}`,
     ...sandbox(),
     ...(options.headless ? ["--headless=new"] : []),
-    ...(options.testing ? ["--remote-debugging-port=0"] : []),
+    // A test has no microphone, and must not hear a real one.
+    ...(options.testing ? ["--remote-debugging-port=0", "--use-fake-device-for-media-stream"] : []),
   ];
 }
 

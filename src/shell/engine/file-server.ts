@@ -11,7 +11,7 @@ export interface Site {
   folder?: string;
 }
 
-export interface FileServer {
+interface FileServer {
   port: number;
   close(): void;
 }

@@ -17,9 +17,9 @@ export const BLANK_PATH = "/blank.html";
 export const FRAME_INSTALL_ADDRESS = `http://${FRAME_HOST}/`;
 
 /** The workbench's files, and the empty page that a window without a frame page begins with. */
-export function workbenchSite(folder: string): Site {
+export function workbenchSite(folder: string, dark?: boolean): Site {
   return {
-    files: { [BLANK_PATH]: { type: "text/html; charset=utf-8", body: `<!doctype html>${FRAME_HEAD}` } },
+    files: { [BLANK_PATH]: { type: "text/html; charset=utf-8", body: `<!doctype html>${frameHead(dark)}` } },
     folder,
   };
 }
@@ -28,7 +28,7 @@ export function workbenchSite(folder: string): Site {
  * The frame page is the only kind of page that may hold views of other sites with a partition of their own.
  * It has no script: the host brings it in once the page stands.
  */
-export function frameApp(name: string, iconFile: string): Site {
+export function frameApp(name: string, iconFile: string, dark?: boolean): Site {
   const icon = readIcon(iconFile);
   const own = ["self"];
   const manifest = {
@@ -47,6 +47,8 @@ export function frameApp(name: string, iconFile: string): Site {
       "window-management": own,
       "clipboard-read": own,
       "clipboard-write": own,
+      // A view has only what its frame page could have, and only if it is named here.
+      microphone: [...own, `http://${PAGE_HOST}`],
     },
   };
   const title = name.replace(/[&<]/g, (sign) => (sign === "&" ? "&amp;" : "&lt;"));
@@ -54,7 +56,7 @@ export function frameApp(name: string, iconFile: string): Site {
     files: {
       "/index.html": {
         type: "text/html; charset=utf-8",
-        body: `<!doctype html><meta charset="utf-8"><title>${title}</title>${FRAME_HEAD}<body>`,
+        body: `<!doctype html><meta charset="utf-8"><title>${title}</title>${frameHead(dark)}<body>`,
       },
       "/.well-known/manifest.webmanifest": {
         type: "application/manifest+json",
@@ -65,15 +67,19 @@ export function frameApp(name: string, iconFile: string): Site {
   };
 }
 
-// Seen for a moment before the first page has drawn itself, so it has that page's background.
-const FRAME_HEAD = `
-  <meta name="theme-color" media="(prefers-color-scheme: light)" content="#f2f4f6">
-  <meta name="theme-color" media="(prefers-color-scheme: dark)" content="#0f0f10">
+/** Seen for a moment before the first page has drawn itself, so it has that page's background. */
+function frameHead(dark?: boolean): string {
+  const [light, black] =
+    dark === undefined ? ["#f2f4f6", "#0f0f10"] : Array(2).fill(dark ? "#0f0f10" : "#f2f4f6");
+  return `
+  <meta name="theme-color" media="(prefers-color-scheme: light)" content="${light}">
+  <meta name="theme-color" media="(prefers-color-scheme: dark)" content="${black}">
   <style>
-    :root { color-scheme: light dark; background: light-dark(#f2f4f6, #0f0f10); }
+    :root { color-scheme: light dark; background: light-dark(${light}, ${black}); }
     html, body { height: 100%; margin: 0; overflow: hidden; }
   </style>
 `;
+}
 
 function base32(bytes: number[]): string {
   const bits = bytes.map((byte) => byte.toString(2).padStart(8, "0")).join("");

@@ -1,5 +1,5 @@
-import type { Rect } from "../contract.ts";
-import type { PageDocument, PageElement, PageWindow, ViewElement } from "./surrounding.ts";
+import type { Rect, WindowOptions } from "../contract.ts";
+import type { PageDocument, PageElement, PageWindow, PermissionEvent, ViewElement } from "./surrounding.ts";
 
 declare const window: PageWindow;
 declare const document: PageDocument;
@@ -10,8 +10,15 @@ export interface ViewOptions {
   id: string;
   partition: string;
   /** Fills the window, at least `minWidth` by `minHeight`. Others are tabs above it. */
-  page?: { minWidth: number; minHeight: number };
+  page?: {
+    minWidth: number;
+    minHeight: number;
+    /** What moves the window: the page's own strip does not reach it through this frame. */
+    strip?: DragStrip;
+  };
 }
+
+type DragStrip = NonNullable<WindowOptions["strip"]>;
 
 export interface ViewPlace {
   bounds?: Rect;
@@ -30,6 +37,8 @@ export interface FrameCalls {
   reloadView(id: string): void;
   stopView(id: string): void;
   zoomView(id: string, step: "in" | "out" | "reset"): Promise<void>;
+  /** Of the page that fills the window, where it is a view; else this document itself is larger. */
+  zoom(): Promise<number>;
   workAreas(): Promise<Rect[]>;
   dark(): boolean;
   /** Colours the window itself, which shows its buttons over the page. */
@@ -46,6 +55,7 @@ export function framePage(plain: boolean): void {
   const views = new Map<string, ViewElement>();
   const tell = (name: string, value?: unknown) => toShell(JSON.stringify([[name, value]]));
   let page: ViewElement | undefined;
+  let layStrip = (_zoom: number) => {};
 
   const place = (view: PageElement, { bounds, scale = 1, state }: ViewPlace) => {
     const { x = 0, y = 0, width = 0, height = 0 } = bounds ?? {};
@@ -65,12 +75,23 @@ export function framePage(plain: boolean): void {
       view.src = `about:blank#${id}`;
       if (size) {
         page = view;
+        view.addEventListener("permissionrequest", (event) => {
+          const { permission, request } = event as PermissionEvent;
+          if (permission === "media") request.allow();
+        });
         view.style.cssText =
           "position: fixed; border: 0; left: 0; top: 0; width: 100%; height: 100%;" +
-          `min-width: ${size.minWidth}px; min-height: ${size.minHeight}px;`;
+          `min-width: ${size.minWidth}px; min-height: ${size.minHeight}px; opacity: 0;`;
+        // An empty view is white, whatever colours the window has.
+        const appear = () => {
+          view.style.opacity = "1";
+        };
+        view.addEventListener("contentload", () => view.src.startsWith("about:") || appear());
+        setTimeout(appear, 3000);
       } else place(view, { state: "hidden" });
       // The host answers what the page asks and waits for; without this the engine would, with nothing.
       view.addEventListener("dialog", (event) => event.preventDefault());
+      if (size?.strip) addStrip(view, size.strip);
       views.set(id, view);
       document.body.append(view);
       if (size) view.focus();
@@ -100,8 +121,10 @@ export function framePage(plain: boolean): void {
       const smaller = steps.reverse().find((factor) => factor < now - 0.01) ?? 0.5;
       const next = step === "reset" ? 1 : step === "in" ? larger : smaller;
       if (view) view.setZoom(next);
+      if (view === page) layStrip(next);
       else root.setProperty("zoom", String(next));
     },
+    zoom: async () => (page ? page.getZoom() : 1),
     async workAreas() {
       // Without the permission or the ability only the window's own screen is known.
       const all = await window.getScreenDetails().then(
@@ -156,6 +179,20 @@ export function framePage(plain: boolean): void {
       };
       new Notification(title, { body }).addEventListener("click", () => tell("notification", id));
     },
+  };
+  const addStrip = (view: ViewElement, { left, height }: DragStrip) => {
+    const strip = document.createElement("div");
+    document.body.append(strip);
+    layStrip = (zoom) => {
+      // In full screen there is nothing to move, and the page has a button there.
+      const isFull = window.matchMedia("(display-mode: fullscreen)").matches;
+      strip.style.cssText =
+        `position: fixed; z-index: 1; top: 0; right: 138px; left: ${left * zoom}px; height: ${height * zoom}px;` +
+        `app-region: drag; display: ${isFull ? "none" : "block"};`;
+    };
+    const lay = () => void view.getZoom().then(layStrip);
+    view.addEventListener("loadstop", lay);
+    window.addEventListener("resize", lay);
   };
   Object.assign(globalThis, { frame });
   // Nothing is typed into this page but what its own menus and questions get.

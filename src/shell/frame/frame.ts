@@ -15,7 +15,7 @@ import { scriptText } from "./surrounding.ts";
 export const NO_TABS = "This browser cannot show other sites inside the window.";
 
 /** What a frame page tells. */
-export interface FrameEvents {
+interface FrameEvents {
   /** A new document stands, without any view: the first one, or one that replaced it. */
   ready: undefined;
   bounds: { width: number; height: number };

@@ -1,8 +1,10 @@
 import type { Point } from "../contract.ts";
+import type { FrameCalls } from "./frame-page.ts";
 import type { PageDocument, PageElement, PageEvent, PageWindow } from "./surrounding.ts";
 
 declare const window: PageWindow;
 declare const document: PageDocument;
+declare const frame: Pick<FrameCalls, "zoom">;
 
 /** A menu entry as it is drawn; the item's place in the list stands for the item itself. */
 export type DrawnItem =
@@ -67,13 +69,28 @@ export function overlays(style: string): void {
   };
 
   const calls: OverlayCalls = {
-    menu: (items, at, dark) =>
-      new Promise((resolve) => {
+    async menu(items, at, dark) {
+      const zoom = await frame.zoom();
+      return new Promise((resolve) => {
         const finish = (place: number | null) => {
           close?.();
           resolve(place);
         };
         const layer = open(dark, () => finish(null));
+        // Places come in the page's own points, and its menus are as large as its text.
+        layer.style.cssText =
+          `inset: 0 auto auto 0; width: ${100 / zoom}%; height: ${100 / zoom}%;` +
+          `transform: scale(${zoom}); transform-origin: 0 0;`;
+        const rectOf = (drawn: PageElement) => {
+          const { left, right, top, width, height } = drawn.getBoundingClientRect();
+          return {
+            left: left / zoom,
+            right: right / zoom,
+            top: top / zoom,
+            width: width / zoom,
+            height: height / zoom,
+          };
+        };
         layer.addEventListener("pointerdown", (event) => event.target === layer && finish(null));
         layer.addEventListener("contextmenu", (event) => event.preventDefault());
         drawMenu(items, { left: at.x, right: at.x, top: at.y }, undefined);
@@ -97,7 +114,7 @@ export function overlays(style: string): void {
             if (entry.kind !== "submenu") return;
             if (child?.row !== row) {
               closeChild();
-              const { left, right, top } = row.getBoundingClientRect();
+              const { left, right, top } = rectOf(row);
               child = {
                 row,
                 menu: drawMenu(
@@ -178,10 +195,10 @@ export function overlays(style: string): void {
           };
           layer.append(menu);
           // Inside the window: to the other side of its anchor, or moved up as far as needed.
-          const { width, height } = menu.getBoundingClientRect();
-          const fits = from.left + width + 4 <= window.innerWidth;
+          const { width, height } = rectOf(menu);
+          const fits = from.left + width + 4 <= window.innerWidth / zoom;
           const left = Math.max(4, fits ? from.left : from.right - width);
-          const top = Math.max(4, Math.min(from.top, window.innerHeight - height - 4));
+          const top = Math.max(4, Math.min(from.top, window.innerHeight / zoom - height - 4));
           menu.style.cssText = `left: ${Math.round(left)}px; top: ${Math.round(top)}px;`;
           if (!parent) {
             menu.tabIndex = -1;
@@ -189,7 +206,8 @@ export function overlays(style: string): void {
           }
           return menu;
         }
-      }),
+      });
+    },
 
     ask: ({ title, text, field, accept, cancel }, dark) =>
       new Promise((resolve) => {
@@ -256,7 +274,7 @@ export const OVERLAY_STYLE = `
     color-scheme: dark;
   }
   .menu {
-    position: absolute; box-sizing: border-box; min-width: 180px; max-width: 420px; max-height: calc(100vh - 8px);
+    position: absolute; box-sizing: border-box; min-width: 180px; max-width: 420px; max-height: calc(100% - 8px);
     overflow: auto; padding: 4px; border-radius: 8px; background: var(--back); box-shadow: var(--shadow); outline: 0;
   }
   .row {

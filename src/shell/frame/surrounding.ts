@@ -3,6 +3,7 @@
 
 export interface Style {
   cssText: string;
+  opacity: string;
   getPropertyValue(name: string): string;
   setProperty(name: string, value: string): void;
 }
@@ -50,7 +51,7 @@ export interface ViewElement extends PageElement {
 
 export interface PagePort {
   onmessage: (event: PageEvent) => void;
-  postMessage(value: unknown): void;
+  postMessage(value: unknown, transfer?: ArrayBuffer[]): void;
 }
 
 export interface PageEvent {
@@ -76,6 +77,13 @@ export interface PageEvent {
   preventDefault(): void;
   stopPropagation(): void;
   stopImmediatePropagation(): void;
+}
+
+/** A page in a view wants something that it has not got; without an answer it is refused. */
+export interface PermissionEvent extends PageEvent {
+  /** "media" is the microphone or the camera. */
+  readonly permission: string;
+  readonly request: { allow(): void };
 }
 
 interface Screen {

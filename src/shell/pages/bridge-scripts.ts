@@ -50,6 +50,7 @@ export function joinPieces(): (piece: string) => string | undefined {
 export function bridgeWorld(split: typeof inPieces, join: ReturnType<typeof joinPieces>): void {
   if (window !== window.top) return;
   const files = new Map<number, unknown>();
+  let lastBytes = 0;
   const { port1, port2 } = new MessageChannel();
   port1.onmessage = ({ data }) => {
     if (typeof data === "string") {
@@ -65,6 +66,13 @@ export function bridgeWorld(split: typeof inPieces, join: ReturnType<typeof join
     toPage(piece: string) {
       const message = join(piece);
       if (message) port1.postMessage(message);
+    },
+    fileField: () => Object.assign(document.createElement("input"), { type: "file" }),
+    async passBytes(file: { arrayBuffer(): Promise<ArrayBuffer> }) {
+      const bytes = await file.arrayBuffer();
+      const id = ++lastBytes;
+      port1.postMessage({ id, bytes }, [bytes]);
+      return id;
     },
     takeFile(id: number) {
       const file = files.get(id);
@@ -84,6 +92,7 @@ export function pageWorld(question: string, bridge: (port: BridgePort) => void):
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<(value: unknown) => void>>();
   const files: unknown[] = [];
+  const received = new Map<number, ArrayBuffer>();
   let texts: string[] = [];
   let port: PagePort | undefined;
   let lastId = 0;
@@ -111,7 +120,11 @@ export function pageWorld(question: string, bridge: (port: BridgePort) => void):
     if (!port) return;
     event.stopImmediatePropagation();
     window.removeEventListener("message", take, true);
-    port.onmessage = ({ data }) => parse(data as string).forEach(receive);
+    port.onmessage = ({ data }) => {
+      if (typeof data === "string") return parse(data).forEach(receive);
+      const { id, bytes } = data as { id: number; bytes: ArrayBuffer };
+      received.set(id, bytes);
+    };
     flush();
   };
   // What is sent in one turn travels together.
@@ -170,6 +183,11 @@ export function pageWorld(question: string, bridge: (port: BridgePort) => void):
       const path = call((id) => void files.push({ id, file }));
       flush();
       return path.then(String, () => "");
+    },
+    takeBytes(id) {
+      const bytes = received.get(id);
+      received.delete(id);
+      return bytes;
     },
   });
 }

@@ -1,4 +1,7 @@
 import { randomBytes } from "node:crypto";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import type { Channels, Page, Remove, Sender } from "../contract.ts";
 import type { Session } from "../engine/connection.ts";
 import { Listeners } from "../listeners.ts";
@@ -57,6 +60,7 @@ export class ChannelTable implements Channels {
     addScript(session, `(${pageWorld})(${JSON.stringify(this.#question)}, ${start});`);
     return {
       send: (channel, value) => toPage("message", channel, value),
+      sendBytes: (bytes) => lendFile(session, context, bytes),
       receive: ([kind, first, second, value], sendingContext) => {
         if (kind === "ready") context = sendingContext;
         else if (kind === "send") this.#listeners.tell(first as string, { from, value: second });
@@ -101,6 +105,7 @@ export class ChannelTable implements Channels {
 /** The host's end of one page's channels. */
 export interface ChannelEnd {
   send(channel: string, value: unknown): void;
+  sendBytes(bytes: Uint8Array): Promise<number>;
   receive(message: PageMessage, context: number): void;
 }
 
@@ -115,6 +120,29 @@ async function pathOfFile(session: Session, contextId: number, id: number): Prom
   const { path } = await session.send("DOM.getFileInfo", { objectId });
   session.tell("Runtime.releaseObject", { objectId });
   return path;
+}
+
+/** The engine reads files for its pages many times faster than it takes messages, and nobody waits meanwhile. */
+async function lendFile(session: Session, contextId: number, bytes: Uint8Array): Promise<number> {
+  const folder = await mkdtemp(join(tmpdir(), "bytes-"));
+  try {
+    const file = join(folder, "bytes");
+    await writeFile(file, bytes, { mode: 0o600 });
+    const field = await session.send("Runtime.evaluate", { expression: "fileField()", contextId });
+    const { objectId = "" } = field.result;
+    await session.send("DOM.setFileInputFiles", { files: [file], objectId });
+    const { result } = await session.send("Runtime.callFunctionOn", {
+      objectId,
+      functionDeclaration: "function () { return passBytes(this.files[0]); }",
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    session.tell("Runtime.releaseObject", { objectId });
+    if (typeof result.value !== "number") throw new Error("The page did not take the bytes.");
+    return result.value;
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
 }
 
 function keep<Value>(table: Map<string, Value>, channel: string, value: Value): Remove {

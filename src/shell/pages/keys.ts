@@ -19,7 +19,9 @@ export function guardKeys(reporter: string, topReports: boolean): void {
       if (!event.isTrusted || event.isComposing) return;
       // AltGr, which types characters, arrives as Ctrl and Alt on some systems.
       const modified = (event.ctrlKey || event.metaKey) && !event.getModifierState("AltGraph");
-      const functionKey = /^F\d+$/.test(event.key) && !event.altKey;
+      // Many keyboards have no key for the context menu but this one.
+      const asksForMenu = event.key === "F10" && event.shiftKey;
+      const functionKey = /^F\d+$/.test(event.key) && !event.altKey && !asksForMenu;
       if (!modified && !functionKey) return;
       if (modified && (event.shiftKey ? editingWithShift : editing).test(event.key)) return;
       event.preventDefault();

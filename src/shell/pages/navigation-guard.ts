@@ -49,7 +49,7 @@ interface NavigateEvent {
   preventDefault(): void;
 }
 
-export interface DocumentRequest {
+interface DocumentRequest {
   url: string;
   frameId: string;
   redirect: boolean;

@@ -37,7 +37,7 @@ export interface PageQuestion {
   field: string;
 }
 
-export interface PageOptions {
+interface PageOptions {
   id: number;
   /** Loaded as soon as a view stands, and again in each that replaces it. */
   url?: string;
@@ -152,6 +152,10 @@ export class ShellPage implements Page {
     const first = !this.#rules;
     this.#rules = rules;
     if (first) for (const session of this.frames) this.#startGuard(session);
+  }
+
+  sendBytes(bytes: Uint8Array): Promise<number> {
+    return this.#channels?.sendBytes(bytes) ?? Promise.reject(new Error("The page is gone."));
   }
 
   on<E extends keyof PageEvents>(event: E, listener: (event: PageEvents[E]) => void): Remove {

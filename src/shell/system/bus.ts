@@ -90,3 +90,10 @@ export class Bus {
 }
 
 export const DESKTOP_BUS = "org.freedesktop.DBus";
+
+/** The library lays its members on the prototype and then hides them behind fields of its own. */
+export function restoreMembers(exported: InstanceType<typeof dbus.interface.Interface>): void {
+  delete exported.$properties;
+  delete exported.$methods;
+  delete exported.$signals;
+}

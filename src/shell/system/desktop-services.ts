@@ -51,7 +51,8 @@ export class DesktopServices implements Services {
 
   setBadge(count: number): void {
     if (process.platform === "darwin") this.#frontWindow()?.frame?.tell("setBadge", count);
-    else void showBadge(this.#bus("session"), this.#options.name, count);
+    // A desktop that has gone away shows no number.
+    else showBadge(this.#bus("session"), this.#options.name, count).catch(() => {});
   }
 
   watchPower(tell: (event: "suspend" | "resume") => void): void {

@@ -6,7 +6,7 @@ import type { OverlaysOf } from "../menus/shell-menus.ts";
 import { type Picker, pickersOf, pickPath } from "./file-pickers.ts";
 import { runProgram } from "./programs.ts";
 
-export interface DialogOptions {
+interface DialogOptions {
   overlaysOf: OverlaysOf;
   /** Where a question that belongs to no window is drawn. */
   frontWindow(): ShellWindow | undefined;

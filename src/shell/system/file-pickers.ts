@@ -1,13 +1,13 @@
 import { homedir } from "node:os";
 import type { Ended } from "./programs.ts";
 
-export interface FolderQuestion {
+interface FolderQuestion {
   title: string;
   message?: string;
   button?: string;
 }
 
-export interface FileQuestion {
+interface FileQuestion {
   title: string;
   /** Whole path that the dialog starts with. */
   path: string;

@@ -2,7 +2,6 @@ import type { ChildProcess } from "node:child_process";
 import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import open from "open";
-import trash from "trash";
 import type { SystemServices } from "../contract.ts";
 import type { Frame } from "../frame/frame.ts";
 import { runProgram } from "./programs.ts";
@@ -28,7 +27,11 @@ export function systemServices(
       }
       return start(path);
     },
-    trash: (path) => trash([path], { glob: false }),
+    async trash(path) {
+      // Many small modules, for what is rarely done.
+      const { default: trash } = await import("trash");
+      await trash([path], { glob: false });
+    },
     async copyImage(png) {
       const image = Buffer.from(png).toString("base64");
       return (

@@ -1,7 +1,6 @@
 import * as dbus from "@jellybrick/dbus-next";
 import type { MenuItem } from "../contract.ts";
-import type { Bus } from "./bus.ts";
-import { restoreMembers } from "./tray.ts";
+import { type Bus, restoreMembers } from "./bus.ts";
 
 type Properties = Record<string, dbus.Variant>;
 type Node = [id: number, properties: Properties, children: dbus.Variant<Node>[]];

@@ -1,6 +1,6 @@
 import * as dbus from "@jellybrick/dbus-next";
 import type { Tray, TrayImage, TrayOptions } from "../contract.ts";
-import { type Bus, DESKTOP_BUS } from "./bus.ts";
+import { type Bus, DESKTOP_BUS, restoreMembers } from "./bus.ts";
 import { exportMenu } from "./tray-menu.ts";
 
 const WATCHER = "org.kde.StatusNotifierWatcher";
@@ -116,13 +116,6 @@ StatusItem.configureMembers({
   },
   signals: { NewIcon: {}, NewToolTip: {} },
 });
-
-/** The library lays its members on the prototype and then hides them behind fields of its own. */
-export function restoreMembers(exported: InstanceType<typeof dbus.interface.Interface>): void {
-  delete exported.$properties;
-  delete exported.$methods;
-  delete exported.$signals;
-}
 
 /** Black with the image's transparency, as alpha, red, green, blue. */
 function pixmap({ size, scale, alpha }: TrayImage): Pixmap {

@@ -8,7 +8,7 @@ import { type PageQuestion, ShellPage, type StrayPress, type View } from "../pag
 import { pause, within } from "../waiting.ts";
 import { ViewDebugger } from "./view-debugger.ts";
 
-export interface TabOptions {
+interface TabOptions {
   id: number;
   window: ShellWindow & {
     readonly page: ShellPage;
@@ -212,7 +212,9 @@ export class Tab implements TabView {
     const session = this.#view?.session;
     const { width, height } = this.#pageSize ?? this.#bounds ?? { width: 0, height: 0 };
     if (!session || width <= 0 || height <= 0) throw new Error("The tab has no size.");
-    const clip = { x: 0, y: 0, width, height, scale };
+    // A part of the document, which may be scrolled.
+    const { cssLayoutViewport: at } = await session.send("Page.getLayoutMetrics");
+    const clip = { x: at.pageX, y: at.pageY, width, height, scale };
     const minimized = this.#window.minimized;
     if (minimized) this.#window.restore();
     const taken = session.send("Page.captureScreenshot", { format: "jpeg", quality, clip });

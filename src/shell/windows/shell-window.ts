@@ -253,9 +253,10 @@ export class Window implements ShellWindow {
 
   /** Puts the views into a frame page that has none. */
   async #build(frame: Frame): Promise<void> {
-    const { minWidth = 0, minHeight = 0 } = this.#options;
+    const { minWidth = 0, minHeight = 0, strip } = this.#options;
     this.#built = false;
-    const view = await frame.addView({ partition: PAGE_PARTITION, page: { minWidth, minHeight } });
+    const page = { minWidth, minHeight, ...(strip && { strip }) };
+    const view = await frame.addView({ partition: PAGE_PARTITION, page });
     if (frame !== this.#frame) return;
     await this.page.attach(view);
     if (frame !== this.#frame) return;

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
 import type { Dialogue, Entry, Turn } from "../practice/dialogue.ts";
 import { badRequest } from "../refusal.ts";
-import { inPieces, parseArguments, readTool, tokensOf } from "./shared.ts";
+import { imagesIn, inPieces, parseArguments, readTool, tokensOf } from "./shared.ts";
 
 export function readCompletionsRequest(body: JsonRecord): Dialogue {
   if (!asString(body.model)) throw badRequest("model is missing");
@@ -14,7 +14,8 @@ export function readCompletionsRequest(body: JsonRecord): Dialogue {
     const place = `messages[${index}]`;
     const text = contentText(message?.content, place);
     if (message?.role === "system" || message?.role === "developer") instructions.push(text);
-    else if (message?.role === "user") entries.push({ kind: "user", text });
+    else if (message?.role === "user")
+      entries.push({ kind: "user", text, images: imagesIn(message.content, "image_url") });
     else if (message?.role === "assistant") entries.push(...assistantEntries(message, text, place));
     else if (message?.role === "tool") {
       const callId = str(message.tool_call_id);

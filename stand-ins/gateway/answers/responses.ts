@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
 import type { Dialogue, Entry, Turn } from "../practice/dialogue.ts";
 import { badRequest } from "../refusal.ts";
-import { inPieces, parseArguments, readTool, tokensOf } from "./shared.ts";
+import { imagesIn, inPieces, parseArguments, readTool, tokensOf } from "./shared.ts";
 
 /** Reads the body of a Responses request, as strictly as the model server behind a gateway. */
 export function readResponsesRequest(body: JsonRecord): Dialogue {
@@ -43,7 +43,7 @@ function readItem(item: JsonRecord | null, place: string): Entry {
   if (item && (item.type === undefined || item.type === "message")) {
     const text = contentText(item.content, `${place}.content`);
     if (item.role === "assistant") return { kind: "assistant", text };
-    if (item.role === "user") return { kind: "user", text };
+    if (item.role === "user") return { kind: "user", text, images: imagesIn(item.content, "input_image") };
     throw badRequest(`${place} has the role ${item.role}, which is not supported here`);
   }
   throw badRequest(`${place} has the type ${item?.type}, which is not supported`);

@@ -1,4 +1,4 @@
-import { asRecord, asString, type JsonRecord } from "../../../src/shared/text/json-values.ts";
+import { asArray, asRecord, asString, type JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { badRequest } from "../refusal.ts";
 
 const PIECE = 20;
@@ -7,6 +7,10 @@ const PIECE = 20;
 export function inPieces(text: string): string[] {
   return text.match(new RegExp(`.{1,${PIECE}}`, "gsu")) ?? [];
 }
+
+/** How many pictures a message holds. */
+export const imagesIn = (content: unknown, type: string) =>
+  (asArray(content) ?? []).filter((part) => asRecord(part)?.type === type).length;
 
 export function tokensOf(text: string): number {
   return Math.ceil(text.length / 4);

@@ -2,7 +2,7 @@ import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 
 /** One entry of what a model is given to read, whatever protocol brought it. */
 export type Entry =
-  | { kind: "user"; text: string }
+  | { kind: "user"; text: string; images?: number }
   | { kind: "assistant"; text: string }
   | { kind: "call"; id: string; name: string; args: JsonRecord }
   | { kind: "result"; callId: string; text: string };

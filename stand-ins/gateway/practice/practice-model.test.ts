@@ -11,6 +11,7 @@ const properties: Record<string, string[]> = {
   bash: ["command"],
   todo: ["items"],
   ask_user_question: ["questions"],
+  subagent_run: ["agent", "assignment", "mode"],
 };
 const tools = Object.entries(properties).map(([name, names]) => {
   return {
@@ -54,6 +55,17 @@ test.each<[string, [string, unknown][]]>([
       ["read", { path: "a.txt" }],
       ["edit", { path: "a.txt", old_text: "azul claro", new_text: "verde" }],
     ],
+  ],
+  [
+    "Peça uma revisão de a.txt em segundo plano",
+    [["subagent_run", { agent: "pr-review", assignment: "Confira a.txt. Leia a.txt", mode: "background" }]],
+  ],
+  [
+    "review a.txt with two agents",
+    ["pr-review", "business-requirements"].map((agent) => [
+      "subagent_run",
+      { agent, assignment: "Check a.txt. Read a.txt", mode: "background" },
+    ]),
   ],
   ["Don't worry, it's small: read a.txt", [["read", { path: "a.txt" }]]],
   ["What is the meaning of life?", []],

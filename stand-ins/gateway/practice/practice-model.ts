@@ -1,12 +1,13 @@
 import { asArray, asRecord, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
+import { stageOf, stageResult, toldResult } from "./delegation.ts";
 import type { Dialogue, Entry, Turn } from "./dialogue.ts";
-import { requestText } from "./request-text.ts";
+import { requestText, unwrapped } from "./request-text.ts";
 import { type Done, firstLine, propertiesOf, referenceSteps, type Step, stepsFor } from "./steps.ts";
 import { type Language, languageOf, readWishes, type Wish } from "./wishes.ts";
 
 /** The practice model: what it answers follows from the request alone, so a test can name it. */
 export function practiceTurn(dialogue: Dialogue): Turn {
-  const asked = dialogue.entries.findLastIndex(({ kind }) => kind === "user");
+  const asked = lastRequest(dialogue.entries);
   const last = dialogue.entries[asked];
   const message = last?.kind === "user" ? last.text : "";
   const text = serviceAnswer(dialogue.instructions, message);
@@ -26,23 +27,12 @@ function serviceAnswer(instructions: string, message: string): string | undefine
     const file = /^(?:diff --git a\/.+ b\/|\+\+\+ b\/)(.+)$/m.exec(message)?.[1];
     return `chore: update ${file ?? "files"}`;
   }
-  const stage = /This is the (\w+) stage of a durable workflow\. Return only one JSON object/.exec(
-    `${instructions}\n${message}`,
-  )?.[1];
-  if (stage) return JSON.stringify(stageResult(stage));
   return excerptsOf(message);
 }
 
 function titleOf(message: string): string {
   const words = requestText(message).split(/\s+/).slice(0, 6).join(" ");
   return [...words].slice(0, 60).join("").trim() || "Conversa de prática";
-}
-
-function stageResult(stage: string): JsonRecord {
-  const remark = "practice model, nothing checked";
-  if (stage === "review") return { kind: stage, findings: [] };
-  if (stage === "fix") return { kind: stage, summary: "The practice model changed nothing.", files: [] };
-  return { kind: stage, passed: false, checks: [{ name: "Practice", passed: false, details: remark }] };
 }
 
 function excerptsOf(message: string): string | undefined {
@@ -57,18 +47,23 @@ function excerptsOf(message: string): string | undefined {
 }
 
 function agentTurn(dialogue: Dialogue, message: string, asked: number): Turn {
-  const request = requestText(message);
+  const stage = stageOf(message);
+  const request = stage?.request ?? requestText(message);
   const planning = dialogue.instructions.includes("Plan mode is active");
   const read = readWishes(request);
   const language = read[0]?.language ?? languageOf(request);
+  const usual = languageOfConversation(dialogue.entries);
+  const told = toldResult(message, usual);
+  if (told) return { text: finalText(dialogue.entries, usual, [told]) };
   const answer = (lines: string[]) => ({ text: finalText(dialogue.entries, language, lines) });
-  if (dialogue.tools.length === 0) return answer(chatLines(language, request));
+  if (dialogue.tools.length === 0 && !stage)
+    return answer(chatLines(language, request, dialogue.entries[asked]));
   const wishes: Wish[] = planning ? [{ kind: "plan", language, subject: request }] : read;
   const steps = [
-    ...referenceSteps(message, request, language),
+    ...referenceSteps(unwrapped(message), request, language),
     ...wishes.flatMap((wish) => stepsFor(wish, dialogue)),
   ];
-  if (steps.length === 0) return answer(offerLines(language));
+  if (steps.length === 0 && !stage) return answer(offerLines(language));
 
   const results = resultsAfter(dialogue.entries, asked);
   const done: Done[] = [];
@@ -87,6 +82,7 @@ function agentTurn(dialogue: Dialogue, message: string, asked: number): Turn {
     done.push(result);
     if (result.outcome !== "good") break;
   }
+  if (stage) return { text: JSON.stringify(stageResult(stage.kind, done)) };
   const plan = wishes.find((wish) => wish.kind === "plan");
   return answer([
     ...done.map((one) => tell(one, language)),
@@ -94,6 +90,22 @@ function agentTurn(dialogue: Dialogue, message: string, asked: number): Turn {
     ...(plan ? planLines(language, plan) : []),
   ]);
 }
+
+/** The last message that is to be worked on. The result of a subagent that comes in the middle of work is none. */
+function lastRequest(entries: readonly Entry[]): number {
+  const isResult = (entry: Entry) => entry.kind === "user" && toldResult(entry.text, "en") !== undefined;
+  const last = entries.findLastIndex(({ kind }) => kind === "user");
+  const request = entries.findLastIndex((entry) => entry.kind === "user" && !isResult(entry));
+  const isAnswered = entries.slice(request, last).some(({ kind }) => kind === "assistant");
+  return isAnswered ? last : request;
+}
+
+const languageOfConversation = (entries: readonly Entry[]): Language =>
+  entries.some(
+    ({ kind, ...entry }) => kind === "assistant" && "text" in entry && entry.text.startsWith("Practice"),
+  )
+    ? "en"
+    : "pt";
 
 /** The outputs of the calls made for the last request, in order. */
 function resultsAfter(entries: readonly Entry[], asked: number): (string | undefined)[] {
@@ -150,16 +162,20 @@ function finalText(entries: readonly Entry[], language: Language, lines: string[
     language === "pt"
       ? "Sigo algumas regras fixas, sem inteligência por trás. Para trabalhar de verdade, adicione um provedor em Ajustes, Modelos e provedores."
       : "I follow a few fixed rules, with no intelligence behind them. For real work, add a provider in Settings, Models and providers.";
-  const body = lines.length > 1 ? `\n\n${lines.map((line) => `- ${line}`).join("\n")}` : ` ${lines[0] ?? ""}`;
+  const [first = "", ...rest] = lines;
+  const list = (entries: string[]) => `\n\n${entries.map((line) => `- ${line}`).join("\n")}`;
+  const body = rest.length === 0 ? ` ${first}` : first.endsWith(":") ? ` ${first}${list(rest)}` : list(lines);
   return `${opening}${body}${known ? "" : `\n\n${introduction}`}`;
 }
 
-function chatLines(language: Language, request: string): string[] {
+function chatLines(language: Language, request: string, asked: Entry | undefined): string[] {
   const quoted = request.replace(/\s+/g, " ").slice(0, 200);
+  const images = asked?.kind === "user" ? asked.images : 0;
+  const shown = language === "pt" ? ` Imagens recebidas: ${images}.` : ` Pictures received: ${images}.`;
   return [
-    language === "pt"
+    (language === "pt"
       ? `Aqui só posso responder com textos prontos. Você escreveu: “${quoted}”`
-      : `Here I can only answer with ready-made texts. You wrote: “${quoted}”`,
+      : `Here I can only answer with ready-made texts. You wrote: “${quoted}”`) + (images ? shown : ""),
   ];
 }
 

@@ -6,18 +6,19 @@ const TRAILERS = ["<referenced_task_context>", "VORQ_CODE_ATTACHMENTS_V1"];
 
 /** What the person typed, out of the wrappers in which the workbench sends it. */
 export function requestText(message: string): string {
-  let text = message;
-  for (;;) {
-    const envelope = ENVELOPES.find((line) => text.startsWith(line));
-    const request = envelope && asString(leadingJson(text.slice(envelope.length))?.request);
-    if (!request) break;
-    text = request;
-  }
+  let text = unwrapped(message);
   for (const trailer of TRAILERS) {
     const end = text.indexOf(trailer);
     if (end >= 0) text = text.slice(0, end);
   }
   return withoutReferences(text).trim();
+}
+
+/** The request with the workbench's notes under it, out of the envelopes in which it may be sent. */
+export function unwrapped(message: string): string {
+  const envelope = ENVELOPES.find((line) => message.startsWith(line));
+  const request = envelope && asString(leadingJson(message.slice(envelope.length))?.request);
+  return request ? unwrapped(request) : message;
 }
 
 /** The title of an earlier session is mostly a request itself, but not one that is made again. */

@@ -1,4 +1,7 @@
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
+import { browsingSteps } from "./browsing.ts";
+import { connectorStep } from "./connector-step.ts";
+import { mendSteps, resumeSteps, reviewSteps } from "./delegation.ts";
 import type { Dialogue } from "./dialogue.ts";
 import type { Language, Wish } from "./wishes.ts";
 
@@ -19,7 +22,7 @@ export interface Step {
   tell(done: Done): string;
 }
 
-type Say = (pt: string, en: string) => string;
+export type Say = (pt: string, en: string) => string;
 
 export function stepsFor(wish: Wish, { tools }: Dialogue): Step[] {
   const say: Say = (pt, en) => (wish.language === "pt" ? pt : en);
@@ -28,6 +31,12 @@ export function stepsFor(wish: Wish, { tools }: Dialogue): Step[] {
       return tour(say, tools);
     case "plan":
       return [planStep(say, () => ["pending", "pending", "pending"]), listStep(say)];
+    case "implement":
+      return [
+        planStep(say, () => ["active", "pending", "pending"]),
+        listStep(say),
+        planStep(say, () => ["done", "done", "done"]),
+      ];
     case "question":
       return [questionStep(say, tools, colours(say))];
     case "list":
@@ -42,6 +51,16 @@ export function stepsFor(wish: Wish, { tools }: Dialogue): Step[] {
       return [commandStep(say, wish.command)];
     case "search":
       return [searchStep(say, wish.pattern)];
+    case "use":
+      return [connectorStep(wish, tools)];
+    case "browse":
+      return browsingSteps(say, wish);
+    case "review":
+      return reviewSteps(say, wish);
+    case "mend":
+      return mendSteps(say, wish);
+    case "resume":
+      return resumeSteps(say);
   }
 }
 

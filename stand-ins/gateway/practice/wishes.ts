@@ -1,15 +1,22 @@
 // What a request asks for, in plain Portuguese or English.
 
+import type { Browsing } from "./browsing.ts";
+
 export type Language = "pt" | "en";
 
 export type Wish = { language: Language } & (
-  | { kind: "tour" | "question" | "list" }
+  | { kind: "tour" | "question" | "list" | "implement" }
   | { kind: "plan"; subject: string }
   | { kind: "replace"; from: string; to: string; file: string }
   | { kind: "create"; file: string; content: string }
   | { kind: "run"; command: string }
   | { kind: "search"; pattern: string }
   | { kind: "read"; file: string }
+  | { kind: "review"; subject: string; agents: number; background: boolean }
+  | { kind: "mend"; file: string; from: string; to: string; check: string }
+  | { kind: "resume" }
+  | ({ kind: "browse" } & Browsing)
+  | { kind: "use"; tool: string; text: string }
 );
 
 /** An apostrophe inside a word opens no quote. */
@@ -26,6 +33,9 @@ type Reader = (parts: string[]) => Wish;
 const PATTERNS: [RegExp, Reader][] = [
   pattern("demonstre|mostre o que voce faz", () => ({ language: "pt", kind: "tour" })),
   pattern("demo|show me what you can do", () => ({ language: "en", kind: "tour" })),
+  // What the workbench sends for the person who agrees to a plan.
+  pattern("implemente o plano", () => ({ language: "pt", kind: "implement" })),
+  pattern("implement the plan", () => ({ language: "en", kind: "implement" })),
   pattern(`planeje ${REST}`, ([subject = ""]) => ({ language: "pt", kind: "plan", subject })),
   pattern(`plan ${REST}`, ([subject = ""]) => ({ language: "en", kind: "plan", subject })),
   pattern("pergunte", () => ({ language: "pt", kind: "question" })),
@@ -51,12 +61,56 @@ const PATTERNS: [RegExp, Reader][] = [
   pattern(`search for ${REST}`, ([text = ""]) => ({ language: "en", kind: "search", pattern: text })),
   pattern(`(?:leia|abra) ${FILE}`, ([file = ""]) => ({ language: "pt", kind: "read", file })),
   pattern(`(?:read|open) ${FILE}`, ([file = ""]) => ({ language: "en", kind: "read", file })),
+  pattern(`peca uma revisao d[eoa] ${REST}`, ([subject = ""]) => reviewOf("pt", subject)),
+  pattern(`review ${REST}`, ([subject = ""]) => reviewOf("en", subject)),
+  pattern(
+    `corrija ${FILE} trocando ${SHORT} por ${SHORT} e confira(?: com ${REST})?`,
+    ([file = "", from = "", to = "", check = ""]) => ({
+      language: "pt",
+      kind: "mend",
+      file,
+      from,
+      to,
+      check,
+    }),
+  ),
+  pattern(
+    `fix ${FILE} by changing ${SHORT} to ${SHORT} and check(?: with ${REST})?`,
+    ([file = "", from = "", to = "", check = ""]) => ({
+      language: "en",
+      kind: "mend",
+      file,
+      from,
+      to,
+      check,
+    }),
+  ),
+  pattern(`visite ${FILE}`, ([url = ""]) => ({ language: "pt", kind: "browse", act: "visit", url })),
+  pattern(`visit ${FILE}`, ([url = ""]) => ({ language: "en", kind: "browse", act: "visit", url })),
+  pattern(`clique em ${REST}`, ([name = ""]) => ({ language: "pt", kind: "browse", act: "click", name })),
+  pattern(`click ${REST}`, ([name = ""]) => ({ language: "en", kind: "browse", act: "click", name })),
+  pattern(`preencha ${SHORT} com ${REST}`, ([name = "", text = ""]) => {
+    return { language: "pt", kind: "browse", act: "fill", name, text };
+  }),
+  pattern(`fill ${SHORT} with ${REST}`, ([name = "", text = ""]) => {
+    return { language: "en", kind: "browse", act: "fill", name, text };
+  }),
+  pattern("olhe a pagina", () => ({ language: "pt", kind: "browse", act: "look" })),
+  pattern("look at the page", () => ({ language: "en", kind: "browse", act: "look" })),
+  pattern("retome o fluxo", () => ({ language: "pt", kind: "resume" })),
+  pattern("resume the workflow", () => ({ language: "en", kind: "resume" })),
+  pattern(`use a ferramenta (\\w+)(?: com ${REST})?`, ([tool = "", text = ""]) => {
+    return { language: "pt", kind: "use", tool, text };
+  }),
+  pattern(`use the tool (\\w+)(?: with ${REST})?`, ([tool = "", text = ""]) => {
+    return { language: "en", kind: "use", tool, text };
+  }),
   pattern("liste os arquivos", () => ({ language: "pt", kind: "list" })),
   pattern("list the files", () => ({ language: "en", kind: "list" })),
 ];
 
 const VERBS =
-  "demonstre|planeje|pergunte|troque|substitua|crie|rode|execute|procure|leia|abra|liste|plan|ask|replace|change|create|run|search|read|open|list";
+  "visite|clique|preencha|olhe|visit|click|fill|look|peca|corrija|retome|review|fix|resume|demonstre|planeje|pergunte|troque|substitua|crie|rode|execute|procure|leia|abra|liste|plan|ask|replace|change|create|run|search|read|open|list";
 /** Where one wish ends and the next begins: "…, then run", "… e rode". */
 const JOINT = new RegExp(
   `(?:\\n+|[.;,]\\s+|\\s+(?=(?:and|then|e|depois)\\s))(?:(?:and|then|e|depois|por fim|finally),?\\s+)*(?=(?:${VERBS})\\b)`,
@@ -77,9 +131,22 @@ export function readWishes(request: string): Wish[] {
   });
 }
 
+/** "… in the background" and "… with two agents" are no part of what is reviewed. */
+function reviewOf(language: Language, rest: string): Wish {
+  const [subject = "", manner = ""] = rest.split(
+    / +(?=(?:em segundo plano|com dois agentes|in the background|with two agents)$)/i,
+  );
+  const agents = /dois|two/i.test(manner) ? 2 : 1;
+  return { language, kind: "review", subject, agents, background: manner !== "" };
+}
+
 /** The language of a request that holds no wish. */
 export function languageOf(request: string): Language {
-  return /\b(?:the|what|how|please)\b/i.test(request) ? "en" : "pt";
+  const english =
+    /\b(?:the|an?|is|are|my|your|to|of|and|with|for|what|how|why|please|hello|hi|add|fix|make|write)\b/gi;
+  const portuguese = /\b(?:os?|as|uma?|é|são|meu|minha|de|d[ao]s?|e|com|para|que|como|por|olá|oi|faça)\b/gi;
+  const count = (words: RegExp) => request.match(words)?.length ?? 0;
+  return count(english) > count(portuguese) ? "en" : "pt";
 }
 
 function pattern(source: string, read: Reader): [RegExp, Reader] {

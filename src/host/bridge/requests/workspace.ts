@@ -9,12 +9,12 @@ import { repoInfo } from "../../git/repository.ts";
 import { repoChanges, repoCommits, repoFileAt } from "../../git/review-queries.ts";
 import { listRecentDirs, recordRecentDir } from "../../sessions/recent-folders.ts";
 import type { BridgeServices } from "../bridge-services.ts";
-import { required } from "../request-params.ts";
+import { required, requiredFolder } from "../request-params.ts";
 
 const MAX_FILE_LIMIT = 200;
 
 export function workspaceRequests(services: BridgeServices) {
-  const folder = (params: JsonRecord) => required(params.cwd, "cwd");
+  const folder = (params: JsonRecord) => requiredFolder(params.cwd, "cwd");
   return {
     "git/info": async (params: JsonRecord) => {
       const repo = await repoInfo(folder(params));

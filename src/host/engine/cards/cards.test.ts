@@ -40,6 +40,7 @@ function governor(decision: "allow" | "deny" | "prompt", notes: string[] = []): 
   const pattern = { key: "sp1|cmd|ls", kind: "cmd", tool: "bash", ruleable: true } as const;
   return {
     evaluate: () => ({ decision, reason: "no-rule", pattern, repoRoot: "/r", repoScope: true }),
+    problem: () => undefined,
     record: (answer) => void notes.push(`${answer.origin} ${answer.decision}`),
     promotion: () => ({ qualifies: true, decision: "allow", streak: 3, pattern: pattern.key }) as never,
     write: ({ scope }) => {

@@ -44,6 +44,15 @@ export function govern(
   return { decision: "prompt", rule, ...(isOffered && { offer }) };
 }
 
+/** What the person has to know of the rules before they answer. */
+export function ruleProblem(governor: PermissionGovernor | undefined, cwd: string): string | undefined {
+  try {
+    return governor?.problem(cwd);
+  } catch {
+    return undefined;
+  }
+}
+
 /** Whether a rule refuses what would otherwise be approved without a card. */
 export function ruleDenies(
   governor: PermissionGovernor | undefined,

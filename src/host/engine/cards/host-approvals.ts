@@ -48,7 +48,7 @@ export async function authorizeBrowserAction(
   });
   if (decision === "allow") return;
   const approved =
-    decision === "prompt" && (await ask(engine, session, run, { request, ...offered }, signal));
+    decision === "prompt" && (await askPermission(engine, session, run, { request, ...offered }, signal));
   if (!approved) throw new Error("Browser action permission was rejected or cancelled.");
 }
 
@@ -75,7 +75,7 @@ export async function authorizeWorkflowReconciliation(
     resources: [input.runId, ...input.reconciliation.map(({ stepId }) => stepId)],
     grantKey: id,
   };
-  if (!(await ask(engine, session, run, { request }, signal))) {
+  if (!(await askPermission(engine, session, run, { request }, signal))) {
     throw new Error("Workflow reconciliation permission was rejected or cancelled.");
   }
 }
@@ -85,7 +85,7 @@ function ensureRoom({ cards }: LiveSession): void {
 }
 
 /** An answer counts only while the turn is still at work on the action. */
-function ask(
+export function askPermission(
   engine: Engine,
   session: LiveSession,
   run: TurnRun,

@@ -6,6 +6,7 @@ import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import type { TurnRun } from "../state/turn-run.ts";
 import { noteOutput } from "../stream/emit.ts";
+import { ruleProblem } from "./governance.ts";
 
 // The cards that wait for a person: each is announced once and resolved once.
 
@@ -25,6 +26,8 @@ export function showPermission(
   session.cards.permissions.set(ask.request.id, ask);
   if (run) noteOutput(run, "tool");
   const { request, offer } = ask;
+  const problem = ruleProblem(engine.governor, session.cwd);
+  if (problem) engine.emit(session.id, { type: "error", message: problem }, run?.turnId);
   engine.emit(session.id, { type: "permission-asked", request, ...(offer && { offer }) }, run?.turnId);
 }
 

@@ -26,15 +26,18 @@ export async function identifyChild(child: HarnessChild): Promise<ChildIdentity>
   return { id, file };
 }
 
-/** The model that the child was prepared for; a child that refuses it keeps the one it started with. */
+/** Has the child use this model. False when it refuses: then it keeps the one it has. */
 export function selectPreparedModel(
   child: HarnessChild,
   model: Pick<HarnessSpawn, "providerId" | "providerModelId" | "modelId">,
-): Promise<void> {
+): Promise<boolean> {
   const selection = { provider: model.providerId, modelId: model.providerModelId };
   return child.request("set_model", selection).then(
-    () => undefined,
-    (error) => logModelFailure(model.modelId, error),
+    () => true,
+    (error) => {
+      logModelFailure(model.modelId, error);
+      return false;
+    },
   );
 }
 

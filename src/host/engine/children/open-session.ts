@@ -1,11 +1,16 @@
-import { existsSync, realpathSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import { asString } from "../../../shared/text/json-values.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import { InactiveTurnError } from "../../environment/harness-errors.ts";
+import { canonicalPath } from "../../files/path-containment.ts";
+import { isDirectory } from "../../git/repository.ts";
 import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
+import type { HarnessSpawn } from "../../harness/child/prepared-spawn.ts";
+import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
+import { SESSION_FILE_KEY } from "../../sessions/transcripts/transcript-cleanup.ts";
 import { seedUsage } from "../history/usage-seed.ts";
 import { assertCurrentMemory, invalidateSession, isAccessible } from "../memory/project-memory-guard.ts";
 import { projectMemoryOwnershipMessage, sessionNotFound, unsafeFreshSessionIdentity } from "../messages.ts";
@@ -13,9 +18,11 @@ import type { ChildRecord } from "../state/child-registry.ts";
 import type { Engine } from "../state/engine.ts";
 import { type LiveSession, newLiveSession } from "../state/live-session.ts";
 import type { SessionTable } from "../state/session-table.ts";
-import { SESSION_FILE_KEY, storedMode, storedPermissionMode } from "../turn-records.ts";
+import { storedMode, storedPermissionMode } from "../stored-modes.ts";
+import { forgetConversation } from "../turn/message-record.ts";
 import { stopChild } from "./child-exit.ts";
 import { identifyChild, selectPreparedModel } from "./child-identity.ts";
+import { replaceChild } from "./retire-idle.ts";
 import { spawnChild } from "./spawn-child.ts";
 
 export interface SessionWishes {
@@ -40,11 +47,8 @@ export async function ensureSession(
     permit.checkOpen();
     checkMemory(engine, id);
     const live = table.running(id);
-    if (live && meets(live, wishes)) return live;
-    if (live) {
-      table.remove(live);
-      stopChild(engine, live.child);
-    }
+    if (live && meets(live, wishes)) return takenFor(live, wishes);
+    if (live) replaceChild(engine, live);
     const retirement = authority.retirement(id);
     if (retirement) {
       // Two children on one conversation would each miss what the other writes.
@@ -54,9 +58,15 @@ export async function ensureSession(
     const opening = engine.openings.join(id, (abort) => openSession(engine, id, wishes, abort));
     // Whatever a close makes of the opening, its callers learn of the close.
     const session = await opening.finally(permit.checkOpen);
-    if (meets(session, wishes)) return session;
+    if (meets(session, wishes)) return takenFor(session, wishes);
     // Somebody with other wishes had asked first.
   }
+}
+
+/** A child that does more than hand out its history stays from then on. */
+function takenFor(session: LiveSession, { readOnly }: SessionWishes): LiveSession {
+  if (!readOnly) session.reading = undefined;
+  return session;
 }
 
 /** Reserves the id that a new child reported; throws when anything here may still go by it. */
@@ -89,8 +99,9 @@ function checkMemory(engine: Engine, id: string): void {
   }
 }
 
-function meets(session: LiveSession, { mode, permissionMode }: SessionWishes): boolean {
+function meets(session: LiveSession, { mode, permissionMode, readOnly }: SessionWishes): boolean {
   return (
+    (readOnly === true || session.reading !== "only") &&
     (mode === undefined || mode === session.mode) &&
     (permissionMode === undefined || permissionMode === session.permissionMode)
   );
@@ -133,7 +144,8 @@ async function openSession(
     await selectPreparedModel(child, prepared);
     ensureWanted();
     if (continuation) await checkSameConversation(child, id, sessionFile);
-    else if (!restored) await recordConversation(registry, child, id);
+    else if (!restored && wishes.readOnly) assertNothingMissing(engine, id);
+    else if (!restored) await recordConversation(engine, child, id);
     ensureWanted();
     const rival = table.running(id);
     if (rival) return replaceBy(engine, rival, child);
@@ -149,6 +161,7 @@ async function openSession(
       projectMemory: record.memory,
       prepared,
       subagentChild: continuation?.policy,
+      reading: wishes.readOnly ? readingOf(entry, restored, prepared) : undefined,
       totalKnown: false,
       seedSkipped: wishes.readOnly === true,
     });
@@ -184,15 +197,26 @@ function replaceBy(engine: Engine, rival: LiveSession, child: HarnessChild): Liv
   return rival;
 }
 
+/** A child with another model, conversation or folder than the session's can't take a request. */
+function readingOf(entry: SessionRegistryEntry, restored: boolean, prepared: HarnessSpawn): "first" | "only" {
+  const hasModel = prepared.modelSelections.length > 0 && (!entry.model || entry.model === prepared.modelId);
+  return restored && hasModel && isDirectory(entry.cwd) ? "first" : "only";
+}
+
+/** The file may come back: a drive that is not there yet, a copy that still runs. */
+function assertNothingMissing({ turns }: Engine, id: string): void {
+  const records = [...turns.read(id).values()];
+  const isNew = turns.has(id) && records.every(({ unsent }) => unsent !== undefined);
+  if (!isNew) throw new Error(conversationMissing());
+}
+
 /** The child writes to a file of its own, which the next opening has to find. */
-async function recordConversation(
-  registry: Engine["registry"],
-  child: HarnessChild,
-  id: string,
-): Promise<void> {
+async function recordConversation(engine: Engine, child: HarnessChild, id: string): Promise<void> {
+  const { registry } = engine;
   const { file } = await identifyChild(child);
   const entry = registry.getEntry(id);
   if (!entry || file === "") return;
+  forgetConversation(engine, id);
   registry.saveRegistry({ [id]: { ...entry, raw: { ...entry.raw, [SESSION_FILE_KEY]: file } } });
 }
 
@@ -205,8 +229,8 @@ async function checkSameConversation(
   const same =
     identity.id === id &&
     sessionFile !== undefined &&
-    realPath(identity.file) !== undefined &&
-    realPath(identity.file) === realPath(sessionFile);
+    existsSync(identity.file) &&
+    canonicalPath(identity.file) === canonicalPath(sessionFile);
   if (!same) {
     throw new Error(
       t(
@@ -217,13 +241,8 @@ async function checkSameConversation(
   }
 }
 
-function realPath(path: string): string | undefined {
-  try {
-    return path === "" ? undefined : realpathSync(path);
-  } catch {
-    return undefined;
-  }
-}
+const conversationMissing = () =>
+  t("O arquivo da conversa não foi encontrado.", "The conversation's file was not found.");
 
 const savedConversationMissing = () =>
   t("A conversa salva do subagente não foi encontrada.", "The saved child conversation is missing.");

@@ -5,6 +5,7 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import { log } from "../../diagnostics/log.ts";
 import { InactiveTurnError } from "../../environment/harness-errors.ts";
+import { isDirectory } from "../../git/repository.ts";
 import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import { appendedSystemPrompt } from "../../harness/child/command-line.ts";
 import type { HarnessChild, HarnessEventFrame } from "../../harness/child/harness-child.ts";
@@ -58,6 +59,7 @@ export async function spawnChild(engine: Engine, request: SpawnRequest): Promise
   };
 
   authority.ensureRunning();
+  if (!request.readOnly && !isDirectory(cwd)) throw new Error(folderMissing(cwd));
   const snapshot = readMemory(engine, cwd, sessionId, policy);
   if (sessionId !== undefined && snapshot?.prompt) {
     const bound = engine.registry.bindSessionMemoryScope(sessionId, snapshot.scopeId);
@@ -137,6 +139,8 @@ async function startConnectors(
     const connectors = await engine.restrictConnectors(prepared.mcpFile, allowlist, request.cwd, signal, {
       apps,
     });
+    // They start while the child does. One that is only read may never need them.
+    if (!request.readOnly) void connectors.ready?.();
     return { connectors };
   } catch (error) {
     if (request.policy || signal.aborted) throw error;
@@ -185,7 +189,8 @@ async function startRecord(
   try {
     const onFrame = (frame: HarnessEventFrame) => early.receive(frame);
     child = await engine.startChild(
-      cwd,
+      // The conversations of a folder that is gone can still be read.
+      isDirectory(cwd) ? cwd : kept.prepared.agentDir,
       mode,
       permissionMode,
       kept.prepared,
@@ -242,6 +247,9 @@ const restoreCancelled = (isSubagent: boolean) =>
         "The child conversation restore was cancelled.",
       )
     : t("A restauração da conversa foi cancelada.", "The conversation restore was cancelled.");
+
+const folderMissing = (folder: string) =>
+  t(`A pasta não existe mais: ${folder}`, `The folder no longer exists: ${folder}`);
 
 /** Whatever ended the child: what was its own goes, and a turn that worked on it ends with the reason. */
 function childDied(engine: Engine, child: HarnessChild, reason: string): void {

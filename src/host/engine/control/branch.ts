@@ -4,6 +4,7 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, asString, str } from "../../../shared/text/json-values.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
+import { SESSION_FILE_KEY } from "../../sessions/transcripts/transcript-cleanup.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { type ChildIdentity, identifyChild } from "../children/child-identity.ts";
 import { claimIdentity, ensureSession } from "../children/open-session.ts";
@@ -13,25 +14,20 @@ import { sessionNotFound } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import type { SessionPermit } from "../state/session-authority.ts";
-import {
-  harnessTurnIndex,
-  MODE_KEY,
-  PERMISSION_MODE_KEY,
-  rawBeforeTurn,
-  SESSION_FILE_KEY,
-  storedTurnMode,
-} from "../turn-records.ts";
+import { MODE_KEY, PERMISSION_MODE_KEY } from "../stored-modes.ts";
+import { ensureNotWorkedOn } from "../turn/follow-up.ts";
+import { beforeTurn, harnessTurn } from "../turn-records.ts";
 import { retireIfStale, withExclusive } from "./exclusive.ts";
-import { restoreTurn } from "./restore-files.ts";
+import { changedSinceTurn, restoreTurn } from "./restore-files.ts";
 
 /** Continues from an earlier message: in a session beside this one, or with this one moved to there. */
 export async function branchSession(
   engine: Engine,
   sessionId: string,
-  shownIndex: number,
+  shownTurn: number,
   keepSource: boolean,
 ): Promise<BranchResult> {
-  const result = await rewindStep(engine, sessionId, () => branch(engine, sessionId, shownIndex, keepSource));
+  const result = await rewindStep(engine, sessionId, () => branch(engine, sessionId, shownTurn, keepSource));
   retireIfStale(engine, result.sessionId);
   return result;
 }
@@ -40,20 +36,20 @@ export async function branchSession(
 export async function rewindSession(
   engine: Engine,
   sessionId: string,
-  shownIndex: number,
+  shownTurn: number,
   restoreFiles: boolean,
 ): Promise<RewindResult> {
   const result = await rewindStep(engine, sessionId, async (): Promise<RewindResult> => {
     const files: Pick<RewindResult, "restore" | "restoreError"> = {};
     if (restoreFiles) {
       try {
-        files.restore = await restoreTurn(engine, sessionId, shownIndex);
+        files.restore = await restoreTurn(engine, sessionId, shownTurn);
       } catch (error) {
         files.restoreError = errorMessage(error);
       }
     }
     try {
-      return { forked: true, ...(await branch(engine, sessionId, shownIndex, false)), ...files };
+      return { forked: true, ...(await branch(engine, sessionId, shownTurn, false)), ...files };
     } catch (error) {
       return { forked: false, forkError: errorMessage(error), ...files };
     }
@@ -73,6 +69,7 @@ export async function rewindStep<Result>(
     if (holds.isAdmitting(sessionId) || table.current(sessionId)?.run) throw new Error(waitForRun());
   };
   refuseWhileBusy();
+  ensureNotWorkedOn(engine, sessionId);
   if (holds.kind(sessionId) === "compaction") throw new Error(waitForCompaction());
   return withExclusive(engine, sessionId, "rewind", async () => {
     refuseWhileBusy();
@@ -83,7 +80,7 @@ export async function rewindStep<Result>(
 async function branch(
   engine: Engine,
   sessionId: string,
-  shownIndex: number,
+  shownTurn: number,
   keepSource: boolean,
 ): Promise<BranchResult> {
   const { authority, registry } = engine;
@@ -95,9 +92,9 @@ async function branch(
   await engine.snapshots.settled(sessionId);
   permit.checkOpen();
   if (session.run || session.readers > 0) throw new Error(waitForRun());
-  const turnIndex = harnessTurnIndex(registry.getEntry(sessionId)?.raw, shownIndex);
+  const turn = harnessTurn(engine.turns.read(sessionId), shownTurn);
 
-  const entryId = await messageAt(session.child, turnIndex);
+  const entryId = await messageAt(session.child, turn);
   assertCurrentMemory(engine, session);
   try {
     const answer = await session.child.request("branch", { entryId });
@@ -105,7 +102,7 @@ async function branch(
     if (answer.cancelled === true) {
       throw new Error(t("A ramificação foi cancelada.", "The branch was cancelled."));
     }
-    return await adoptBranch(engine, session, permit, turnIndex, keepSource);
+    return await adoptBranch(engine, session, permit, turn, keepSource);
   } catch (error) {
     // The child may serve the new conversation by now: the session opens again on its own.
     engine.table.remove(session);
@@ -114,9 +111,9 @@ async function branch(
   }
 }
 
-async function messageAt(child: HarnessChild, turnIndex: number): Promise<string> {
+async function messageAt(child: HarnessChild, harnessTurn: number): Promise<string> {
   const { messages } = await child.request("get_branch_messages");
-  const message = asRecord(asArray(messages)?.[turnIndex]);
+  const message = asRecord(asArray(messages)?.[harnessTurn]);
   const entryId = asString(message?.entryId);
   if (entryId !== null && str(message?.text).trim() !== "") return entryId;
   throw new Error(
@@ -132,10 +129,10 @@ async function adoptBranch(
   engine: Engine,
   session: LiveSession,
   permit: SessionPermit,
-  turnIndex: number,
+  turn: number,
   keepSource: boolean,
 ): Promise<BranchResult> {
-  const { registry } = engine;
+  const { registry, turns } = engine;
   const sourceId = session.id;
   const identity = await identifyChild(session.child);
   if (identity.id === sourceId) {
@@ -154,7 +151,14 @@ async function adoptBranch(
     permit.checkOpen();
     const source = registry.getEntry(sourceId);
     if (!source) throw new Error(sessionNotFound());
-    const entry = branchedEntry(source, session, identity, turnIndex, keepSource);
+    const records = turns.read(sourceId);
+    const kept = keepSource
+      ? beforeTurn(records, turn + 1)
+      : beforeTurn(records, turn, await changedSinceTurn(engine, sourceId, turn).catch(() => []));
+    permit.checkOpen();
+    // Before the session itself, or a host that ends in between would leave one that can't be undone.
+    turns.replace(identity.id, kept);
+    const entry = branchedEntry(source, session, identity, keepSource);
     const saved = keepSource
       ? registry.claimRegistryEntry(identity.id, entry)
       : registry.replaceRegistryEntry(sourceId, identity.id, entry);
@@ -164,9 +168,15 @@ async function adoptBranch(
       );
     }
     moveSession(engine, session, identity.id, keepSource);
-    // Nobody will ever close the old session, and its snapshots would stay in the repository for good.
-    if (!keepSource) await engine.moveCheckpoints(source.cwd, sourceId, identity.id);
-    const mode = storedTurnMode(source, turnIndex);
+    const { mode } = records.get(turn) ?? {};
+    // Each session has refs of its own, so that the snapshots last as long as one of the two.
+    if (keepSource) await engine.copyCheckpoints(source.cwd, sourceId, identity.id);
+    else {
+      // Nobody will ever close the old session, and its snapshots would stay in the repository for good.
+      await engine.moveCheckpoints(source.cwd, sourceId, identity.id);
+      turns.remove(sourceId);
+      engine.removeConversation(source);
+    }
     return { sessionId: identity.id, ...(mode && { mode }) };
   } finally {
     release();
@@ -178,7 +188,6 @@ function branchedEntry(
   source: SessionRegistryEntry,
   session: LiveSession,
   identity: ChildIdentity,
-  turnIndex: number,
   keepSource: boolean,
 ): SessionRegistryEntry {
   return {
@@ -189,7 +198,7 @@ function branchedEntry(
     // Where the person has filed the old conversation says nothing of a new one.
     ...(keepSource && { archived: false, pinned: false }),
     raw: {
-      ...rawBeforeTurn(source.raw, keepSource ? turnIndex + 1 : turnIndex),
+      ...source.raw,
       [SESSION_FILE_KEY]: identity.file,
       [MODE_KEY]: session.mode,
       [PERMISSION_MODE_KEY]: session.permissionMode,

@@ -9,6 +9,7 @@ import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import { isLive, type TurnRun } from "../state/turn-run.ts";
 import { finishTurn } from "../turn/finish-turn.ts";
+import { finishCheckpoint } from "../turn/turn-checkpoint.ts";
 
 /** Ends the turn at once; settles when its child is gone. Without a turn it only releases the open cards. */
 export async function cancelSession(engine: Engine, key: string): Promise<void> {
@@ -61,6 +62,7 @@ async function retireTurn(engine: Engine, session: LiveSession, run: TurnRun): P
     log("omp", "falha ao abortar; encerrando o processo:", errorMessage(error));
   }
   stopChild(engine, child);
+  finishCheckpoint(engine, session, run);
   await hooksEnded;
 }
 

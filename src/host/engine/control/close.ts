@@ -10,7 +10,7 @@ export function closeSession(engine: Engine, sessionId: string): Promise<void> {
 }
 
 async function closeOnce(engine: Engine, sessionId: string): Promise<void> {
-  const { table, registry } = engine;
+  const { table, registry, turns } = engine;
   forgetParentMemory(engine, sessionId);
   const entry = registry.getEntry(sessionId);
   engine.apps.forget(sessionId);
@@ -26,15 +26,20 @@ async function closeOnce(engine: Engine, sessionId: string): Promise<void> {
     stopChild(engine, left.child);
   }
   table.takeStale(sessionId);
-
-  const transcript = engine.removeTranscript(sessionId);
-  // A snapshot that is still being taken would stay in the repository for good.
-  await engine.snapshots.settled(sessionId);
-  if (entry) await engine.dropCheckpoints(entry.cwd, sessionId);
-  const removed = registry.saveRegistry({}, [sessionId]) || registry.isGone(sessionId);
-  if (!removed) failures.push(new Error(entryRemains()));
   table.forgetGrants(sessionId);
-  engine.sweepOrphanTranscripts(transcript ?? "");
+
+  // The entry first: a host that ends in between must not list a session without its conversation.
+  const removed = registry.saveRegistry({}, [sessionId]) || registry.isGone(sessionId);
+  if (removed) {
+    if (entry) engine.removeConversation(entry);
+    // A snapshot that is still being taken would stay in the repository for good.
+    await engine.snapshots.settled(sessionId);
+    const mainGitDir = [...turns.read(sessionId).values()].findLast(
+      (record) => record.mainGitDir,
+    )?.mainGitDir;
+    if (entry) await engine.dropCheckpoints(entry.cwd, sessionId, mainGitDir);
+    turns.remove(sessionId);
+  } else failures.push(new Error(entryRemains()));
   engine.sessionsChanged();
   if (failures.length > 0) throw failures[0];
 }

@@ -1,67 +1,154 @@
-import { basename, dirname, isAbsolute, join } from "node:path";
+import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/protocol/agent-events.ts";
-import { canonicalPath } from "../../files/path-containment.ts";
+import { canonicalPath, isInsideProject } from "../../files/path-containment.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoint-capture.ts";
-import { applyRestore, changedBetween, planRestore } from "../../git/checkpoint-restore.ts";
-import { repoInfo } from "../../git/repository.ts";
+import { applyRestore, changedBetween, planRestore, presentTree } from "../../git/checkpoint-restore.ts";
+import { repositoryFolders } from "../../git/repository.ts";
 import { runGit } from "../../git/run-git.ts";
+import type { WorkingTree } from "../../git/working-tree.ts";
 import type { Engine } from "../state/engine.ts";
-import { harnessTurnIndex, turnCheckpointsFromRaw } from "../turn-records.ts";
+import { harnessTurn, type TurnRecord, type TurnRecords } from "../turn-records.ts";
 
 /** What bringing the files back to the start of the shown turn would change. */
 export async function planTurnRestore(
   engine: Engine,
   sessionId: string,
-  shownIndex: number,
+  shownTurn: number,
 ): Promise<TurnRestorePreview> {
-  const found = await resolveCheckpoint(engine, sessionId, shownIndex);
+  const found = await resolveCheckpoint(engine, sessionId, shownTurn);
   if (typeof found === "string") return { available: false, reason: found, restored: [], deleted: [] };
-  const { restored, deleted } = await planRestore(found.checkpoint, found.paths);
+  const { checkpoint, paths, present } = found;
+  const { restored, deleted, leftOut } = await planRestore(checkpoint, paths, present);
   const available = restored.length + deleted.length > 0;
-  return { available, ...(!available && { reason: "nothing-to-do" }), restored, deleted };
+  const since = available ? await changedByOthers(engine, sessionId, found) : new Set();
+  const changedSince = [...restored, ...deleted].filter((path) => since.has(path));
+  return {
+    available,
+    ...(!available && { reason: "nothing-to-do" }),
+    restored,
+    deleted,
+    ...(changedSince.length > 0 && { changedSince }),
+    ...(leftOut.length > 0 && { leftOut }),
+  };
 }
 
 export async function restoreTurn(
   engine: Engine,
   sessionId: string,
-  shownIndex: number,
+  shownTurn: number,
 ): Promise<TurnRestoreResult> {
-  const found = await resolveCheckpoint(engine, sessionId, shownIndex);
+  const found = await resolveCheckpoint(engine, sessionId, shownTurn);
   if (typeof found === "string") return { restored: [], deleted: [], failed: [], reason: found };
-  const plan = await planRestore(found.checkpoint, found.paths);
+  const plan = await planRestore(found.checkpoint, found.paths, found.present);
   const { failed, skipped } = await applyRestore(found.checkpoint, plan);
-  return { restored: plan.restored, deleted: plan.deleted.filter((path) => !skipped.includes(path)), failed };
+  return {
+    restored: plan.restored,
+    deleted: plan.deleted.filter((path) => !skipped.includes(path)),
+    failed: [...failed, ...plan.leftOut],
+  };
 }
 
-/** The snapshot from the start of the turn, and every path that this turn or a later one changed. */
+/** The files, as full paths, that the recorded turn or a later one changed. */
+export async function changedSinceTurn(
+  { registry, turns }: Engine,
+  sessionId: string,
+  recordedTurn: number,
+): Promise<string[]> {
+  const cwd = registry.getEntry(sessionId)?.cwd ?? "";
+  const repository = await repositoryFolders(cwd);
+  if (!repository) return [];
+  const since = [...turns.read(sessionId)].filter(([turn]) => turn >= recordedTurn);
+  const paths = await changedPaths(repository.root, cwd, new Map(since), null);
+  return paths.map((path) => join(repository.root, path));
+}
+
+interface FoundCheckpoint {
+  /** The records from the turn on. */
+  records: TurnRecords;
+  checkpoint: CapturedCheckpoint;
+  /** Every path that the turn or a later one changed. */
+  paths: string[];
+  present: WorkingTree | null;
+}
+
 async function resolveCheckpoint(
   engine: Engine,
   sessionId: string,
-  shownIndex: number,
-): Promise<{ checkpoint: CapturedCheckpoint; paths: string[] } | "no-checkpoint" | "no-repo"> {
-  const { registry } = engine;
-  await engine.snapshots.settled(sessionId);
-  const entry = registry.getEntry(sessionId);
-  const records = turnCheckpointsFromRaw(entry?.raw);
-  const turnIndex = harnessTurnIndex(entry?.raw, shownIndex);
-  const commit = records.get(turnIndex)?.commit;
-  if (!entry || !commit) return "no-checkpoint";
-  const repository = await repoInfo(entry.cwd);
+  shownTurn: number,
+): Promise<FoundCheckpoint | "no-checkpoint" | "no-repo"> {
+  const { registry, turns, authority, snapshots } = engine;
+  await authority.retirement(sessionId);
+  await snapshots.settled(sessionId);
+  const cwd = registry.getEntry(sessionId)?.cwd;
+  const all = turns.read(sessionId);
+  const first = harnessTurn(all, shownTurn);
+  const { commit, leftOut } = all.get(first) ?? {};
+  if (cwd === undefined || !commit) return "no-checkpoint";
+  const repository = await repositoryFolders(cwd);
   if (!repository) return "no-repo";
-  const { repoRoot } = repository;
-  const exists = await runGit(["cat-file", "-e", `${commit}^{commit}`], repoRoot);
-  if (!exists.ok) return "no-checkpoint";
+  const { root } = repository;
+  if (!(await runGit(["cat-file", "-e", `${commit}^{commit}`], root)).ok) return "no-checkpoint";
 
+  const records = new Map([...all].filter(([turn]) => turn >= first));
+  const present = await presentTree(root);
+  return {
+    ...{ records, present },
+    checkpoint: { commit, repoRoot: root, ...(leftOut && { leftOut: [...leftOut] }) },
+    paths: await changedPaths(root, cwd, records, present),
+  };
+}
+
+/** What these turns changed. One that was cut off lasted until the next one began, or until now. */
+async function changedPaths(
+  root: string,
+  cwd: string,
+  records: TurnRecords,
+  present: WorkingTree | null,
+): Promise<string[]> {
   const paths = new Set<string>();
-  for (const [index, record] of records) {
-    if (index < turnIndex) continue;
-    const changed =
-      record.commit && record.endCommit
-        ? await changedBetween(repoRoot, record.commit, record.endCommit)
-        : record.paths.map((path) => realLocation(entry.cwd, path));
-    for (const path of changed) paths.add(path);
+  const pairs: [string, string][] = [];
+  const all = [...records.values()];
+  for (const [index, record] of all.entries()) {
+    const { commit, paths: written = [], replacedPaths = [] } = record;
+    const end = record.endCommit ?? startAfter(all, index) ?? present?.tree;
+    if (commit && end) pairs.push([commit, end]);
+    for (const path of commit && end ? replacedPaths : [...written, ...replacedPaths]) {
+      paths.add(realLocation(cwd, path));
+    }
   }
-  return { checkpoint: { commit, repoRoot }, paths: [...paths] };
+  const changed = await changedBetween(root, pairs);
+  return [...new Set([...[...paths].map((path) => repositoryPath(root, path)), ...changed.flat()])];
+}
+
+const startAfter = (records: readonly TurnRecord[], index: number) =>
+  records.slice(index + 1).find(({ commit }) => commit)?.commit;
+
+/**
+ * The paths that changed while none of the session's turns ran, by the person or anybody else, and those that other
+ * sessions wrote meanwhile.
+ */
+async function changedByOthers(
+  engine: Engine,
+  sessionId: string,
+  { records, present, checkpoint: { repoRoot } }: FoundCheckpoint,
+): Promise<Set<string>> {
+  const all = [...records.values()];
+  const gaps = all.flatMap(({ endCommit }, index): [string, string][] => {
+    const next = startAfter(all, index) ?? present?.tree;
+    return endCommit && next ? [[endCommit, next]] : [];
+  });
+  const since = all[0]?.startedAt ?? Number.POSITIVE_INFINITY;
+  const byOthers = [...engine.registry.readRegistry()]
+    .filter(
+      ([id, entry]) => id !== sessionId && entry.updatedAt >= since && isInsideProject(entry.cwd, repoRoot),
+    )
+    .flatMap(([id, entry]) =>
+      [...engine.turns.read(id).values()]
+        .filter(({ endedAt }) => endedAt !== undefined && endedAt >= since)
+        .flatMap(({ paths = [] }) => paths.map((path) => realLocation(entry.cwd, path))),
+    );
+  const inGaps = await changedBetween(repoRoot, gaps);
+  return new Set([...inGaps.flat(), ...byOthers.map((path) => repositoryPath(repoRoot, path))]);
 }
 
 /** Tools name files as seen from the session's folder, and maybe through links; git goes by the real folders. */
@@ -69,3 +156,5 @@ function realLocation(cwd: string, path: string): string {
   const absolute = isAbsolute(path) ? path : join(cwd, path);
   return join(canonicalPath(dirname(absolute)), basename(absolute));
 }
+
+const repositoryPath = (root: string, path: string) => relative(root, path).split(sep).join("/");

@@ -23,14 +23,15 @@ test("a fork leaves its source alone; a rewind takes its place in the list", asy
   const fork = await host.engine.branch(id, 1, true);
   expect(fork.mode).toBe("build");
   const forked = host.registry.getEntry(fork.sessionId);
-  expect(forked?.raw?.ompTurnModes).toEqual({ 0: "build", 1: "build" });
+  expect([...host.services.turns.read(fork.sessionId).keys()]).toEqual([0, 1]);
   expect([forked?.archived, forked?.handoff]).toEqual([undefined, undefined]);
   expect(await texts(fork.sessionId)).toEqual(["one", "one done"]);
   expect(await texts(id)).toHaveLength(6);
 
   const rewound = await host.engine.rewindTurn(id, 1, false);
   const moved = host.registry.getEntry(rewound.sessionId ?? "");
-  expect(moved).toMatchObject({ archived: true, title: "one", raw: { ompTurnModes: { 0: "build" } } });
+  expect(moved).toMatchObject({ archived: true, title: "one" });
+  expect([...host.services.turns.read(rewound.sessionId ?? "").keys()]).toEqual([0]);
   expect(moved?.handoff).toBeUndefined();
   expect(host.registry.getEntry(id)).toBeUndefined();
   expect(await texts(rewound.sessionId ?? "")).toEqual(["one", "one done"]);
@@ -59,6 +60,18 @@ test("messages that are not shown are not counted by those who go back", async (
   expect(await texts(id)).toEqual(["one", "one done", "noted", "two", "two done"]);
   const { sessionId } = await host.engine.branch(id, 1);
   expect(await texts(sessionId)).toEqual(["one", "one done", "noted"]);
+});
+
+test("a result that is withdrawn before it goes out hides nothing that the person writes", async () => {
+  const delivery: TrustedContinuation = { deliveryId: "d", authorized: () => false };
+  const trusted = (text: string) => (text === "a result" ? delivery : undefined);
+  host = new TestEngine({ extend: () => ({ deliveries: { ...noDeliveries, trusted } }) });
+  const { id } = await host.idle(["one"]);
+  await host.engine.start(host.turn({ sessionId: id, prompt: "a result" }));
+  await vi.waitFor(() => expect(host.types("turn-2")).toContain("done"));
+  (await host.followUp(id, { prompt: "two", turnIndex: 1 })).say("two done");
+  expect(await texts(id)).toEqual(["one", "one done", "two", "two done"]);
+  expect(host.of("request-returned")).toEqual([]);
 });
 
 test.each<[string, (host: TestEngine) => unknown, string]>([
@@ -93,7 +106,5 @@ test("an undo right after the turn waits until the turn is on record", async () 
   captured.raise();
   // The project is no repository: without the record the answer would be "no-checkpoint".
   expect((await preview).reason).toBe("no-repo");
-  expect(host.registry.getEntry(id)?.raw?.vorqTurnCheckpoints).toMatchObject({
-    0: { endCommit: "a".repeat(40) },
-  });
+  expect(host.services.turns.read(id).get(0)?.endCommit).toBe("a".repeat(40));
 });

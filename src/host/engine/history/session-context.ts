@@ -3,7 +3,6 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import { RpcError } from "../../harness/child/child-channel.ts";
-import { toTimeline } from "../../harness/history/timeline.ts";
 import type { ReadSessionContextInput } from "../../sessions/context/context-input.ts";
 import {
   buildReadSessionContextResult,
@@ -18,8 +17,8 @@ import { busyHistory } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import { isLive, type TurnRun } from "../state/turn-run.ts";
-import { turnDisplayPromptsFromRaw, turnModesFromRaw } from "../turn-records.ts";
 import { abortable, readHistory } from "./read-history.ts";
+import { timelineEntries } from "./timeline-entries.ts";
 
 const MAX_READ_MS = 300_000;
 const BOUNDS = { maxBytes: 1024 * 1024, maxRecords: 2000, maxPages: 20 };
@@ -156,12 +155,12 @@ async function readSource(
     },
   });
   guard();
-  const { goal, handoff, raw } = engine.registry.getEntry(input.sessionId) ?? {};
+  const { goal, handoff } = engine.registry.getEntry(input.sessionId) ?? {};
   const choice = caller.prepared.modelChoices.find(({ id }) => id === caller.model);
   const extract = engine.contextExtractorFor(caller.model, choice);
   const result = await buildReadSessionContextResult({
     input,
-    entries: toTimeline(records, turnModesFromRaw(raw), turnDisplayPromptsFromRaw(raw)),
+    entries: timelineEntries(engine, input.sessionId, records),
     goal,
     handoff,
     historyTruncated,

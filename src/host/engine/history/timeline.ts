@@ -1,18 +1,20 @@
 import type { TokenUsage } from "../../../shared/models/token-usage.ts";
 import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { asRecord } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
-import { toTimeline } from "../../harness/history/timeline.ts";
 import { replayUsage } from "../../harness/history/usage.ts";
+import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
 import { ensureSession } from "../children/open-session.ts";
-import { evictIfIdle } from "../children/retire-idle.ts";
+import { keepForNextRequest } from "../children/retire-idle.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { sessionNotFound } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
 import { contextWindow, type LiveSession } from "../state/live-session.ts";
-import type { ParentSubagents } from "../state/subagent-access.ts";
-import { storedMode, turnDisplayPromptsFromRaw, turnModesFromRaw } from "../turn-records.ts";
+import { storedMode } from "../stored-modes.ts";
+import { takeBackLeftBehind } from "../turn/message-record.ts";
 import { readHistory } from "./read-history.ts";
+import { timelineEntries } from "./timeline-entries.ts";
 import { watchForTurns } from "./usage-seed.ts";
 
 /** The session's history as the page draws it, with the cards still open. The caller holds the session. */
@@ -34,14 +36,14 @@ export async function readTimeline(engine: Engine, sessionId: string): Promise<S
     return await replay(engine, session, subagents, sessionId);
   } finally {
     session.readers -= 1;
-    if (!resident) evictIfIdle(engine, session);
+    if (!resident) keepForNextRequest(engine, session);
   }
 }
 
 async function replay(
   engine: Engine,
   session: LiveSession,
-  subagents: ParentSubagents | undefined,
+  subagents: SubagentManager | undefined,
   sessionId: string,
 ): Promise<SessionTimeline> {
   const entry = engine.registry.getEntry(sessionId);
@@ -59,24 +61,23 @@ async function replay(
   const replayed = replayUsage(records, session.model, contextWindow(session));
   const usage = reconcileUsage(session, replayed, idle());
   // Turns recorded during the read count too.
-  const current = engine.registry.getEntry(sessionId) ?? entry;
-  const mode = storedMode(current);
+  const mode = storedMode(engine.registry.getEntry(sessionId) ?? entry);
+  const isBusy = session.run !== undefined || engine.holds.isAdmitting(sessionId);
+  const unsent = isBusy ? [] : takeBackLeftBehind(engine, sessionId, records.filter(isUserMessage).length);
   return {
-    entries: toTimeline(
-      records,
-      turnModesFromRaw(current?.raw),
-      turnDisplayPromptsFromRaw(current?.raw),
-      engine.apps.of(sessionId),
-    ),
+    entries: timelineEntries(engine, sessionId, records, engine.apps.of(sessionId)),
+    ...(unsent.length > 0 && { unsent }),
     ...surroundings(session, subagents, usage),
     ...(mode && { mode }),
   };
 }
 
+const isUserMessage = (record: unknown) => asRecord(record)?.role === "user";
+
 /** What goes with the history whether it could be read or not. */
 function surroundings(
   session: LiveSession,
-  subagents: ParentSubagents | undefined,
+  subagents: SubagentManager | undefined,
   usage: TokenUsage | undefined,
 ): Pick<SessionTimeline, "usage" | "runs" | "questions" | "permissions"> {
   const children = subagents?.pendingInteractions(session.id);

@@ -1,12 +1,13 @@
-import type { AppReferences } from "../state/app-references.ts";
+import { authorizeConnectorTool } from "../cards/connector-approvals.ts";
 import type { ChildConnectors } from "../state/child-registry.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import { isLive, type TurnRun } from "../state/turn-run.ts";
 import type { ToolFamily } from "./host-tool-set.ts";
 
 export function connectorTools(
+  engine: Engine,
   connectors: ChildConnectors,
-  apps: Pick<AppReferences, "remember">,
   session: LiveSession,
   run: TurnRun,
 ): ToolFamily {
@@ -14,10 +15,11 @@ export function connectorTools(
     tools: connectors.tools,
     takes: (name) => name.startsWith("mcp_"),
     async executor(name, args, signal, { toolCallId }) {
+      await authorizeConnectorTool(engine, session, run, name, args, signal);
       const result = await connectors.execute(name, args, signal);
       if (toolCallId && !signal.aborted && isLive(session, run)) {
         const app = connectors.apps?.createAppInstance(session.id, name, args, result);
-        if (app) apps.remember(session.id, toolCallId, app);
+        if (app) engine.apps.remember(session.id, toolCallId, app);
       }
       return connectors.forModel(result);
     },

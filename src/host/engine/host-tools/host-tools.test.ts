@@ -4,16 +4,14 @@ import { afterEach, expect, test } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
+import type { WorkflowRun } from "../../../shared/workflows/workflow-run.ts";
 import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
+import type { ParentTurnCapture } from "../../subagents/runs/parent-turns.ts";
+import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
 import type { BrowserHost } from "../../tools/browser.ts";
-import type { SummarisedRun } from "../../tools/workflow-summary.ts";
+import type { WorkflowManager } from "../../workflows/workflow-manager.ts";
 import type { EngineExtensions, EngineOptions } from "../state/engine.ts";
-import type {
-  ParentSubagents,
-  ParentTurn,
-  ParentWorkflows,
-  SubagentAccess,
-} from "../state/subagent-access.ts";
+import type { SubagentAccess } from "../state/subagent-access.ts";
 import { TestEngine } from "../test-engine.fixture.ts";
 
 setLanguage("en");
@@ -36,10 +34,10 @@ const finished = { id: "run", definition: { name: "reviewer" }, status: "complet
 
 /** Plays whoever runs subagents and workflows, and notes what it was asked. */
 function delegation(asked: unknown[] = []): () => EngineExtensions {
-  const subagents: Partial<ParentSubagents> = {
+  const subagents: Partial<SubagentManager> = {
     captureParent: async (turn) => void asked.push(turn),
     resetDeliveryFailures: () => {},
-    definitions: () => [{ ...role, tools: "inherit", model: "inherit" }],
+    definitions: () => [{ ...role, tools: "inherit", model: "inherit" } as never],
     run: async (...of) => {
       asked.push(of.slice(0, 3));
       return finished as unknown as SubagentRun;
@@ -49,8 +47,8 @@ function delegation(asked: unknown[] = []): () => EngineExtensions {
     deliverPending: async () => {},
     dispose: () => {},
   };
-  const workflow = { id: "flow", definition: { name: "w" }, epoch: 7, steps: [] } as unknown as SummarisedRun;
-  const workflows: Partial<ParentWorkflows> = {
+  const workflow = { id: "flow", definition: { name: "w" }, epoch: 7, steps: [] } as unknown as WorkflowRun;
+  const workflows: Partial<WorkflowManager> = {
     status: () => workflow,
     resume: async (_session, _request, _turn, _signal, ...approval) => {
       asked.push(approval);
@@ -59,8 +57,8 @@ function delegation(asked: unknown[] = []): () => EngineExtensions {
   };
   const access: SubagentAccess = {
     existing: () => undefined,
-    obtain: () => subagents as ParentSubagents,
-    workflows: () => workflows as ParentWorkflows,
+    obtain: () => subagents as SubagentManager,
+    workflows: () => workflows as WorkflowManager,
   };
   return () => ({ subagents: access });
 }
@@ -106,7 +104,7 @@ test("subagents start from the turn as it is, and their runs answer short", asyn
   const asked: unknown[] = [];
   host = new TestEngine({ browser, extend: delegation(asked) });
   const { id, child } = await host.start({ mode: "plan", scheduledRunId: "planned" });
-  const turn = asked[0] as ParentTurn;
+  const turn = asked[0] as ParentTurnCapture;
   expect(turn).toMatchObject({ sessionId: id, turnId: "turn-1", mode: "plan", scheduledRunId: "planned" });
   expect([turn.tools.includes("read"), turn.tools.includes("write")]).toEqual([true, false]);
   expect(host.engine.subagentTools?.(id)).toEqual([...child.nativeTools, "browser_use"]);
@@ -208,7 +206,7 @@ test("only a person lets an interrupted workflow repeat steps, in any mode", asy
   ]);
 });
 
-test("connectors answer the model, and an app that they open goes with the call", async () => {
+test("connectors answer the model, nothing runs unasked, and an app goes with its call", async () => {
   const app = { instanceId: "i", serverId: "s", toolName: "map", resourceUri: "ui://map" };
   const tool = {
     name: "mcp__maps_map",
@@ -217,18 +215,33 @@ test("connectors answer the model, and an app that they open goes with the call"
     description: "",
     parameters: {},
   };
+  const unused = () => {
+    throw new Error("Nobody opens the app.");
+  };
   const connectors = {
     tools: [tool],
     execute: async (_name: string, args: JsonRecord) => ({ ...args, _meta: "private" }),
     forModel: ({ _meta, ...result }: JsonRecord) => ({
       content: [{ type: "text", text: JSON.stringify(result) }],
     }),
-    apps: { createAppInstance: () => app },
+    apps: {
+      createAppInstance: () => app,
+      ...{ readAppResource: unused, callAppTool: unused, disposeAppInstance: unused },
+    },
     dispose: () => {},
   };
   host = new TestEngine({ restrictConnectors: async () => connectors });
   writeFileSync(join(host.folder, "mcp.json"), "{}");
-  const { child } = await host.start();
+  const { id, child } = await host.start();
+  writeFileSync(join(host.folder, "config.yml"), "tools:\n  approval:\n");
+  const unasked = child.callHost(tool.name, { place: "there" }, "0");
+  await expect.poll(() => host.of("permission-asked")).toHaveLength(1);
+  const [{ request } = { request: { id: "", description: "" } }] = host.of("permission-asked");
+  expect(request.description).toContain("there");
+  await host.engine.rejectPermission(id, request.id);
+  expect(textOf(await unasked)).toContain("refused");
+
+  writeFileSync(join(host.folder, "config.yml"), `tools:\n  approval:\n    "${tool.name}": prompt\n`);
   expect(textOf(await child.callHost(tool.name, { place: "here" }, "1"))).toContain(
     '{\\"place\\":\\"here\\"}',
   );

@@ -2,6 +2,7 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
 import { childToolPolicy, PLAN_TOOLS } from "../../harness/child/tool-policy.ts";
+import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
 import { BROWSER_HOST_TOOL, registerBrowserHostTools } from "../../tools/browser.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { rememberParentMemory } from "../memory/project-memory-guard.ts";
@@ -10,7 +11,6 @@ import type { ChildRecord } from "../state/child-registry.ts";
 import type { Engine } from "../state/engine.ts";
 import { type HostToolSet, noHostTools } from "../state/host-tool-set.ts";
 import type { LiveSession } from "../state/live-session.ts";
-import type { ParentSubagents } from "../state/subagent-access.ts";
 import { isLive, type TurnRun } from "../state/turn-run.ts";
 import { finishTurn } from "../turn/finish-turn.ts";
 import { browserTool } from "./browser-tool.ts";
@@ -31,6 +31,8 @@ export async function prepareHostTools(
   run: TurnRun,
 ): Promise<HostToolSet> {
   const { child } = session;
+  await engine.children.of(child)?.connectors?.ready?.();
+  if (!isLive(session, run)) return noHostTools;
   reportMissingConnectors(engine, session, run);
   const state = await child.request("get_state");
   if (!isLive(session, run)) return noHostTools;
@@ -56,7 +58,8 @@ export async function prepareHostTools(
 
 function reportMissingConnectors(engine: Engine, session: LiveSession, run: TurnRun): void {
   const { children, emit } = engine;
-  const failure = children.of(session.child)?.connectorsFailure;
+  const { connectors, connectorsFailure } = children.of(session.child) ?? {};
+  const failure = connectorsFailure ?? connectors?.failure;
   if (failure === undefined) return;
   const message = t(
     `As ferramentas MCP configuradas estão indisponíveis: ${failure}`,
@@ -82,7 +85,7 @@ function sharedFamilies(
   const connectors = engine.children.of(session.child)?.connectors;
   const families: ToolFamily[] = [];
   if (connectors && connectors.tools.length > 0) {
-    families.push(connectorTools(connectors, engine.apps, session, run));
+    families.push(connectorTools(engine, connectors, session, run));
   }
   if (active?.includes("ask")) families.push(questionTool(engine, session, run));
   const mayBrowse = policy
@@ -98,7 +101,7 @@ async function captureTurn(
   session: LiveSession,
   run: TurnRun,
   state: JsonRecord,
-): Promise<ParentSubagents | undefined> {
+): Promise<SubagentManager | undefined> {
   const subagents = engine.subagents?.obtain();
   if (!subagents) return undefined;
   const { id: sessionId, cwd, model, mode, permissionMode, prepared, toolNames = [] } = session;
@@ -122,7 +125,7 @@ function topLevelFamilies(
   engine: Engine,
   session: LiveSession,
   run: TurnRun,
-  subagents: ParentSubagents | undefined,
+  subagents: SubagentManager | undefined,
 ): ToolFamily[] {
   const { schedules, whiteboard, subagents: access } = engine;
   const families = [sessionContextTool(engine, session, run)];

@@ -1,8 +1,8 @@
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { cutText } from "../../../shared/text/cut-text.ts";
+import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
 import { subagentHostTools } from "../../tools/subagents.ts";
 import type { LiveSession } from "../state/live-session.ts";
-import type { ParentSubagents } from "../state/subagent-access.ts";
 import type { TurnRun } from "../state/turn-run.ts";
 import type { ToolFamily } from "./host-tool-set.ts";
 
@@ -11,7 +11,7 @@ const MAX_ERROR = 2000;
 
 /** Takes every call that no other family did, so it has to come last. The turn was captured before. */
 export function subagentTools(
-  subagents: ParentSubagents,
+  subagents: SubagentManager,
   { id }: LiveSession,
   { turnId }: TurnRun,
 ): ToolFamily {
@@ -24,17 +24,17 @@ export function subagentTools(
         roles.map(({ name, description, tools, model, source }) => {
           return { name, description, tools, model, source };
         }),
-      run: async (request, signal) => summary(await subagents.run(id, request, turnId, signal)),
+      run: async (request, signal) => subagentSummary(await subagents.run(id, request, turnId, signal)),
       sendMessage: (message, signal) => subagents.sendMessage(id, message, turnId, signal),
-      resume: async (request, signal) => summary(await subagents.resume(id, request, turnId, signal)),
-      wait: async (runId) => summary(await subagents.wait(id, runId)),
+      resume: async (request, signal) => subagentSummary(await subagents.resume(id, request, turnId, signal)),
+      wait: async (runId) => subagentSummary(await subagents.wait(id, runId)),
       cancel: (runId) => subagents.cancel(id, runId),
     },
   };
 }
 
 /** A run as the model sees it. */
-function summary({ id, definition, status, result, error, usage }: SubagentRun) {
+export function subagentSummary({ id, definition, status, result, error, usage }: SubagentRun) {
   return {
     runId: id,
     agent: definition.name,

@@ -5,16 +5,16 @@ import {
   type WorkflowToolExecutor,
   workflowHostTools,
 } from "../../tools/workflows.ts";
+import type { WorkflowManager } from "../../workflows/workflow-manager.ts";
 import { authorizeWorkflowReconciliation } from "../cards/host-approvals.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
-import type { ParentWorkflows } from "../state/subagent-access.ts";
 import type { TurnRun } from "../state/turn-run.ts";
 import { requireActiveTurn, type ToolFamily } from "./host-tool-set.ts";
 
 export function workflowTools(
   engine: Engine,
-  workflows: ParentWorkflows,
+  workflows: WorkflowManager,
   session: LiveSession,
   run: TurnRun,
 ): ToolFamily {

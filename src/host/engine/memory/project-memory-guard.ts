@@ -82,6 +82,7 @@ export function assertCurrentMemory(engine: Engine, session: LiveSession): void 
   try {
     const memory = readMemory(engine, session.cwd, session.id, session.subagentChild);
     if (!sameProjectMemory(memory, session.projectMemory)) throw new Error(projectMemoryChangedMessage());
+    session.projectMemory = memory;
   } catch (error) {
     invalidateSession(engine, session);
     throw error;
@@ -171,7 +172,8 @@ export function sameProjectMemory(
   left: ProjectMemorySnapshot | null,
   right: ProjectMemorySnapshot | null,
 ): boolean {
-  if (!left || !right) return left === right;
+  // An account that is only confirmed now changes nothing for those without preferences.
+  if (!left || !right) return !(left ?? right)?.prompt;
   return (
     left.scopeId === right.scopeId &&
     left.revision === right.revision &&

@@ -52,3 +52,15 @@ test("a session with preferences belongs to its account, and runs only with the 
   account = undefined;
   expect((await host.engine.timeline(free.id)).entries).toHaveLength(2);
 });
+
+test("an account that is confirmed while a turn runs changes nothing for a project without preferences", async () => {
+  account = undefined;
+  host = new TestEngine({ projectMemoryAccount: () => account });
+  const { child } = await host.start();
+  account = ada;
+  host.engine.refreshProjectMemoryConfiguration();
+  expect(child.alive).toBe(true);
+  prefer("Answer briefly.");
+  host.engine.refreshProjectMemoryConfiguration();
+  expect(child.alive).toBe(false);
+});

@@ -1,5 +1,5 @@
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
-import type { McpAppInstance } from "../../../shared/timeline/timeline-item.ts";
+import type { McpApps } from "../../connectors/apps/app-registry.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
 import type { HarnessSpawn } from "../../harness/child/prepared-spawn.ts";
 import type { ProjectMemorySnapshot } from "../../memory/memory-store.ts";
@@ -25,21 +25,20 @@ export interface ChildRecord {
 
 /** The connector tools that a child may use, and their life. */
 export interface ChildConnectors {
+  /** Grows when a connector that took long to start has joined. */
   readonly tools: readonly HostToolDefinition[];
+  /** Starts the connectors at its first call; settles when there is nothing more to wait for before a turn. */
+  ready?(): Promise<unknown>;
+  /** The connectors that are missing, and why. */
+  readonly failure?: string | undefined;
   /** Answers what the server did. */
   execute(toolName: string, args: JsonRecord, signal: AbortSignal): Promise<JsonRecord>;
   /** The same without what only an app is meant to see. */
   forModel(result: JsonRecord): HostToolResult;
   /** Absent where connectors bring no apps. */
-  readonly apps?: {
-    /** The app that a tool's result opens, if it is one. */
-    createAppInstance(
-      sessionId: string,
-      toolName: string,
-      args: JsonRecord,
-      result: JsonRecord,
-    ): McpAppInstance | undefined;
-  };
+  readonly apps?:
+    | Pick<McpApps, "createAppInstance" | "readAppResource" | "callAppTool" | "disposeAppInstance">
+    | undefined;
   /** Ends its servers and app views. */
   dispose(): void;
   /** Releases the app instances of a session that takes another id. */

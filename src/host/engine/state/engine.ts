@@ -5,6 +5,7 @@ import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoint-capture.ts";
 import type { AgentSink } from "../../harness/agent-harness.ts";
 import type { HarnessChild, HarnessEventFrame } from "../../harness/child/harness-child.ts";
+import type { SpawnConnectors } from "../../harness/child/prepare-spawn.ts";
 import type {
   HarnessModelSelection,
   HarnessSpawn,
@@ -14,6 +15,7 @@ import type { ProjectMemoryAccount } from "../../memory/memory-scope.ts";
 import type { ProjectMemorySnapshot, ProjectMemoryStore } from "../../memory/memory-store.ts";
 import type { PermissionGovernor } from "../../permissions/governor.ts";
 import type { SessionContextExtractor } from "../../sessions/context/model-pass.ts";
+import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
 import type { BrowserHost } from "../../tools/browser.ts";
 import type { ScheduleToolHost } from "../../tools/schedule.ts";
 import type { WhiteboardToolHost } from "../../tools/whiteboard.ts";
@@ -21,6 +23,7 @@ import type { ExecutionTraceOptions, ExecutionTraceWriter } from "../../traces/t
 import type { AppReferences } from "./app-references.ts";
 import type { ChildConnectors, ChildRegistry } from "./child-registry.ts";
 import type { DeliveryLedger } from "./delivery-ledger.ts";
+import type { KeptReader } from "./kept-reader.ts";
 import type { LiveSession } from "./live-session.ts";
 import type { Openings } from "./openings.ts";
 import type { ParentMemories } from "./parent-memories.ts";
@@ -30,6 +33,7 @@ import type { SessionAuthority } from "./session-authority.ts";
 import type { SessionHolds } from "./session-holds.ts";
 import type { SessionTable } from "./session-table.ts";
 import type { AgentMentions, SubagentAccess } from "./subagent-access.ts";
+import type { TurnLog } from "./turn-log.ts";
 import type { TurnHooks, TurnRun } from "./turn-run.ts";
 
 /**
@@ -40,6 +44,8 @@ export interface Engine extends EngineServices, EngineOptions, EngineExtensions 
   readonly sink: AgentSink;
   readonly emit: Emit;
   readonly deliveries: DeliveryLedger;
+  /** Under which it marks the sessions that it works on, for other programs on the same state. */
+  readonly worker: string;
   /** It runs a subagent's conversation for another engine. */
   readonly childOnly: boolean;
   readonly authority: SessionAuthority;
@@ -47,6 +53,7 @@ export interface Engine extends EngineServices, EngineOptions, EngineExtensions 
   readonly holds: SessionHolds;
   readonly children: ChildRegistry;
   readonly openings: Openings;
+  readonly keptReader: KeptReader;
   readonly apps: AppReferences;
   readonly parents: ParentMemories;
   /** Snapshots of the working tree that are being taken or noted. */
@@ -60,6 +67,7 @@ export type Emit = (key: string, event: AgentEvent, turnId?: string) => void;
 /** What the engine uses of the rest of the host; each has its default, so that a test replaces only what it plays. */
 export interface EngineServices {
   registry: RegistryAccess;
+  turns: TurnLog;
   memoryStore: ProjectMemoryStore;
   startChild: StartChild;
   prepareSpawn(
@@ -73,11 +81,12 @@ export interface EngineServices {
   resolveModel(selector: string): Promise<string>;
   resolveModelSelection(selector: string): Promise<HarnessModelSelection>;
   captureCheckpoint(cwd: string, sessionId: string, label: string): Promise<CapturedCheckpoint | null>;
-  dropCheckpoints(cwd: string, sessionId: string): Promise<void>;
+  dropCheckpoints(cwd: string, sessionId: string, mainGitDir?: string): Promise<void>;
   moveCheckpoints(cwd: string, from: string, to: string): Promise<void>;
+  copyCheckpoints(cwd: string, from: string, to: string): Promise<void>;
   recordRecentDir(folder: string): unknown;
-  removeTranscript(sessionId: string): string | null;
-  sweepOrphanTranscripts(where: string): unknown;
+  /** Deletes the conversation that the entry names, with what was kept of its words. */
+  removeConversation(entry: SessionRegistryEntry): unknown;
   /** Answers nothing while recording is off. */
   openTraceWriter(options: ExecutionTraceOptions): ExecutionTraceWriter | undefined;
   contextExtractorFor: ContextExtractorFor;
@@ -88,6 +97,14 @@ export interface AgentTools {
   browser?: BrowserHost;
   schedules?: ScheduleToolHost;
   whiteboard?: WhiteboardToolHost;
+  connectors?: AgentConnectors;
+}
+
+/** How an agent reaches the person's connectors. */
+export interface AgentConnectors {
+  readonly spawn: SpawnConnectors;
+  readonly restrict: RestrictConnectors;
+  names(): readonly string[];
 }
 
 /** What only some hosts offer. Whatever is absent isn't there for the agent. */

@@ -17,8 +17,8 @@ export interface LiveSession {
   id: string;
   readonly cwd: string;
   model: string;
-  /** Settles once the child has been told of `model`. */
-  modelSwitch: Promise<void>;
+  /** Settles once the child has been told of `model`; false when it doesn't have it. */
+  modelSwitch: Promise<boolean>;
   readonly child: HarnessChild;
   readonly mode: AgentMode;
   readonly permissionMode: PermissionMode;
@@ -38,10 +38,12 @@ export interface LiveSession {
   lastToolCalls: ToolCall[];
   /** What its subagents may be given, as its last turn found it. */
   toolNames: readonly string[] | undefined;
+  /** What its child was started for, when nothing but the history was wanted so far; "only" can do no more. */
+  reading: "first" | "only" | undefined;
   /** Reads of the history in progress. */
   readers: number;
-  /** The memory that the child was started with. */
-  readonly projectMemory: ProjectMemorySnapshot | null;
+  /** The memory that the child was started with, or one that says the same. */
+  projectMemory: ProjectMemorySnapshot | null;
   readonly prepared: HarnessSpawn;
   /** Present for a subagent's own conversation. */
   readonly subagentChild: SubagentChildPolicy | undefined;
@@ -70,13 +72,14 @@ export type NewLiveSession = Pick<
   | "projectMemory"
   | "prepared"
   | "subagentChild"
+  | "reading"
 > &
   Pick<SessionUsage, "totalKnown" | "seedSkipped">;
 
 export function newLiveSession({ totalKnown, seedSkipped, ...session }: NewLiveSession): LiveSession {
   return {
     ...session,
-    modelSwitch: Promise.resolve(),
+    modelSwitch: Promise.resolve(true),
     run: undefined,
     cards: new CardTable(),
     tools: new ActiveTools(),

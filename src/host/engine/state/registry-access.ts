@@ -10,6 +10,7 @@ export type RegistryAccess = Pick<
   | "saveRegistry"
   | "bindSessionMemoryScope"
   | "touchSession"
+  | "workedOnBesides"
 > & {
   /** False also when the list can't be read: one bad read must not stop every session. */
   isGone(sessionId: string): boolean;

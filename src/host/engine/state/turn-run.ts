@@ -8,6 +8,7 @@ export type TurnOutcome = "done" | "error" | "cancelled";
 /** A message sent into the running turn. */
 export interface SteeredMessage {
   readonly text: string;
+  recordedTurn?: number | undefined;
   /** The conversation holds the message. */
   consumed: boolean;
   /** Whoever sent it was told that the turn has it. */
@@ -29,13 +30,15 @@ export interface TurnRun {
   readonly turnId: string;
   /** How a page calls the new session of a first turn until it learns the id. */
   readonly draftId: string | undefined;
-  /** The position of its message in the harness's history; without one nothing is recorded of the turn. */
-  readonly turnIndex: number | undefined;
+  /** Without one nothing is recorded of the turn. */
+  readonly recordedTurn: number | undefined;
   readonly scheduledRunId: string | undefined;
   /** The prompt reaches the agent as it was typed. */
   readonly literal: boolean;
   /** Present when the turn carries a subagent's result and not a person's message. */
   readonly delivery: TrustedContinuation | undefined;
+  /** The agent has the prompt. */
+  sent: boolean;
   cancelled: boolean;
   outcome: TurnOutcome | undefined;
   sawText: boolean;
@@ -73,7 +76,7 @@ export interface Signal {
 export interface TurnRunOptions {
   turnId: string;
   draftId: string | undefined;
-  turnIndex: number | undefined;
+  recordedTurn: number | undefined;
   scheduledRunId: string | undefined;
   literal: boolean;
   delivery: TrustedContinuation | undefined;
@@ -82,6 +85,7 @@ export interface TurnRunOptions {
 export function newTurnRun(options: TurnRunOptions): TurnRun {
   return {
     ...options,
+    sent: false,
     cancelled: false,
     outcome: undefined,
     sawText: false,

@@ -111,7 +111,9 @@ function translate(engine: Engine, session: LiveSession, run: TurnRun, frame: Ha
 }
 
 function messageStarted(engine: Engine, session: LiveSession, run: TurnRun, message: JsonRecord): void {
-  if (message.role === "user" && message.steering === true) takeUpSteering(run, messageText(message.content));
+  if (message.role === "user" && message.steering === true) {
+    takeUpSteering(engine, session, run, messageText(message.content));
+  }
   if (message.role !== "assistant") return;
   session.assistantSeq += 1;
   run.modelTurns += 1;
@@ -120,10 +122,11 @@ function messageStarted(engine: Engine, session: LiveSession, run: TurnRun, mess
   if (maxTurns !== undefined && run.modelTurns > maxTurns) stopAtTurnLimit(engine, session);
 }
 
-function takeUpSteering(run: TurnRun, text: string): void {
+function takeUpSteering({ turns }: Engine, { id }: LiveSession, run: TurnRun, text: string): void {
   const taken = run.steering.find((message) => message.text === text);
   if (!taken) return;
   taken.consumed = true;
+  if (taken.recordedTurn !== undefined) turns.sent(id, taken.recordedTurn);
   run.steering = run.steering.filter((message) => message !== taken);
 }
 

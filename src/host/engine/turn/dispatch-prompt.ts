@@ -1,6 +1,7 @@
 import { t } from "../../../shared/language/ui-language.ts";
 import { cutText } from "../../../shared/text/cut-text.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { RpcError } from "../../harness/child/child-channel.ts";
 import { productHarnessError } from "../../harness/child/harness-names.ts";
 import { prepareHostTools } from "../host-tools/prepare-host-tools.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
@@ -9,6 +10,7 @@ import type { LiveSession } from "../state/live-session.ts";
 import { isLive, type TurnRun } from "../state/turn-run.ts";
 import { composePrompt } from "./compose-prompt.ts";
 import { finishTurn } from "./finish-turn.ts";
+import { noteStart } from "./turn-checkpoint.ts";
 
 /** Prepares the turn and sends its prompt. Never fails: a failure ends the turn. */
 export async function dispatchPrompt(
@@ -37,6 +39,7 @@ async function prepareAndSend(engine: Engine, session: LiveSession, run: TurnRun
   await session.modelSwitch;
   await turnToolsReady(engine, session, run);
   run.captured = (await run.checkpoint) ?? null;
+  noteStart(engine, session, run);
   if (!isLive(session, run)) return undefined;
   if (delivery && !delivery.authorized()) {
     finishTurn(engine, session, "cancelled");
@@ -54,7 +57,16 @@ async function prepareAndSend(engine: Engine, session: LiveSession, run: TurnRun
   if (delivery) deliveries.dispatched(delivery.deliveryId, run.turnId);
   run.trace.promptDispatched(message);
   run.dispatched.raise();
-  return session.child.request("prompt", { message });
+  run.sent = true;
+  try {
+    const answer = await session.child.request("prompt", { message });
+    if (run.recordedTurn !== undefined) engine.turns.sent(session.id, run.recordedTurn);
+    return answer;
+  } catch (error) {
+    // A child that refused it does not have it; of one that died nobody knows.
+    run.sent = !(error instanceof RpcError) || !session.child.alive;
+    throw error;
+  }
 }
 
 /** One preparation for all who need the turn's tools; a turn that ended meanwhile gets none. */

@@ -7,6 +7,7 @@ import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import { isLive, type TurnHooks, type TurnOutcome, type TurnRun } from "../state/turn-run.ts";
 import { publishOpenParts } from "../stream/message-parts.ts";
+import { takeBackUnsent } from "./message-record.ts";
 import { finishCheckpoint } from "./turn-checkpoint.ts";
 
 /**
@@ -32,7 +33,8 @@ export function finishTurn(
   run.dispatched.raise();
   const carried = { turnId, ...(run.delivery && { deliveryId: run.delivery.deliveryId }) };
   engine.deliveries.turnEnded(carried, outcome, message);
-  finishCheckpoint(engine, session, run);
+  // A cancelled child may write on until it has ended.
+  if (!run.cancelled) finishCheckpoint(engine, session, run);
   run.hostTools.dispose();
   publishOpenParts(emit, session, run);
   run.trace.close(outcome === "done" ? "success" : outcome);
@@ -42,6 +44,7 @@ export function finishTurn(
   session.tools.clear();
   declineAll(engine, session, { keepViews: outcome === "done" });
   session.run = undefined;
+  takeBackUnsent(engine, session, run);
   engine.registry.touchSession(session.id);
   if (message) emit(session.id, { type: "error", message }, turnId);
   emit(session.id, { type: "status", status: outcome }, turnId);

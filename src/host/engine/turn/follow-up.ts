@@ -5,18 +5,21 @@ import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import { InactiveTurnError, ScheduledSessionBusyError } from "../../environment/harness-errors.ts";
 import type { AgentStartResult } from "../../harness/agent-harness.ts";
 import { ensureSession } from "../children/open-session.ts";
+import { replaceChild } from "../children/retire-idle.ts";
 import { seedUsage } from "../history/usage-seed.ts";
 import { sessionNotFound } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import type { SessionPermit } from "../state/session-authority.ts";
-import { MODE_KEY, PERMISSION_MODE_KEY, rawWithTurnMode, recordedTurnIndex } from "../turn-records.ts";
-import { displayRecord } from "./compose-prompt.ts";
+import { MODE_KEY, PERMISSION_MODE_KEY } from "../stored-modes.ts";
 import type { TurnRequest } from "./launch-turn.ts";
 import { launchTurn } from "./launch-turn.ts";
+import { lastRecorded, recordMessage } from "./message-record.ts";
 import { selectModel } from "./session-model.ts";
 
-export interface FollowUpRequest extends TurnRequest {
+export interface FollowUpRequest extends Omit<TurnRequest, "recordedTurn"> {
+  /** As the page counts. */
+  shownTurn: number | undefined;
   mode: AgentMode;
   permissionMode: PermissionMode;
   model: string | undefined;
@@ -29,6 +32,7 @@ export async function startFollowUp(
   request: FollowUpRequest,
 ): Promise<AgentStartResult> {
   if (engine.holds.isAdmitting(sessionId)) throw new ScheduledSessionBusyError();
+  ensureNotWorkedOn(engine, sessionId);
   ensureIdle(engine, sessionId);
   const release = engine.holds.admit(sessionId, request.turnId);
   try {
@@ -51,17 +55,24 @@ async function admitFollowUp(
   const wanted = request.model?.trim();
   const model = wanted ? await engine.resolveModel(wanted) : undefined;
   permit.check();
-  const turnIndex = recordFollowUp(engine, id, request, model);
-
-  let session = await readySession(engine, id, request, model, permit);
-  // An idle child may be replaced at any time: the message must not be lost with it.
-  if (table.running(id) !== session) session = await readySession(engine, id, request, model, permit);
-  permit.check();
-  ensureIdle(engine, id);
-  if (table.running(id) !== session) throw new InactiveTurnError();
-  launchTurn(engine, session, { ...request, turnIndex });
-  engine.sessionsChanged();
-  return { sessionId: id, model: session.model };
+  const isRecorded = recordFollowUp(engine, id, request, model);
+  try {
+    let session = await readySession(engine, id, request, model, permit);
+    // An idle child may be replaced at any time: the message must not be lost with it.
+    if (table.running(id) !== session) session = await readySession(engine, id, request, model, permit);
+    permit.check();
+    ensureIdle(engine, id);
+    if (table.running(id) !== session) throw new InactiveTurnError();
+    // Looked up again: a child without the old conversation has begun a new one.
+    const recordedTurn = isRecorded ? lastRecorded(engine, id) : undefined;
+    launchTurn(engine, session, { ...request, recordedTurn });
+    engine.sessionsChanged();
+    return { sessionId: id, model: session.model };
+  } catch (error) {
+    const recordedTurn = lastRecorded(engine, id);
+    if (isRecorded && recordedTurn !== undefined) engine.turns.withdraw(id, recordedTurn);
+    throw error;
+  }
 }
 
 /** The session with a child that has the wished modes and model, and with its usage counted. */
@@ -74,10 +85,14 @@ async function readySession(
 ): Promise<LiveSession> {
   permit.check();
   const before = engine.table.current(id);
-  const session = await ensureSession(engine, id, { mode, permissionMode });
-  permit.check();
-  // The prompt waits for it.
+  let session = await ensureSession(engine, id, { mode, permissionMode });
   if (model && model !== session.model) void selectModel(engine, session, model);
+  if (!(await session.modelSwitch)) {
+    // It was started before the model was on offer; a new one has it, or tells that it is gone.
+    replaceChild(engine, session);
+    session = await ensureSession(engine, id, { mode, permissionMode });
+  }
+  permit.check();
   const { usage } = session;
   if (!usage.totalKnown && (session === before || usage.seedSkipped)) {
     await seedUsage(engine, session);
@@ -104,38 +119,53 @@ async function untilFree(engine: Engine, id: string, permit: SessionPermit): Pro
   }
 }
 
+/** Two agents in one conversation would each miss what the other writes. */
+export function ensureNotWorkedOn({ registry, worker }: Engine, id: string): void {
+  if (!registry.workedOnBesides(worker).includes(id)) return;
+  throw new Error(
+    t(
+      "Outra janela do aplicativo está trabalhando nesta sessão. Aguarde a execução terminar.",
+      "Another instance of the app is working on this session. Wait for its run to finish.",
+    ),
+  );
+}
+
 function ensureIdle(engine: Engine, id: string): void {
   const { table } = engine;
   if (table.current(id)?.run) throw new ScheduledSessionBusyError();
 }
 
 /**
- * Records the turn before its child is there. The entry is read here, with no wait before it is written, or the
- * record that the last turn left meanwhile would be lost. Answers the turn's index.
+ * Records the turn before its child is there. The entry is read here, with no wait before it is written, or what
+ * the last turn left meanwhile would be lost. Answers whether the message is on record.
  */
 function recordFollowUp(
   engine: Engine,
   id: string,
   request: FollowUpRequest,
   model: string | undefined,
-): number | undefined {
+): boolean {
   const { registry } = engine;
-  const { prompt, mode, permissionMode } = request;
+  const { prompt, mode, permissionMode, shownTurn, scheduledRunId } = request;
   const entry = registry.getEntry(id);
   if (!entry) throw new Error(sessionNotFound());
-  const turnIndex = recordedTurnIndex(entry, request.turnIndex);
-  const raw =
-    turnIndex === undefined
-      ? entry.raw
-      : rawWithTurnMode(entry.raw, turnIndex, mode, displayRecord(engine, prompt));
-  registry.saveRegistry({
-    [id]: {
-      ...entry,
-      updatedAt: Date.now(),
-      raw: { ...raw, [MODE_KEY]: mode, [PERMISSION_MODE_KEY]: permissionMode },
-      ...(model && { model }),
-      ...(entry.title === sessionTitle("") && { title: sessionTitle(prompt) }),
-    },
-  });
-  return turnIndex;
+  const { raw = {} } = entry;
+  const isNamed = entry.title !== sessionTitle("");
+  const isAsBefore =
+    raw[MODE_KEY] === mode &&
+    raw[PERMISSION_MODE_KEY] === permissionMode &&
+    (model ?? entry.model) === entry.model;
+  // The list is written for what it doesn't say yet: it is long.
+  if (!isNamed || !isAsBefore) {
+    registry.saveRegistry({
+      [id]: {
+        ...entry,
+        raw: { ...raw, [MODE_KEY]: mode, [PERMISSION_MODE_KEY]: permissionMode },
+        ...(model && { model }),
+        ...(!isNamed && { title: sessionTitle(prompt) }),
+      },
+    });
+  }
+  const message = { prompt, mode, shownTurn, fromPerson: scheduledRunId === undefined };
+  return recordMessage(engine, id, message) !== undefined;
 }

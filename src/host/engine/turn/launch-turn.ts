@@ -10,8 +10,7 @@ export interface TurnRequest {
   turnId: string;
   /** Present for a session's first turn. */
   draftId?: string;
-  /** The position of the message in the harness's history, when it is to be recorded. */
-  turnIndex: number | undefined;
+  recordedTurn: number | undefined;
   scheduledRunId: string | undefined;
   literal: boolean;
 }
@@ -23,12 +22,13 @@ export function launchTurn(engine: Engine, session: LiveSession, request: TurnRe
   const run = newTurnRun({
     turnId,
     draftId: request.draftId,
-    turnIndex: request.turnIndex,
+    recordedTurn: request.recordedTurn,
     scheduledRunId: request.scheduledRunId ?? delivery?.scheduledRunId,
     literal: request.literal,
     delivery,
   });
   session.run = run;
+  engine.registry.touchSession(session.id, engine.worker);
   run.trace = openTurnTrace(engine, session, run);
   beginCheckpoint(engine, session, run);
   if (delivery) engine.deliveries.admitted(delivery.deliveryId, turnId);

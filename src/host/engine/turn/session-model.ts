@@ -4,16 +4,17 @@ import { sessionNotFound } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 
-/** Switches a session's child to another model, after any earlier switch; when that fails it keeps the one it has. */
-export function selectModel(engine: Engine, session: LiveSession, selector: string): Promise<void> {
+/** Switches a session's child to another model, after any earlier switch. A child that fails to is replaced later. */
+export function selectModel(engine: Engine, session: LiveSession, selector: string): Promise<boolean> {
   session.model = selector;
   session.modelSwitch = session.modelSwitch.then(async () => {
     try {
       const { providerId, modelId } = await engine.resolveModelSelection(selector);
       const model = { providerId, providerModelId: modelId, modelId: selector };
-      await selectPreparedModel(session.child, model);
+      return await selectPreparedModel(session.child, model);
     } catch (error) {
       logModelFailure(selector, error);
+      return false;
     }
   });
   return session.modelSwitch;

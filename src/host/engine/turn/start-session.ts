@@ -8,6 +8,7 @@ import type { AgentStartOptions, AgentStartResult } from "../../harness/agent-ha
 import { productHarnessError } from "../../harness/child/harness-names.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
 import type { SessionGoal } from "../../sessions/session-goal.ts";
+import { SESSION_FILE_KEY } from "../../sessions/transcripts/transcript-cleanup.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { type ChildIdentity, identifyChild, selectPreparedModel } from "../children/child-identity.ts";
 import { claimIdentity, publishSession } from "../children/open-session.ts";
@@ -17,9 +18,9 @@ import { readMemory, sameProjectMemory } from "../memory/project-memory-guard.ts
 import { projectMemoryChangedMessage } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
 import { type LiveSession, newLiveSession } from "../state/live-session.ts";
-import { MODE_KEY, PERMISSION_MODE_KEY, rawWithTurnMode, SESSION_FILE_KEY } from "../turn-records.ts";
-import { displayRecord } from "./compose-prompt.ts";
+import { MODE_KEY, PERMISSION_MODE_KEY } from "../stored-modes.ts";
 import { launchTurn } from "./launch-turn.ts";
+import { recordMessage } from "./message-record.ts";
 import { prepareWorkspace } from "./prepare-workspace.ts";
 
 /** The options with what was checked and settled of them. */
@@ -33,8 +34,8 @@ export interface NewSessionRequest extends Omit<AgentStartOptions, "goal"> {
 export async function startSession(engine: Engine, request: NewSessionRequest): Promise<AgentStartResult> {
   const { emit } = engine;
   const { draftId, turnId } = request;
-  const folder = request.cwd.trim();
-  if (folder === "") {
+  const folder = request.cwd;
+  if (folder.trim() === "") {
     throw new Error(
       t(
         "Selecione um diretório de trabalho para iniciar a sessão.",
@@ -76,12 +77,17 @@ async function createSession(
   const spawned = await spawnChild(engine, { cwd, model, mode, permissionMode, policy, startup });
   const { child } = spawned.record;
   let session: LiveSession;
+  let recordedTurn: number | undefined;
   try {
     await selectPreparedModel(child, spawned.record.prepared);
     const identity = await identifyChild(child);
     authority.ensureRunning();
     startup.signal.throwIfAborted();
     session = newSession(engine, request, cwd, spawned, identity);
+    recordedTurn = recordMessage(engine, session.id, {
+      ...{ prompt: request.prompt, mode, shownTurn: 0 },
+      fromPerson: !policy && request.scheduledRunId === undefined,
+    });
   } catch (error) {
     stopChild(engine, child);
     throw error;
@@ -92,7 +98,7 @@ async function createSession(
     prompt: request.prompt,
     turnId: request.turnId,
     draftId: request.draftId,
-    turnIndex: request.turnIndex ?? 0,
+    recordedTurn,
     scheduledRunId: request.scheduledRunId,
     literal: request.literal === true,
   });
@@ -116,7 +122,7 @@ function newSession(
   }
   claimIdentity(engine, identity.id);
   try {
-    if (!engine.registry.claimRegistryEntry(identity.id, newEntry(engine, request, cwd, record, identity))) {
+    if (!engine.registry.claimRegistryEntry(identity.id, newEntry(request, cwd, record, identity))) {
       throw new Error(
         t(
           "Não foi possível persistir a sessão no registro.",
@@ -136,6 +142,7 @@ function newSession(
       projectMemory: memory,
       prepared,
       subagentChild,
+      reading: undefined,
       totalKnown: true,
       seedSkipped: false,
     });
@@ -147,21 +154,19 @@ function newSession(
 }
 
 function newEntry(
-  engine: Engine,
   request: NewSessionRequest,
   cwd: string,
-  { memory }: SpawnedChild["record"],
+  { memory, prepared }: SpawnedChild["record"],
   identity: ChildIdentity,
 ): SessionRegistryEntry {
-  const { prompt, mode, permissionMode, turnIndex = 0, subagentChild } = request;
+  const { prompt, mode, permissionMode, subagentChild } = request;
   const now = Date.now();
-  const raw = rawWithTurnMode({}, turnIndex, mode, displayRecord(engine, prompt));
   return {
     cwd,
     title: sessionTitle(prompt),
     createdAt: now,
     updatedAt: now,
-    ...(request.model?.trim() && { model: request.model.trim() }),
+    ...(request.model?.trim() && { model: prepared.modelId }),
     ...(request.goal && { goal: request.goal }),
     ...(memory?.prompt && { projectMemoryScopeId: memory.scopeId }),
     ...(subagentChild && {
@@ -172,7 +177,6 @@ function newEntry(
       },
     }),
     raw: {
-      ...raw,
       [SESSION_FILE_KEY]: identity.file,
       [MODE_KEY]: mode,
       [PERMISSION_MODE_KEY]: permissionMode,

@@ -29,7 +29,7 @@ export async function startTurn(engine: Engine, options: AgentStartOptions): Pro
       permissionMode,
       model: options.model,
       turnId: options.turnId,
-      turnIndex: options.turnIndex,
+      shownTurn: options.turnIndex,
       scheduledRunId: options.scheduledRunId,
       literal: options.literal === true,
     });

@@ -1,22 +1,21 @@
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
-import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
-import { log } from "../../diagnostics/log.ts";
 import { InactiveTurnError } from "../../environment/harness-errors.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { changedSteerPolicy, emptyMessage, subagentsBelongToParent } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import { isLive, type SteeredMessage, type TurnRun } from "../state/turn-run.ts";
-import { rawWithTurnMode, recordedTurnIndex } from "../turn-records.ts";
-import { composePrompt, displayRecord } from "./compose-prompt.ts";
+import { composePrompt } from "./compose-prompt.ts";
 import { turnToolsReady } from "./dispatch-prompt.ts";
+import { recordMessage } from "./message-record.ts";
 
 export interface SteerRequest {
   prompt: string;
   mode: AgentMode;
   permissionMode: PermissionMode;
-  turnIndex: number | undefined;
+  /** As the page counts. */
+  shownTurn: number | undefined;
   literal: boolean;
 }
 
@@ -46,13 +45,20 @@ export async function steerTurn(engine: Engine, sessionId: string, request: Stee
     text += await engine.mentions.run(session, run, prompt);
   }
   ensureLive();
-  if (delivery) deliveries.dispatched(delivery.deliveryId, run.turnId);
   assertCurrentMemory(engine, session);
-  await sendIntoTurn(session, run, text);
-  recordSteering(engine, session, request, prompt);
+  // The agent counts the turn's own message first.
+  await run.dispatched.reached;
+  ensureLive();
+  if (delivery) deliveries.dispatched(delivery.deliveryId, run.turnId);
+  const message = await sendIntoTurn(session, run, text);
+  recordSteering(engine, session, message, { ...request, prompt }, !delivery);
 }
 
-async function sendIntoTurn(session: LiveSession, run: TurnRun, text: string): Promise<void> {
+export async function sendIntoTurn(
+  session: LiveSession,
+  run: TurnRun,
+  text: string,
+): Promise<SteeredMessage> {
   const message: SteeredMessage = { text, consumed: false, accepted: false };
   run.steering.push(message);
   try {
@@ -67,22 +73,24 @@ async function sendIntoTurn(session: LiveSession, run: TurnRun, text: string): P
   }
   if (!message.consumed && !isLive(session, run)) throw new InactiveTurnError();
   message.accepted = true;
+  return message;
 }
 
+/** The child has the message, or gets it with its next step: a failure now would make people send it twice. */
 function recordSteering(
   engine: Engine,
   session: LiveSession,
-  { mode, turnIndex }: SteerRequest,
-  prompt: string,
+  message: SteeredMessage,
+  { prompt, mode, shownTurn }: SteerRequest & { prompt: string },
+  fromPerson: boolean,
 ): void {
-  const entry = engine.registry.getEntry(session.id);
-  const index = recordedTurnIndex(entry, turnIndex);
-  if (!entry || index === undefined) return;
-  try {
-    const raw = rawWithTurnMode(entry.raw, index, mode, displayRecord(engine, prompt));
-    engine.registry.saveRegistry({ [session.id]: { ...entry, updatedAt: Date.now(), raw } });
-  } catch (error) {
-    // The child has the message: a failure now would make people send it twice.
-    log("omp", "Could not record a steered message:", errorMessage(error));
-  }
+  const { turns, registry } = engine;
+  // Two messages can be on their way before the page counts the first one.
+  const known = turns.read(session.id).size > 0;
+  message.recordedTurn = recordMessage(engine, session.id, {
+    ...{ prompt, mode, fromPerson },
+    shownTurn: known ? undefined : shownTurn,
+  });
+  if (message.consumed && message.recordedTurn !== undefined) turns.sent(session.id, message.recordedTurn);
+  registry.touchSession(session.id);
 }

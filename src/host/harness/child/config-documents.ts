@@ -88,10 +88,13 @@ const listItems = (values: readonly string[]) => values.map((value) => `  - ${qu
 function approvalBlock({ permissionMode, approvalTools }: HarnessConfigChoices): string {
   if (permissionMode !== "auto" && permissionMode !== "accept-files") return "";
   const names = [...new Set(approvalTools)].filter((name) => /^[A-Za-z0-9_.:-]+$/.test(name)).sort();
-  return names.length === 0
-    ? ""
-    : `  approval:\n${names.map((name) => `    ${quoted(name)}: prompt\n`).join("")}`;
+  return names.length === 0 ? "" : `  approval:\n${names.map(approvalLine).join("")}`;
 }
+
+/** Whether this config.yml has the harness ask before it calls the tool. */
+export const asksBeforeTool = (config: string, tool: string) => config.includes(`\n${approvalLine(tool)}`);
+
+const approvalLine = (tool: string) => `    ${quoted(tool)}: prompt\n`;
 
 /** The model that looks at images, or undefined when the gateway names none that can. */
 export function visionModelId(choices: readonly ModelChoice[]): string | undefined {

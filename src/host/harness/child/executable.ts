@@ -1,5 +1,6 @@
 import { accessSync, constants, statSync } from "node:fs";
 import { productName } from "../../../shared/brand/brand-record.ts";
+import { t } from "../../../shared/language/ui-language.ts";
 import { hostEnvironment } from "../../environment/environment.ts";
 
 /** The harness can't run isolated here. Its message is for the person, so nobody on the way replaces it. */
@@ -15,16 +16,24 @@ export function resolveBinary(): string {
   const explicit = (process.env.VORQ_HARNESS_BIN ?? "").trim();
   if (explicit !== "") {
     if (isExecutable(explicit)) return explicit;
-    throw new Error(`Não foi possível localizar o harness do ${productName()} configurado explicitamente.`);
+    throw new Error(
+      t(
+        `Não foi possível localizar o harness do ${productName()} configurado explicitamente.`,
+        `Couldn't find the ${productName()} harness that was configured explicitly.`,
+      ),
+    );
   }
   const configured = hostEnvironment().configuredHarnessBin().trim();
   if (configured !== "" && isExecutable(configured)) return configured;
   throw new Error(
-    `Não foi possível localizar o harness do ${productName()}. Verifique a instalação do aplicativo.`,
+    t(
+      `Não foi possível localizar o harness do ${productName()}. Verifique a instalação do aplicativo.`,
+      `Couldn't find the ${productName()} harness. Check the app's installation.`,
+    ),
   );
 }
 
-function isExecutable(file: string): boolean {
+export function isExecutable(file: string): boolean {
   try {
     accessSync(file, process.platform === "win32" ? constants.F_OK : constants.X_OK);
     return statSync(file).isFile();

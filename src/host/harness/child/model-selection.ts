@@ -1,4 +1,5 @@
 import { productName } from "../../../shared/brand/brand-record.ts";
+import { t } from "../../../shared/language/ui-language.ts";
 import { defaultChatModelId } from "../../../shared/models/model-catalogue.ts";
 import {
   customHarnessModelIds,
@@ -43,7 +44,12 @@ export function harnessModelFromCatalogue(
     usable || defaultChatModelId(catalogue) || defaultChatModelId(customHarnessModelIds(registry));
   const selection = harnessModelSelections(catalogue, registry).find((entry) => entry.selector === selector);
   if (selection) return selection;
-  throw new Error(`Modelo indisponível para o agente do ${productName()}: ${selector || "(vazio)"}`);
+  throw new Error(
+    t(
+      `Modelo indisponível para o agente do ${productName()}: ${selector || "(vazio)"}`,
+      `Model unavailable to the ${productName()} agent: ${selector || "(empty)"}`,
+    ),
+  );
 }
 
 /** Every model that a child can use, the gateway's first. */

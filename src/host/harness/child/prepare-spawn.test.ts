@@ -96,14 +96,14 @@ test("a spawn holds every model and its own private files", async () => {
 test("connectors: what can't be given is left out and said so", async () => {
   await signedIn();
   const connectors: SpawnConnectors = {
-    managedMcpServers: () => ["notes"],
+    managedMcpServers: () => [],
     mcpProxyRequired: () => true,
     ensureMcpProxy: async () => {
       throw new Error("no port");
     },
     renderChildMcpConfig: (_, options) => ({
       json: JSON.stringify(options.shieldedEnv),
-      servers: options.servers,
+      servers: ["notes"],
       omitted: [{ name: "mail", reason: "no proxy" }],
       approvalTools: ["mcp__notes_b", "mcp__notes_a", "mcp__notes_b", "no name"],
     }),

@@ -1,9 +1,11 @@
 import { rmSync } from "node:fs";
 import { productName } from "../../../shared/brand/brand-record.ts";
+import { t } from "../../../shared/language/ui-language.ts";
 import { PREFERRED_CHAT_MODEL } from "../../../shared/models/model-catalogue.ts";
 import type { ModelChoice } from "../../../shared/models/model-choice.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import type { ManagedMcpServer } from "../../connectors/managed-servers.ts";
 import { log } from "../../diagnostics/log.ts";
 import { writePrivateFile } from "../../files/private-file.ts";
 import {
@@ -11,7 +13,7 @@ import {
   type HarnessProviderRegistry,
   readHarnessProviderRegistryQuietly,
 } from "../../models/custom-providers.ts";
-import { listModelChoicesQuietly } from "../../models/gateway-models.ts";
+import { listModelChoicesInTime, listModelChoicesQuietly } from "../../models/gateway-models.ts";
 import { ensureDir, storeRoot } from "../../state/state-directory.ts";
 import { ensureShim } from "../gateway-shim/shim-server.ts";
 import {
@@ -49,15 +51,15 @@ export interface HarnessSpawnOptions {
 
 /** What the connectors do for a child that is to start. */
 export interface SpawnConnectors {
-  managedMcpServers(root: string): unknown[];
+  managedMcpServers(root: string): ManagedMcpServer[];
   /** Whether one of these servers is reached through the connector proxy only. */
-  mcpProxyRequired(root: string, servers: unknown[]): boolean;
+  mcpProxyRequired(root: string, servers: ManagedMcpServer[]): boolean;
   ensureMcpProxy(): Promise<string>;
   renderChildMcpConfig(root: string, options: ChildMcpOptions): ChildMcpConfig;
 }
 
 export interface ChildMcpOptions {
-  servers: unknown[];
+  servers: ManagedMcpServer[];
   proxyUrl?: string;
   projectDir?: string;
   /** The child's own environment. */
@@ -69,7 +71,8 @@ export interface ChildMcpOptions {
 export interface ChildMcpConfig {
   /** The text of the child's connector file. */
   json: string;
-  servers: unknown[];
+  /** The names of those that it holds. */
+  servers: string[];
   omitted: { name: string; reason: string }[];
   approvalTools: string[];
 }
@@ -88,7 +91,7 @@ export async function prepareHarnessSpawn(
     const modelSelections = harnessModelSelections(catalogue, registry);
     if (options.readOnly && modelSelections.length === 0) inputs.choices = [READING_MODEL];
     const { selector, providerId, modelId, contextWindow } = options.readOnly
-      ? anyModel(preferred, modelSelections, registry)
+      ? anyModel(preferred, inputs.choices, registry)
       : harnessModelFromCatalogue(preferred, catalogue, registry);
     return snapshotHarnessSpawn({
       ...materializeHarnessConfig(root, inputs, options),
@@ -102,20 +105,29 @@ export async function prepareHarnessSpawn(
     });
   } catch (error) {
     if (error instanceof ProductHarnessResolutionError) throw error;
-    throw new Error(`Não foi possível preparar o agente do ${productName()}: ${errorMessage(error)}`);
+    const reason = errorMessage(error);
+    throw new Error(
+      t(
+        `Não foi possível preparar o agente do ${productName()}: ${reason}`,
+        `Couldn't prepare the ${productName()} agent: ${reason}`,
+      ),
+    );
   }
 }
+
+/** Nobody waits longer for a list of models only to read. */
+const READING_LIMIT_MS = 1000;
 
 /** Stands in models.yml when there is no other; nobody ever asks it. */
 const READING_MODEL: ModelChoice = { id: PREFERRED_CHAT_MODEL, thoughtLevels: [] };
 
 function anyModel(
   preferred: string | undefined,
-  offered: HarnessModelSelection[],
+  choices: readonly ModelChoice[],
   registry: HarnessProviderRegistry,
 ): HarnessModelSelection {
-  const catalogue = offered.length > 0 ? offered.map(({ selector }) => selector) : [READING_MODEL.id];
-  const [first] = offered.length > 0 ? offered : harnessModelSelections(catalogue, registry);
+  const catalogue = choices.map(({ id }) => id);
+  const [first] = harnessModelSelections(catalogue, registry);
   try {
     return harnessModelFromCatalogue(preferred, catalogue, registry);
   } catch (error) {
@@ -130,7 +142,7 @@ interface HarnessSpawnInputs {
   /** The gateway's models. */
   choices: ModelChoice[];
   registry: HarnessProviderRegistry;
-  servers: unknown[];
+  servers: ManagedMcpServer[];
   proxyUrl: string | undefined;
 }
 
@@ -140,13 +152,13 @@ async function harnessInputs(root: string, options: HarnessSpawnOptions): Promis
   const servers = managedServers(root, options.connectors);
   const [baseUrl, choices, proxyUrl] = await Promise.all([
     ensureShim(),
-    listModelChoicesQuietly(),
+    options.readOnly ? listModelChoicesInTime(READING_LIMIT_MS) : listModelChoicesQuietly(),
     connectorProxy(root, servers, options.connectors),
   ]);
   return { baseUrl, choices, registry, servers, proxyUrl };
 }
 
-function managedServers(root: string, connectors: SpawnConnectors | undefined): unknown[] {
+function managedServers(root: string, connectors: SpawnConnectors | undefined): ManagedMcpServer[] {
   try {
     return connectors?.managedMcpServers(root) ?? [];
   } catch (error) {
@@ -157,7 +169,7 @@ function managedServers(root: string, connectors: SpawnConnectors | undefined): 
 
 async function connectorProxy(
   root: string,
-  servers: unknown[],
+  servers: ManagedMcpServer[],
   connectors: SpawnConnectors | undefined,
 ): Promise<string | undefined> {
   try {

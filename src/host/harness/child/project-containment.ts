@@ -1,6 +1,7 @@
-import { readdirSync, realpathSync } from "node:fs";
-import { dirname, join, resolve } from "node:path";
+import { readdirSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
+import { canonicalPath } from "../../files/path-containment.ts";
 import { effectiveChildHome, relativeHarnessConfigDir } from "./environment.ts";
 import { ProductHarnessResolutionError } from "./executable.ts";
 import { harnessRuntimeDir } from "./runtime-directory.ts";
@@ -15,11 +16,11 @@ const OWN_CONFIG_DIR = ".omp";
 export function assertNoProjectHarnessConfig(cwd: string, root?: string): void {
   const runtimeDir = harnessRuntimeDir(root);
   const configDir = relativeHarnessConfigDir(runtimeDir);
-  const ownRuntime = realPath(runtimeDir);
-  for (const folder of foldersBelowHome(realPath(cwd), realPath(effectiveChildHome()))) {
+  const ownRuntime = canonicalPath(runtimeDir);
+  for (const folder of foldersBelowHome(canonicalPath(cwd), canonicalPath(effectiveChildHome()))) {
     if (hasEntries(join(folder, OWN_CONFIG_DIR))) throw refusal(OWN_CONFIG_DIR);
     const planted = join(folder, configDir);
-    if (realPath(planted) !== ownRuntime && hasEntries(planted)) throw refusal(configDir);
+    if (canonicalPath(planted) !== ownRuntime && hasEntries(planted)) throw refusal(configDir);
   }
 }
 
@@ -31,14 +32,6 @@ function foldersBelowHome(start: string, home: string): string[] {
     if (dirname(folder) === folder) break;
   }
   return folders;
-}
-
-function realPath(path: string): string {
-  try {
-    return realpathSync(path);
-  } catch {
-    return resolve(path);
-  }
 }
 
 function hasEntries(folder: string): boolean {

@@ -216,6 +216,8 @@ async function passOn(
 ): Promise<void> {
   const head = answerHead(answer);
   response.writeHead(answer.status, head);
+  // A model may think long before its first byte, and the harness waits for the head only so long.
+  response.flushHeaders();
   const repairs = isResponses && head["content-type"].includes("text/event-stream");
   try {
     await stream(answer.body, response, repairs ? createResponsesSseNormalizer() : AS_IT_COMES, gone);

@@ -40,7 +40,11 @@ export function toTimeline(
       declaresHandoffs ||= prompt.declaresHandoffs === true;
       const mode = turnModes.get(turnIndex);
       const { text, attachments } = prompt;
-      if (text.trim() === "" && !attachments) continue;
+      if (text.trim() === "" && !attachments) {
+        const before = items.at(-1);
+        if (before?.kind === "assistant") before.final = true;
+        continue;
+      }
       const item = { kind: "user" as const, text, partId, turnIndex };
       items.push({ ...item, ...(mode && { mode }), ...(attachments && { attachments }), ...timeOf(message) });
     } else if (message?.role === "assistant") {
@@ -58,12 +62,12 @@ export function toTimeline(
   return items;
 }
 
-interface TypedPrompt extends Pick<UserTimelineItem, "text" | "attachments"> {
+export interface TypedPrompt extends Pick<UserTimelineItem, "text" | "attachments"> {
   declaresHandoffs?: boolean;
 }
 
 /** What the person typed: the wrappers come off from the outside in. */
-function typedPrompt(text: string): TypedPrompt {
+export function typedPrompt(text: string): TypedPrompt {
   const wrapped = unwrapSessionReferencePrompt(unwrapGoalPrompt(text));
   const prompt = unwrapHandoffPrompt(wrapped);
   const { request, attachments } = unwrapAttachmentPrompt(prompt);

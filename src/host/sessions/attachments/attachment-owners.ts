@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { asRecord, asString } from "../../../shared/text/json-values.ts";
+import { asArray, asRecord, asString } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import { readJson, withJsonFileLock, writeJson } from "../../state/json-file.ts";
 import { storeRoot } from "../../state/state-directory.ts";
@@ -11,8 +11,11 @@ import type { SessionKeeper } from "../session-keeper.ts";
 const OWNERS_FILE = ".owners.json";
 const SWEEP_AFTER_MS = 30 * 24 * 60 * 60 * 1000;
 
-/** By the folder of a draft, or of a session that took another id: the folder of the session that owns its files. */
-type Owners = Map<string, string>;
+/**
+ * By folder: the sessions that show its files, each named by its own folder. Without an entry a folder belongs to the
+ * draft or the session that it is named after.
+ */
+type Owners = Map<string, string[]>;
 
 export const attachmentRoot = () => join(storeRoot(), "attachments");
 
@@ -20,21 +23,47 @@ export const attachmentRoot = () => join(storeRoot(), "attachments");
 export const attachmentDir = (key: string) => join(attachmentRoot(), segmentOf(key));
 
 /** Gives the files of a draft to the session it became, or those of a session to its new id. */
-export function claimAttachments(previousKey: string, sessionId: string): void {
-  const [previous, owner] = [segmentOf(previousKey), segmentOf(sessionId)];
-  if (previousKey === "" || sessionId === "" || previous === owner) return;
+export const claimAttachments = (previousKey: string, sessionId: string) =>
+  handOn(previousKey, sessionId, (owner) => [owner]);
+
+/** Both sessions show the files from now on. */
+export const shareAttachments = (sourceKey: string, sessionId: string) =>
+  handOn(sourceKey, sessionId, (owner, source) => [source, owner]);
+
+function handOn(
+  from: string,
+  to: string,
+  ownersFor: (owner: string, source: string) => readonly string[],
+): void {
+  const [source, owner] = [segmentOf(from), segmentOf(to)];
+  if (from === "" || to === "" || source === owner) return;
   changeOwners((owners) => {
-    for (const [folder, earlier] of owners) if (earlier === previous) owners.set(folder, owner);
-    owners.set(previous, owner);
+    for (const [folder, shownBy] of foldersOf(owners, source)) {
+      const others = shownBy.filter((other) => other !== source);
+      owners.set(folder, [...new Set([...others, ...ownersFor(owner, source)])]);
+    }
   });
 }
 
+/** Removes what only this session shows. */
 export function removeAttachments(key: string): void {
-  try {
-    rmSync(attachmentDir(key), { recursive: true, force: true });
-  } catch (error) {
-    log("attachments", "could not remove attachments:", errorMessage(error));
-  }
+  const owner = segmentOf(key);
+  changeOwners((owners) => {
+    for (const [folder, shownBy] of foldersOf(owners, owner)) {
+      const others = shownBy.filter((other) => other !== owner);
+      if (others.length > 0) owners.set(folder, others);
+      else {
+        rmSync(join(attachmentRoot(), folder), { recursive: true, force: true });
+        owners.delete(folder);
+      }
+    }
+  });
+}
+
+/** The folders that the owner shows, its own included. */
+function foldersOf(owners: Owners, owner: string): [string, string[]][] {
+  const shown = [...owners].filter(([, shownBy]) => shownBy.includes(owner));
+  return owners.has(owner) ? shown : [...shown, [owner, [owner]]];
 }
 
 /**
@@ -51,7 +80,7 @@ export function sweepAttachments(now = Date.now(), maximumAge = SWEEP_AFTER_MS):
 
   let removed = 0;
   for (const name of names) {
-    if (name === OWNERS_FILE || live.has(name) || live.has(owners.get(name) ?? "")) continue;
+    if (name === OWNERS_FILE || (owners.get(name) ?? [name]).some((owner) => live.has(owner))) continue;
     const entry = join(root, name);
     try {
       if (now - lstatSync(entry).mtimeMs <= maximumAge) continue;
@@ -83,7 +112,13 @@ function changeOwners(change: (owners: Owners) => void): void {
       const owners = readOwners();
       const before = JSON.stringify([...owners]);
       change(owners);
-      if (JSON.stringify([...owners]) !== before) writeJson(file, Object.fromEntries(owners));
+      if (JSON.stringify([...owners]) === before) return;
+      // One owner is written as a text, as earlier versions read it.
+      const stored = [...owners].map(([folder, shownBy]) => [
+        folder,
+        shownBy.length > 1 ? shownBy : shownBy[0],
+      ]);
+      writeJson(file, Object.fromEntries(stored));
     });
   } catch (error) {
     log("attachments", "could not record attachment ownership:", errorMessage(error));
@@ -92,9 +127,16 @@ function changeOwners(change: (owners: Owners) => void): void {
 
 function readOwners(): Owners {
   const stored = asRecord(readJson(join(attachmentRoot(), OWNERS_FILE))) ?? {};
-  return new Map(
-    Object.entries(stored).filter((pair): pair is [string, string] => asString(pair[1]) !== null),
-  );
+  const owners: Owners = new Map();
+  for (const [folder, value] of Object.entries(stored)) {
+    const shownBy = (asArray(value) ?? [value]).flatMap((owner) => asString(owner) || []);
+    if (shownBy.length > 0) owners.set(folder, shownBy);
+  }
+  return owners;
 }
 
-export const attachmentKeeper: SessionKeeper = { forget: removeAttachments, move: claimAttachments };
+export const attachmentKeeper: SessionKeeper = {
+  forget: removeAttachments,
+  move: claimAttachments,
+  copy: shareAttachments,
+};

@@ -20,6 +20,7 @@ import {
   attachmentRoot,
   claimAttachments,
   removeAttachments,
+  shareAttachments,
   sweepAttachments,
 } from "./attachment-owners.ts";
 import {
@@ -190,8 +191,11 @@ describe("abandoned files", () => {
       d1: "s2",
       s1: "s2",
     });
+    shareAttachments("s2", "branch");
     removeAttachments("s2");
-    expect(kept("s2")).toEqual([]);
+    expect(kept("d1", "s1", "s2")).toEqual(["d1", "s1", "s2"]);
+    removeAttachments("branch");
+    expect(kept("d1", "s1", "s2", "young")).toEqual(["young"]);
   });
 
   test("stay while the registry, or their session in it, can't be read", () => {

@@ -1,7 +1,6 @@
-import { realpathSync } from "node:fs";
-import { resolve } from "node:path";
 import { isSessionReferenceId } from "../../../shared/sessions/session-references.ts";
-import type { SessionRegistry, SessionRegistryEntry } from "../registry-entry.ts";
+import { canonicalPath } from "../../files/path-containment.ts";
+import { hasNoMemory, type SessionRegistry } from "../registry-entry.ts";
 import { readRegistry } from "../registry-store.ts";
 import { readSessionNames } from "../session-names.ts";
 import { isLocalSessionContextEntry } from "./readable-session.ts";
@@ -84,22 +83,12 @@ export function listSessionContextCandidates(
   return offered;
 }
 
-const hasNoMemory = (entry: SessionRegistryEntry) => entry.projectMemoryScopeId === undefined;
-
 /** One folder reached by two paths is one workspace. */
 function workspaceKeys() {
   const keys = new Map<string, string>();
   return (folder: string): string => {
-    const key = keys.get(folder) ?? realPath(folder);
+    const key = keys.get(folder) ?? canonicalPath(folder);
     keys.set(folder, key);
     return key;
   };
-}
-
-function realPath(folder: string): string {
-  try {
-    return realpathSync(folder);
-  } catch {
-    return resolve(folder);
-  }
 }

@@ -1,5 +1,5 @@
 import type { Readable } from "node:stream";
-import type { HarnessProviderApi } from "../../../shared/models/harness-provider.ts";
+import { type HarnessProviderApi, isCustomModel } from "../../../shared/models/harness-provider.ts";
 import { THOUGHT_LEVELS, type ThoughtLevel } from "../../../shared/models/model-choice.ts";
 import { asArray, asRecord, type JsonRecord, str } from "../../../shared/text/json-values.ts";
 import { applyCredential } from "../../gateway/credential.ts";
@@ -116,7 +116,7 @@ function selectEndpoint(model: string, needs: ExtractorNeeds): ExtractorEndpoint
     };
   }
   // The model of a provider that is gone must not reach the gateway.
-  if (/^user-[a-z0-9-]+\//.test(model)) throw new Error("unknown provider");
+  if (isCustomModel(model)) throw new Error("unknown provider");
   const { baseUrl, credential } = (needs.gatewayEndpoint ?? gatewayEndpoint)();
   if (!credential) throw new Error("no credential");
   return {

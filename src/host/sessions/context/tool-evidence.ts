@@ -43,7 +43,7 @@ export function toolEvidence({ name, args, output = "", isError }: TimelineTool)
     return value === null ? [] : [{ key, value }];
   });
   const isHidden = given.some(({ value }) => value.length > MAX_SCANNED_ARGUMENT || isSensitive(value));
-  if (isHidden || isSensitive(output.slice(0, MAX_OUTPUT))) {
+  if (isHidden || isSensitive(output.slice(0, MAX_OUTPUT + OVERLAP))) {
     return { text: `${title}\nSensitive tool details omitted.`, truncated: true };
   }
 

@@ -125,6 +125,15 @@ async function refreshPrompts(
   return index;
 }
 
+/** What a person removed does not stay on the disk. */
+export function forgetPrompts(file: string): void {
+  const index = readIndex();
+  if (!index.delete(file)) return;
+  remember(index);
+  state.isChanged = true;
+  writeIndex();
+}
+
 /** Resolves when nothing is left to do in the background. */
 export async function promptsSettled(): Promise<void> {
   for (let awaited: unknown; awaited !== state.background; ) {

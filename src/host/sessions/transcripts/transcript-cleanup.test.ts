@@ -1,8 +1,8 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { removeTranscript, sweepOrphanTranscripts, transcriptFolder } from "./transcript-cleanup.ts";
+import { removeConversation, transcriptFolder, transcriptOf } from "./transcript-cleanup.ts";
 
 let root: string;
 beforeEach(() => {
@@ -15,53 +15,24 @@ afterEach(() => {
   rmSync(root, { recursive: true, force: true });
 });
 
-const MINUTE = 60_000;
-function transcript(name: string, ageMinutes = 120, folder = transcriptFolder()): string {
-  const file = join(folder, name);
+const entry = (ompSessionFile?: string) => ({
+  ...{ cwd: "/", title: "", createdAt: 0, updatedAt: 0 },
+  raw: { ompSessionFile },
+});
+
+test("a conversation is found again after the state folder has moved", () => {
+  const file = join(transcriptFolder(), "a.jsonl");
   writeFileSync(file, "");
-  const at = new Date(Date.now() - ageMinutes * MINUTE);
-  utimesSync(file, at, at);
-  return file;
-}
-const register = (sessions: unknown) =>
-  writeFileSync(join(root, "store", "sessions.json"), JSON.stringify(sessions));
-
-test("the sweep removes old conversations that nobody names, and only those", () => {
-  const forgotten = transcript("forgotten.jsonl", 61);
-  const kept = [
-    transcript("fresh.jsonl", 59),
-    transcript("notes.txt"),
-    transcript("live.jsonl"),
-    transcript("of-unreadable-entry.jsonl"),
-    transcript("through-a-link.jsonl"),
-  ];
-  symlinkSync(join(root, "store"), join(root, "link"));
-  register({
-    a: { cwd: "/a", ompSessionFile: kept[2] },
-    later: { cwd: "/a", harness: "of a later version", ompSessionFile: kept[3] },
-    linked: { cwd: "/a", ompSessionFile: join(root, "link/harness/sessions/through-a-link.jsonl") },
-  });
-  expect(sweepOrphanTranscripts()).toBe(1);
-  expect(existsSync(forgotten)).toBe(false);
-  expect(kept.filter((file) => !existsSync(file))).toEqual([]);
+  renameSync(join(root, "store"), join(root, "moved"));
+  expect(transcriptOf(entry(file).raw)).toBe(file);
+  vi.stubEnv("VORQ_STORE_ROOT", join(root, "moved"));
+  expect(transcriptOf(entry(file).raw)).toBe(join(transcriptFolder(), "a.jsonl"));
 });
 
-test("no readable registry, no sweep", () => {
-  const file = transcript("live.jsonl");
-  writeFileSync(join(root, "store", "sessions.json"), "{ damaged");
-  expect(sweepOrphanTranscripts(file)).toBe(0);
-  expect(existsSync(file)).toBe(true);
-});
-
-test("a session's own file goes wherever it lies, but no foreign folder is swept", () => {
-  const elsewhere = join(root, "project");
-  mkdirSync(elsewhere);
-  const own = transcript("own.jsonl", 120, elsewhere);
-  const foreign = transcript("dataset.jsonl", 120, elsewhere);
-  register({ a: { cwd: "/a", ompSessionFile: own }, b: { cwd: "/b" } });
-  expect(removeTranscript("b")).toBeNull();
-  expect(removeTranscript("a")).toBe(own);
-  expect(existsSync(own)).toBe(false);
-  expect(sweepOrphanTranscripts(own)).toBe(0);
-  expect(existsSync(foreign)).toBe(true);
+test("only the session's own conversation is removed", () => {
+  const [own, other] = ["own.jsonl", "other.jsonl"].map((name) => join(transcriptFolder(), name));
+  for (const file of [own, other]) writeFileSync(String(file), "");
+  removeConversation(entry());
+  removeConversation(entry(own));
+  expect([own, other].map((file) => existsSync(String(file)))).toEqual([false, true]);
 });

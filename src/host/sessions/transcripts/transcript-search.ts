@@ -6,7 +6,7 @@ import type {
 } from "../../../shared/sessions/session-search.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
-import type { SessionRegistryEntry } from "../registry-entry.ts";
+import { hasNoMemory } from "../registry-entry.ts";
 import { readRegistry } from "../registry-store.ts";
 import { searchPrompts } from "./prompt-index.ts";
 import { foldedKey, type MessagePlace, parseMessage, placesOf, SpokenTextReader } from "./spoken-text.ts";
@@ -168,9 +168,6 @@ function* linesAt(file: string, places: Iterable<MessagePlace>) {
     if (descriptor !== undefined) closeSync(descriptor);
   }
 }
-
-const hasNoMemory = (entry: SessionRegistryEntry) =>
-  (entry.projectMemoryScopeId ?? entry.raw?.projectMemoryScopeId) === undefined;
 
 const limitOf = ({ limit = MAX_CONVERSATIONS }: TranscriptSearch) =>
   Math.min(Math.max(limit, 1), MAX_CONVERSATIONS);

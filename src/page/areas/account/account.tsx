@@ -2,11 +2,14 @@ import { useState } from "preact/hooks";
 import type { ConnectionTest } from "../../../shared/protocol/requests.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
+import { Question } from "../../ui/dialog.tsx";
 import { Field } from "../../ui/field.tsx";
 import { texts } from "./texts.ts";
 import "./account.css";
 
 export default function Account() {
+  const { account, settings } = useWorkbench();
+  const { baseUrl, hasApiKey, hasSession } = settings.current.value;
   return (
     <div class="account">
       <h2>{texts.account()}</h2>
@@ -14,7 +17,8 @@ export default function Account() {
       <ApiKey />
       <h2>{texts.server()}</h2>
       <Server />
-      <Connection />
+      {/* What it found out holds for this server and this access only. */}
+      <Connection key={`${baseUrl} ${hasApiKey} ${hasSession} ${account.signIn.value.revision}`} />
     </div>
   );
 }
@@ -22,6 +26,7 @@ export default function Account() {
 function Access() {
   const { account, host, settings } = useWorkbench();
   const { run, problem } = useAction();
+  const [isAsking, setAsking] = useState(false);
   const { hasSession, hasApiKey, sessionUser } = settings.current.value;
   const { signingIn, userCode, verificationUrl, error } = account.signIn.value;
   if (signingIn) {
@@ -57,16 +62,13 @@ function Access() {
   const place = [sessionUser?.organization?.name, sessionUser?.team?.name].filter(Boolean).join(" · ");
   const who = sessionUser ? sessionUser.name || sessionUser.email : texts.withApiKey();
   const isIn = hasSession || hasApiKey;
+  const signOut = () => run(() => host.request("app/auth/signOut"));
   return (
     <>
       <div class="field">
         <span>{isIn ? who : texts.signedOut()}</span>
         {isIn ? (
-          <button
-            type="button"
-            class="button quiet"
-            onClick={() => run(() => host.request("app/auth/signOut"))}
-          >
+          <button type="button" class="button quiet" onClick={hasSession ? signOut : () => setAsking(true)}>
             {hasSession ? texts.signOut() : texts.dropKey()}
           </button>
         ) : (
@@ -82,7 +84,17 @@ function Access() {
           {isIn ? [sessionUser?.email, place].filter(Boolean).join(" · ") : texts.signedOutHelp()}
         </small>
       </div>
-      <Failure message={problem || error} />
+      <Failure message={problem || (isIn ? null : error)} />
+      {isAsking && (
+        <Question
+          title={texts.dropKeyTitle()}
+          close={() => setAsking(false)}
+          yes={texts.dropKey()}
+          act={() => void signOut()}
+        >
+          <p>{texts.dropKeyDetail()}</p>
+        </Question>
+      )}
     </>
   );
 }

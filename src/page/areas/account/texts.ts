@@ -13,7 +13,13 @@ export const texts = {
   signIn: () => text("Entrar com sua conta", "Sign in with your account"),
   signOut: () => text("Sair da conta", "Log out"),
   dropKey: () => text("Remover a chave", "Remove the key"),
-  preparing: () => text("Preparando a entrada…", "Preparing the sign-in…"),
+  dropKeyTitle: () => text("Remover a chave de API?", "Remove the API key?"),
+  dropKeyDetail: () =>
+    text(
+      "Para usá-la de novo, você precisará digitá-la outra vez.",
+      "To use it again, you will have to type it once more.",
+    ),
+  preparing: () => text("Preparando o acesso…", "Preparing the sign-in…"),
   confirmCode: () =>
     text(
       "Confirme este código na página que se abriu no navegador:",
@@ -25,21 +31,21 @@ export const texts = {
   apiKey: () => text("Chave de API", "API key"),
   apiKeyHelp: () =>
     text(
-      "Substitui a conta. A chave é testada antes de ser guardada.",
-      "Takes the account’s place. The key is tested before it is kept.",
+      "Substitui a conta. A chave é testada antes de ser salva.",
+      "Takes the account’s place. The key is tested before it is saved.",
     ),
   useKey: () => text("Usar esta chave", "Use this key"),
 
   server: () => text("Servidor", "Server"),
-  address: () => text("Endereço", "Address"),
+  address: () => text("URL base", "Base URL"),
   addressHelp: () =>
     text(
-      "Mudar para outro servidor encerra o acesso atual.",
-      "Changing to another server ends the present access.",
+      "Ao trocar de servidor, você sai da conta atual. Em branco, vale o endereço padrão.",
+      "Switching servers signs you out. Leave it blank for the standard address.",
     ),
   verification: () => text("Página de confirmação", "Confirmation page"),
   verificationHelp: () => text("Vazio: a do servidor.", "Empty: the server’s own."),
-  save: () => text("Guardar", "Save"),
+  save: () => text("Salvar", "Save"),
   connection: () => text("Conexão", "Connection"),
   test: () => text("Testar", "Test"),
   testing: () => text("Testando…", "Testing…"),

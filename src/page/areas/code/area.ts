@@ -1,16 +1,28 @@
 import { commands, mainArea } from "../../store/area.ts";
 import type { Workbench } from "../../store/workbench.ts";
+import { focusConsole, focusedPane } from "../../ui/regions.ts";
 import { Code } from "./code.tsx";
+import { closePane, cyclePane } from "./panes.tsx";
 import { CodeSidebar } from "./sidebar/sidebar.tsx";
 
 export const code = mainArea({ tab: "agent", sidebar: CodeSidebar, main: Code });
 
 export const codeCommands = commands({
   openSession: ({ go }, { sessionId }) => go.toSession(sessionId),
-  newSession: ({ go }) => go.toNewSession(),
+  newSession: ({ go, sessions }) => {
+    sessions.draft().problem.value = null;
+    go.toNewSession();
+    focusConsole();
+  },
   chooseFolder,
   stepThread,
   find,
+  paneCount: ({ go, panes }, { count }) => {
+    go.toTab("agent");
+    panes.setCount(count);
+  },
+  cyclePane,
+  closePane: (workbench) => closePane(workbench, workbench.panes.focused.peek()),
 });
 
 /** Searches the conversation in sight; a search that is open is begun again. */
@@ -18,7 +30,7 @@ function find({ go }: Workbench): void {
   const place = go.place.peek();
   if (place.tab !== "agent" || place.session.turns.peek().length === 0) return;
   place.session.search.value = { query: place.session.search.peek()?.query ?? "" };
-  document.querySelector<HTMLInputElement>("[data-find]")?.select();
+  focusedPane().querySelector<HTMLInputElement>("[data-find]")?.select();
 }
 
 async function chooseFolder({ go, projects, sessions }: Workbench): Promise<void> {
@@ -31,6 +43,7 @@ async function chooseFolder({ go, projects, sessions }: Workbench): Promise<void
 /** To the session above or below in the list, newest first. */
 function stepThread({ go, sessions }: Workbench, { forward }: { forward: boolean }): void {
   const place = go.place.peek();
+  if (place.tab === "chat") return;
   const list = sessions.list.peek();
   const current = place.tab === "agent" ? list.findIndex(({ id }) => id === place.session.id.peek()) : -1;
   const next = list[current + (forward ? 1 : -1)];

@@ -168,3 +168,57 @@ test("a session is found without accents and filed away from its menu", async ()
   await expect.poll(() => sent(page, "sessions/setArchived")).toEqual([{ sessionId: "s9", archived: true }]);
   await page.context().close();
 });
+
+test("conversations stand side by side, and the keyboard goes from one to the next", async () => {
+  const page = await openPage(browser, folder, "code/running");
+  await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();
+  await page.evaluate(`vorq.play.tell({ kind: "intent", intent: { kind: "paneCount", count: 2 } })`);
+  const second = page.getByRole("region", { name: "Migrar o armazenamento para JSON", exact: true });
+  await second.waitFor();
+  await page.keyboard.press("Control+Shift+}");
+  await page.keyboard.type("para a segunda");
+  const console = second.getByRole("textbox", { name: "Mensagem para o agente" });
+  expect(await console.inputValue()).toBe("para a segunda");
+  expect((await sent(page, "app/shell/visible")).at(-1)).toEqual({ sessionIds: ["s1", "s2"] });
+
+  // Without room for two the one with the keyboard stays.
+  await page.setViewportSize({ width: 940, height: 600 });
+  await expect.poll(() => page.getByRole("textbox", { name: "Mensagem para o agente" }).count()).toBe(1);
+  expect(await page.getByRole("textbox", { name: "Mensagem para o agente" }).inputValue()).toBe(
+    "para a segunda",
+  );
+  await page.setViewportSize({ width: 1360, height: 900 });
+  await second.waitFor();
+  await page.keyboard.press("Control+Shift+W");
+  await expect.poll(() => second.count()).toBe(0);
+  await page.context().close();
+});
+
+test("another session does not lose the reading place, not even far up in a long one", async () => {
+  const page = await openPage(browser, folder, "code/timeline/long");
+  const timeline = page.getByRole("region", { name: "Conversa" });
+  await timeline.waitFor();
+  await timeline.hover();
+  await page.mouse.wheel(0, -1500);
+  /** The request that is read, and where it stands. */
+  const place = () =>
+    page.evaluate<[string, number]>(`(() => {
+      const turns = [...document.querySelectorAll("[data-turn]")];
+      const read = turns.find((turn) => turn.getBoundingClientRect().bottom > 100);
+      return [read.dataset.turn, read.getBoundingClientRect().top];
+    })()`);
+  // The wheel goes on for a moment.
+  let before = await place();
+  const isStill = async () => {
+    const last = before;
+    before = await place();
+    return String(last) === String(before);
+  };
+  await expect.poll(isStill).toBe(true);
+  await page.keyboard.press("Control+n");
+  await page.getByRole("heading", { name: "Nova sessão" }).waitFor();
+  await page.keyboard.press("Control+[");
+  await timeline.waitFor();
+  await expect.poll(place).toEqual([before[0], expect.closeTo(before[1], -1)]);
+  await page.context().close();
+});

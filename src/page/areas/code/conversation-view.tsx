@@ -1,30 +1,37 @@
 import { type Signal, useSignal, useSignalEffect } from "@preact/signals";
 import { useState } from "preact/hooks";
 import type { MenuEntry } from "../../../shared/protocol/requests.ts";
+import { openDocument } from "../../store/documents.ts";
 import type { Session } from "../../store/session.ts";
 import { panelsOf, useWorkbench } from "../../store/workbench.ts";
+import { DocumentOpener } from "../../text/document-link.tsx";
+import { copyText } from "../../ui/copy.ts";
 import { folderName } from "../../ui/folders.ts";
 import { Icon } from "../../ui/icons.tsx";
+import { RenameField, useFocusAfterRename } from "../../ui/rename-field.tsx";
 import { useStateAnnouncements } from "./announcements.ts";
 import { Cards } from "./cards/cards.tsx";
 import { Console } from "./console/console.tsx";
 import { RunState } from "./console/run-state.tsx";
 import { FindBar } from "./find/find-bar.tsx";
+import { ClosePane } from "./panes.tsx";
 import { Problem } from "./problem.tsx";
-import { RenameField, useFocusAfterRename } from "./rename-field.tsx";
-import { renameSession, useSessionMenu } from "./session-menu.tsx";
+import { DeleteDialog, renameSession, showSessionMenu } from "./session-menu.tsx";
 import { texts } from "./texts.ts";
 import { Timeline } from "./timeline/timeline.tsx";
 import "./timeline/timeline.css";
 
 export function ConversationView({ session }: { session: Session }) {
+  const workbench = useWorkbench();
   const target = useSignal<number | null>(null);
   useStateAnnouncements(session);
   return (
     <>
       <Header session={session} jump={target} />
       <FindBar session={session} />
-      <Timeline session={session} target={target} />
+      <DocumentOpener.Provider value={(path) => openDocument(workbench, session, path)}>
+        <Timeline session={session} target={target} />
+      </DocumentOpener.Provider>
       <div class="dock">
         <Problem session={session} />
         <Cards session={session} />
@@ -38,8 +45,9 @@ export function ConversationView({ session }: { session: Session }) {
 
 function Header({ session, jump }: { session: Session; jump: Signal<number | null> }) {
   const workbench = useWorkbench();
-  const { projects, sessions } = workbench;
+  const { panes, projects, sessions } = workbench;
   const [isRenaming, setRenaming] = useState(false);
+  const [isDeleting, setDeleting] = useState(false);
   const titleButton = useFocusAfterRename(isRenaming);
   const meta = sessions.metaOf(session);
   const folder = session.folder.value;
@@ -53,23 +61,24 @@ function Header({ session, jump }: { session: Session; jump: Signal<number | nul
   const marks = session.marks.value.map(
     ({ turnIndex, title }): MenuEntry => ({ id: `mark ${turnIndex}`, label: title }),
   );
-  const menu = useSessionMenu(meta, () => setRenaming(true), {
+  const ownEntries = {
     entries: [
       {
-        kind: "submenu",
+        kind: "submenu" as const,
         label: texts.marks(),
         items: marks.length > 0 ? marks : [{ id: "none", label: texts.noMarks(), enabled: false }],
       },
     ],
-    pick: (id) => {
+    pick: (id: string) => {
       jump.value = Number(id.replace("mark ", ""));
     },
-  });
+  };
   const title = meta?.title || texts.untitled();
   return (
     <header class="bar">
       {isRenaming && meta ? (
         <RenameField
+          name={texts.sessionName()}
           title={title}
           done={(name) => {
             setRenaming(false);
@@ -85,16 +94,11 @@ function Header({ session, jump }: { session: Session; jump: Signal<number | nul
             disabled={!meta}
             onClick={() => setRenaming(true)}
           >
-            {title}
+            <span dir="auto">{title}</span>
           </button>
         </h1>
       )}
-      {folder !== "" && (
-        <span class="place-name" title={folder}>
-          <Icon name="folder" />
-          <span class="cut">{folderName(folder)}</span>
-        </span>
-      )}
+      {folder !== "" && <Folder key={folder} folder={folder} />}
       {branch && (
         <span class="place-name wide-only">
           <Icon name="branch" />
@@ -102,7 +106,7 @@ function Header({ session, jump }: { session: Session; jump: Signal<number | nul
         </span>
       )}
       <span class="grow" />
-      <PanelButtons />
+      {panes.focused.value === session && <PanelButtons />}
       {meta && (
         <button
           type="button"
@@ -112,14 +116,46 @@ function Header({ session, jump }: { session: Session; jump: Signal<number | nul
           aria-haspopup="menu"
           onClick={(event) => {
             const { left, bottom } = event.currentTarget.getBoundingClientRect();
-            void menu.show({ x: left, y: bottom });
+            void showSessionMenu(
+              workbench,
+              meta,
+              { x: left, y: bottom },
+              { rename: () => setRenaming(true), remove: () => setDeleting(true), own: ownEntries },
+            );
           }}
         >
           <Icon name="more" />
         </button>
       )}
-      {menu.dialogs}
+      <ClosePane session={session} />
+      {isDeleting && meta && <DeleteDialog meta={meta} close={() => setDeleting(false)} />}
     </header>
+  );
+}
+
+const SAID_FOR_MS = 1500;
+
+/** A session without a project works in a folder that nobody would find otherwise. */
+function Folder({ folder }: { folder: string }) {
+  const isCopied = useSignal(false);
+  return (
+    <button
+      type="button"
+      class="button place-name"
+      title={texts.copyPath(folder)}
+      onClick={async () => {
+        await copyText(folder);
+        isCopied.value = true;
+        setTimeout(() => {
+          isCopied.value = false;
+        }, SAID_FOR_MS);
+      }}
+    >
+      <Icon name="folder" />
+      <span class="cut" role="status">
+        {isCopied.value ? texts.pathCopied() : folderName(folder)}
+      </span>
+    </button>
   );
 }
 

@@ -8,6 +8,9 @@ export const texts = {
   cancel: () => text("Cancelar", "Cancel"),
   close: () => text("Fechar", "Close"),
   more: () => text("Mais", "More"),
+  closePane: () => text("Fechar o painel", "Close the pane"),
+  copyPath: (folder: string) => text(`Copiar o caminho: ${folder}`, `Copy the path: ${folder}`),
+  pathCopied: () => text("Caminho copiado", "Path copied"),
 
   now: () => text("Agora", "Now"),
   sessionsOf: (project: string) => text(`Sessões de ${project}`, `Sessions of ${project}`),
@@ -57,8 +60,8 @@ export const texts = {
     "always-ask": () => text("Você aprova cada comando e alteração", "You approve each command and change"),
     auto: () =>
       text(
-        "Alterações e comandos que só leem passam sem pergunta",
-        "Changes and commands that only read pass without a question",
+        "Alterações e comandos de leitura não pedem aprovação",
+        "File changes and read-only commands don’t need approval",
       ),
     "accept-files": () =>
       text("Alterações passam sem pergunta, comandos não", "Changes pass without a question, commands don’t"),

@@ -4,13 +4,14 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { chordText } from "../../ui/chords.ts";
 import { Field, Pick, Toggle } from "../../ui/field.tsx";
+import { MicrophoneChoice } from "../../ui/microphone-choice.tsx";
 import { ChoiceMenu } from "../../ui/popup.tsx";
 import { texts } from "./texts.ts";
 
 export default function General() {
-  const { models, settings } = useWorkbench();
+  const { models, panes, settings } = useWorkbench();
   const [problem, setProblem] = useState("");
-  const { theme, language, sendShortcut, followUpBehavior, toolsExpandedByDefault, model } =
+  const { theme, language, sendShortcut, followUpBehavior, toolsExpandedByDefault, model, agentPanes } =
     settings.current.value;
   const save = async (patch: SettingsPatch) => {
     setProblem("");
@@ -81,6 +82,14 @@ export default function General() {
           />
         )}
       </Field>
+      <Field label={texts.microphone()}>
+        {() => (
+          <MicrophoneChoice
+            chosen={settings.current.value.microphoneId}
+            choose={(microphoneId) => save({ microphoneId })}
+          />
+        )}
+      </Field>
 
       <h2>{texts.sessions()}</h2>
       <Field label={texts.model()} help={texts.modelHelp()}>
@@ -89,11 +98,25 @@ export default function General() {
             name={texts.model()}
             class="quiet"
             choices={[
-              { value: "", label: texts.usualModel() },
-              ...named.map((id) => ({ value: id, label: id })),
+              {
+                value: "",
+                label: texts.usualModel(),
+                ...(models.usual.value && { detail: models.nameOf(models.usual.value) }),
+              },
+              ...named.map((id) => ({ value: id, label: models.nameOf(id) })),
             ]}
             chosen={model}
             choose={(chosen) => save({ model: chosen })}
+          />
+        )}
+      </Field>
+      <Field label={texts.panes()}>
+        {(id) => (
+          <Pick
+            labelledBy={id}
+            choices={[1, 2, 3, 4].map((panes) => [panes, String(panes)] as const)}
+            chosen={agentPanes}
+            choose={panes.setCount}
           />
         )}
       </Field>

@@ -12,8 +12,8 @@ export const texts = {
   language: () => text("Idioma", "Language"),
   languageHelp: () =>
     text(
-      "Vale para o aplicativo, os menus e as mensagens do agente ao sistema.",
-      "Holds for the application, its menus and the agent’s notices.",
+      "Vale para o aplicativo, os menus e as notificações.",
+      "Applies to the app, its menus and notifications.",
     ),
   writing: () => text("Escrever para o agente", "Writing to the agent"),
   sendWith: () => text("Enviar com", "Send with"),
@@ -26,9 +26,10 @@ export const texts = {
   },
   followUpHelp: () =>
     text(
-      "“Esperar” guarda o texto até o agente terminar; “Entregar já” interrompe o que ele faz.",
-      "“Wait” keeps the text until the agent is done; “Deliver now” interrupts what it does.",
+      "“Esperar” guarda o texto até o agente terminar; “Entregar já” entrega a mensagem sem esperar o fim da execução.",
+      "“Wait” keeps the text until the agent is done; “Deliver now” delivers the message without waiting for the run to end.",
     ),
+  microphone: () => text("Microfone", "Microphone"),
   sessions: () => text("Sessões", "Sessions"),
   model: () => text("Modelo das novas sessões", "Model of new sessions"),
   modelHelp: () =>
@@ -37,7 +38,8 @@ export const texts = {
       "Each session can use another one, chosen while writing.",
     ),
   usualModel: () => text("Modelo padrão", "Default model"),
-  stepsOpen: () => text("Mostrar as etapas do agente abertas", "Show the agent’s steps open"),
+  panes: () => text("Painéis lado a lado", "Panes side by side"),
+  stepsOpen: () => text("Mostrar as etapas expandidas", "Expand the agent’s steps"),
   stepsOpenHelp: () =>
     text(
       "Comandos e alterações aparecem por inteiro, não em uma linha.",

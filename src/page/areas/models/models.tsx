@@ -1,8 +1,8 @@
-import { useEffect, useState } from "preact/hooks";
+import { useEffect, useRef, useState } from "preact/hooks";
 import type { PublicHarnessProvider } from "../../../shared/models/harness-provider.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Dialog } from "../../ui/dialog.tsx";
+import { Question } from "../../ui/dialog.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { ProviderForm } from "./provider-form.tsx";
 import { texts } from "./texts.ts";
@@ -10,12 +10,18 @@ import "./models.css";
 
 /** Where the person gives the agent models of their own. */
 export default function Models() {
-  const { host } = useWorkbench();
+  const { host, models } = useWorkbench();
   const { run, problem } = useAction();
-  const [providers, setProviders] = useState<readonly PublicHarnessProvider[]>();
+  const [isRead, setRead] = useState(false);
+  const providers = models.providers.value;
+  const addButton = useRef<HTMLButtonElement>(null);
   /** The provider whose form is open; "" for a new one. */
   const [edited, setEdited] = useState<string>();
-  const read = () => run(async () => setProviders((await host.request("harness/providers/list")).providers));
+  const read = () =>
+    run(async () => {
+      models.takeProviders((await host.request("harness/providers/list")).providers);
+      setRead(true);
+    });
   useEffect(() => void read(), []);
 
   if (problem) {
@@ -30,15 +36,20 @@ export default function Models() {
       </>
     );
   }
-  if (!providers) return null;
+  if (!isRead) return null;
+  /** What had the focus is gone. */
+  const closeForm = () => {
+    setEdited(undefined);
+    requestAnimationFrame(() => addButton.current?.focus());
+  };
   const form = (provider?: PublicHarnessProvider) => (
     <ProviderForm
       provider={provider}
       saved={(all) => {
-        setProviders(all);
-        setEdited(undefined);
+        models.takeProviders(all);
+        closeForm();
       }}
-      cancel={() => setEdited(undefined)}
+      cancel={closeForm}
     />
   );
   return (
@@ -52,14 +63,17 @@ export default function Models() {
             key={provider.id}
             provider={provider}
             edit={() => setEdited(provider.id)}
-            deleted={setProviders}
+            deleted={(others) => {
+              models.takeProviders(others);
+              closeForm();
+            }}
           />
         ),
       )}
       {edited === "" && form()}
       {edited === undefined && (
         <div class="actions">
-          <button type="button" class="button quiet" onClick={() => setEdited("")}>
+          <button type="button" ref={addButton} class="button quiet" onClick={() => setEdited("")}>
             <Icon name="plus" />
             {texts.add()}
           </button>
@@ -76,12 +90,14 @@ interface ProviderProps {
 }
 
 function Provider({ provider, edit, deleted }: ProviderProps) {
-  const { host } = useWorkbench();
+  const { host, models: known, settings } = useWorkbench();
   const { run, problem, isBusy } = useAction();
   const [isAsking, setAsking] = useState(false);
   const { id, name, baseUrl, models } = provider;
+  const isOf = (model: string) => model.startsWith(`${id}/`);
+  const model = known.offered.value.find(isOf);
+  const isUsed = isOf(settings.current.value.model);
   const remove = () => {
-    setAsking(false);
     void run(async () =>
       deleted((await host.request("harness/providers/delete", { providerId: id })).providers),
     );
@@ -91,6 +107,17 @@ function Provider({ provider, edit, deleted }: ProviderProps) {
       <div class="field">
         <span>{name}</span>
         <span class="actions">
+          {isUsed && <span class="dim">{texts.isUsed()}</span>}
+          {model && !isUsed && (
+            <button
+              type="button"
+              class="button quiet"
+              disabled={isBusy}
+              onClick={() => run(() => settings.save({ model }))}
+            >
+              {texts.use()}
+            </button>
+          )}
           <button type="button" class="button quiet" onClick={edit}>
             {texts.edit()}
           </button>
@@ -104,17 +131,14 @@ function Provider({ provider, edit, deleted }: ProviderProps) {
       </div>
       <Failure message={problem} />
       {isAsking && (
-        <Dialog title={texts.deleteTitle(name)} close={() => setAsking(false)}>
+        <Question
+          title={texts.deleteTitle(name)}
+          close={() => setAsking(false)}
+          yes={texts.deleteNow()}
+          act={remove}
+        >
           <p>{texts.deleteDetail()}</p>
-          <div class="actions">
-            <button type="button" class="button quiet" onClick={() => setAsking(false)}>
-              {texts.cancel()}
-            </button>
-            <button type="button" class="button main" onClick={remove}>
-              {texts.deleteNow()}
-            </button>
-          </div>
-        </Dialog>
+        </Question>
       )}
     </>
   );

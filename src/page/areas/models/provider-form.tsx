@@ -1,5 +1,5 @@
 import type { TargetedEvent } from "preact";
-import { useState } from "preact/hooks";
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import {
   HARNESS_PROVIDER_APIS,
   type HarnessProviderModel,
@@ -25,6 +25,8 @@ interface FormProps {
 export function ProviderForm({ provider, saved, cancel }: FormProps) {
   const { host } = useWorkbench();
   const { run, problem, isBusy } = useAction();
+  const form = useRef<HTMLFormElement>(null);
+  useLayoutEffect(() => form.current?.querySelector("input")?.focus(), []);
   const [draft, setDraft] = useState<ProviderDraft>(() => draftOf(provider));
   const change = (changed: Partial<ProviderDraft>) => setDraft((current) => ({ ...current, ...changed }));
   const changeModel = (index: number, changed: Partial<HarnessProviderModel>) =>
@@ -43,6 +45,7 @@ export function ProviderForm({ provider, saved, cancel }: FormProps) {
   });
   return (
     <form
+      ref={form}
       class="provider-form"
       onSubmit={(event) => {
         event.preventDefault();
@@ -77,7 +80,7 @@ export function ProviderForm({ provider, saved, cancel }: FormProps) {
           {texts.clearKey()}
         </label>
       )}
-      <h3>{texts.models()}</h3>
+      <h2>{texts.models()}</h2>
       {draft.models.map((model, index) => (
         <ModelFields
           key={index}

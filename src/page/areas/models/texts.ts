@@ -5,8 +5,8 @@ export const texts = {
   title: () => text("Modelos e provedores", "Models and providers"),
   intro: () =>
     text(
-      "Os modelos da sua conta aparecem sozinhos. Aqui você acrescenta os de outro lugar: um serviço com chave própria, ou um servidor neste computador.",
-      "The models of your account appear by themselves. Here you add those of another place: a service with a key of its own, or a server on this computer.",
+      "Os modelos da sua conta já estão disponíveis. Adicione aqui modelos de outros provedores ou de um servidor neste computador.",
+      "Your account’s models are already available. Add models from other providers or a server on this computer.",
     ),
   add: () => text("Adicionar provedor", "Add a provider"),
   edit: () => text("Editar", "Edit"),
@@ -14,21 +14,19 @@ export const texts = {
   deleteTitle: (name: string) => text(`Excluir ${name}?`, `Delete ${name}?`),
   deleteDetail: () =>
     text(
-      "Os modelos dele deixam de aparecer, e a chave guardada é apagada.",
-      "Its models are no longer offered, and the stored key is deleted.",
+      "Os modelos dele deixam de aparecer, e a chave salva é apagada.",
+      "Its models are no longer offered, and the saved key is deleted.",
     ),
   deleteNow: () => text("Excluir", "Delete"),
   cancel: () => text("Cancelar", "Cancel"),
+  use: () => text("Usar nas novas sessões", "Use in new sessions"),
+  isUsed: () => text("Em uso nas novas sessões", "Used in new sessions"),
   save: () => text("Salvar", "Save"),
   tryAgain: () => text("Tentar de novo", "Try again"),
 
   name: () => text("Nome", "Name"),
-  address: () => text("Endereço", "Address"),
-  addressHelp: () =>
-    text(
-      "A base das chamadas, como http://localhost:8080/v1",
-      "Where calls begin, such as http://localhost:8080/v1",
-    ),
+  address: () => text("URL base", "Base URL"),
+  addressHelp: () => text("Por exemplo, http://localhost:8080/v1", "For example, http://localhost:8080/v1"),
   protocol: () => text("Protocolo", "Protocol"),
   protocols: {
     "openai-responses": "OpenAI Responses",
@@ -39,14 +37,17 @@ export const texts = {
   keyHelp: () =>
     text("Deixe vazio se o servidor não pede uma.", "Leave it empty if the server does not ask for one."),
   keyStored: () =>
-    text("Uma chave está guardada. Vazio, o campo a mantém.", "A key is stored. An empty field keeps it."),
-  clearKey: () => text("Apagar a chave guardada", "Delete the stored key"),
+    text(
+      "Já existe uma chave salva. Deixe em branco para mantê-la.",
+      "A key is already saved. Leave it blank to keep it.",
+    ),
+  clearKey: () => text("Apagar a chave salva", "Delete the saved key"),
 
   models: () => text("Modelos", "Models"),
-  modelId: () => text("Nome no provedor", "Name at the provider"),
+  modelId: () => text("ID do modelo", "Model ID"),
   context: () => text("Contexto, em tokens", "Context, in tokens"),
-  answer: () => text("Resposta, em tokens", "Answer, in tokens"),
-  images: () => text("Lê imagens", "Reads images"),
+  answer: () => text("Máximo de tokens na resposta", "Maximum output tokens"),
+  images: () => text("Aceita imagens", "Accepts images"),
   addModel: () => text("Adicionar modelo", "Add a model"),
-  removeModel: (id: string) => text(`Retirar ${id || "o modelo"}`, `Remove ${id || "the model"}`),
+  removeModel: (id: string) => text(`Remover ${id || "o modelo"}`, `Remove ${id || "the model"}`),
 };

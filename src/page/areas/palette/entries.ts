@@ -7,7 +7,9 @@ export type Entry =
   | { kind: "action"; action: Action }
   | { kind: "session"; meta: SessionMeta }
   /** A session in which somebody said what was typed. */
-  | { kind: "hit"; meta: SessionMeta; hit: SessionSearchResult };
+  | { kind: "hit"; meta: SessionMeta; hit: SessionSearchResult }
+  /** A conversation without the agent, by its title or by what was said in it. */
+  | { kind: "chat"; hit: SessionSearchResult };
 
 const MOST_SESSIONS = 8;
 
@@ -18,10 +20,11 @@ interface Sources {
   /** What needs the person, runs or was used last. */
   current: readonly SessionMeta[];
   hits: readonly SessionSearchResult[];
+  chats: readonly SessionSearchResult[];
 }
 
 /** What fits the words that were typed: actions, then sessions by their name, then what was said in others. */
-export function entriesFor(typed: string, { actions, sessions, current, hits }: Sources): Entry[] {
+export function entriesFor(typed: string, { actions, sessions, current, hits, chats }: Sources): Entry[] {
   const toEntry = (meta: SessionMeta): Entry => ({ kind: "session", meta });
   if (typed.trim() === "") return [...current.map(toEntry), ...actions.map(actionEntry)];
   const fitting = actions.filter(({ label, keywords = "" }) => holdsWords(`${label} ${keywords}`, typed));
@@ -32,7 +35,12 @@ export function entriesFor(typed: string, { actions, sessions, current, hits }: 
     const isSaid = hit.matches > 0 && !(hit.turnIndex <= 0 && meta && named.includes(meta));
     return meta && isSaid ? [{ kind: "hit", meta, hit }] : [];
   });
-  return [...fitting.map(actionEntry), ...named.slice(0, MOST_SESSIONS).map(toEntry), ...said];
+  return [
+    ...fitting.map(actionEntry),
+    ...named.slice(0, MOST_SESSIONS).map(toEntry),
+    ...said,
+    ...chats.map((hit): Entry => ({ kind: "chat", hit })),
+  ];
 }
 
 const actionEntry = (action: Action): Entry => ({ kind: "action", action });

@@ -26,28 +26,34 @@ const CURRENT_SESSIONS = 6;
 /** Finds an action, a session, or what was once said in one. */
 export function Palette({ close }: { close: () => void }) {
   const workbench = useWorkbench();
-  const { go, host, sessions } = workbench;
+  const { chats, go, host, sessions } = workbench;
   const dialog = useModal({ closesBeside: true });
   const listId = useId();
   const typed = useSignal("");
   const chosen = useSignal(0);
   const hits = useSignal<readonly SessionSearchResult[]>([]);
+  const chatHits = useSignal<readonly SessionSearchResult[]>([]);
 
   useSignalEffect(() => {
     const query = typed.value.trim();
     if (query.length < SHORTEST_SEARCH) {
       hits.value = [];
+      chatHits.value = [];
       return;
     }
-    const show = (results: readonly SessionSearchResult[]) => {
-      if (typed.peek().trim() === query) hits.value = results;
-    };
-    const search = () =>
-      host.request("sessions/search", { query, deep: true, limit: MOST_HITS }).then(
+    const search = (method: "sessions/search" | "app/chat/search", found: typeof hits) => {
+      const show = (results: readonly SessionSearchResult[]) => {
+        if (typed.peek().trim() === query) found.value = results;
+      };
+      host.request(method, { query, deep: true, limit: MOST_HITS }).then(
         ({ results }) => show(results),
         () => show([]),
       );
-    const timer = setTimeout(search, SEARCH_AFTER_MS);
+    };
+    const timer = setTimeout(() => {
+      search("sessions/search", hits);
+      search("app/chat/search", chatHits);
+    }, SEARCH_AFTER_MS);
     return () => clearTimeout(timer);
   });
 
@@ -59,6 +65,7 @@ export function Palette({ close }: { close: () => void }) {
       sessions: all,
       current: rows.flatMap(({ id }) => all.find((meta) => meta.id === id) ?? []),
       hits: hits.value,
+      chats: chatHits.value,
     });
   });
   const position = Math.min(chosen.value, entries.value.length - 1);
@@ -67,6 +74,11 @@ export function Palette({ close }: { close: () => void }) {
     if (!entry) return;
     close();
     if (entry.kind === "action") return entry.action.act();
+    if (entry.kind === "chat") {
+      const { sessionId, messageId } = entry.hit;
+      chats.open(sessionId).target.value = messageId || null;
+      return go.toTab("chat", sessionId);
+    }
     go.toSession(entry.meta.id);
     const session = sessions.byKey(entry.meta.id);
     if (session && entry.kind === "hit")
@@ -146,7 +158,8 @@ export function Palette({ close }: { close: () => void }) {
 }
 
 function keyOf(entry: Entry): string {
-  return entry.kind === "action" ? `action ${entry.action.label}` : `${entry.kind} ${entry.meta.id}`;
+  if (entry.kind === "action") return `action ${entry.action.label}`;
+  return `${entry.kind} ${entry.kind === "chat" ? entry.hit.sessionId : entry.meta.id}`;
 }
 
 interface RowProps {
@@ -180,6 +193,19 @@ function Row({ id, isChosen, choose, run, children }: RowProps) {
 }
 
 function EntryRow({ entry }: { entry: Entry }) {
+  if (entry.kind === "chat") {
+    const { title, at, matches } = entry.hit;
+    return (
+      <>
+        <Mark state="idle" />
+        <span class="cut">{title}</span>
+        <span class="faint cut">
+          {shellCopy.sessionLine(shellCopy.modeChatTitle(), agoText(at, minuteClock.value))}
+        </span>
+        {matches > 0 && <Said hit={entry.hit} />}
+      </>
+    );
+  }
   if (entry.kind !== "action") {
     return (
       <>

@@ -62,7 +62,7 @@ export function Settings() {
   if (!page) return null;
   return (
     <div class="form" data-region>
-      <h1>{page.title()}</h1>
+      {!page.drawsTitle && <h1>{page.title()}</h1>}
       <Loaded key={page.id} load={page.load} props={{}} />
     </div>
   );

@@ -2,7 +2,7 @@ import type { AttachmentReference } from "../../../../shared/prompts/attachment-
 import { attachmentName } from "../../../store/attachments.ts";
 import { Icon } from "../../../ui/icons.tsx";
 import { useRoving } from "../../../ui/roving.ts";
-import { isImage, Picture } from "./picture.tsx";
+import { AttachedPicture, isImage } from "./picture.tsx";
 import { texts } from "./texts.ts";
 
 interface PiecesProps {
@@ -27,7 +27,7 @@ export function Pieces({ attachments, coming = [], remove }: PiecesProps) {
         const name = attachmentName(attachment);
         return (
           <span class="piece" key={attachment.path}>
-            {isImage(attachment) ? <Picture attachment={attachment} /> : <Icon name="file" />}
+            {isImage(attachment) ? <AttachedPicture attachment={attachment} /> : <Icon name="file" />}
             <span class="cut" title={name}>
               {name}
             </span>

@@ -1,5 +1,5 @@
 import { useComputed } from "@preact/signals";
-import { useLayoutEffect, useRef } from "preact/hooks";
+import { useLayoutEffect } from "preact/hooks";
 import type { Card, Session } from "../../../store/session.ts";
 import { focusConsole } from "../../../ui/regions.ts";
 import { PermissionCard } from "./permission-card.tsx";
@@ -24,17 +24,3 @@ export function Cards({ session }: { session: Session }) {
 }
 
 const waits = (card: Card) => Number(card.kind === "permission" && card.request.lifetime === "view");
-
-/** What is just being typed or clicked was meant for something else. */
-const DEAF_MS = 400;
-
-/** Makes an action do nothing in the first moment after its card appeared. */
-export function useDeafStart(): <Values extends unknown[]>(
-  act: (...values: Values) => void,
-) => (...values: Values) => void {
-  const appeared = useRef(performance.now());
-  return (act) =>
-    (...values) => {
-      if (performance.now() - appeared.current >= DEAF_MS) act(...values);
-    };
-}

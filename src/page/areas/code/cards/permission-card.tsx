@@ -10,7 +10,7 @@ import { revealed } from "../../../text/revealed.ts";
 import { Icon } from "../../../ui/icons.tsx";
 import { Mark } from "../../../ui/mark.tsx";
 import { Popup } from "../../../ui/popup.tsx";
-import { useDeafStart } from "./cards.tsx";
+import { useDeafStart } from "./deaf-start.ts";
 import { texts, wishText } from "./texts.ts";
 
 interface PermissionProps {
@@ -20,6 +20,9 @@ interface PermissionProps {
 }
 
 type Answer = "once" | "session" | "reject";
+
+/** What the host itself asks for, and not the agent. */
+const TITLED_BY_HOST = ["plugin_hook", "workflow_resume", "browser_use"];
 
 export function PermissionCard({ session, card: { request, offer }, others }: PermissionProps) {
   const { host, notice, settings } = useWorkbench();
@@ -48,6 +51,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
       setAnswered(false);
     }
   };
+  const wished = revealed(wishedFor(request));
   const pattern = revealed(offer?.pattern.replace(/^cmd /, "") ?? "");
   const offerMenu = offer && (
     <Popup
@@ -93,16 +97,18 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
       <h2 id={id}>
         <Mark state="waits" />
         <span class="grow">
-          {wishText(family, {
-            who: revealed(request.subagent?.name ?? ""),
-            folder: isProjectless(session.folder.value) ? "" : fileLabel(session.folder.value),
-            files: Math.max(1, request.resources.length),
-            tool: revealed(request.tool.replace(/^mcp__/, "").replace(/__/g, " · ")),
-          })}
+          {request.lifetime === "view" || TITLED_BY_HOST.includes(request.tool)
+            ? revealed(request.title)
+            : wishText(family, {
+                who: revealed(request.subagent?.name ?? ""),
+                folder: isProjectless(session.folder.value) ? "" : fileLabel(session.folder.value),
+                files: wished.split("\n").length,
+                tool: revealed(request.tool.replace(/^mcp__/, "").replace(/__/g, " · ")),
+              })}
         </span>
         {others > 0 && <span class="faint">{texts.more(others)}</span>}
       </h2>
-      <pre>{revealed(wishedFor(request))}</pre>
+      <pre class={wished.length > 240 || wished.split("\n").length > 3 ? "long" : undefined}>{wished}</pre>
       {problem && (
         <p class="problem" role="alert">
           {problem}
@@ -149,5 +155,5 @@ function wishedFor({ title, description, resources }: PermissionProps["card"]["r
 function ruleNotice(rule: RuleAnswer["rule"] | undefined): string | null {
   if (!rule) return null;
   if (!rule.written) return rule.reason === "exists" ? null : texts.ruleNotWritten();
-  return rule.blessRequired ? texts.ruleNeedsApproval() : null;
+  return rule.blessRequired ? texts.ruleNeedsApproval() : texts.ruleSaved();
 }

@@ -4,7 +4,7 @@ import { errorMessage } from "../../../../shared/text/error-message.ts";
 import type { Session } from "../../../store/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { Mark } from "../../../ui/mark.tsx";
-import { useDeafStart } from "./cards.tsx";
+import { useDeafStart } from "./deaf-start.ts";
 import { texts } from "./texts.ts";
 
 interface QuestionProps {

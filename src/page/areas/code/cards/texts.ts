@@ -22,12 +22,16 @@ export const texts = {
     },
   },
   ruleNotWritten: () =>
-    text("A resposta valeu, mas a regra não foi guardada.", "The answer counted, but the rule was not kept."),
+    text(
+      "A resposta foi aplicada, mas não foi possível salvar a regra.",
+      "Your answer was applied, but the rule could not be saved.",
+    ),
   ruleNeedsApproval: () =>
     text(
-      "A regra foi guardada no repositório e vale depois que você a aprovar em Permissões.",
-      "The rule was kept in the repository and holds once you approve it in Permissions.",
+      "A regra foi salva no repositório e vale quando o resumo desse arquivo constar em permissions-blessed.json.",
+      "The rule was saved in the repository and holds once that file’s digest stands in permissions-blessed.json.",
     ),
+  ruleSaved: () => text("A regra foi salva em permissions.json.", "The rule was saved in permissions.json."),
   more: (others: number) => count(others, ["mais 1", "1 more"], [`mais ${others}`, `${others} more`]),
 
   answer: () => text("Responder", "Answer"),

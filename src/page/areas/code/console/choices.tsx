@@ -43,7 +43,14 @@ export function Choices({ session }: { session: Session }) {
       <ChoiceMenu
         name={texts.model()}
         class="model"
-        choices={[{ value: "", label: texts.usualModel() }, ...named.map((id) => ({ value: id, label: id }))]}
+        choices={[
+          {
+            value: "",
+            label: texts.usualModel(),
+            ...(models.usual.value && { detail: models.nameOf(models.usual.value) }),
+          },
+          ...named.map((id) => ({ value: id, label: models.nameOf(id) })),
+        ]}
         chosen={model}
         choose={(id) => conversation.setModel(session, id)}
       />

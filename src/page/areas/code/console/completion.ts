@@ -1,4 +1,5 @@
 import type { SessionReference, Writing } from "../../../store/session.ts";
+import { plain } from "../../../text/plain.ts";
 
 /** What stands before the caret and asks for suggestions. */
 export interface Trigger {
@@ -25,6 +26,12 @@ export interface Suggestion {
   label: string;
   detail: string;
   reference?: SessionReference;
+}
+
+/** Whether Enter can mean this suggestion: a number behind "#" fits many sessions that nobody thought of. */
+export function isNamed(suggestion: Suggestion | undefined, trigger: Trigger | null): boolean {
+  if (!suggestion || !trigger || trigger.query === "") return false;
+  return trigger.kind !== "session" || plain(suggestion.label).startsWith(plain(trigger.query));
 }
 
 /** The writing with a suggestion taken over, and where the caret goes. */

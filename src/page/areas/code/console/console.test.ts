@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { readReferences, writeReferences } from "../../../store/references.ts";
-import { complete, triggerAt } from "./completion.ts";
-import { sendsWith } from "./send-key.ts";
+import { sendsWith } from "../../../ui/send-key.ts";
+import { complete, isNamed, triggerAt } from "./completion.ts";
 
 test.each([
   ["look at @src/ma|", { kind: "file", start: 8, query: "src/ma" }],
@@ -14,6 +14,15 @@ test.each([
   ["@one two|", null],
 ])("%s", (marked, expected) => {
   expect(triggerAt(marked.replace("|", ""), marked.indexOf("|"))).toEqual(expected);
+});
+
+test.each([
+  ["session", "12", "Portão 12", false],
+  ["session", "portao", "Portão 12", true],
+  ["session", "", "Portão 12", false],
+  ["file", "ata", "combinata.ts", true],
+] as const)("Enter behind a %s %j takes %j: %s", (kind, query, label, isTaken) => {
+  expect(isNamed({ insert: "", label, detail: "" }, { kind, start: 0, query })).toBe(isTaken);
 });
 
 test("a suggestion takes the place of the word and the caret goes on behind it", () => {

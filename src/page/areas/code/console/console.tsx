@@ -3,16 +3,18 @@ import type { ComponentChildren } from "preact";
 import { useId, useLayoutEffect, useRef } from "preact/hooks";
 import type { GitPrep } from "../../../../shared/git/repo-info.ts";
 import { hasContent, type Session } from "../../../store/session.ts";
-import { useWorkbench } from "../../../store/workbench.ts";
+import { consoleToolsOf, useWorkbench } from "../../../store/workbench.ts";
+import { FilePicker } from "../../../ui/file-picker.tsx";
+import { pastedFiles, useFileDrop } from "../../../ui/file-sources.ts";
 import { Icon } from "../../../ui/icons.tsx";
+import { insertText } from "../../../ui/insert-text.ts";
 import { focusConsole } from "../../../ui/regions.ts";
-import { pastedFiles, useFileDrop } from "../attachments/file-sources.ts";
+import { sendsWith } from "../../../ui/send-key.ts";
 import { Pieces } from "../attachments/pieces.tsx";
 import { texts as attachmentTexts } from "../attachments/texts.ts";
 import { Choices } from "./choices.tsx";
-import { complete, type Suggestion, type Trigger, triggerAt } from "./completion.ts";
+import { complete, isNamed, type Suggestion, type Trigger, triggerAt } from "./completion.ts";
 import { FollowUps } from "./follow-ups.tsx";
-import { sendsWith } from "./send-key.ts";
 import { SuggestionList } from "./suggestion-list.tsx";
 import { suggestionsFor } from "./suggestions.ts";
 import { texts } from "./texts.ts";
@@ -31,7 +33,8 @@ interface ConsoleProps {
 }
 
 export function Console({ session, children, git }: ConsoleProps) {
-  const { conversation, settings } = useWorkbench();
+  const workbench = useWorkbench();
+  const { conversation, layout, settings } = workbench;
   const isNew = git !== undefined;
   const send = () => conversation.send(session, git?.());
   const isEmpty = useComputed(
@@ -47,14 +50,27 @@ export function Console({ session, children, git }: ConsoleProps) {
   return (
     <div class="console-place" ref={place}>
       {!isNew && <FollowUps session={session} />}
+      {layout.tooLong.value.has(session.id.value ?? "") && <p class="too-long">{texts.tooLong()}</p>}
       <div class={`console${isDropping ? " dropping" : ""}`} data-region>
         <div class="state">{isDropping ? attachmentTexts.drop() : children}</div>
         <Attached session={session} />
         <WritingField session={session} placeholder={placeholder()} rows={isNew ? 3 : 1} send={send} />
         <div class="tools">
-          <AttachButton session={session} />
+          <FilePicker
+            name={attachmentTexts.attach()}
+            take={(files) => void conversation.attach(session, files)}
+          />
           <Choices session={session} />
           <span class="grow" />
+          {consoleToolsOf(workbench).map(({ id, tool: Tool }) => (
+            <Tool
+              key={id}
+              append={(words) => {
+                const writing = session.writing.peek();
+                session.writing.value = { ...writing, text: `${writing.text} ${words}`.trim() };
+              }}
+            />
+          ))}
           {isNew ? (
             <button type="button" class="button main" disabled={isEmpty.value} onClick={send}>
               {texts.begin()}
@@ -97,37 +113,6 @@ function Attached({ session }: { session: Session }) {
   );
 }
 
-function AttachButton({ session }: { session: Session }) {
-  const { conversation } = useWorkbench();
-  const picker = useRef<HTMLInputElement>(null);
-  return (
-    <>
-      <button
-        type="button"
-        class="button only-icon"
-        aria-label={attachmentTexts.attach()}
-        title={attachmentTexts.attach()}
-        onClick={() => picker.current?.click()}
-      >
-        <Icon name="clip" />
-      </button>
-      <input
-        ref={picker}
-        type="file"
-        multiple
-        hidden
-        onChange={(event) => {
-          const files = [...(event.currentTarget.files ?? [])];
-          // So that the same file can be picked again.
-          event.currentTarget.value = "";
-          focusConsole();
-          if (files.length > 0) void conversation.attach(session, files);
-        }}
-      />
-    </>
-  );
-}
-
 interface FieldProps {
   session: Session;
   placeholder: string;
@@ -137,12 +122,14 @@ interface FieldProps {
 
 /** The text itself is never drawn by the page while one types, so a key press costs nothing but itself. */
 function WritingField({ session, placeholder, rows, send }: FieldProps) {
-  const { conversation, host, settings } = useWorkbench();
+  const { conversation, host, panes, settings } = useWorkbench();
   const field = useRef<HTMLTextAreaElement>(null);
   const listId = useId();
   const trigger = useSignal<Trigger | null>(null);
   const suggestions = useSignal(NO_SUGGESTIONS);
   const chosen = useSignal(0);
+  /** Somebody has gone into the list: now Enter is meant for it. */
+  const isInList = useSignal(false);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
 
   useLayoutEffect(() => {
@@ -152,13 +139,17 @@ function WritingField({ session, placeholder, rows, send }: FieldProps) {
       const { text } = session.writing.value;
       if (element && element.value !== text) element.value = text;
     });
-    // A new place begins in its text field.
-    element?.focus();
+    // A new place begins in its text field, unless one has come by a click on something else in it.
+    const stopTaking = effect(() => {
+      const pane = element?.closest("[data-pane]");
+      if (panes.focused.value === session && !pane?.contains(document.activeElement)) element?.focus();
+    });
     return () => {
       stop();
+      stopTaking();
       clearTimeout(timer.current);
     };
-  }, [session]);
+  }, [session, panes]);
 
   const closeList = () => {
     clearTimeout(timer.current);
@@ -181,24 +172,34 @@ function WritingField({ session, placeholder, rows, send }: FieldProps) {
       if (trigger.peek() !== found) return;
       suggestions.value = fitting;
       chosen.value = 0;
+      isInList.value = false;
     }, LOOK_UP_AFTER_MS);
   };
   const take = (suggestion: Suggestion | undefined) => {
     const element = field.current;
     if (!element || !trigger.value || !suggestion) return;
-    const done = complete(session.writing.peek(), element.selectionStart, trigger.value, suggestion);
+    const caret = element.selectionStart;
+    const done = complete(session.writing.peek(), caret, trigger.value, suggestion);
+    const { start } = trigger.value;
+    element.focus();
+    element.setSelectionRange(start, caret);
+    insertText(done.writing.text.slice(start, done.writing.text.length - (element.value.length - caret)));
     session.writing.value = done.writing;
     element.setSelectionRange(done.caret, done.caret);
-    element.focus();
     closeList();
   };
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (suggestions.value.length > 0 && !event.isComposing) {
       const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-      const isTaken = event.key === "Tab" || (event.key === "Enter" && !event.shiftKey);
-      if (step) chosen.value = (chosen.value + step + suggestions.value.length) % suggestions.value.length;
-      else if (isTaken) take(suggestions.value[chosen.value]);
+      const current = suggestions.value[chosen.value];
+      // A number behind "#" can be any: only what was looked for by its name is meant by Enter.
+      const isMeant = isInList.value || isNamed(current, trigger.value);
+      const isTaken = event.key === "Tab" || (event.key === "Enter" && !event.shiftKey && isMeant);
+      if (step) {
+        chosen.value = (chosen.value + step + suggestions.value.length) % suggestions.value.length;
+        isInList.value = true;
+      } else if (isTaken) take(current);
       else if (event.key === "Escape") closeList();
       if (step || isTaken || event.key === "Escape") {
         event.preventDefault();
@@ -213,8 +214,7 @@ function WritingField({ session, placeholder, rows, send }: FieldProps) {
     } else if (event.key === "Enter" && (event.ctrlKey || event.metaKey) && !event.isComposing) {
       // The combination that does not send writes a line, which no browser does by itself.
       event.preventDefault();
-      field.current?.setRangeText("\n", field.current.selectionStart, field.current.selectionEnd, "end");
-      field.current?.dispatchEvent(new Event("input", { bubbles: true }));
+      insertText("\n");
     }
   };
   const isListed = suggestions.value.length > 0;

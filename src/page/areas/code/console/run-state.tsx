@@ -2,6 +2,7 @@ import { useComputed } from "@preact/signals";
 import type { Session } from "../../../store/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { changeOf } from "../../../text/change.ts";
+import { chordText } from "../../../ui/chords.ts";
 import { secondClock } from "../../../ui/clock.ts";
 import { Icon } from "../../../ui/icons.tsx";
 import { Mark } from "../../../ui/mark.tsx";
@@ -10,6 +11,8 @@ import { numberText } from "../../../ui/text.ts";
 import { elapsedText } from "../../../ui/times.ts";
 import { stateOf } from "../session-state.ts";
 import { texts } from "./texts.ts";
+
+const STOP_CHORD = "CmdOrCtrl+.";
 
 /** What the agent is doing and how far it is: the first line of the console. */
 export function RunState({ session }: { session: Session }) {
@@ -22,7 +25,12 @@ export function RunState({ session }: { session: Session }) {
       <span class="cut">{session.compacting.value ? texts.compacting() : label}</span>
       {isRunning && session.startedAt.value !== null && <Elapsed since={session.startedAt.value} />}
       {isRunning && (
-        <button type="button" class="button" onClick={() => conversation.stop(session)}>
+        <button
+          type="button"
+          class="button"
+          title={`${texts.stop()} (${chordText(STOP_CHORD)})`}
+          onClick={() => conversation.stop(session)}
+        >
           <Icon name="stop" />
           {texts.stop()}
         </button>
@@ -90,7 +98,8 @@ function PlanProgress({ session }: { session: Session }) {
 /** What the newest turn has changed. */
 function ChangedFiles({ session }: { session: Session }) {
   const changes = useComputed(() => {
-    const items = session.turns.value.at(-1)?.items.value ?? [];
+    const turn = session.turns.value.at(-1);
+    const items = turn && !turn.isUndone.value ? turn.items.value : [];
     const details = items.flatMap((item) => (item.kind === "tool" ? (item.result.value?.detail ?? []) : []));
     const sum = (count: "added" | "removed") =>
       details.reduce((total, detail) => total + changeOf(detail)[count], 0);

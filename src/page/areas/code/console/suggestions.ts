@@ -56,8 +56,16 @@ async function sessionSuggestions(host: Host, session: Session, query: string): 
 async function skillSuggestions(host: Host, folder: string, query: string): Promise<Suggestion[]> {
   const { skills } = await host.request("skills/list", { cwd: folder });
   const wanted = query.toLowerCase();
-  return skills
-    .filter(({ name, displayName }) => `${name} ${displayName}`.toLowerCase().includes(wanted))
+  const found = skills.filter(({ name, displayName }) =>
+    `${name} ${displayName}`.toLowerCase().includes(wanted),
+  );
+  // A plugin's skill also answers to its short name: then that one is enough.
+  const short = new Set(found.map(({ name, locationLabel }) => `${locationLabel} ${name}`));
+  return found
+    .filter(
+      ({ name, locationLabel }) =>
+        !short.has(`${locationLabel} ${name.replace(/^.*:/, "")}`) || !name.includes(":"),
+    )
     .toSorted(
       (a, b) =>
         Number(b.name.toLowerCase().startsWith(wanted)) - Number(a.name.toLowerCase().startsWith(wanted)),

@@ -25,9 +25,14 @@ export const texts = {
   implementPlan: () => text("Implementar o plano", "Implement the plan"),
   implementPlanPrompt: () => text("Implemente o plano.", "Implement the plan."),
 
+  tooLong: () =>
+    text(
+      "Este texto é longo demais para ficar salvo aqui. Envie-o antes de fechar a janela.",
+      "This text is too long to be kept here. Send it before you close the window.",
+    ),
   later: () => text("Depois:", "Next:"),
   editLater: () => text("Editar", "Edit"),
-  dropLater: () => text("Retirar", "Remove"),
+  dropLater: () => text("Remover", "Remove"),
   sendLater: () => text("Enviar agora", "Send now"),
 
   plan: () => text("Plano", "Plan"),

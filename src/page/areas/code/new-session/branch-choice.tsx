@@ -5,6 +5,7 @@ import { texts } from "./texts.ts";
 
 export function BranchChoice({ git, folder }: { git: GitChoice; folder: string }) {
   const branches = git.branches.value;
+  if (!branches) return null;
   if (branches.length === 0) {
     return <span class="cut faint">{folder === "" ? texts.ownFolder() : texts.noGit()}</span>;
   }
@@ -43,7 +44,7 @@ export function BranchChoice({ git, folder }: { git: GitChoice; folder: string }
           onBlur={() => git.check()}
         />
       )}
-      {isSeparate && git.problem.value && <span class="removed cut">{git.problem}</span>}
+      {isSeparate && git.problem.value && <span class="removed">{git.problem}</span>}
     </>
   );
 }

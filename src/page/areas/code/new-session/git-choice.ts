@@ -1,11 +1,12 @@
 import { type ReadonlySignal, type Signal, signal } from "@preact/signals";
 import type { GitPrep } from "../../../../shared/git/repo-info.ts";
 import type { Host } from "../../../host/bridge.ts";
+import type { Session } from "../../../store/session.ts";
 
 /** On which branch a new session works, and whether in a copy of the folder. */
 export interface GitChoice {
-  /** Empty for a folder without Git. */
-  readonly branches: ReadonlySignal<readonly string[]>;
+  /** Empty for a folder without Git, absent until that is known. */
+  readonly branches: ReadonlySignal<readonly string[] | null>;
   readonly current: ReadonlySignal<string>;
   readonly base: Signal<string>;
   readonly isSeparate: ReadonlySignal<boolean>;
@@ -18,8 +19,17 @@ export interface GitChoice {
   chosen(): GitPrep | undefined;
 }
 
-export function createGitChoice(host: Host): GitChoice {
-  const branches = signal<readonly string[]>([]);
+const choices = new WeakMap<Session, GitChoice>();
+
+/** A start that fails, and a look at another session, leave what was chosen as it was. */
+export function gitChoiceOf(host: Host, session: Session): GitChoice {
+  const choice = choices.get(session) ?? createGitChoice(host);
+  choices.set(session, choice);
+  return choice;
+}
+
+function createGitChoice(host: Host): GitChoice {
+  const branches = signal<readonly string[] | null>(null);
   const current = signal("");
   const base = signal("");
   const isSeparate = signal(false);
@@ -28,20 +38,24 @@ export function createGitChoice(host: Host): GitChoice {
   let cwd = "";
 
   const read = async (folder: string) => {
+    const isKnown = folder === cwd && base.peek() !== "";
     cwd = folder;
-    branches.value = [];
-    newBranch.value = "";
-    problem.value = "";
+    if (!isKnown) {
+      branches.value = folder === "" ? [] : null;
+      newBranch.value = "";
+      problem.value = "";
+    }
     if (folder === "") return;
     const [{ repo }, known] = await Promise.all([
       host.request("git/info", { cwd: folder }),
       host.request("git/branches", { cwd: folder }),
     ]);
     // Another folder may have been chosen meanwhile.
-    if (cwd !== folder || !repo) return;
-    branches.value = known.branches;
+    if (cwd !== folder) return;
+    branches.value = repo ? known.branches : [];
+    if (!repo) return;
     current.value = repo.currentBranch;
-    base.value = repo.currentBranch;
+    if (!isKnown || !known.branches.includes(base.peek())) base.value = repo.currentBranch;
     if (isSeparate.peek()) await suggest(folder);
   };
   const suggest = async (folder: string) => {
@@ -56,7 +70,10 @@ export function createGitChoice(host: Host): GitChoice {
     isSeparate,
     newBranch,
     problem,
-    read: (folder) => void read(folder).catch(() => undefined),
+    read: (folder) =>
+      void read(folder).catch(() => {
+        if (cwd === folder) branches.value ??= [];
+      }),
     separate(wanted) {
       isSeparate.value = wanted;
       if (wanted) void suggest(cwd).catch(() => undefined);
@@ -67,7 +84,7 @@ export function createGitChoice(host: Host): GitChoice {
       if (newBranch.peek() === name) problem.value = answer.ok ? "" : answer.reason;
     },
     chosen() {
-      if (branches.peek().length === 0) return undefined;
+      if (!branches.peek()?.length) return undefined;
       if (isSeparate.peek()) {
         return { worktree: true, branch: newBranch.peek().trim(), baseBranch: base.peek() };
       }

@@ -1,8 +1,7 @@
 import { useSignalEffect } from "@preact/signals";
-import { useMemo } from "preact/hooks";
 import { fileLabel } from "../../../../shared/shell-texts/tool-texts.ts";
 import type { Session } from "../../../store/session.ts";
-import { isSignedIn } from "../../../store/settings.ts";
+import { hasModel } from "../../../store/settings.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { chordText } from "../../../ui/chords.ts";
 import { Icon, type IconName } from "../../../ui/icons.tsx";
@@ -10,7 +9,7 @@ import { focusConsole } from "../../../ui/regions.ts";
 import { Console } from "../console/console.tsx";
 import { Problem } from "../problem.tsx";
 import { BranchChoice } from "./branch-choice.tsx";
-import { createGitChoice } from "./git-choice.ts";
+import { gitChoiceOf } from "./git-choice.ts";
 import { homeRelative } from "./paths.ts";
 import { texts } from "./texts.ts";
 import "./new-session.css";
@@ -19,7 +18,7 @@ const SHOWN_FOLDERS = 6;
 
 export function NewSession({ session }: { session: Session }) {
   const { go, host, projects, settings } = useWorkbench();
-  const git = useMemo(() => createGitChoice(host), [host]);
+  const git = gitChoiceOf(host, session);
   useSignalEffect(() => projects.suggest(session));
   useSignalEffect(() => git.read(session.folder.value));
   const pick = async () => {
@@ -40,7 +39,10 @@ export function NewSession({ session }: { session: Session }) {
               <kbd>{chordText("CmdOrCtrl+O")}</kbd>
             </button>
           </div>
-          {!isSignedIn(settings.current.value) && (
+          {!hasModel({
+            ...settings.current.value,
+            model: session.model.value || settings.current.value.model,
+          }) && (
             <div class="sign-in">
               <p class="grow">{texts.signIn()}</p>
               <button type="button" class="button quiet" onClick={() => go.toTab("settings", "account")}>

@@ -18,7 +18,8 @@ export const texts = {
   startFrom: (branch: string) => text(`Partir de ${branch}`, `Start from ${branch}`),
   branchIs: (branch: string) => text(`Na branch ${branch}`, `On branch ${branch}`),
   branch: () => text("Branch", "Branch"),
-  worktree: () => text("Em uma cópia de trabalho separada", "In a separate working copy"),
+  worktree: () =>
+    text("Em uma cópia de trabalho separada (worktree)", "In a separate working copy (worktree)"),
   worktreeHelp: () =>
     text(
       "O agente trabalha em outra pasta, em uma branch nova. A sua fica como está.",

@@ -1,4 +1,4 @@
-import { useComputed } from "@preact/signals";
+import { type Signal, useComputed, useSignal } from "@preact/signals";
 import { useState } from "preact/hooks";
 import type { SessionMeta } from "../../../../shared/protocol/agent-events.ts";
 import type { MenuBarRow } from "../../../../shared/protocol/shell-protocol.ts";
@@ -11,11 +11,11 @@ import { minuteClock, secondClock } from "../../../ui/clock.ts";
 import { folderName } from "../../../ui/folders.ts";
 import { Icon } from "../../../ui/icons.tsx";
 import { Mark, type MarkState } from "../../../ui/mark.tsx";
+import { RenameField, useFocusAfterRename } from "../../../ui/rename-field.tsx";
 import { useRoving } from "../../../ui/roving.ts";
 import { activityCopy, shellCopy } from "../../../ui/text.ts";
 import { agoText, elapsedText } from "../../../ui/times.ts";
-import { RenameField, useFocusAfterRename } from "../rename-field.tsx";
-import { renameSession, useSessionMenu } from "../session-menu.tsx";
+import { DeleteDialog, renameSession, showSessionMenu } from "../session-menu.tsx";
 import { MARKS } from "../session-state.ts";
 import { texts } from "../texts.ts";
 import { isNow, projectsOf } from "./groups.ts";
@@ -23,15 +23,28 @@ import "./sidebar.css";
 
 const SHOWN_SESSIONS = 5;
 
+/** What the person does with a row goes on when the row moves, because its run ends. */
+interface Doing {
+  /** The session that gets another name, and what was written so far. */
+  renamed: Signal<string | null>;
+  written: Signal<string | null>;
+  deleted: Signal<SessionMeta | null>;
+}
+
 export function CodeSidebar() {
-  const { dialog, go, sessions, settings } = useWorkbench();
+  const { carryOut, dialog, go, sessions, settings } = useWorkbench();
   const place = go.place.value;
   const isNew =
     place.tab === "agent" && place.session.id.value === null && place.session.turns.value.length === 0;
   const list = useRoving<HTMLDivElement>();
   return (
     <>
-      <button type="button" class="button" aria-pressed={isNew} onClick={() => go.toNewSession()}>
+      <button
+        type="button"
+        class="button"
+        aria-pressed={isNew}
+        onClick={() => carryOut({ kind: "newSession" })}
+      >
         <Icon name="plus" />
         {shellCopy.menuNewSession()}
         <kbd>{chordText("CmdOrCtrl+N")}</kbd>
@@ -49,7 +62,9 @@ export function CodeSidebar() {
       </button>
       <div class="list" ref={list}>
         <AllSessions />
-        {sessions.list.value.length === 0 && <p class="hint">{texts.noSessions()}</p>}
+        {sessions.list.value.length + sessions.starting.value.length === 0 && (
+          <p class="hint">{texts.noSessions()}</p>
+        )}
       </div>
     </>
   );
@@ -57,6 +72,11 @@ export function CodeSidebar() {
 
 function AllSessions() {
   const { sessions } = useWorkbench();
+  const doing: Doing = {
+    renamed: useSignal(null),
+    written: useSignal(null),
+    deleted: useSignal(null),
+  };
   const rows = sessions.now.value.sessions.filter(isNow);
   // The clock of a running session tells the rows anew each second; the projects change only with these.
   const elsewhere = useComputed(() =>
@@ -71,18 +91,38 @@ function AllSessions() {
   });
   return (
     <>
-      <Now rows={rows} starting={sessions.starting.value} />
+      <Now rows={rows} starting={sessions.starting.value} doing={doing} />
       {projects.value.map(({ folder, sessions: group }) => (
-        <Project key={folder} folder={folder} name={folderName(folder)} sessions={group} />
+        <Project key={folder} folder={folder} name={folderName(folder)} sessions={group} doing={doing} />
       ))}
       {sessions.archived.value.length > 0 && (
-        <Project folder=":archived" name={texts.archived()} sessions={sessions.archived.value} startsFolded />
+        <Project
+          folder=":archived"
+          name={texts.archived()}
+          sessions={sessions.archived.value}
+          doing={doing}
+          startsFolded
+        />
+      )}
+      {doing.deleted.value && (
+        <DeleteDialog
+          meta={doing.deleted.value}
+          close={() => {
+            doing.deleted.value = null;
+          }}
+        />
       )}
     </>
   );
 }
 
-function Now({ rows, starting }: { rows: readonly MenuBarRow[]; starting: readonly Session[] }) {
+interface NowProps {
+  rows: readonly MenuBarRow[];
+  starting: readonly Session[];
+  doing: Doing;
+}
+
+function Now({ rows, starting, doing }: NowProps) {
   const { sessions } = useWorkbench();
   if (rows.length + starting.length === 0) return null;
   return (
@@ -94,7 +134,7 @@ function Now({ rows, starting }: { rows: readonly MenuBarRow[]; starting: readon
         ))}
         {rows.map((row) => {
           const meta = sessions.list.value.find(({ id }) => id === row.id);
-          return meta && <SessionRow key={row.id} meta={meta} row={row} />;
+          return meta && <SessionRow key={row.id} meta={meta} row={row} doing={doing} />;
         })}
       </ul>
     </section>
@@ -129,11 +169,12 @@ interface ProjectProps {
   folder: string;
   name: string;
   sessions: readonly SessionMeta[];
+  doing: Doing;
   /** Then the layout keeps that it was opened, not that it was folded. */
   startsFolded?: boolean;
 }
 
-function Project({ folder, name, sessions, startsFolded = false }: ProjectProps) {
+function Project({ folder, name, sessions, doing, startsFolded = false }: ProjectProps) {
   const { layout } = useWorkbench();
   const [isWhole, setWhole] = useState(false);
   const isKept = layout.foldedProjects.value.includes(folder);
@@ -147,7 +188,14 @@ function Project({ folder, name, sessions, startsFolded = false }: ProjectProps)
   return (
     <section>
       <h2>
-        <button type="button" data-stop tabIndex={-1} aria-expanded={isOpen} title={folder} onClick={toggle}>
+        <button
+          type="button"
+          data-stop
+          tabIndex={-1}
+          aria-expanded={isOpen}
+          title={startsFolded ? name : folder}
+          onClick={toggle}
+        >
           <Icon name={isOpen ? "folder" : "right"} />
           <span class="cut">{name}</span>
         </button>
@@ -155,7 +203,7 @@ function Project({ folder, name, sessions, startsFolded = false }: ProjectProps)
       {isOpen && (
         <ul aria-label={texts.sessionsOf(name)}>
           {shown.map((meta) => (
-            <SessionRow key={meta.id} meta={meta} />
+            <SessionRow key={meta.id} meta={meta} doing={doing} />
           ))}
           {(hidden > 0 || isWhole) && (
             <li>
@@ -178,12 +226,17 @@ function Project({ folder, name, sessions, startsFolded = false }: ProjectProps)
 }
 
 /** `row` is there for what stands in "Now": it says what goes on. */
-function SessionRow({ meta, row }: { meta: SessionMeta; row?: MenuBarRow }) {
+function SessionRow({ meta, row, doing }: { meta: SessionMeta; row?: MenuBarRow; doing: Doing }) {
   const workbench = useWorkbench();
   const { go, sessions } = workbench;
-  const [isRenaming, setRenaming] = useState(false);
+  const isRenaming = doing.renamed.value === meta.id;
   const title = useFocusAfterRename(isRenaming);
-  const menu = useSessionMenu(meta, () => setRenaming(true));
+  const rename = () => {
+    doing.renamed.value = meta.id;
+  };
+  const remove = () => {
+    doing.deleted.value = meta;
+  };
   const place = go.place.value;
   const isCurrent = place.tab === "agent" && place.session.id.value === meta.id;
   const mark: MarkState = row
@@ -197,9 +250,11 @@ function SessionRow({ meta, row }: { meta: SessionMeta; row?: MenuBarRow }) {
       <li class="row">
         <Mark state={mark} />
         <RenameField
+          name={texts.sessionName()}
           title={meta.title}
+          written={doing.written}
           done={(name) => {
-            setRenaming(false);
+            doing.renamed.value = null;
             void renameSession(workbench, meta.id, name);
           }}
         />
@@ -218,17 +273,18 @@ function SessionRow({ meta, row }: { meta: SessionMeta; row?: MenuBarRow }) {
         title={meta.title}
         onClick={() => go.toSession(meta.id)}
         onKeyDown={(event) => {
-          if (event.key === "F2") setRenaming(true);
+          if (event.key === "F2") rename();
         }}
         onContextMenu={(event) => {
           event.preventDefault();
           // The key for menus reports no place of its own.
           const { left, bottom } = event.currentTarget.getBoundingClientRect();
-          void menu.show(event.clientX > 0 ? { x: event.clientX, y: event.clientY } : { x: left, y: bottom });
+          const place = event.clientX > 0 ? { x: event.clientX, y: event.clientY } : { x: left, y: bottom };
+          void showSessionMenu(workbench, meta, place, { rename, remove });
         }}
       >
         <Mark state={mark} />
-        <span class="cut">{meta.title}</span>
+        <Title title={meta.title} />
         <span class="number">
           {meta.pinned && <PinSign />}
           <RowTime meta={meta} row={row} />
@@ -236,8 +292,18 @@ function SessionRow({ meta, row }: { meta: SessionMeta; row?: MenuBarRow }) {
         {row && <small class="cut">{rowText(row)}</small>}
         {!row && mark === "failed" && <span class="hidden-text">{activityCopy.runFailed()}</span>}
       </button>
-      {menu.dialogs}
     </li>
+  );
+}
+
+/** Branches of one session differ in the number at their end, which is never cut. */
+function Title({ title }: { title: string }) {
+  const [, name = title, number] = /^(.*\S)(\s\(\d+\))$/s.exec(title) ?? [];
+  return (
+    <span class="title" dir="auto">
+      <span class="cut">{name}</span>
+      {number}
+    </span>
   );
 }
 

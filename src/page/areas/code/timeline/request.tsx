@@ -11,13 +11,13 @@ import { DRAWN_AT_FIRST } from "../../../text/markdown.tsx";
 import { minuteClock } from "../../../ui/clock.ts";
 import { Icon, type IconName } from "../../../ui/icons.tsx";
 import { focusConsole } from "../../../ui/regions.ts";
+import { sendsWith } from "../../../ui/send-key.ts";
 import { momentText } from "../../../ui/times.ts";
-import { isImage, Picture } from "../attachments/picture.tsx";
+import { AttachedPicture, isImage } from "../attachments/picture.tsx";
 import { Pieces } from "../attachments/pieces.tsx";
-import { sendsWith } from "../console/send-key.ts";
 import { texts as codeTexts } from "../texts.ts";
 import { texts } from "./texts.ts";
-import { UndoDialog } from "./undo-dialog.tsx";
+import { Files, UndoDialog } from "./undo-dialog.tsx";
 
 /** A request this long covers too much of what one reads below it, so it starts cut. */
 const LONG_CHARACTERS = 600;
@@ -40,6 +40,7 @@ export function RequestStrip({ id, session, request }: RequestProps) {
   if (isEditing.value) {
     return <RequestEditor id={id} session={session} request={request} close={closeEditor} />;
   }
+  const isMarked = session.marks.value.some((mark) => isSameChapter(mark, request));
   const isLong = request.text.length > LONG_CHARACTERS || request.text.split("\n").length > LONG_LINES;
   // Most of a whole log is hidden anyway, and would hold the window each time it is drawn.
   const shown = isWhole.value ? request.text : cutText(request.text, DRAWN_AT_FIRST);
@@ -53,7 +54,9 @@ export function RequestStrip({ id, session, request }: RequestProps) {
     <header class={`request${isLong ? " long" : ""}${isWhole.value ? " whole" : ""}`} data-stop tabIndex={-1}>
       <div class="grow">
         {/* A request can consist of files alone: then they are its name. */}
-        <h2 id={id}>{request.text === "" ? files : <RequestText text={shown} />}</h2>
+        <h2 id={id} dir="auto">
+          {request.text === "" ? files : <RequestText text={shown} />}
+        </h2>
         {request.text !== "" && files}
         {isLong && (
           <button
@@ -68,6 +71,7 @@ export function RequestStrip({ id, session, request }: RequestProps) {
         )}
       </div>
       {request.mode === "plan" && <span class="tag">{codeTexts.modes.plan()}</span>}
+      {isMarked && <Icon name="bookmark" class="is-marked" />}
       <div class="side">
         {request.at && <time>{momentText(request.at, minuteClock.value)}</time>}
         <RequestActions session={session} request={request} edit={() => (isEditing.value = true)} />
@@ -83,7 +87,7 @@ export function RequestPictures({ request }: { request: TurnRequest }) {
   return (
     <div class="pictures">
       {images.map((image) => (
-        <Picture key={image.path} attachment={image} />
+        <AttachedPicture key={image.path} attachment={image} />
       ))}
     </div>
   );
@@ -186,6 +190,12 @@ function RequestEditor({ id, session, request, close }: EditorProps) {
   const { conversation, settings } = useWorkbench();
   const field = useRef<HTMLTextAreaElement>(null);
   const restores = useRef<HTMLInputElement>(null);
+  const [changedSince, setChangedSince] = useState<readonly string[]>([]);
+  /** The same warning as before an undo. */
+  const look = async (isWanted: boolean) => {
+    const preview = isWanted ? await conversation.previewRestore(session, request.turnIndex) : undefined;
+    setChangedSince(restores.current?.checked ? (preview?.changedSince ?? []) : []);
+  };
   const written = useMemo(() => writingOf(request), [request]);
   const [attachments, setAttachments] = useState(written.attachments);
   useLayoutEffect(() => {
@@ -228,9 +238,15 @@ function RequestEditor({ id, session, request, close }: EditorProps) {
         />
       )}
       <textarea ref={field} aria-label={texts.edit()} defaultValue={written.text} />
+      <Files title={texts.undoChangedSince()} files={changedSince} isWarning />
       <div class="actions">
         <label class="check">
-          <input type="checkbox" ref={restores} />
+          <input
+            type="checkbox"
+            ref={restores}
+            // Without an answer the files are restored all the same, and what failed is told then.
+            onChange={(event) => void look(event.currentTarget.checked).catch(() => {})}
+          />
           {texts.editFiles()}
         </label>
         <span class="grow faint">{texts.editWarning()}</span>

@@ -1,19 +1,15 @@
-import { type Signal, signal } from "@preact/signals";
-import { useEffect, useMemo } from "preact/hooks";
-import type { SubagentDetails } from "../../../../shared/protocol/agent-events.ts";
+import type { Signal } from "@preact/signals";
+import { isSubagentRunTerminal } from "../../../../shared/prompts/subagent-names.ts";
 import { formatTokens } from "../../../../shared/shell-texts/number-texts.ts";
 import type { SubagentRun } from "../../../../shared/subagents/subagent-run.ts";
-import { errorMessage } from "../../../../shared/text/error-message.ts";
 import type { Session } from "../../../store/session.ts";
-import { newTurn, type Turn, turnsOf } from "../../../store/turn.ts";
-import { useWorkbench } from "../../../store/workbench.ts";
 import { secondClock } from "../../../ui/clock.ts";
 import type { IconName } from "../../../ui/icons.tsx";
 import type { MarkState } from "../../../ui/mark.tsx";
-import { text } from "../../../ui/text.ts";
 import { elapsedText } from "../../../ui/times.ts";
+import { texts } from "./delegation-texts.ts";
+import { RunConversation } from "./run-conversation.tsx";
 import { StepRow } from "./step.tsx";
-import { Blocks } from "./turn-view.tsx";
 
 interface RunStepProps {
   session: Session;
@@ -26,7 +22,8 @@ export function RunStep({ session, run, open }: RunStepProps) {
   const isOpen = open.value === true;
   return (
     <StepRow
-      sign={SIGNS[run.status]}
+      sign={RUN_SIGNS[run.status]}
+      who={run.definition.color}
       verb={run.definition.name}
       object={run.assignment}
       outcome={<RunOutcome run={run} />}
@@ -40,7 +37,7 @@ export function RunStep({ session, run, open }: RunStepProps) {
   );
 }
 
-const SIGNS: Record<SubagentRun["status"], IconName | MarkState> = {
+const RUN_SIGNS: Record<SubagentRun["status"], IconName | MarkState> = {
   queued: "idle",
   running: "runs",
   "needs-input": "waits",
@@ -51,50 +48,18 @@ const SIGNS: Record<SubagentRun["status"], IconName | MarkState> = {
 };
 
 function RunOutcome({ run }: { run: SubagentRun }) {
-  const end = run.finishedAt ?? (run.status === "running" ? secondClock.value : run.updatedAt);
-  const parts = run.startedAt ? [elapsedText(end - run.startedAt)] : [];
   const tokens = run.usage?.totalTokens ?? 0;
-  if (tokens > 0) parts.push(`${formatTokens(tokens)} tokens`);
-  return <>{parts.join(" · ")}</>;
+  const isInBackground = run.mode === "background" && !isSubagentRunTerminal(run.status);
+  const parts = [
+    texts.states[run.status](),
+    isInBackground && texts.inBackground(),
+    timeText(run),
+    tokens > 0 && `${formatTokens(tokens)} tokens`,
+  ];
+  return <>{parts.filter(Boolean).join(" · ")}</>;
 }
 
-function RunConversation({ session, run }: { session: Session; run: SubagentRun }) {
-  const { host } = useWorkbench();
-  const shown = useMemo(() => signal<Turn[] | null>(null), []);
-  const problem = useMemo(() => signal(""), []);
-  // A run that goes on is read again whenever it has taken a step.
-  useEffect(() => {
-    let isCurrent = true;
-    const show = (details: SubagentDetails) => {
-      if (isCurrent) shown.value = conversationOf(details);
-    };
-    host
-      .request("subagents/details", { sessionId: session.id.peek() ?? "", runId: run.id })
-      .then(show, (error) => {
-        if (isCurrent) problem.value = errorMessage(error);
-      });
-    return () => {
-      isCurrent = false;
-    };
-  }, [host, session, run.id, run.updatedAt, shown, problem]);
-
-  if (problem.value) return <p class="output">{problem}</p>;
-  return (
-    <div class="run">
-      {/* The line above shows its beginning only. */}
-      {run.assignment.length > 80 && <p class="prose dim">{run.assignment}</p>}
-      {shown.value?.map((turn, index) => (
-        <Blocks key={index} session={session} turn={turn} />
-      ))}
-      {run.error && <p class="removed">{run.error}</p>}
-      {shown.value?.length === 0 && !run.error && (
-        <p class="dim">{text("Ainda sem resposta.", "No answer yet.")}</p>
-      )}
-    </div>
-  );
-}
-
-/** Its first request is the assignment, which already stands above. */
-function conversationOf({ entries }: SubagentDetails): Turn[] {
-  return turnsOf(entries).map((turn) => newTurn(null, turn.items.peek()));
+/** How long the run has taken so far, or took. */
+export function timeText({ startedAt, finishedAt }: SubagentRun): string {
+  return startedAt === undefined ? "" : elapsedText((finishedAt ?? secondClock.value) - startedAt);
 }

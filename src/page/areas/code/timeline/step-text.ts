@@ -9,10 +9,10 @@ import { asString } from "../../../../shared/text/json-values.ts";
 import { MAX_TOOL_OUTPUT } from "../../../../shared/text/output-caps.ts";
 import type { ToolItem, ToolResult } from "../../../store/turn.ts";
 import { type IconName, symbolIcon } from "../../../ui/icons.tsx";
-import { text } from "../../../ui/text.ts";
-import { texts, verbs } from "./texts.ts";
-
-export type StepState = "runs" | "ran" | "asks";
+import { questionsOf } from "./answered-questions.tsx";
+import { HOOK_TOOL, hookText, hookVerdict } from "./hook-text.ts";
+import { texts } from "./texts.ts";
+import { OWN_TOOLS, type StepState, VERBS, verbOf } from "./verbs.ts";
 
 export interface StepText {
   icon: IconName;
@@ -22,12 +22,14 @@ export interface StepText {
 }
 
 /** A step in words: "Editou src/main.ts". */
-export function stepText({ name, args }: ToolItem, state: StepState, folder: string): StepText {
-  const special = SPECIAL_TOOLS.get(name.toLowerCase());
-  if (special) return { icon: special.icon, verb: special[state](), object: firstOf(args, special.keys) };
+export function stepText(item: ToolItem, state: StepState, folder: string): StepText {
+  const { name, args } = item;
+  if (name === HOOK_TOOL) return hookText(item);
+  const own = OWN_TOOLS.get(name.toLowerCase());
+  if (own) return { icon: own.icon, verb: verbOf(own, state), object: ownObject(item, own.keys) };
   const family = toolFamily(name);
   const icon = symbolIcon(toolIcon(name));
-  const verb = verbs[family][state]();
+  const verb = verbOf(VERBS[family], state);
   switch (family) {
     case "shell":
       return { icon, verb, object: toolCommand(args) };
@@ -51,42 +53,11 @@ export function stepText({ name, args }: ToolItem, state: StepState, folder: str
   }
 }
 
-type SpecialTool = Record<StepState, () => string> & { icon: IconName; keys: readonly string[] };
-
-const ASKS: SpecialTool = {
-  icon: "question",
-  keys: ["question", "title", "header"],
-  runs: () => text("Perguntando", "Asking"),
-  ran: () => text("Perguntou", "Asked"),
-  asks: () => text("Quer perguntar", "Wants to ask"),
-};
-
-/** Tools whose work has better words than "used". */
-const SPECIAL_TOOLS = new Map<string, SpecialTool>([
-  ["ask", ASKS],
-  ["question", ASKS],
-  ["ask_user_question", ASKS],
-  [
-    "browser_use",
-    {
-      icon: "globe",
-      keys: ["url", "action"],
-      runs: () => text("Navegando", "Browsing"),
-      ran: () => text("Navegou", "Browsed"),
-      asks: () => text("Quer navegar", "Wants to browse"),
-    },
-  ],
-  [
-    "plugin_hook",
-    {
-      icon: "spark",
-      keys: ["plugin"],
-      runs: () => text("Executando o plugin", "Running the plugin"),
-      ran: () => text("Executou o plugin", "Ran the plugin"),
-      asks: () => text("Quer executar o plugin", "Wants to run the plugin"),
-    },
-  ],
-]);
+/** Of questions the first one, with its answer. */
+function ownObject(item: ToolItem, keys: readonly string[]): string {
+  const [first] = keys.includes("question") ? questionsOf(item) : [];
+  return first ? [first.question, ...first.answers].join(" · ") : firstOf(item.args, keys);
+}
 
 /** "mcp__github_create_issue" is the tool of a connector. */
 const toolLabel = (name: string) => name.replace(/^mcp__/, "").replace(/__/g, " · ");
@@ -109,6 +80,7 @@ export function pathIn(folder: string, path: string): string {
 
 /** What came out, at the right of the step; "" when the output does not tell. */
 export function outcomeText(name: string, { output, isError }: ToolResult): string {
+  if (name === HOOK_TOOL) return hookVerdict(output);
   const family = toolFamily(name);
   if (isError) {
     const code = /\bexit(?:ed with)?(?: code| status)?:? (\d+)\b/i.exec(output.slice(-400))?.[1];
@@ -118,6 +90,7 @@ export function outcomeText(name: string, { output, isError }: ToolResult): stri
   if (output.length >= MAX_TOOL_OUTPUT) return "";
   const lines = output.split("\n").filter((line) => line.trim() !== "");
   if (family === "read" && lines.length > 0) return texts.lines(output.replace(/\n$/, "").split("\n").length);
+  if (family === "glob") return texts.files(lines.filter((line) => !/^\[|^No files/.test(line)).length);
   if (family !== "grep") return "";
   const files = lines.flatMap((line) => /^([^\s:][^:]*):\d+[:-]/.exec(line)?.[1] ?? []);
   return files.length > 0 ? texts.matches(files.length, new Set(files).size) : "";

@@ -1,5 +1,6 @@
 import type { ComponentChildren } from "preact";
 import { useId } from "preact/hooks";
+import type { SubagentColor } from "../../../../shared/prompts/subagent-names.ts";
 import { toolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
 import { cutText } from "../../../../shared/text/cut-text.ts";
 import { toolOf } from "../../../store/agent-events.ts";
@@ -16,14 +17,21 @@ import { Loaded } from "../../../ui/loaded.tsx";
 import { Mark, type MarkState } from "../../../ui/mark.tsx";
 import { elapsedText, spanText } from "../../../ui/times.ts";
 import { drawnAs } from "../find/places.ts";
+import { AnsweredQuestions, questionsOf } from "./answered-questions.tsx";
 import { RunStep } from "./run-step.tsx";
-import { outcomeText, pathIn, type StepState, stepText } from "./step-text.ts";
+import { outcomeText, pathIn, stepText } from "./step-text.ts";
 import { texts } from "./texts.ts";
+import type { StepState } from "./verbs.ts";
+import { opensApp } from "./work.ts";
+import { WorkflowStep } from "./workflow-step.tsx";
+import { drivesWorkflow } from "./workflow-view.ts";
 
 interface StepRowProps {
   /** What the line stands for, if that can be searched. */
   item?: Item;
   sign: IconName | MarkState;
+  /** Whose work it is: the picture wears the colour. */
+  who?: SubagentColor;
   verb: string;
   object?: string;
   isCode?: boolean;
@@ -40,6 +48,7 @@ const isMark = (sign: IconName | MarkState): sign is MarkState => MARKS.includes
 export function StepRow({
   item,
   sign,
+  who,
   verb,
   object: whole = "",
   isCode,
@@ -63,7 +72,7 @@ export function StepRow({
         aria-controls={toggle && isOpen ? id : undefined}
         onClick={toggle}
       >
-        {isMark(sign) ? <Mark state={sign} /> : <Icon name={sign} />}
+        {isMark(sign) ? <Mark state={sign} /> : <Icon name={sign} class={who ? `who-${who}` : ""} />}
         <span>{verb}</span>
         {isCode ? <code class="cut">{object}</code> : <span class="cut">{object}</span>}
         <span class="number outcome">{outcome}</span>
@@ -89,15 +98,19 @@ export function ToolStep({ session, turn, item, isNewestEdit }: ToolStepProps) {
   const { settings } = useWorkbench();
   const run = [...session.runs.value.values()].find((candidate) => startedRun(item, candidate));
   if (run) return <RunStep session={session} run={run} open={item.open} />;
+  if (drivesWorkflow(item)) return <WorkflowStep session={session} turn={turn} item={item} />;
 
   const result = item.result.value;
   const state = stateOf(session, turn, item);
   const { icon, verb, object } = stepText(item, state, session.folder.value);
-  const hasInside = result !== null || toolFamily(item.name) === "shell";
+  // Of a command that runs there is only the command, if the line does not show it whole.
+  const hasInside = result !== null || hiddenCommand(item) !== "" || item.previews.value.length > 0;
   const isOpen =
     hasInside &&
     (item.open.value ??
-      (settings.current.value.toolsExpandedByDefault || (isNewestEdit && turn.running.value)));
+      (settings.current.value.toolsExpandedByDefault ||
+        opensApp(item) ||
+        (isNewestEdit && turn.running.value)));
   const sign = signOf(item, state) ?? icon;
   return (
     <StepRow
@@ -116,8 +129,11 @@ export function ToolStep({ session, turn, item, isNewestEdit }: ToolStepProps) {
 }
 
 function stateOf(session: Session, turn: Turn, item: ToolItem): StepState {
-  if (item.isRefused.value) return "asks";
-  if (item.result.value !== null || !turn.running.value) return "ran";
+  if (item.isRefused.value) return "tried";
+  const result = item.result.value;
+  // A command that fails has run all the same.
+  if (result?.isError && toolFamily(item.name) !== "shell") return "tried";
+  if (result !== null || !turn.running.value) return "ran";
   const isAbout = (card: Card) => card.kind === "permission" && toolOf(session, card.request) === item;
   return session.cards.value.some(isAbout) ? "asks" : "runs";
 }
@@ -125,8 +141,17 @@ function stateOf(session: Session, turn: Turn, item: ToolItem): StepState {
 /** What goes on or went wrong takes the place of the tool's own picture. */
 function signOf(item: ToolItem, state: StepState): MarkState | undefined {
   if (item.isRefused.value) return undefined;
-  if (state !== "ran") return state === "asks" ? "waits" : "runs";
+  if (state === "asks" || (state === "runs" && asksPerson(item))) return "waits";
+  if (state === "runs") return "runs";
   return item.result.value?.isError ? "failed" : undefined;
+}
+
+const asksPerson = (item: ToolItem) => questionsOf(item).length > 0;
+
+/** The line above shows the beginning of a command on one line only. */
+function hiddenCommand({ name, args }: ToolItem): string {
+  const command = toolFamily(name) === "shell" && typeof args.command === "string" ? args.command : "";
+  return command.length > 60 || command.includes("\n") ? command : "";
 }
 
 function Outcome({ item, state }: { item: ToolItem; state: StepState }) {
@@ -156,10 +181,19 @@ function ToolInside({ session, item }: { session: Session; item: ToolItem }) {
   const own = areas.find((area): area is StepArea => area.kind === "step" && area.shows(item));
   const result = item.result.value;
   const family = toolFamily(item.name);
-  const command = family === "shell" && typeof item.args.command === "string" ? item.args.command : "";
+  const command = hiddenCommand(item);
+  const questions = questionsOf(item);
   const args =
     family === "generic" && Object.keys(item.args).length > 0 ? JSON.stringify(item.args, null, 2) : "";
   if (own) return <Loaded load={own.load} props={{ session, item }} />;
+  if (questions.length > 0) {
+    return (
+      <>
+        <AnsweredQuestions questions={questions} />
+        {result?.isError && <pre class="output">{result.output}</pre>}
+      </>
+    );
+  }
   return (
     <>
       {result?.detail ? (
@@ -168,8 +202,7 @@ function ToolInside({ session, item }: { session: Session; item: ToolItem }) {
         />
       ) : (
         <pre class="output">
-          {/* The line above shows the beginning of a command on one line only. */}
-          {command.length > 60 || command.includes("\n") ? <b>{`${command}\n`}</b> : null}
+          {command && <b>{`${command}\n`}</b>}
           {args && <b>{`${args}\n`}</b>}
           {result ? result.output || texts.noOutput() : null}
         </pre>

@@ -1,76 +1,5 @@
 import { formatTokens } from "../../../../shared/shell-texts/number-texts.ts";
-import type { ToolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
 import { count, text } from "../../../ui/text.ts";
-
-/** What a step says of a tool: while it runs, after it, and when it waits for consent. */
-type Verbs = Record<"runs" | "ran" | "asks", () => string>;
-
-const writes: Verbs = {
-  runs: () => text("Escrevendo", "Writing"),
-  ran: () => text("Escreveu", "Wrote"),
-  asks: () => text("Quer escrever", "Wants to write"),
-};
-const searches: Verbs = {
-  runs: () => text("Buscando", "Searching"),
-  ran: () => text("Buscou", "Searched"),
-  asks: () => text("Quer buscar", "Wants to search"),
-};
-
-export const verbs: Record<ToolFamily, Verbs> = {
-  shell: {
-    runs: () => text("Executando", "Running"),
-    ran: () => text("Executou", "Ran"),
-    asks: () => text("Quer executar", "Wants to run"),
-  },
-  read: {
-    runs: () => text("Lendo", "Reading"),
-    ran: () => text("Leu", "Read"),
-    asks: () => text("Quer ler", "Wants to read"),
-  },
-  write: writes,
-  edit: {
-    runs: () => text("Editando", "Editing"),
-    ran: () => text("Editou", "Edited"),
-    asks: () => text("Quer editar", "Wants to edit"),
-  },
-  grep: searches,
-  glob: searches,
-  list: {
-    runs: () => text("Explorando", "Exploring"),
-    ran: () => text("Explorou", "Explored"),
-    asks: () => text("Quer explorar", "Wants to explore"),
-  },
-  webfetch: {
-    runs: () => text("Abrindo", "Opening"),
-    ran: () => text("Abriu", "Opened"),
-    asks: () => text("Quer abrir", "Wants to open"),
-  },
-  websearch: {
-    runs: () => text("Pesquisando na web", "Searching the web"),
-    ran: () => text("Pesquisou na web", "Searched the web"),
-    asks: () => text("Quer pesquisar na web", "Wants to search the web"),
-  },
-  task: {
-    runs: () => text("Delegando", "Delegating"),
-    ran: () => text("Delegou", "Delegated"),
-    asks: () => text("Quer delegar", "Wants to delegate"),
-  },
-  todo: {
-    runs: () => text("Organizando o plano", "Organizing the plan"),
-    ran: () => text("Organizou o plano", "Organized the plan"),
-    asks: () => text("Quer organizar o plano", "Wants to organize the plan"),
-  },
-  skill: {
-    runs: () => text("Preparando a habilidade", "Preparing the skill"),
-    ran: () => text("Usou a habilidade", "Used the skill"),
-    asks: () => text("Quer usar a habilidade", "Wants to use the skill"),
-  },
-  generic: {
-    runs: () => text("Usando", "Using"),
-    ran: () => text("Usou", "Used"),
-    asks: () => text("Quer usar", "Wants to use"),
-  },
-};
 
 export const texts = {
   thinking: () => text("Pensando…", "Thinking…"),
@@ -85,16 +14,19 @@ export const texts = {
     text(`${matches} em ${texts.files(files)}`, `${matches} in ${texts.files(files)}`),
   exitCode: (code: string) => text(`código ${code}`, `code ${code}`),
   failed: () => text("falhou", "failed"),
-  refused: () => text("recusada", "denied"),
-  stopped: () => text("interrompida", "stopped"),
+  refused: () => text("você recusou", "you denied it"),
+  stopped: () => text("interrompido", "stopped"),
+  notAnswered: () => text("Sem resposta", "No answer"),
   noOutput: () => text("Sem saída.", "No output."),
 
   did: {
     reads: (n: number) => count(n, ["1 leitura", "1 read"], [`${n} leituras`, `${n} reads`]),
     searches: (n: number) => count(n, ["1 busca", "1 search"], [`${n} buscas`, `${n} searches`]),
-    edits: (n: number) => count(n, ["1 alteração", "1 change"], [`${n} alterações`, `${n} changes`]),
+    edits: (n: number) =>
+      count(n, ["1 arquivo alterado", "1 changed file"], [`${n} arquivos alterados`, `${n} changed files`]),
     commands: (n: number) => count(n, ["1 comando", "1 command"], [`${n} comandos`, `${n} commands`]),
     others: (n: number) => count(n, ["1 etapa", "1 step"], [`${n} etapas`, `${n} steps`]),
+    more: (n: number) => count(n, ["mais 1 etapa", "1 more step"], [`mais ${n} etapas`, `${n} more steps`]),
   },
   earlierSteps: (steps: number) =>
     count(
@@ -123,18 +55,16 @@ export const texts = {
   undoRestored: () => text("Voltam a ser como eram", "Go back to what they were"),
   undoDeleted: () => text("São apagados, pois não existiam", "Are deleted, since they did not exist"),
   undoNow: () => text("Desfazer", "Undo"),
-  undoUnavailable: {
-    "no-checkpoint": () =>
-      text(
-        "Não há cópia dos arquivos de quando o pedido começou.",
-        "No copy of the files was kept at this request.",
-      ),
-    "no-repo": () =>
-      text("Só é possível em uma pasta com Git.", "This is possible only in a folder with Git."),
-    "nothing-to-do": () =>
-      text("Nenhum arquivo mudou desde este pedido.", "No file has changed since this request."),
-  },
-  undoFailed: () => text("Estes arquivos não puderam ser desfeitos:", "These files could not be undone:"),
+  undoChangedSince: () =>
+    text("Você mudou depois; isso também se perde", "You have changed since; that is lost too"),
+  undoLeftOut: () =>
+    text("Ficam como estão, pois não há cópia deles", "Stay as they are, since there is no copy of them"),
+  undone: (files: number) =>
+    count(
+      files,
+      ["Você desfez 1 arquivo", "You undid 1 file"],
+      [`Você desfez ${files} arquivos`, `You undid ${files} files`],
+    ),
 
   runFailed: () => text("A execução falhou.", "The run failed."),
   cancelled: () => text("Interrompida por você", "Stopped by you"),
@@ -147,6 +77,6 @@ export const texts = {
       : text("Conversa resumida", "Conversation summarized"),
   compactionFailed: () =>
     text("Não foi possível resumir a conversa.", "The conversation could not be summarized."),
-  seeAccess: () => text("Ver acesso", "See access"),
-  openPreview: () => text("Abrir", "Open"),
+  seeAccess: () => text("Entrar na conta", "Sign in"),
+  seeProviders: () => text("Modelos e provedores", "Models and providers"),
 };

@@ -1,5 +1,5 @@
 import { type Signal, useComputed, useSignal, useSignalEffect } from "@preact/signals";
-import { useEffect, useRef } from "preact/hooks";
+import { useEffect } from "preact/hooks";
 import type { Session } from "../../../store/session.ts";
 import type { Turn } from "../../../store/turn.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
@@ -7,12 +7,12 @@ import { Icon } from "../../../ui/icons.tsx";
 import { useRoving } from "../../../ui/roving.ts";
 import { useFound } from "../find/use-found.ts";
 import { texts } from "../texts.ts";
-import { useFollowEnd } from "./follow-end.ts";
+import { useReadingPlace } from "./reading-place.ts";
 import { TurnView } from "./turn-view.tsx";
 
 /** So many items are drawn at first, and more each time the reader comes near the top. */
 const DRAWN_AT_ONCE = 100;
-const NEAR_TOP = "800px";
+const NEAR_TOP = 800;
 
 interface TimelineProps {
   session: Session;
@@ -22,67 +22,66 @@ interface TimelineProps {
 
 export function Timeline({ session, target }: TimelineProps) {
   const scroller = useRoving<HTMLElement>({ beginsAtEnd: true });
-  const follows = useSignal(true);
+  const { atEnd } = session;
   /** The first turn that is drawn; absent: as many as fit the usual number, counted from the end. */
-  const first = useSignal<Turn | null>(null);
+  const first = useSignal<Turn | null>(atEnd.peek() ? null : (session.readingPlace?.turn ?? null));
   const drawn = useComputed(() => {
     const turns = session.turns.value;
     const known = first.value ? turns.indexOf(first.value) : -1;
     return turns.slice(known >= 0 ? known : startBefore(turns, turns.length));
   });
-  useFollowEnd(scroller, follows);
+  const { goTo } = useReadingPlace(scroller, session);
 
   useSignalEffect(() => {
     // At the end nobody needs what has scrolled far away.
     session.turns.value;
-    if (follows.peek()) first.value = null;
+    if (atEnd.value) first.value = null;
   });
 
   const drawMore = () => {
     const turns = session.turns.peek();
     const shown = drawn.peek()[0];
     const start = shown ? turns.indexOf(shown) : 0;
+    // At the very top the browser would keep the top, not what one reads.
+    if (scroller.current?.scrollTop === 0) scroller.current.scrollTop = 1;
     if (start > 0) first.value = turns[startBefore(turns, start)] ?? null;
   };
 
   const draw = (turn: Turn) => {
     if (!drawn.peek().includes(turn)) first.value = turn;
   };
-  useFound({ session, scroller, follows, draw });
+  useFound({ session, scroller, draw });
 
   useSignalEffect(() => {
     const turnIndex = target.value;
     if (turnIndex === null) return;
     const turn = session.turns.peek().find(({ request }) => request?.turnIndex === turnIndex);
     if (turn) draw(turn);
-    follows.value = false;
     target.value = null;
+    const strip = () =>
+      scroller.current?.querySelector<HTMLElement>(`[data-turn="${turnIndex}"] [data-stop]`);
+    goTo(strip);
     // After the turn has been drawn.
-    requestAnimationFrame(() => {
-      const strip = scroller.current?.querySelector<HTMLElement>(`[data-turn="${turnIndex}"] [data-stop]`);
-      strip?.scrollIntoView({ block: "start" });
-      strip?.focus({ preventScroll: true });
-    });
+    requestAnimationFrame(() => strip()?.focus({ preventScroll: true }));
   });
 
   return (
     <section class="timeline" data-region ref={scroller} aria-label={texts.conversation()}>
       <div class="turns">
-        {drawn.value[0] !== session.turns.value[0] && <TopSensor scroller={scroller} reached={drawMore} />}
+        {drawn.value[0] !== session.turns.value[0] && <NearTop scroller={scroller} reached={drawMore} />}
         <HistoryState session={session} />
         {drawn.value.map((turn) => (
           <TurnView key={turn} session={session} turn={turn} />
         ))}
       </div>
-      {!follows.value && (
+      {!atEnd.value && (
         <button
           type="button"
           class="button only-icon quiet to-end"
           aria-label={texts.toEnd()}
           title={texts.toEnd()}
           onClick={() => {
-            follows.value = true;
-            if (scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight;
+            atEnd.value = true;
           }}
         >
           <Icon name="down" />
@@ -101,28 +100,26 @@ function startBefore(turns: readonly Turn[], end: number): number {
   return start;
 }
 
-interface SensorProps {
+interface NearTopProps {
   scroller: { current: HTMLElement | null };
   reached: () => void;
 }
 
-/** Asks for more while the top is near; the browser keeps what one reads in its place. */
-function TopSensor({ scroller, reached }: SensorProps) {
-  const sensor = useRef<HTMLDivElement>(null);
-  const act = useRef(reached);
-  act.current = reached;
+/** Asks for more while the top is near, once each time it is drawn; the browser keeps what one reads in its place. */
+function NearTop({ scroller, reached }: NearTopProps) {
   useEffect(() => {
-    if (!sensor.current) return;
-    const observer = new IntersectionObserver(
-      ([entry]) => {
-        if (entry?.isIntersecting) act.current();
-      },
-      { root: scroller.current, rootMargin: `${NEAR_TOP} 0px 0px` },
-    );
-    observer.observe(sensor.current);
-    return () => observer.disconnect();
+    const box = scroller.current;
+    if (!box) return;
+    const look = () => {
+      if (box.scrollTop > NEAR_TOP) return;
+      box.removeEventListener("scroll", look);
+      reached();
+    };
+    box.addEventListener("scroll", look, { passive: true });
+    look();
+    return () => box.removeEventListener("scroll", look);
   });
-  return <div ref={sensor} class="top-sensor" />;
+  return null;
 }
 
 function HistoryState({ session }: { session: Session }) {

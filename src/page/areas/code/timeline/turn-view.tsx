@@ -2,7 +2,9 @@ import type { ReadonlySignal } from "@preact/signals";
 import { useComputed } from "@preact/signals";
 import { type ComponentChild, Fragment } from "preact";
 import { useId, useState } from "preact/hooks";
+import { isOfOwnProvider } from "../../../store/models.ts";
 import type { Session } from "../../../store/session.ts";
+import { isSignedIn } from "../../../store/settings.ts";
 import type { Item, NoteItem, TextItem, Turn } from "../../../store/turn.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { Markdown } from "../../../text/markdown.tsx";
@@ -14,7 +16,7 @@ import { RequestPictures, RequestStrip } from "./request.tsx";
 import { RunStep } from "./run-step.tsx";
 import { StepRow, ThoughtStep, ToolStep } from "./step.tsx";
 import { texts } from "./texts.ts";
-import { type Block, blocksOf, hasFailed, isStep, workDone } from "./work.ts";
+import { type Block, blocksOf, hasFailed, isStep, opensApp, workDone } from "./work.ts";
 
 /** More than this at once is never read, only scrolled past. */
 const SHOWN_AT_ONCE = 100;
@@ -52,7 +54,7 @@ export function Blocks({ session, turn }: { session: Session; turn: Turn }) {
     >
       {(block) => {
         if (block.kind === "answer") return <Answer item={block.item} />;
-        if (block.kind === "note") return <NoteLine item={block.item} />;
+        if (block.kind === "note") return <NoteLine session={session} item={block.item} />;
         return <Work session={session} turn={turn} work={block} newestEdit={newestEdit} found={found} />;
       }}
     </Newest>
@@ -107,7 +109,10 @@ interface WorkProps {
 function Work({ session, turn, work, newestEdit, found }: WorkProps) {
   const { settings } = useWorkbench();
   const { items, isFolded, spanMs } = work;
-  const isOpen = !isFolded || (turn.open.value ?? settings.current.value.toolsExpandedByDefault);
+  // What somebody reads does not close because the turn ends.
+  const isRead = () => items.some((item) => "open" in item && item.open.value === true);
+  const isOpen =
+    !isFolded || (turn.open.value ?? (settings.current.value.toolsExpandedByDefault || isRead()));
   const toggle = () => {
     turn.open.value = !isOpen;
   };
@@ -123,7 +128,7 @@ function Work({ session, turn, work, newestEdit, found }: WorkProps) {
         />
       )}
       <Newest
-        of={isOpen ? items : items.filter(hasFailed)}
+        of={isOpen ? items : items.filter((item) => hasFailed(item) || opensApp(item))}
         identity={(item) => item}
         isWanted={(item) => item === found.value}
       >
@@ -142,9 +147,9 @@ function deedsText(items: readonly Item[]): string {
     searches && texts.did.searches(searches),
     edits && texts.did.edits(edits),
     commands && texts.did.commands(commands),
-    others && texts.did.others(others),
   ].filter((part) => typeof part === "string");
-  return parts.join(" · ") || texts.did.others(items.filter(isStep).length);
+  if (parts.length === 0) return texts.did.others(items.filter(isStep).length);
+  return [...parts, ...(others > 0 ? [texts.did.more(others)] : [])].join(" · ");
 }
 
 interface StepProps {
@@ -189,11 +194,17 @@ function Answer({ item }: { item: TextItem }) {
   );
 }
 
-function NoteLine({ item: { note } }: { item: NoteItem }) {
-  const { go, settings } = useWorkbench();
+function NoteLine({ session, item: { note } }: { session: Session; item: NoteItem }) {
+  const { go, sessions, settings } = useWorkbench();
   switch (note.type) {
     case "cancelled":
       return <p class="note">{texts.cancelled()}</p>;
+    case "undone":
+      return (
+        <p class="note" role="status">
+          {texts.undone(note.files)}
+        </p>
+      );
     case "compacted":
       return <p class="note">{texts.compacted(note.before, note.after)}</p>;
     case "compaction-failed":
@@ -204,16 +215,20 @@ function NoteLine({ item: { note } }: { item: NoteItem }) {
       );
     case "failed":
     case "error": {
-      const { hasSession, hasApiKey } = settings.current.value;
+      // The agent's own models ask for no account, but for a key of their own.
+      const isOwnModel = isOfOwnProvider(sessions.metaOf(session)?.model ?? "");
+      const [page, name] = isOwnModel
+        ? (["models", texts.seeProviders()] as const)
+        : (["account", texts.seeAccess()] as const);
       return (
         <div class="problem" role="alert">
           <Mark state="failed" />
           <p>
             {note.type === "failed" && <strong>{texts.runFailed()}</strong>} {note.message}
           </p>
-          {!hasSession && !hasApiKey && (
-            <button type="button" class="button" onClick={() => go.toTab("settings", "account")}>
-              {texts.seeAccess()}
+          {(isOwnModel || !isSignedIn(settings.current.value)) && (
+            <button type="button" class="button" onClick={() => go.toTab("settings", page)}>
+              {name}
             </button>
           )}
         </div>

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "preact/hooks";
 import type { TurnRestorePreview } from "../../../../shared/protocol/agent-events.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
+import { restoreTexts } from "../../../store/earlier-requests.ts";
 import type { Session } from "../../../store/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { Dialog } from "../../../ui/dialog.tsx";
@@ -28,9 +29,9 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
   const undo = async () => {
     setUndoing(true);
     try {
-      const failed = await conversation.restore(session, turnIndex);
-      if (failed.length === 0) return close();
-      setProblem([texts.undoFailed(), ...failed].join("\n"));
+      const { failed, reason } = await conversation.restore(session, turnIndex);
+      if (failed.length === 0 && !reason) return close();
+      setProblem(reason ? restoreTexts.unavailable[reason]() : [restoreTexts.failed(), ...failed].join("\n"));
     } catch (error) {
       setProblem(errorMessage(error));
     }
@@ -40,11 +41,15 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
   return (
     <Dialog title={texts.undoTitle()} close={close}>
       {!preview && !problem && <p class="dim">{codeTexts.reading()}</p>}
-      {preview && !preview.available && <p>{texts.undoUnavailable[preview.reason ?? "nothing-to-do"]()}</p>}
+      {preview && !preview.available && (
+        <p>{restoreTexts.unavailable[preview.reason ?? "nothing-to-do"]()}</p>
+      )}
       {canUndo && (
         <>
           <Files title={texts.undoRestored()} files={preview.restored} />
           <Files title={texts.undoDeleted()} files={preview.deleted} />
+          <Files title={texts.undoLeftOut()} files={preview.leftOut ?? []} />
+          <Files title={texts.undoChangedSince()} files={preview.changedSince ?? []} isWarning />
         </>
       )}
       {problem && (
@@ -66,11 +71,17 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
   );
 }
 
-function Files({ title, files }: { title: string; files: readonly string[] }) {
+interface FilesProps {
+  title: string;
+  files: readonly string[];
+  isWarning?: boolean;
+}
+
+export function Files({ title, files, isWarning = false }: FilesProps) {
   if (files.length === 0) return null;
   return (
     <div class="undo-files">
-      <p class="dim">{title}</p>
+      <p class={isWarning ? "removed" : "dim"}>{title}</p>
       <ul class="code">
         {files.map((file) => (
           <li key={file}>{file}</li>

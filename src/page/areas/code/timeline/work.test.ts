@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import { type Item, newNote, newText, newTool, newTurn } from "../../../store/turn.ts";
 import { blocksOf, workDone } from "./work.ts";
 
-const tool = (name: string, isError = false) => {
-  const item = newTool({ callId: name, name, args: {} });
+const tool = (name: string, isError = false, path = name) => {
+  const item = newTool({ callId: name, name, args: { path } });
   item.result.value = { output: "", isError };
   return item;
 };
@@ -34,9 +34,18 @@ test("work folds when the turn is over, and only remarks between two steps fold 
   ]);
 });
 
-test("folded work says what was done", () => {
+test("what the agent had told stays in sight when the result of a subagent sets it to work again", () => {
+  const told = says("All pass.");
+  told.isFinal = true;
+  expect(inShort([tool("read"), told, tool("read"), says("It agrees.")], false)).toEqual([
+    ...["open 1", "answer", "open 1", "answer"],
+  ]);
+});
+
+test("folded work says what was done, and counts a file once and no failure", () => {
   const names = ["read", "grep", "Glob", "edit", "write", "bash", "lsp"];
-  expect(workDone(names.map((name) => tool(name)))).toEqual({
+  const others = [tool("edit", false, "write"), tool("write", true, "c"), tool("bash", true)];
+  expect(workDone([...names.map((name) => tool(name)), ...others])).toEqual({
     reads: 1,
     searches: 2,
     edits: 2,

@@ -1,5 +1,7 @@
-import { toolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
+import { toolFamily, toolPath } from "../../../../shared/shell-texts/tool-texts.ts";
 import type { Item, NoteItem, TextItem, ToolItem, Turn } from "../../../store/turn.ts";
+
+import { hasStopped } from "./workflow-view.ts";
 
 /** A stretch of a turn that is drawn as one thing. */
 export type Block =
@@ -30,7 +32,8 @@ export function blocksOf(turn: Turn): Block[] {
       closeWork(undefined);
       blocks.push({ kind: "note", item });
     } else if (item.kind === "answer" && (isRunning || item === lastAnswer || !isRemark(item))) {
-      closeWork(item.startedAt ?? item.endedAt);
+      // What is said at the end belongs to the work: the console counts it too.
+      closeWork(item === lastAnswer ? (turn.endedAt ?? item.endedAt) : (item.startedAt ?? item.endedAt));
       blocks.push({ kind: "answer", item });
       begin = item.endedAt;
     } else {
@@ -41,17 +44,22 @@ export function blocksOf(turn: Turn): Block[] {
   return blocks;
 }
 
-const isRemark = (item: TextItem) => !item.synthetic && item.text.peek().length <= REMARK_CHARACTERS;
+const isRemark = (item: TextItem) =>
+  !item.synthetic && !item.isFinal && item.text.peek().length <= REMARK_CHARACTERS;
 
 export const isStep = (item: Item) => item.kind === "tool" || item.kind === "thought" || item.kind === "run";
 
 /** A failed step stays in sight when the work around it folds. */
 export const hasFailed = (item: Item) =>
-  item.kind === "tool" && item.result.value?.isError === true && !item.isRefused.value;
+  (item.kind === "tool" && item.result.value?.isError === true && !item.isRefused.value) || hasStopped(item);
 
-export interface WorkDone {
+/** An app is there to be used, not to have been done. */
+export const opensApp = (item: Item) => item.kind === "tool" && item.result.value?.app !== undefined;
+
+interface WorkDone {
   reads: number;
   searches: number;
+  /** Changed files. */
   edits: number;
   commands: number;
   others: number;
@@ -59,7 +67,16 @@ export interface WorkDone {
 
 export function workDone(items: readonly Item[]): WorkDone {
   const done: WorkDone = { reads: 0, searches: 0, edits: 0, commands: 0, others: 0 };
-  for (const item of items) if (item.kind === "tool") done[deedOf(item)]++;
+  const files = new Set<string>();
+  for (const item of items) {
+    if (item.kind !== "tool") continue;
+    const deed = deedOf(item);
+    // As the console counts: what failed changed nothing, and a file is one however often it is changed.
+    const hasFailed = item.isRefused.value || item.result.value?.isError === true;
+    if (deed === "edits" && !hasFailed) files.add(item.result.value?.detail?.path ?? toolPath(item.args));
+    else if (deed !== "edits" && !(deed === "commands" && hasFailed)) done[deed]++;
+  }
+  done.edits = files.size;
   return done;
 }
 

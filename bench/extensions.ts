@@ -1,0 +1,117 @@
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { discoverLifecycleHooks } from "../src/host/hooks/discovery.ts";
+import { listSkills } from "../src/host/skills/skill-list.ts";
+import type { SkillEnvironment } from "../src/host/skills/skill-places.ts";
+import { type Figure, medianTime } from "./figure.ts";
+
+const PLUGINS = 20;
+const SKILLS = 300;
+/** After a change the files count as moving for this long. */
+const SETTLED_MS = 80;
+const RECHECK_MS = 250;
+
+export const figures: Figure[] = [
+  {
+    name: "skills.list",
+    goal: "<=3",
+    measure: () =>
+      withExtensions(async (extensions) => {
+        const first = await firstListing(extensions);
+        return first / (await medianTime(25, () => readAll(extensions.root)));
+      }),
+  },
+  {
+    name: "skills.again",
+    goal: "<=0.1",
+    measure: () =>
+      withExtensions(async (extensions) => {
+        const { environment, project } = extensions;
+        const first = await firstListing(extensions);
+        await wait(SETTLED_MS);
+        await listSkills(project, environment);
+        return (await medianTime(50, () => listSkills(project, environment))) / first;
+      }),
+  },
+  {
+    // The part of a core that it takes to watch twenty plugins while a hook runs.
+    name: "hooks.watch",
+    goal: "<=0.01",
+    measure: () =>
+      withExtensions(async ({ environment: { storeRoot }, project }) => {
+        await wait(SETTLED_MS);
+        if (discoverLifecycleHooks(project, storeRoot).hooks.length === 0) throw new Error("no hooks");
+        return (await medianTime(50, () => discoverLifecycleHooks(project, storeRoot))) / RECHECK_MS;
+      }),
+  },
+];
+
+interface Extensions {
+  root: string;
+  environment: SkillEnvironment;
+  project: string;
+}
+
+/** After a change of a plugin everything is looked through again. */
+function firstListing({ root, environment, project }: Extensions): Promise<number> {
+  return medianTime(25, () => {
+    const now = new Date();
+    utimesSync(join(root, "plugin-0/.claude-plugin/plugin.json"), now, now);
+    return listSkills(project, environment);
+  });
+}
+
+/** What any program has to do that wants the same texts: find the files and read them. */
+function readAll(root: string): string[] {
+  return readdirSync(root, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => readFileSync(join(entry.parentPath, entry.name), "utf8"));
+}
+
+/** Half of the skills lie in plugins, the others in the home folder and the project. */
+async function withExtensions(measure: (extensions: Extensions) => Promise<number>): Promise<number> {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), "extensions-")));
+  const write = (path: string, content: unknown) => {
+    const file = join(root, path);
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, typeof content === "string" ? content : JSON.stringify(content));
+  };
+  const skill = (name: string) =>
+    `---\nname: ${name}\ndescription: Does what ${name} says\n---\n${"Do it well. ".repeat(200)}`;
+  const plugins: Record<string, object> = {};
+  for (let index = 0; index < PLUGINS; index++) {
+    const name = `plugin-${index}`;
+    plugins[`${name}@shop`] = { installPath: join(root, name), version: "1.0.0", enabled: true };
+    write(`${name}/.claude-plugin/plugin.json`, { name });
+    write(`${name}/commands/ship.md`, "Ship it.");
+    if (index % 5 === 0) write(`${name}/hooks/hooks.json`, { Stop: [{ type: "command", command: "true" }] });
+  }
+  for (let index = 0; index < SKILLS; index++) {
+    const places = [`plugin-${index % PLUGINS}/skills`, "home/.claude/skills", "project/.agents/skills"];
+    const place = index % 2 === 0 ? places[0] : places[1 + (index % 4 === 1 ? 0 : 1)];
+    write(`${place}/skill-${index}/SKILL.md`, skill(`skill-${index}`));
+  }
+  write("store/plugins.json", { version: 1, plugins });
+  mkdirSync(join(root, "project/.git"));
+  const home = join(root, "home");
+  const environment = {
+    ...{ home, codexHome: join(home, ".codex"), claudeConfigDir: join(home, ".claude") },
+    ...{ managedSkills: join(root, "store/skills"), managedLabel: "", storeRoot: join(root, "store") },
+  };
+  try {
+    return await measure({ root, environment, project: join(root, "project") });
+  } finally {
+    rmSync(root, { recursive: true, force: true });
+  }
+}

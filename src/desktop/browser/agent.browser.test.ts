@@ -1,0 +1,159 @@
+import { setTimeout as pause } from "node:timers/promises";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { DrivenBrowser, type Told, targetOf } from "./testing/driven-browser.ts";
+import { type Site, serveSite } from "./testing/sites.ts";
+
+let browser: DrivenBrowser;
+let site: Site;
+
+beforeAll(async () => {
+  [browser, site] = await Promise.all([DrivenBrowser.start(), serveSite()]);
+});
+afterAll(async () => {
+  site?.close();
+  await browser?.close();
+});
+
+/** Opens a page and answers what can be done with it, one action after the other. */
+async function visit(name: string, origin = site.origin) {
+  let seen = await browser.act({ action: "open_tab", url: `${origin}/${name}` });
+  const { tabId } = seen;
+  const act = async (action: string, args: object = {}): Promise<Told> => {
+    seen = await browser.act({ action, tabId, ...args });
+    return seen;
+  };
+  const on = (action: string, element: string, args: object = {}) =>
+    act(action, { target: targetOf(seen, element), ...args });
+  return { act, on, tabId, seen: () => seen, close: () => browser.act({ action: "close_tab", tabId }) };
+}
+
+test("fills in a form, and neither sees nor writes a password", async () => {
+  const page = await visit("form");
+  expect(page.seen().text).toContain("Nome: Rui");
+  expect(JSON.stringify(page.seen())).not.toMatch(/segredo|invisível/);
+  await page.on("fill", "Nome", { text: "Ana Praça" });
+  await page.on("select_option", "Cor AzulVerdeCinza", { values: ["Verde"] });
+  await page.on("set_checked", "Novidades", { checked: true });
+  await page.on("set_checked", "Novidades", { checked: true });
+  await page.on("click", "Enviar");
+  expect(page.seen().title).toBe("Ana Praça,Verde,true");
+  await expect(page.on("select_option", "Cor AzulVerdeCinza", { values: ["Cinza"] })).rejects.toThrow(
+    "missing, ambiguous or disabled",
+  );
+
+  await page.on("click", "Nome");
+  await page.act("press_key", { key: "Tab" });
+  await expect(page.act("press_key", { key: "x" })).rejects.toThrow("Password entry is not supported");
+  await page.on("fill", "Nome", { text: "" });
+  expect(page.seen().text).not.toContain("Ana");
+  // A place in the same page loads nothing anew.
+  await page.act("navigate", { url: `${page.seen().url}#fim` });
+  expect(page.seen().title).toBe("Ana Praça,Verde,true");
+  expect((await page.act("read_console")).console).toMatchObject([
+    { level: "log", text: 'pronto {"a":1} 7' },
+    { level: "error", text: expect.stringContaining("Falhou") },
+  ]);
+  await page.close();
+});
+
+test("refuses what is covered, and what has changed since it was read", async () => {
+  const shop = await visit("dialog");
+  await expect(shop.on("click", "Comprar")).rejects.toThrow("covered by another element");
+  await shop.on("click", "Fechar o aviso");
+  await shop.on("click", "Comprar");
+  expect(shop.seen().title).toBe("comprado");
+  await shop.close();
+
+  const moving = await visit("moving");
+  await expect(moving.on("click", "Pegue-me")).rejects.toThrow("Stale browser reference");
+  await expect(moving.act("screenshot")).rejects.toThrow("Page changed while capturing");
+  await moving.close();
+});
+
+test("reads and writes in a frame of another site", async () => {
+  const page = await visit("frames");
+  await vi.waitFor(async () => expect((await page.act("read_page")).text).toMatch(/Fora\s+Cadastro/));
+  await page.on("fill", "Nome", { text: "Eva" });
+  expect(page.seen().text).toContain("Nome: Eva");
+  await page.on("set_checked", "Novidades", { checked: true });
+  const checkbox = page.seen().elements.find(({ role }) => role === "checkbox");
+  expect(checkbox).toMatchObject({ checked: true, frameId: expect.any(String) });
+  await page.close();
+});
+
+test("sees the part of a page that it has scrolled to, and clicks by the picture", async () => {
+  const page = await visit("long");
+  await page.act("scroll", { x: 0, y: 5000 });
+  const { screenshot } = await page.act("screenshot");
+  const button = page.seen().elements[0];
+  if (!screenshot || !button) throw new Error("The button is not in sight.");
+  const { width, height, scaleX, scaleY } = screenshot;
+  expect([width, height]).toEqual([1280, 720]);
+  // An empty picture takes next to nothing.
+  expect(screenshot.base64.length).toBeGreaterThan(12_000);
+  const point = { x: (button.bounds.x + 5) * scaleX, y: (button.bounds.y + 5) * scaleY };
+  const target = {
+    ...point,
+    revision: page.seen().revision,
+    screenshotWidth: width,
+    screenshotHeight: height,
+  };
+  await page.act("click", { target });
+  expect(page.seen().title).toBe("fundo");
+  await expect(page.act("click", { target: { ...target, revision: page.seen().revision } })).rejects.toThrow(
+    "Capture a fresh screenshot",
+  );
+
+  await page.act("resize_viewport", { width: 2400, height: 1500 });
+  expect(page.seen()).toMatchObject({ viewport: { width: 2400, height: 1500 } });
+  const large = (await page.act("screenshot")).screenshot;
+  expect(large).toMatchObject({ width: 1600, height: 1000, cssWidth: 2400 });
+  await page.close();
+});
+
+test("a page that misbehaves costs its own tab", async () => {
+  const calm = await visit("empty");
+  const failures = { endless: "ERR_TOO_MANY_REDIRECTS", elsewhere: "invalid-url" };
+  for (const [page, reason] of Object.entries(failures)) {
+    await expect(visit(page)).rejects.toThrow(`Browser navigation failed: ${reason}`);
+  }
+  const opener = await visit("windows");
+  expect(await opener.on("click", "Abrir")).toMatchObject({ title: "Cadastro" });
+  expect(browser.shell.windows()).toHaveLength(1);
+
+  const crashing = await visit("empty");
+  await browser.crash();
+  await expect(crashing.act("read_page")).rejects.toThrow("not ready for automation");
+  expect((await crashing.act("reload")).title).toBe("Vazia");
+
+  const stuck = await visit("hangs");
+  const given = new AbortController();
+  const click = { action: "click", tabId: stuck.tabId, target: targetOf(stuck.seen(), "Parar tudo") };
+  const clicked = browser.act(click, given.signal);
+  setTimeout(() => given.abort(), 500);
+  await expect(clicked).rejects.toThrow("Its effects may already have occurred");
+  expect((await calm.act("read_page")).title).toBe("Vazia");
+  await stuck.close();
+  const { tabs } = await browser.act({ action: "list_tabs" });
+  for (const { tabId } of tabs as { tabId: string }[]) await browser.act({ action: "close_tab", tabId });
+});
+
+test("what was given up touches nothing afterwards", async () => {
+  const page = await visit("counter");
+  for (let delay = 0; delay < 50; delay += 5) {
+    const given = new AbortController();
+    const target = targetOf(page.seen(), "Contar");
+    const clicked = browser.act({ action: "click", tabId: page.tabId, target }, given.signal);
+    const failed = clicked.then(
+      () => false,
+      () => true,
+    );
+    setTimeout(() => given.abort(), delay);
+    if (!(await failed)) continue;
+    const { title } = await page.act("read_page");
+    // Longer than the whole action takes.
+    await pause(100);
+    expect((await page.act("read_page")).title).toBe(title);
+  }
+  await page.close();
+});

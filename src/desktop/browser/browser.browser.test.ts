@@ -1,0 +1,57 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { RunningWorkbench } from "../testing/running-workbench.ts";
+import { type Site, serveSite } from "./testing/sites.ts";
+
+let workbench: RunningWorkbench;
+let site: Site;
+
+beforeAll(async () => {
+  [workbench, site] = await Promise.all([RunningWorkbench.start(), serveSite()]);
+});
+afterAll(async () => {
+  site?.close();
+  await workbench?.close();
+});
+
+const address = () => workbench.page.getByRole("textbox", { name: "Endereço" });
+
+test("the agent works in a page, and the person takes it over and gives it back", async () => {
+  const { page } = workbench;
+  await workbench.begin(`visite ${site.origin}/form`);
+  await workbench.read('Abri a página "Cadastro"');
+  await page.getByRole("button", { name: "Navegador" }).click();
+  await page.getByText("O agente pode usar esta página").waitFor();
+  expect(`http://${await address().inputValue()}`).toBe(`${site.origin}/form`);
+  await workbench.write("preencha Nome com Ana");
+  const card = await workbench.card(/ação do navegador: fill/);
+  await card.getByRole("button", { name: "Permitir uma vez" }).click();
+  await workbench.read("Preenchi Nome");
+
+  await page.getByRole("button", { name: "Assumir" }).click();
+  await page.getByText("Você está no controle").waitFor();
+  await workbench.write("olhe a página");
+  await workbench.read(/under manual control/);
+  await page.getByRole("button", { name: "Devolver ao agente" }).click();
+  await workbench.write("olhe a página");
+  await workbench.read("Olhei a página");
+
+  await address().fill(`${site.origin}/login`);
+  await page.keyboard.press("Enter");
+  await page.getByText("Você está no controle").waitFor();
+  await page.getByRole("button", { name: "Devolver ao agente" }).click();
+});
+
+test("what one types beside a working agent arrives where it was meant", async () => {
+  const { page } = workbench;
+  await page.getByRole("button", { name: /: Automático/ }).click();
+  await page.getByRole("menuitemradio", { name: /Nunca perguntar/ }).click();
+  const wishes = Array.from({ length: 12 }, (_, index) => `preencha Nome com ${index}`);
+  await workbench.write([`visite ${site.origin}/form`, ...wishes].join(", "));
+  await page.getByText("O agente usa esta página").waitFor();
+  // Faster than a person, which costs some letters their order but none its goal.
+  const text = "abcdefghijklmnopqrstuvwxyz".repeat(8);
+  await page.keyboard.type(text);
+  const written = await page.getByRole("textbox", { name: "Mensagem para o agente" }).inputValue();
+  expect([...written].sort().join("")).toBe([...text].sort().join(""));
+  await workbench.read("Preenchi Nome");
+});

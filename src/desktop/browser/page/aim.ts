@@ -1,0 +1,103 @@
+import type { RememberingPage } from "./read-page.ts";
+import type { PageDocument, PageElement, PageWindow } from "./surrounding.ts";
+
+declare const document: PageDocument;
+declare const window: PageWindow;
+declare const Event: new (name: string, options: { bubbles: boolean }) => unknown;
+
+export interface Aim {
+  /** What is to be done with the element. */
+  action: "click" | "fill" | "select_option" | "set_checked";
+  /** The page as it was read. */
+  mutation: string;
+  /** Without it the topmost element at the point is meant. */
+  ref?: string;
+  /** In the frame's own pixels. */
+  point?: { x: number; y: number };
+  values?: string[];
+  /** Choose the options, or put the keyboard into the field, once all is found to be right. */
+  apply?: boolean;
+}
+
+export interface Hit {
+  x: number;
+  y: number;
+  checked: boolean;
+}
+
+/** Runs in a page: finds the element that the agent means, and refuses whatever it did not see or may not touch. */
+export function aimAt({ action, mutation, ref, point, values = [], apply }: Aim): Hit {
+  const memory = (globalThis as unknown as RememberingPage).agentMemory;
+  const fail = (message: string): never => {
+    throw message;
+  };
+  if (!memory) return fail("Page changed; read the page again");
+  if (memory.mutation() !== mutation) fail("Stale browser reference; read the page again");
+  const found =
+    ref === undefined ? point && document.elementFromPoint(point.x, point.y) : memory.refs.get(ref);
+  const element = found?.isConnected ? found : fail("Browser target is no longer visible");
+
+  const labelled = element.closest("label")?.control;
+  const isInput = (type: string) =>
+    element.closest(`input[type=${type}]`) !== null || labelled?.matches(`input[type=${type}]`) === true;
+  if (isInput("file")) fail("File uploads are not supported by browser_use");
+  if (isInput("password")) fail("Password entry is not supported by browser_use");
+  if (element.matches("iframe, frame")) fail("Read the frame again and use one of its element references");
+  if (element.disabled || element.closest("[inert], [aria-disabled='true']"))
+    fail("Browser target is disabled");
+  if (action === "fill") {
+    const isOther = /^(file|hidden|checkbox|radio|submit|reset|button|range|color|image)$/;
+    const isText = element.localName === "input" && !isOther.test(element.type ?? "");
+    const takesText = isText || element.localName === "textarea" || element.isContentEditable === true;
+    if (!takesText || element.readOnly) fail("Browser target is not an editable text field");
+  }
+
+  const box = element.getBoundingClientRect();
+  const { innerWidth, innerHeight } = window;
+  const [left, top] = [Math.max(0, box.left), Math.max(0, box.top)];
+  const [right, bottom] = [Math.min(innerWidth, box.right), Math.min(innerHeight, box.bottom)];
+  const { x, y } = point ?? { x: (left + right) / 2, y: (top + bottom) / 2 };
+  const isInside = x >= 0 && y >= 0 && x < innerWidth && y < innerHeight;
+  if (!isInside || right <= left || bottom <= top) fail("Browser target is outside the viewport");
+  if (!element.contains(document.elementFromPoint(x, y)))
+    fail("Browser target is covered by another element");
+
+  if (action === "set_checked" && !element.matches("input[type=checkbox]")) {
+    fail("Browser target is not a checkbox");
+  }
+  if (action === "select_option") {
+    if (element.localName !== "select") fail("Browser target is not a select control");
+    if (!element.multiple && values.length !== 1) fail("Select control accepts only one option");
+    const options = [...(element.options ?? [])];
+    for (const value of values) {
+      const matching = options.filter((option) => option.value === value);
+      const [option] = matching;
+      if (!option || matching.length > 1 || option.disabled || option.parentElement?.disabled) {
+        fail("Select option is missing, ambiguous or disabled");
+      }
+    }
+    if (apply) {
+      for (const option of options) option.selected = values.includes(option.value);
+      for (const name of ["input", "change"]) element.dispatchEvent(new Event(name, { bubbles: true }));
+    }
+  }
+  if (action === "fill" && apply) {
+    element.focus();
+    let focused: PageElement | null = document.activeElement;
+    while (focused !== element && focused?.shadowRoot?.activeElement)
+      focused = focused.shadowRoot.activeElement;
+    if (focused !== element) fail("Browser target could not receive focus");
+  }
+  return { x, y, checked: element.checked === true };
+}
+
+/** Runs in a page: changes with the document, its size and how far it is scrolled. */
+export function pageMutation(): string | undefined {
+  return (globalThis as unknown as RememberingPage).agentMemory?.mutation();
+}
+
+/** Runs in a page: whether the checkbox of this reference stands there in the wanted state. */
+export function isChecked(ref: string, wanted: boolean): boolean {
+  const element = (globalThis as unknown as RememberingPage).agentMemory?.refs.get(ref);
+  return element?.isConnected === true && element.checked === wanted;
+}

@@ -1,0 +1,73 @@
+import { focusedField, hasFocus } from "./frame-geometry.ts";
+import { readKeyPress, selectAllEvents } from "./key-press.ts";
+import type { ProtocolLink } from "./protocol-link.ts";
+import type { BrowserFrame, TabReading } from "./tab-reading.ts";
+import { findInner } from "./targets.ts";
+
+const MAX_DEPTH = 5;
+
+/** Writes a text in place of what stands in the field that has the keyboard. */
+export async function replaceText(
+  link: ProtocolLink,
+  text: string,
+  reading: TabReading,
+  signal: AbortSignal,
+): Promise<void> {
+  const { sessionId } = await writableFrame(link, reading, signal);
+  await link.input("Input.dispatchKeyEvent", selectAllEvents, signal, sessionId);
+  if (text === "") {
+    await pressKey(link, "Backspace", reading, signal);
+    return;
+  }
+  // The page may have moved the keyboard on.
+  await writableFrame(link, reading, signal);
+  await link.input("Input.insertText", [{ text }], signal, sessionId);
+}
+
+export async function pressKey(
+  link: ProtocolLink,
+  key: string,
+  reading: TabReading,
+  signal: AbortSignal,
+): Promise<void> {
+  const { events, isHarmless } = readKeyPress(key);
+  const find = isHarmless ? keyboardFrame : writableFrame;
+  const { sessionId } = await find(link, reading, signal);
+  await link.input("Input.dispatchKeyEvent", events, signal, sessionId);
+}
+
+/** The frame that has the keyboard, if an agent may write there. */
+async function writableFrame(
+  link: ProtocolLink,
+  reading: TabReading,
+  signal: AbortSignal,
+): Promise<BrowserFrame> {
+  const frame = await keyboardFrame(link, reading, signal);
+  const { isFrame, type } = await link.run(frame, focusedField, [], signal);
+  if (isFrame) throw new Error("Focused frame is unavailable; read the page again");
+  if (type === "password") throw new Error("Password entry is not supported by browser_use");
+  if (type === "file") throw new Error("File uploads are not supported by browser_use");
+  return frame;
+}
+
+/** The innermost frame known to have the keyboard. Those of other sites take it only through their own session. */
+async function keyboardFrame(
+  link: ProtocolLink,
+  reading: TabReading,
+  signal: AbortSignal,
+): Promise<BrowserFrame> {
+  let frame = reading.root;
+  for (let depth = 0; depth < MAX_DEPTH; depth++) {
+    const { isFrame } = await link.run(frame, focusedField, [], signal);
+    const inner =
+      isFrame &&
+      (await findInner(
+        frame,
+        reading,
+        async ({ owner }) => owner !== undefined && link.callOn(owner, hasFocus, [], signal),
+      ));
+    if (!inner) return frame;
+    frame = inner;
+  }
+  return frame;
+}

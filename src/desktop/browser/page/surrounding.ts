@@ -1,0 +1,95 @@
+// The little of a page that the agent's scripts use. The host's types know no document, and these scripts are functions
+// of the host's code whose text is carried into a page.
+
+export interface PageBox {
+  readonly left: number;
+  readonly top: number;
+  readonly right: number;
+  readonly bottom: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface PageNode {
+  readonly isConnected: boolean;
+  readonly textContent: string | null;
+  readonly parentElement: PageElement | null;
+  contains(other: unknown): boolean;
+}
+
+export interface PageOption {
+  readonly value: string;
+  readonly label: string;
+  selected: boolean;
+  readonly disabled: boolean;
+  readonly parentElement: { readonly disabled?: boolean } | null;
+}
+
+export interface PageElement extends PageNode {
+  readonly localName: string;
+  readonly isContentEditable?: boolean;
+  readonly innerText?: string;
+  readonly scrollLeft: number;
+  readonly scrollTop: number;
+  readonly clientLeft: number;
+  readonly clientWidth: number;
+  readonly clientHeight: number;
+  readonly offsetWidth: number;
+  readonly offsetHeight: number;
+  /** Of fields, where there are any. */
+  readonly type?: string;
+  readonly value?: string;
+  readonly checked?: boolean;
+  readonly disabled?: boolean;
+  readonly readOnly?: boolean;
+  readonly multiple?: boolean;
+  readonly options?: Iterable<PageOption>;
+  readonly labels?: Iterable<PageElement> | null;
+  readonly control?: PageElement | null;
+  readonly shadowRoot: { readonly activeElement: PageElement | null } | null;
+  getAttribute(name: string): string | null;
+  matches(selector: string): boolean;
+  closest(selector: string): PageElement | null;
+  getBoundingClientRect(): PageBox;
+  focus(): void;
+  dispatchEvent(event: unknown): boolean;
+}
+
+export interface PageDocument {
+  readonly body: PageNode | null;
+  readonly scrollingElement: PageElement | null;
+  readonly activeElement: PageElement | null;
+  getElementById(id: string): PageElement | null;
+  querySelectorAll(selector: string): Iterable<PageElement>;
+  elementFromPoint(x: number, y: number): PageElement | null;
+  createRange(): { selectNodeContents(node: PageNode): void; getBoundingClientRect(): PageBox };
+  createTreeWalker(root: PageNode, show: number): { nextNode(): PageNode | null };
+  addEventListener(event: "scroll", listener: (event: { target: unknown }) => void, capture: true): void;
+  removeEventListener(event: "scroll", listener: () => void, capture: true): void;
+}
+
+export interface PageWindow {
+  readonly innerWidth: number;
+  readonly innerHeight: number;
+  readonly scrollX: number;
+  readonly scrollY: number;
+  addEventListener(event: "resize", listener: () => void): void;
+}
+
+export interface PageStyle {
+  readonly visibility: string;
+  readonly display: string;
+  readonly opacity: string;
+  readonly transform: string;
+  readonly paddingLeft: string;
+  readonly paddingTop: string;
+  readonly paddingRight: string;
+  readonly paddingBottom: string;
+  readonly borderLeftWidth: string;
+  readonly borderTopWidth: string;
+}
+
+export interface ChangeObserver {
+  observe(target: unknown, options: Record<string, boolean>): void;
+  takeRecords(): unknown[];
+}

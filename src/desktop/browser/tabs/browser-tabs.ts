@@ -1,0 +1,254 @@
+import { randomUUID } from "node:crypto";
+import {
+  type BrowserBounds,
+  type BrowserState,
+  EMPTY_BROWSER_STATE,
+  type ForwardedShortcut,
+} from "../../../shared/browser/browser-state.ts";
+import type { Partition, Remove, ShellWindow, Size, TabView } from "../../../shell/contract.ts";
+import type { BrowserHistory } from "../history.ts";
+import { belongsToWorkbench } from "../workbench-keys.ts";
+import { TabNavigation } from "./tab-navigation.ts";
+
+export const MAX_TABS = 12;
+/** Of an agent's tab that nobody has looked at yet. */
+const UNSEEN_SIZE: Size = { width: 1280, height: 720 };
+/** An unseen page keeps its size, within what an agent may ask for. */
+const SMALLEST: Size = { width: 240, height: 200 };
+const LARGEST: Size = { width: 2560, height: 1800 };
+/** An unseen page is drawn for the agent alone, which often comes back within moments. */
+const DRAWN_AFTER_ACTION_MS = 60_000;
+
+export interface BrowserTab {
+  readonly id: string;
+  /** The session whose agent may use the tab; null for one of the person's own. */
+  sessionId: string | null;
+  readonly view: TabView;
+  readonly navigation: TabNavigation;
+  /** Where the view was put last, and how. */
+  bounds: BrowserBounds | null;
+  sight: Parameters<TabView["setState"]>[0];
+  /** Drawn even when nobody sees it. */
+  isDrawn: boolean;
+  rest?: NodeJS.Timeout | undefined;
+}
+
+export interface BrowserTabsOptions {
+  window(): ShellWindow | undefined;
+  partition: Partition;
+  history: BrowserHistory;
+  home: string;
+  /** The state of the tab in sight, for the page. */
+  showState(state: BrowserState): void;
+  pressed(shortcut: ForwardedShortcut): void;
+  /** Something changed about a tab, or which one is in sight. */
+  changed(): void;
+  /** The place or visibility of a tab may have changed. */
+  placed(tab: BrowserTab): void;
+  /** Told before the tabs of a closed window go. */
+  windowClosed(): void;
+}
+
+/** The tabs of the window, and the panel that shows one of them at a time. */
+export class BrowserTabs {
+  readonly #options: BrowserTabsOptions;
+  readonly #tabs = new Map<string, BrowserTab>();
+  #window: ShellWindow | undefined;
+  #letGo: Remove[] = [];
+  #current: BrowserTab | undefined;
+  /** What the panel shows, where, and whether one sees it. */
+  #sessionId: string | null = null;
+  #bounds: BrowserBounds | null = null;
+  #isVisible = false;
+  /** The tab seen last, by the session that the panel showed. */
+  #selected = new Map<string | null, string>();
+
+  constructor(options: BrowserTabsOptions) {
+    this.#options = options;
+  }
+
+  get all(): BrowserTab[] {
+    return [...this.#tabs.values()];
+  }
+
+  get current(): BrowserTab | undefined {
+    return this.#current;
+  }
+
+  get isFull(): boolean {
+    return this.#tabs.size >= MAX_TABS;
+  }
+
+  find(id: string): BrowserTab | undefined {
+    return this.#tabs.get(id);
+  }
+
+  /** For the person, in the panel; or for an agent, which takes the panel only when nothing of its own is there. */
+  open(sessionId: string | null): BrowserTab {
+    if (this.isFull) {
+      throw new Error(`Close a browser tab before opening another. The limit is ${MAX_TABS}.`);
+    }
+    const { partition, history, home, pressed } = this.#options;
+    const view = this.#hold().addTab(partition);
+    const navigation = new TabNavigation(view, { history, home, changed: () => this.#stateChanged(tab) });
+    const tab: BrowserTab = {
+      ...{ id: randomUUID(), sessionId, view, navigation },
+      ...{ bounds: null, sight: "hidden", isDrawn: false },
+    };
+    this.#tabs.set(tab.id, tab);
+    view.forwardKeys(belongsToWorkbench, ({ composing, ...press }) => pressed(press));
+    view.page.on("destroyed", () => this.close(tab));
+    const isWanted =
+      sessionId === null || (sessionId === this.#sessionId && this.#isVisible && !this.#current?.sessionId);
+    if (isWanted) this.select(tab);
+    else this.#place(tab);
+    return tab;
+  }
+
+  select(tab: BrowserTab): void {
+    const previous = this.#current;
+    this.#current = tab;
+    this.#selected.set(this.#sessionId, tab.id);
+    if (previous && previous !== tab) this.#place(previous);
+    this.#stateChanged(tab);
+  }
+
+  close(tab: BrowserTab): void {
+    if (!this.#tabs.delete(tab.id)) return;
+    clearTimeout(tab.rest);
+    tab.navigation.dispose();
+    for (const [sessionId, id] of this.#selected) if (id === tab.id) this.#selected.delete(sessionId);
+    tab.view.close();
+    if (this.#current === tab) this.#show(this.all.find(({ sessionId }) => sessionId === this.#sessionId));
+    this.#options.changed();
+  }
+
+  closeAll(): void {
+    for (const tab of this.all) this.close(tab);
+  }
+
+  setBounds(bounds: BrowserBounds): void {
+    this.#bounds = bounds;
+    if (this.#current) this.#place(this.#current);
+  }
+
+  setVisible(isVisible: boolean): void {
+    this.#isVisible = isVisible;
+    if (this.#current) this.#place(this.#current);
+  }
+
+  /** The panel shows another session; it says anew when it is to be seen. */
+  setSession(sessionId: string | null): void {
+    if (sessionId !== this.#sessionId) this.#isVisible = false;
+    this.#sessionId = sessionId;
+    const remembered = this.#tabs.get(this.#selected.get(sessionId) ?? "");
+    const isFitting = remembered && (remembered.sessionId === null || remembered.sessionId === sessionId);
+    const own = this.all.find((tab) => sessionId !== null && tab.sessionId === sessionId);
+    this.#show(isFitting ? remembered : (own ?? this.all.find((tab) => tab.sessionId === null)));
+  }
+
+  /** The person sees the page. */
+  isShown(tab: BrowserTab): boolean {
+    const { ready, error } = tab.navigation.state;
+    return tab === this.#current && this.#isVisible && ready && error === null && this.#panel() !== null;
+  }
+
+  /** There is a page that an agent can act on. */
+  isUsable(tab: BrowserTab): boolean {
+    const { ready, error } = tab.navigation.state;
+    const isOpen = this.#tabs.has(tab.id) && !tab.view.page.destroyed;
+    return isOpen && ready && error === null && tab.bounds !== null;
+  }
+
+  /** While an agent acts the page is drawn, seen or not. */
+  setExecuting(tab: BrowserTab, isExecuting: boolean): void {
+    clearTimeout(tab.rest);
+    if (!this.#tabs.has(tab.id)) return;
+    if (isExecuting) {
+      tab.isDrawn = true;
+      this.#place(tab);
+      return;
+    }
+    tab.rest = setTimeout(() => {
+      tab.isDrawn = false;
+      this.#place(tab);
+    }, DRAWN_AFTER_ACTION_MS).unref();
+  }
+
+  /** The window, from the first tab on that needs it until it closes. */
+  #hold(): ShellWindow {
+    const window = this.#options.window();
+    if (!window || window.destroyed) throw new Error("Browser window is unavailable.");
+    if (window === this.#window) return window;
+    this.#window = window;
+    // A new document knows nothing of the panel, and has to announce it again.
+    const forget = () => this.setVisible(false);
+    this.#letGo = [
+      window.on("resize", () => this.#current && this.#place(this.#current)),
+      window.page.on("navigationStart", ({ mainFrame, sameDocument }) => {
+        if (mainFrame && !sameDocument) forget();
+      }),
+      window.page.on("rendererGone", forget),
+      window.on("closed", () => {
+        this.#options.windowClosed();
+        this.closeAll();
+        for (const remove of this.#letGo.splice(0)) remove();
+        this.#window = undefined;
+        this.#bounds = null;
+        this.#isVisible = false;
+      }),
+    ];
+    return window;
+  }
+
+  #show(tab: BrowserTab | undefined): void {
+    if (tab) {
+      this.select(tab);
+      return;
+    }
+    const previous = this.#current;
+    this.#current = undefined;
+    if (previous && this.#tabs.has(previous.id)) this.#place(previous);
+    this.#options.showState({ ...EMPTY_BROWSER_STATE });
+    this.#options.changed();
+  }
+
+  #stateChanged(tab: BrowserTab): void {
+    if (!this.#tabs.has(tab.id)) return;
+    this.#place(tab);
+    if (tab === this.#current) this.#options.showState({ ...tab.navigation.state });
+    this.#options.changed();
+  }
+
+  /** The panel's place inside the window, unless nothing of it is left there. */
+  #panel(): BrowserBounds | null {
+    if (!this.#bounds || !this.#window) return null;
+    const room = this.#window.contentSize;
+    const x = Math.min(this.#bounds.x, Math.trunc(room.width));
+    const y = Math.min(this.#bounds.y, Math.trunc(room.height));
+    const width = Math.min(this.#bounds.width, Math.trunc(room.width) - x);
+    const height = Math.min(this.#bounds.height, Math.trunc(room.height) - y);
+    return width > 0 && height > 0 ? { x, y, width, height } : null;
+  }
+
+  #place(tab: BrowserTab): void {
+    if (tab.view.page.destroyed) return;
+    const panel = tab === this.#current && this.#isVisible ? this.#panel() : null;
+    const bounds = panel ?? (tab.sessionId === null ? tab.bounds : unseenBounds(tab.bounds));
+    const sight = this.isShown(tab) ? "shown" : tab.isDrawn ? "painted" : "hidden";
+    if (bounds && !isSame(bounds, tab.bounds)) tab.view.setBounds(bounds);
+    if (sight !== tab.sight) tab.view.setState(sight);
+    tab.bounds = bounds;
+    tab.sight = sight;
+    this.#options.placed(tab);
+  }
+}
+
+function unseenBounds(last: BrowserBounds | null): BrowserBounds {
+  const { width, height } = last ?? UNSEEN_SIZE;
+  const within = (side: keyof Size, size: number) => Math.min(Math.max(size, SMALLEST[side]), LARGEST[side]);
+  return { x: 0, y: 0, width: within("width", width), height: within("height", height) };
+}
+
+const isSame = (one: BrowserBounds, other: BrowserBounds | null) =>
+  one.x === other?.x && one.y === other.y && one.width === other.width && one.height === other.height;

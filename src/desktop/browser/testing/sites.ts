@@ -1,0 +1,64 @@
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+
+/** Small pages with what makes real ones hard. Each is served at its name, and all of them at two origins. */
+const PAGES: Record<string, string> = {
+  form: `<title>Cadastro</title>
+    <h1>Cadastro</h1>
+    <label>Nome <input id=who value="Rui"></label>
+    <label>Senha <input type=password id=password value=segredo></label>
+    <label>Cor <select id=colour><option>Azul<option>Verde<option disabled>Cinza</select></label>
+    <label><input type=checkbox id=news> Novidades</label>
+    <label>Arquivo <input type=file id=file></label>
+    <button id=send onclick="document.title = [who.value, colour.value, news.checked].join()">Enviar</button>
+    <p hidden>invisível</p>
+    <script>console.log("pronto", JSON.stringify({ a: 1 }), 7); throw new Error("Falhou");</script>`,
+  dialog: `<button id=buy onclick="document.title = 'comprado'">Comprar</button>
+    <div id=cover style="position: fixed; inset: 0; background: #000a">
+    <button onclick="cover.remove()" style="margin: 300px">Fechar o aviso</button></div>`,
+  moving: `<button id=run onclick="document.title = 'pego'">Pegue-me</button>
+    <script>setInterval(() => { run.style.marginLeft = Math.random() * 200 + "px" }, 20)</script>`,
+  login: `<title>Entrar</title><label>Usuário <input autofocus></label><label>Senha <input type=password></label>`,
+  long: `<title>Longa</title><style>p { height: 3000px; background: linear-gradient(red, blue) }</style>
+    <p></p><button onclick="document.title = 'fundo'">No fundo</button>`,
+  windows: `<title>Janelas</title><button onclick="for (let i = 0; i < 100; i++) window.open('/form?' + i)">Abrir</button>`,
+  hangs: `<title>Parada</title><button onclick="for (;;);">Parar tudo</button>`,
+  counter: `<title>0</title><button onclick="document.title = Number(document.title) + 1">Contar</button>`,
+  empty: "<title>Vazia</title>",
+};
+
+export interface Site {
+  origin: string;
+  /** A second site, which the browser keeps apart from the first. */
+  otherOrigin: string;
+  close(): void;
+}
+
+export async function serveSite(pages: Record<string, string> = {}): Promise<Site> {
+  const all = { ...PAGES, ...pages };
+  const server: Server = createServer(({ url = "/" }, reply) => {
+    const name = new URL(url, "http://localhost").pathname.slice(1);
+    if (name === "endless") return reply.writeHead(302, { location: "/endless" }).end();
+    if (name === "elsewhere") return reply.writeHead(302, { location: "http://example.com/" }).end();
+    const headers = { "content-type": "text/html; charset=utf-8" };
+    if (name === "frames") {
+      const inner = `http://localhost:${(server.address() as AddressInfo).port}/form`;
+      return reply
+        .writeHead(200, headers)
+        .end(`<title>Molduras</title><p>Fora</p><iframe src="${inner}" width=500 height=300
+          style="margin: 40px; border: 3px solid"></iframe>`);
+    }
+    const page = all[name];
+    return reply.writeHead(page === undefined ? 404 : 200, headers).end(page ?? "nada");
+  }).listen(0, "127.0.0.1");
+  await new Promise((resolve) => server.once("listening", resolve));
+  const { port } = server.address() as AddressInfo;
+  return {
+    origin: `http://127.0.0.1:${port}`,
+    otherOrigin: `http://localhost:${port}`,
+    close: () => {
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+}

@@ -1,0 +1,312 @@
+import { randomUUID } from "node:crypto";
+import type { ChatAnalyticsSink, ChatTurnReport } from "../../host/analytics/desktop-analytics.ts";
+import { friendlyMessage, GatewayError, withRetry } from "../../host/gateway/gateway-error.ts";
+import { desktopGatewayEndpoint } from "../../host/settings/desktop-credentials.ts";
+import { getDesktopSettings } from "../../host/settings/desktop-settings.ts";
+import {
+  type ChatConversation,
+  type ChatEvent,
+  type ChatImage,
+  type ChatImageUpload,
+  type ChatMessage,
+  DEFAULT_CONVERSATION_TITLE,
+} from "../../shared/chat/chat.ts";
+import type { Asked } from "../../shared/chat/chat-requests.ts";
+import { t } from "../../shared/language/ui-language.ts";
+import { streamAnswer } from "../completions/ask-model.ts";
+import { chosenModel } from "../completions/chosen-model.ts";
+import type { AnswerUsage } from "../completions/dialect.ts";
+import { imagesUnsupported, refusesImageInput } from "../completions/image-refusal.ts";
+import { generateTitle } from "../completions/title.ts";
+import { removeImages, saveImages } from "./chat-images.ts";
+import { type LogLine, messageLine } from "./conversation-log.ts";
+import type { Conversations } from "./conversations.ts";
+import { historyOf, systemPrompt } from "./model-request.ts";
+
+/** How much of an answer a crash may cost. */
+const STORE_INTERVAL_MS = 1000;
+const MAX_TITLE_CHARACTERS = 40;
+
+/** An answer under way. Once its signal has fired, somebody else has seen to its end. */
+interface Answer {
+  readonly id: string;
+  readonly conversation: ChatConversation;
+  /** What the conversation is named after, when it has no name yet. */
+  readonly subject: string;
+  readonly abort: AbortController;
+  text: string;
+  /** How much of the text the log holds already, and since when. */
+  storedChars: number;
+  storedAt: number;
+}
+
+export interface NewMessage {
+  text: string;
+  /** "" for the conversation's own. */
+  model: string;
+  images: readonly ChatImageUpload[];
+}
+
+/**
+ * Has a model answer conversations. A request is done once its message is kept; the answer follows as events. What a
+ * request changes is one append to the log, and only then does the answer that it replaces end: nothing comes between.
+ */
+export class ChatService {
+  readonly #conversations: Conversations;
+  readonly #tell: (event: ChatEvent) => void;
+  readonly #analytics: ChatAnalyticsSink;
+  readonly #answers = new Map<string, Answer>();
+
+  constructor(conversations: Conversations, tell: (event: ChatEvent) => void, analytics: ChatAnalyticsSink) {
+    this.#conversations = conversations;
+    this.#tell = tell;
+    this.#analytics = analytics;
+  }
+
+  /** The conversation with the answer under way as far as it has come. */
+  load(id: string): { conversation: ChatConversation | null; answering?: string } {
+    const conversation = this.#conversations.read(id);
+    const answer = this.#answers.get(id);
+    if (!conversation || !answer) return { conversation: conversation ?? null };
+    const messages = conversation.messages.filter((message) => message.id !== answer.id);
+    if (answer.text) messages.push(answerMessage(answer));
+    return { conversation: { ...conversation, messages }, answering: answer.id };
+  }
+
+  create(): ChatConversation {
+    const id = randomUUID();
+    const createdAt = Date.now();
+    if (!this.#conversations.append(id, { type: "created", id, createdAt })) throw new Error(notKept());
+    const title = DEFAULT_CONVERSATION_TITLE;
+    return { id, title, createdAt, updatedAt: createdAt, messages: [], model: "" };
+  }
+
+  delete(id: string): void {
+    this.#end(id);
+    this.#conversations.remove(id);
+  }
+
+  rename(id: string, name: string): void {
+    const title = name.trim() || DEFAULT_CONVERSATION_TITLE;
+    if (!this.#conversations.exists(id)) return;
+    if (!this.#conversations.append(id, { type: "title", title, at: Date.now() })) throw new Error(notKept());
+  }
+
+  /** Undefined when there is nothing to answer, or an event says why not. */
+  send(id: string, { text: typed, model, images: uploads }: NewMessage): Asked | undefined {
+    const text = typed.trim();
+    if (text === "" && uploads.length === 0) return undefined;
+    const { conversation } = this.load(id);
+    if (!conversation) return this.#fail(id, conversationMissing());
+    const attachments = saveImages(id, uploads);
+    if (!attachments) return this.#fail(id, notKept());
+
+    const message = newMessage(text, attachments);
+    const answer = this.#answers.get(id);
+    const chosen = model.trim() || conversation.model;
+    const lines: LogLine[] = [
+      ...(answer?.text ? [messageLine(answerMessage(answer))] : []),
+      ...(chosen === conversation.model ? [] : [{ type: "model" as const, model: chosen, at: Date.now() }]),
+      messageLine(message),
+    ];
+    if (!this.#conversations.append(id, ...lines)) {
+      removeImages(id, attachments);
+      return this.#fail(id, notKept());
+    }
+    const messages = [...conversation.messages, message];
+    const subject = text || imagesSubject(uploads.length);
+    return { message, answering: this.#start({ ...conversation, model: chosen, messages }, subject) };
+  }
+
+  /** Puts another text in place of a message and of everything that followed it. */
+  edit(id: string, messageId: string, typed: string): Asked | undefined {
+    const text = typed.trim();
+    if (text === "") return undefined;
+    const { conversation } = this.load(id);
+    if (!conversation) return this.#fail(id, conversationMissing());
+    const place = conversation.messages.findIndex((message) => message.id === messageId);
+    const edited = conversation.messages[place];
+    if (edited?.role !== "user") {
+      return this.#fail(
+        id,
+        t("Só é possível editar mensagens do usuário.", "Only user messages can be edited."),
+      );
+    }
+    const message = newMessage(text, edited.attachments);
+    const cut: LogLine = { type: "truncate", fromMessageId: messageId, at: message.createdAt };
+    if (!this.#conversations.append(id, cut, messageLine(message))) return this.#fail(id, notKept());
+    removeImages(id, imagesOf(conversation.messages.slice(place + 1)));
+    const messages = [...conversation.messages.slice(0, place), message];
+    return { message, answering: this.#start({ ...conversation, messages }, text) };
+  }
+
+  /** Has the last message of the person answered anew. */
+  retry(id: string): Pick<Asked, "answering"> | undefined {
+    const { conversation } = this.load(id);
+    const asked = conversation?.messages.findLastIndex((message) => message.role === "user") ?? -1;
+    const question = conversation?.messages[asked];
+    if (!conversation || !question) return undefined;
+    const answered = conversation.messages[asked + 1];
+    if (answered) {
+      const cut: LogLine = { type: "truncate", fromMessageId: answered.id, at: Date.now() };
+      if (!this.#conversations.append(id, cut)) return this.#fail(id, notKept());
+    }
+    const messages = conversation.messages.slice(0, asked + 1);
+    const subject = question.content || imagesSubject(question.attachments.length);
+    return { answering: this.#start({ ...conversation, messages }, subject) };
+  }
+
+  /** Ends the answer under way; what there is of it stays. */
+  stop(id: string): void {
+    const answer = this.#end(id);
+    if (answer) this.#settle(answer);
+  }
+
+  dispose(): void {
+    for (const id of [...this.#answers.keys()]) {
+      const answer = this.#end(id);
+      if (answer?.text) this.#conversations.append(id, messageLine(answerMessage(answer)));
+    }
+  }
+
+  #end(id: string): Answer | undefined {
+    const answer = this.#answers.get(id);
+    this.#answers.delete(id);
+    answer?.abort.abort();
+    return answer;
+  }
+
+  /** Answers the id of the answer to come. */
+  #start(conversation: ChatConversation, subject: string): string {
+    const replaced = this.#end(conversation.id);
+    if (replaced) this.#tell({ kind: "done", conversationId: conversation.id, messageId: replaced.id });
+    const answer: Answer = {
+      id: randomUUID(),
+      conversation,
+      subject,
+      abort: new AbortController(),
+      text: "",
+      storedChars: 0,
+      storedAt: Date.now(),
+    };
+    this.#answers.set(conversation.id, answer);
+    const analytics = this.#analytics.snapshot();
+    // Later, so that the page knows the answer by its id before it hears of it.
+    setImmediate(() => void this.#answer(answer, analytics));
+    return answer.id;
+  }
+
+  async #answer(answer: Answer, analytics: ChatAnalyticsSink): Promise<void> {
+    const { conversation, abort } = answer;
+    const startedAt = performance.now();
+    let model = conversation.model;
+    let usage: AnswerUsage | undefined;
+    let failure: string | undefined;
+    try {
+      const endpoint = desktopGatewayEndpoint(getDesktopSettings());
+      model = await chosenModel(model);
+      const request = { model, instructions: systemPrompt(), messages: historyOf(conversation) };
+      usage = await withRetry(
+        () => streamAnswer(endpoint, request, (text) => this.#grow(answer, text), abort.signal),
+        () => answer.text === "" && !abort.signal.aborted,
+      );
+      if (answer.text === "") throw new GatewayError({ kind: "empty-stream" });
+    } catch (error) {
+      failure = failureText(error, answer);
+    }
+    analytics.capture({
+      outcome: outcomeOf(answer, failure),
+      durationMs: Math.round(performance.now() - startedAt),
+      model,
+      attachmentCount: conversation.messages.findLast(({ role }) => role === "user")?.attachments.length ?? 0,
+      ...usage,
+    });
+    if (abort.signal.aborted) return;
+    this.#answers.delete(conversation.id);
+    this.#settle(answer, failure);
+  }
+
+  #grow(answer: Answer, text: string): void {
+    const { id, conversation } = answer;
+    answer.text += text;
+    this.#tell({ kind: "delta", conversationId: conversation.id, messageId: id, delta: text });
+    const at = Date.now();
+    if (at - answer.storedAt < STORE_INTERVAL_MS) return;
+    answer.storedAt = at;
+    const piece = answer.text.slice(answer.storedChars);
+    if (this.#conversations.append(conversation.id, { type: "piece", messageId: id, text: piece, at })) {
+      answer.storedChars = answer.text.length;
+    }
+  }
+
+  /** Keeps the text of an answer that has ended, and says how it ended. */
+  #settle(answer: Answer, failure?: string): void {
+    const { id, conversation, text } = answer;
+    const isKept =
+      text === "" || this.#conversations.append(conversation.id, messageLine(answerMessage(answer)));
+    const error = failure ?? (isKept ? undefined : notKept());
+    if (error) return void this.#fail(conversation.id, error, id);
+    this.#tell({ kind: "done", conversationId: conversation.id, messageId: id });
+    if (conversation.title === DEFAULT_CONVERSATION_TITLE) void this.#name(answer);
+  }
+
+  async #name({ conversation: { id, model }, subject }: Answer): Promise<void> {
+    const title = (await generateTitle(subject, model)) || beginningOf(subject);
+    // Meanwhile the person may have named or deleted it.
+    if (this.#conversations.read(id)?.title !== DEFAULT_CONVERSATION_TITLE) return;
+    if (this.#conversations.append(id, { type: "title", title, at: Date.now() })) {
+      this.#tell({ kind: "title", conversationId: id, title });
+    }
+  }
+
+  #fail(conversationId: string, error: string, messageId?: string): undefined {
+    this.#tell({ kind: "error", conversationId, ...(messageId && { messageId }), error });
+  }
+}
+
+function newMessage(content: string, attachments: ChatImage[]): ChatMessage {
+  return { id: randomUUID(), role: "user", content, createdAt: Date.now(), attachments };
+}
+
+function answerMessage({ id, text }: Answer): ChatMessage {
+  return { id, role: "assistant", content: text, createdAt: Date.now(), attachments: [] };
+}
+
+const imagesOf = (messages: readonly ChatMessage[]) => messages.flatMap(({ attachments }) => attachments);
+
+function outcomeOf({ abort }: Answer, failure: string | undefined): ChatTurnReport["outcome"] {
+  if (abort.signal.aborted) return "cancelled";
+  return failure === undefined ? "completed" : "failed";
+}
+
+function failureText(error: unknown, { text, conversation }: Answer): string {
+  if (text !== "") return connectionLost();
+  const hasImages = imagesOf(conversation.messages).length > 0;
+  return hasImages && refusesImageInput(error) ? imagesUnsupported() : friendlyMessage(error);
+}
+
+/** A name for a conversation that the model could not name. */
+function beginningOf(subject: string): string {
+  const characters = [...subject.replace(/\s+/g, " ").trim()];
+  const beginning = characters.slice(0, MAX_TITLE_CHARACTERS).join("");
+  return characters.length > MAX_TITLE_CHARACTERS ? `${beginning.trimEnd()}…` : beginning;
+}
+
+const imagesSubject = (count: number) =>
+  count === 1
+    ? t("Imagem enviada sem texto", "Image sent without text")
+    : t("Imagens enviadas sem texto", "Images sent without text");
+
+const conversationMissing = () => t("Conversa não encontrada.", "Chat not found.");
+
+const notKept = () =>
+  t(
+    "Não foi possível salvar a conversa. Confira o espaço em disco e tente de novo.",
+    "Couldn't save the chat. Check the disk space and try again.",
+  );
+
+const connectionLost = () =>
+  t(
+    "A conexão caiu no meio da resposta. O trecho recebido até aqui continua na conversa e será substituído quando você tentar de novo. Confira sua internet e clique em Tentar novamente.",
+    "The connection dropped during the response. The text received so far remains in the chat and will be replaced when you try again. Check your internet connection and click Try again.",
+  );

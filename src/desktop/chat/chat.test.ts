@@ -1,0 +1,186 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
+import { NOOP_ANALYTICS } from "../../host/analytics/events.ts";
+import type { ChatConversation, ChatEvent } from "../../shared/chat/chat.ts";
+import { setLanguage } from "../../shared/language/ui-language.ts";
+import type { AnswerOf, HostMethod, ParamsOf } from "../../shared/protocol/requests.ts";
+import { chat } from "./chat.ts";
+
+let root: string;
+let gateway: Gateway;
+let events: ChatEvent[];
+let room: ReturnType<typeof chat>;
+
+beforeEach(async () => {
+  setLanguage("en");
+  root = mkdtempSync(join(tmpdir(), "chat-"));
+  process.env.VORQ_STORE_ROOT = root;
+  gateway = await startGateway();
+  writeFileSync(
+    join(root, "settings.json"),
+    JSON.stringify({ baseUrl: gateway.baseUrl, apiKey: "practice", language: "en", model: "practice" }),
+  );
+  open();
+});
+afterEach(async () => {
+  room.dispose?.();
+  expect(gateway.complaints).toEqual([]);
+  await gateway.close();
+  rmSync(root, { recursive: true });
+  delete process.env.VORQ_STORE_ROOT;
+});
+
+/** The room as it stands after a start. */
+function open(): void {
+  events = [];
+  room = chat({
+    tell: (event) => void (event.kind === "chat" && events.push(event.event)),
+    analytics: NOOP_ANALYTICS,
+  });
+}
+
+type ChatMethod = Extract<HostMethod, `app/chat/${string}`>;
+async function ask<M extends ChatMethod>(method: M, params: ParamsOf<M>): Promise<AnswerOf<M>> {
+  return (await room.requests?.[method]?.({ ...params }, {}, params)) as AnswerOf<M>;
+}
+
+/** A conversation that wants no name. */
+async function begin(title = "Named"): Promise<string> {
+  const { id } = (await ask("app/chat/create", undefined)).conversation;
+  await ask("app/chat/rename", { id, title });
+  return id;
+}
+const send = (
+  id: string,
+  text: string,
+  model = "",
+  attachments: ParamsOf<"app/chat/send">["attachments"] = [],
+) => ask("app/chat/send", { id, text, model, attachments });
+const load = async (id: string) => (await ask("app/chat/load", { id })).conversation as ChatConversation;
+const texts = async (id: string) => (await load(id)).messages.map(({ content }) => content);
+const told = (kind: ChatEvent["kind"], times = 1) =>
+  vi.waitFor(() => expect(events.filter((event) => event.kind === kind)).toHaveLength(times));
+
+const PIXEL = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNk+A8AAQUBAScY42YAAAAASUVORK5CYII=";
+const route = "/responses";
+const delta = (text: string) => ({ type: "response.output_text.delta", delta: text });
+/** An answer that says this much and then goes on for ever. */
+const begun = (text: string) => ({ route, events: [delta(text)], endless: true });
+const whole = (text: string) => ({ route, events: [delta(text), { type: "response.completed" }] });
+
+test("a question is kept, answered in pieces, and names the conversation", async () => {
+  const id = await begin("");
+  const { message } = await send(id, " What is a closure? ");
+  expect(message).toMatchObject({ role: "user", content: "What is a closure?" });
+  await told("title");
+  const pieces = events.flatMap((event) => (event.kind === "delta" ? event.delta : []));
+  expect(await texts(id)).toEqual(["What is a closure?", pieces.join("")]);
+  expect((await ask("app/chat/list", undefined)).conversations).toMatchObject([
+    { id, title: "What is a closure?" },
+  ]);
+});
+
+test("what a stop leaves stays, and what another question cuts short stands before it", async () => {
+  const id = await begin();
+  gateway.play(begun("half one"));
+  await send(id, "one");
+  await told("delta");
+  await ask("app/chat/stop", { id });
+  gateway.play(begun("half two"));
+  await send(id, "two");
+  await told("delta", 2);
+  expect((await ask("app/chat/load", { id })).answering).toBeDefined();
+  gateway.play(whole("three"));
+  await send(id, "next");
+  await told("done", 3);
+  expect(await texts(id)).toEqual(["one", "half one", "two", "half two", "next", "three"]);
+});
+
+test("an edited or repeated question has one answer, whatever ran before", async () => {
+  const id = await begin();
+  gateway.play(begun("old"));
+  const { message } = await send(id, "first");
+  await told("delta");
+  gateway.play(begun("older"));
+  const edited = await ask("app/chat/edit", { id, messageId: message?.id ?? "", text: "second" });
+  await told("delta", 2);
+  gateway.play(whole("new"));
+  await ask("app/chat/retry", { id });
+  await told("done", 3);
+  expect(await texts(id)).toEqual(["second", "new"]);
+  expect((await load(id)).messages[0]?.id).toBe(edited.message?.id);
+
+  const answer = (await load(id)).messages[1]?.id ?? "";
+  expect(await ask("app/chat/edit", { id, messageId: answer, text: "forged" })).toEqual({});
+  expect(events.at(-1)).toMatchObject({ kind: "error", error: "Only user messages can be edited." });
+});
+
+test("a crash in mid-answer costs no more than its end", async () => {
+  const id = await begin();
+  vi.useFakeTimers({ toFake: ["Date"] });
+  try {
+    gateway.play({
+      route,
+      events: [delta("kept, "), delta("kept too, "), delta("lost")],
+      waitPiece: 50,
+      endless: true,
+    });
+    await send(id, "question");
+    await told("delta");
+    vi.advanceTimersByTime(1000);
+    await told("delta", 3);
+  } finally {
+    vi.useRealTimers();
+  }
+  const crashed = room;
+  open();
+  expect(await texts(id)).toEqual(["question", "kept, kept too, "]);
+  gateway.play(whole("again"));
+  await ask("app/chat/retry", { id });
+  await told("done");
+  expect(await texts(id)).toEqual(["question", "again"]);
+  await crashed.requests?.["app/chat/delete"]?.({ id }, {}, {});
+});
+
+test("a message that can't be kept is said to be so, and not answered", async () => {
+  const id = await begin();
+  const image = { id: "image-1", mime: "image/png" as const, width: 1, height: 1, dataBase64: PIXEL };
+  // No folder can be made where a file stands.
+  const images = join(root, "conversations", `${id}-anexos`);
+  writeFileSync(images, "");
+  expect(await send(id, "look", "", [image])).toEqual({});
+  expect(events).toMatchObject([{ kind: "error", error: expect.stringMatching(/^Couldn't save the chat/) }]);
+  expect(await texts(id)).toEqual([]);
+  expect(gateway.requests).toEqual([]);
+
+  rmSync(images);
+  expect((await send(id, "", "", [image])).message?.attachments).toMatchObject([{ file: "image-1.png" }]);
+  await told("done");
+  expect((await texts(id))[1]).toContain("Imagens recebidas: 1.");
+  const dataUrl = `data:image/png;base64,${PIXEL}`;
+  expect(await ask("app/chat/attachment", { id, file: "image-1.png" })).toEqual({ dataUrl });
+  expect(await ask("app/chat/attachment", { id: "..", file: "settings.json" })).toEqual({ dataUrl: null });
+});
+
+test("what was said is found, and a deleted conversation is gone with its answer", async () => {
+  const id = await begin();
+  gateway.play(begun("The capital is Brasília"));
+  await send(id, "Which capital?");
+  await told("delta");
+  await ask("app/chat/stop", { id });
+  const find = async (query: string) => {
+    const { results } = await ask("app/chat/search", { query, deep: true });
+    return results.map(({ sessionId, role }) => [sessionId, role]);
+  };
+  expect(await find("brasilia")).toEqual([[id, "assistant"]]);
+  gateway.play(begun("more"));
+  await send(id, "and?");
+  await told("delta", 2);
+  const before = events.length;
+  await ask("app/chat/delete", { id });
+  expect(await find("brasilia")).toEqual([]);
+  expect(events).toHaveLength(before);
+});

@@ -1,0 +1,76 @@
+import { desktopChatAnalyticsSink } from "../../host/analytics/desktop-analytics.ts";
+import type { Subsystem } from "../../host/bridge/subsystem.ts";
+import { searchSessions, type TranscriptSource } from "../../host/sessions/transcripts/transcript-search.ts";
+import { type ChatImageUpload, MAX_CHAT_IMAGES } from "../../shared/chat/chat.ts";
+import { isImageMime } from "../../shared/prompts/media-types.ts";
+import { asArray, asNumber, asRecord, str } from "../../shared/text/json-values.ts";
+import type { Desktop } from "../subsystems.ts";
+import { imageDataUrl, loadImage } from "./chat-images.ts";
+import { ChatService } from "./chat-service.ts";
+import { Conversations } from "./conversations.ts";
+import { logFile } from "./conversations-folder.ts";
+
+const SEARCH_LIMIT = 8;
+
+/** Conversations with a model alone: no agent, no tools, no folder. */
+export function chat({ tell, analytics }: Pick<Desktop, "tell" | "analytics">): Subsystem {
+  const conversations = new Conversations();
+  const service = new ChatService(
+    conversations,
+    (event) => tell({ kind: "chat", event }),
+    desktopChatAnalyticsSink(analytics),
+  );
+  return {
+    requests: {
+      "app/chat/list": () => ({ conversations: conversations.list() }),
+      "app/chat/load": ({ id }) => service.load(str(id)),
+      "app/chat/create": () => ({ conversation: service.create() }),
+      "app/chat/delete": ({ id }) => {
+        service.delete(str(id));
+        return {};
+      },
+      "app/chat/rename": ({ id, title }) => {
+        service.rename(str(id), str(title));
+        return {};
+      },
+      "app/chat/send": ({ id, text, model, attachments }) => {
+        const images = readUploads(attachments);
+        return service.send(str(id), { text: str(text), model: str(model), images }) ?? {};
+      },
+      "app/chat/edit": ({ id, messageId, text }) => service.edit(str(id), str(messageId), str(text)) ?? {},
+      "app/chat/stop": ({ id }) => {
+        service.stop(str(id));
+        return {};
+      },
+      "app/chat/retry": ({ id }) => service.retry(str(id)) ?? {},
+      "app/chat/attachment": ({ id, file }) => {
+        const image = loadImage(str(id), str(file));
+        return { dataUrl: image ? imageDataUrl(image) : null };
+      },
+      "app/chat/search": async ({ query, limit, deep }) => ({
+        results: await searchSessions(sourcesOf(conversations), str(query), {
+          limit: Math.trunc(asNumber(limit) ?? SEARCH_LIMIT),
+          deep: deep === true,
+        }),
+      }),
+    },
+    dispose: () => service.dispose(),
+  };
+}
+
+const sourcesOf = (conversations: Conversations): TranscriptSource[] =>
+  conversations.list().flatMap(({ id, title, updatedAt }) => {
+    const file = logFile(id);
+    return file ? { sessionId: id, title, cwd: "", file, updatedAt } : [];
+  });
+
+function readUploads(value: unknown): ChatImageUpload[] {
+  return (asArray(value) ?? []).slice(0, MAX_CHAT_IMAGES).flatMap((entry) => {
+    const record = asRecord(entry);
+    const [id, mime, dataBase64] = [str(record?.id), str(record?.mime), str(record?.dataBase64)];
+    if (!/^[a-z0-9-]{4,64}$/.test(id) || !isImageMime(mime) || dataBase64 === "") return [];
+    return { id, mime, dataBase64, width: pixels(record?.width), height: pixels(record?.height) };
+  });
+}
+
+const pixels = (value: unknown) => Math.max(0, Math.trunc(asNumber(value) ?? 0));

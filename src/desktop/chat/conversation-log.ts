@@ -1,0 +1,124 @@
+import {
+  type ChatConversation,
+  type ChatImage,
+  type ChatMessage,
+  DEFAULT_CONVERSATION_TITLE,
+} from "../../shared/chat/chat.ts";
+import {
+  asArray,
+  asNumber,
+  asRecord,
+  asString,
+  type JsonRecord,
+  str,
+} from "../../shared/text/json-values.ts";
+
+/** One thing that happened to a conversation. Nothing that was written is ever changed. */
+export type LogLine =
+  | { type: "created"; id: string; createdAt: number }
+  | { type: "title"; title: string; at: number }
+  | { type: "model"; model: string; at: number }
+  /** The next piece of an answer under way: all that there is of it when the application ends before the answer does. */
+  | { type: "piece"; messageId: string; text: string; at: number }
+  | { type: "message"; message: Omit<ChatMessage, "attachments"> & { attachments?: ChatImage[] } }
+  /** This message and all behind it are gone. */
+  | { type: "truncate"; fromMessageId: string; at: number };
+
+export function messageLine({ id, role, content, createdAt, attachments }: ChatMessage): LogLine {
+  const message = { id, role, content, createdAt, ...(attachments.length > 0 && { attachments }) };
+  return { type: "message", message };
+}
+
+export const encodeLines = (lines: readonly LogLine[]) =>
+  lines.map((line) => `${JSON.stringify(line)}\n`).join("");
+
+/** The conversation that a log tells; undefined when it tells nothing. What can't be read in it is passed over. */
+export function foldLog(id: string, log: string): ChatConversation | undefined {
+  const lines = log
+    .split("\n")
+    .map(parseLine)
+    .filter((line) => line !== null);
+  if (lines.length === 0) return undefined;
+  const messages = new MessageList();
+  let title = DEFAULT_CONVERSATION_TITLE;
+  let model = "";
+  let createdAt = 0;
+  let updatedAt = 0;
+  for (const line of lines) {
+    updatedAt = lineTime(line) || updatedAt;
+    if (line.type === "created") createdAt = asNumber(line.createdAt) ?? createdAt;
+    else if (line.type === "title") title = asString(line.title) ?? title;
+    else if (line.type === "model") model = typeof line.model === "string" ? line.model.trim() : model;
+    else if (line.type === "message") messages.add(readMessage(line.message));
+    else if (line.type === "piece") messages.grow(str(line.messageId), str(line.text), lineTime(line));
+    else if (line.type === "truncate") messages.cutFrom(str(line.fromMessageId));
+  }
+  createdAt ||= messages.list[0]?.createdAt || updatedAt || Date.now();
+  return { id, title, createdAt, updatedAt: updatedAt || createdAt, messages: messages.list, model };
+}
+
+class MessageList {
+  readonly list: ChatMessage[] = [];
+  readonly #places = new Map<string, number>();
+  /** The last message, as long as it is known by its pieces alone. */
+  #growing: ChatMessage | undefined;
+
+  add(message: ChatMessage | undefined): void {
+    if (!message) return;
+    if (this.#growing?.id === message.id) this.list.pop();
+    this.#growing = undefined;
+    this.#places.set(message.id, this.list.length);
+    this.list.push(message);
+  }
+
+  grow(id: string, text: string, createdAt: number): void {
+    if (this.#growing?.id === id) this.#growing.content += text;
+    else if (id !== "" && !this.#places.has(id)) {
+      const message: ChatMessage = { id, role: "assistant", content: text, createdAt, attachments: [] };
+      this.add(message);
+      this.#growing = message;
+    }
+  }
+
+  cutFrom(id: string): void {
+    const place = this.#places.get(id);
+    if (place === undefined) return;
+    for (const message of this.list.splice(place)) this.#places.delete(message.id);
+    this.#growing = undefined;
+  }
+}
+
+function parseLine(line: string): JsonRecord | null {
+  try {
+    return asRecord(JSON.parse(line));
+  } catch {
+    return null;
+  }
+}
+
+/** When it happened; 0 when that is unknown. */
+export const lineTime = (line: JsonRecord) =>
+  asNumber(line.at) ?? asNumber(line.createdAt) ?? asNumber(asRecord(line.message)?.createdAt) ?? 0;
+
+function readMessage(value: unknown): ChatMessage | undefined {
+  const record = asRecord(value);
+  const id = asString(record?.id);
+  if (!record || !id || typeof record.content !== "string") return undefined;
+  const role = record.role === "user" || record.role === "system" ? record.role : "assistant";
+  return {
+    id,
+    role,
+    content: record.content,
+    createdAt: asNumber(record.createdAt) ?? 0,
+    attachments: (asArray(record.attachments) ?? []).flatMap((image) => readImage(asRecord(image)) ?? []),
+  };
+}
+
+function readImage(record: JsonRecord | null): ChatImage | undefined {
+  const [id, file, mime] = [asString(record?.id), asString(record?.file), asString(record?.mime)];
+  if (!id || !file || !mime) return undefined;
+  const [width, height, bytes] = [record?.width, record?.height, record?.bytes].map(
+    (value) => asNumber(value) ?? 0,
+  );
+  return { id, file, mime, width: width ?? 0, height: height ?? 0, bytes: bytes ?? 0 };
+}

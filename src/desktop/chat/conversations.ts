@@ -1,0 +1,104 @@
+import {
+  closeSync,
+  fstatSync,
+  ftruncateSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  rmSync,
+  type Stats,
+  statSync,
+  writeSync,
+} from "node:fs";
+import { join } from "node:path";
+import { log } from "../../host/diagnostics/log.ts";
+import type { ChatConversation, ChatConversationMeta } from "../../shared/chat/chat.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { ConversationIndex } from "./conversation-index.ts";
+import { encodeLines, foldLog, type LogLine } from "./conversation-log.ts";
+import { conversationsFolder, imageFolder, LOG_SUFFIX, logFile } from "./conversations-folder.ts";
+
+const LINE_FEED = 10;
+
+/** The conversations of chat: each has a log of its own, which only grows. */
+export class Conversations {
+  readonly #index = new ConversationIndex();
+
+  /** The latest first. */
+  list(): ChatConversationMeta[] {
+    const folder = conversationsFolder();
+    const logs = new Map<string, Stats>();
+    for (const name of readdirSync(folder)) {
+      if (!name.endsWith(LOG_SUFFIX) || name.startsWith(".")) continue;
+      const stats = examine(join(folder, name));
+      if (stats) logs.set(name.slice(0, -LOG_SUFFIX.length), stats);
+    }
+    const conversations = this.#index.list(logs, (id) => this.read(id));
+    return conversations.sort((left, right) => right.updatedAt - left.updatedAt);
+  }
+
+  exists(id: string): boolean {
+    const file = logFile(id);
+    return file !== undefined && examine(file) !== undefined;
+  }
+
+  read(id: string): ChatConversation | undefined {
+    const file = logFile(id);
+    if (!file || !this.exists(id)) return undefined;
+    try {
+      return foldLog(id, readFileSync(file, "utf8"));
+    } catch (error) {
+      log("chat", "could not read", file, errorMessage(error));
+      return undefined;
+    }
+  }
+
+  /** Adds all of the lines to the log, or none of them and answers false. Only a line "created" begins a log. */
+  append(id: string, ...lines: LogLine[]): boolean {
+    const file = logFile(id);
+    if (!file || (lines[0]?.type !== "created" && !this.exists(id))) return false;
+    try {
+      const { before, after } = appendWhole(file, encodeLines(lines));
+      this.#index.note(id, lines, before, after);
+      return true;
+    } catch (error) {
+      log("chat", "could not write", file, errorMessage(error));
+      return false;
+    }
+  }
+
+  remove(id: string): void {
+    for (const path of [logFile(id), imageFolder(id)]) {
+      if (path) rmSync(path, { force: true, recursive: true });
+    }
+  }
+}
+
+const examine = (file: string) => statSync(file, { throwIfNoEntry: false });
+
+function appendWhole(file: string, text: string): { before: Stats; after: Stats } {
+  const descriptor = openSync(file, "a+", 0o644);
+  try {
+    const before = fstatSync(descriptor);
+    // A line that was cut off would take the next one along.
+    const bytes = Buffer.from(endsInLineFeed(descriptor, before.size) ? text : `\n${text}`);
+    let written = 0;
+    try {
+      while (written < bytes.length) written += writeSync(descriptor, bytes, written);
+    } catch (error) {
+      if (fstatSync(descriptor).size === before.size + written) ftruncateSync(descriptor, before.size);
+      throw error;
+    }
+    return { before, after: fstatSync(descriptor) };
+  } finally {
+    closeSync(descriptor);
+  }
+}
+
+function endsInLineFeed(descriptor: number, size: number): boolean {
+  if (size === 0) return true;
+  const last = Buffer.alloc(1);
+  readSync(descriptor, last, 0, 1, size - 1);
+  return last[0] === LINE_FEED;
+}

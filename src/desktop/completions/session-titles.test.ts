@@ -1,0 +1,97 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
+import { claimRegistryEntry, getEntry } from "../../host/sessions/registry-store.ts";
+import { setSessionName } from "../../host/sessions/session-names.ts";
+import { setLanguage } from "../../shared/language/ui-language.ts";
+import { sessionTitles } from "./session-titles.ts";
+import { titleFrom } from "./title.ts";
+
+let root: string;
+let gateway: Gateway;
+const renamed = vi.fn();
+const { hear } = sessionTitles({ sessionsChanged: renamed });
+
+beforeEach(async () => {
+  setLanguage("en");
+  renamed.mockClear();
+  root = mkdtempSync(join(tmpdir(), "titles-"));
+  process.env.VORQ_STORE_ROOT = root;
+  gateway = await startGateway();
+  const settings = { baseUrl: gateway.baseUrl, apiKey: "practice", model: "practice" };
+  writeFileSync(join(root, "settings.json"), JSON.stringify(settings));
+});
+afterEach(async () => {
+  delete process.env.VORQ_STORE_ROOT;
+  await gateway.close();
+  rmSync(root, { recursive: true });
+});
+
+const PROMPT = "Find out why the invoices of March are sent twice to some customers, then mend it";
+
+function begin(id: string, more: object = {}): void {
+  const file = join(root, `${id}.jsonl`);
+  const message = { role: "user", content: [{ type: "text", text: PROMPT }] };
+  writeFileSync(file, `{"type":"session"}\n${JSON.stringify({ type: "message", id: "m", message })}\n`);
+  const raw = { ompSessionFile: file };
+  claimRegistryEntry(id, {
+    cwd: root,
+    title: "Find out why…",
+    createdAt: 1,
+    updatedAt: 1,
+    raw,
+    ...more,
+  });
+}
+const finish = (id: string) =>
+  hear?.({ kind: "agent-event", key: id, event: { type: "status", status: "done" } });
+const asked = () => gateway.requests.length;
+
+test("a session is named once, after the whole of what was asked first", async () => {
+  begin("s");
+  finish("s");
+  await vi.waitFor(() => expect(renamed).toHaveBeenCalledOnce());
+  expect(getEntry("s")?.title).toBe("Find out why the invoices of");
+  expect(gateway.requests[0]?.body.toString()).toContain(PROMPT);
+  finish("s");
+  finish("a draft");
+  expect(asked()).toBe(1);
+});
+
+test("a name of the person's own stands, also when it comes while the model thinks", async () => {
+  begin("named");
+  setSessionName("named", "Mine");
+  begin("child", { subagent: { runId: "r", parentSessionId: "s", parentTurnId: "t" } });
+  finish("named");
+  finish("child");
+  begin("later");
+  gateway.play({ route: "/responses", waitHead: 50 });
+  finish("later");
+  await vi.waitFor(() => expect(asked()).toBe(1));
+  setSessionName("later", "Mine too");
+  await vi.waitFor(() => expect(gateway.requests[0]?.open).toBe(false));
+  await new Promise((settled) => setTimeout(settled, 20));
+  expect(renamed).not.toHaveBeenCalled();
+  expect(getEntry("later")?.title).toBe("Find out why…");
+});
+
+test("what is no name is tried again after the next turn", async () => {
+  begin("s");
+  gateway.play({ route: "/responses", body: { output_text: "I can't help with that.\nSorry." } });
+  finish("s");
+  await vi.waitFor(() => expect(gateway.requests[0]?.open).toBe(false));
+  finish("s");
+  await vi.waitFor(() => expect(renamed).toHaveBeenCalledOnce());
+});
+
+test.each([
+  [' “Fix the "login" page”. ', 'Fix the "login" page'],
+  ["Two  blanks\tand a tab", "Two blanks and a tab"],
+  ["A line\n", ""],
+  ["An answer that goes on…", ""],
+  ["😀".repeat(60), "😀".repeat(60)],
+  ["x".repeat(61), ""],
+  ['". "', ""],
+])("%j names a conversation %j", (answer, title) => expect(titleFrom(answer)).toBe(title));

@@ -1,0 +1,82 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type ConnectorServer, startConnectorServer } from "../../stand-ins/connectors/connector-server.ts";
+import { placeTaskProgram } from "../../stand-ins/connectors/task-program.ts";
+import { RunningWorkbench } from "./testing/running-workbench.ts";
+
+let workbench: RunningWorkbench;
+let server: ConnectorServer;
+beforeAll(async () => {
+  [workbench, server] = await Promise.all([RunningWorkbench.start(), startConnectorServer()]);
+});
+afterAll(async () => {
+  await workbench?.close();
+  server?.close();
+});
+
+async function toConnectors(): Promise<void> {
+  const { page } = workbench;
+  await page.keyboard.press("Control+n");
+  await page.getByRole("button", { name: "Ajustes" }).click();
+  await page.getByRole("button", { name: "Conectores", exact: true }).click();
+}
+
+test("a service is added, signed in to in the browser, used by the agent and by its own view", async () => {
+  const { page } = workbench;
+  await toConnectors();
+  await page.getByRole("button", { name: "Adicionar conector" }).click();
+  await page.getByRole("button", { name: "Adicionar Context7" }).click();
+  await page.getByRole("button", { name: "Adicionar", exact: true }).last().click();
+  // In place of the service stands one on this computer.
+  await page.getByRole("button", { name: "Mais sobre Context7" }).click();
+  await page.getByRole("button", { name: "Configurar" }).last().click();
+  await page.getByRole("textbox", { name: "Endereço" }).fill(server.privateUrl);
+  await page.getByRole("button", { name: "Salvar" }).click();
+  await page.getByRole("button", { name: "Conectar", exact: true }).click();
+  const address = page.locator("code").filter({ hasText: "/authorize" });
+  const url = (await address.textContent()) ?? "";
+  const answer = await fetch(`${url}&decision=allow`);
+  expect(await answer.text()).toContain("Você pode fechar esta aba");
+  await page.getByText("4 ferramentas · conta conectada").waitFor();
+
+  await workbench.begin("use a ferramenta tasks_add com comprar leite");
+  const card = await workbench.card(/context/i);
+  expect(await card.textContent()).toContain("comprar leite");
+  await card.getByRole("button", { name: "Permitir uma vez" }).click();
+  await workbench.read(/tasks_add respondeu: 2. \[ \] comprar leite/);
+
+  await workbench.write("use a ferramenta tasks_board");
+  await (await workbench.card(/context/i)).getByRole("button", { name: "Permitir uma vez" }).click();
+  const view = page.frameLocator("iframe[title^='Vista']").frameLocator("iframe");
+  await view.getByRole("button", { name: "Feito: comprar leite" }).click();
+  const question = await workbench.card(/chamada do aplicativo: tasks_finish/);
+  await question.getByRole("button", { name: "Permitir uma vez" }).click();
+  await view.getByRole("button", { name: "Feito: comprar leite" }).waitFor({ state: "detached" });
+  expect(server.tasks.calls.at(-1)).toEqual({ name: "tasks_finish", args: { id: 2 } });
+
+  await toConnectors();
+  await page.getByRole("button", { name: "Mais sobre Context7" }).click();
+  await page.getByRole("button", { name: "Desconectar" }).click();
+  await page.getByText("Falta conectar sua conta").waitFor();
+});
+
+test("a pasted command serves the agent at once, and its secret stays out of the configuration", async () => {
+  const { page } = workbench;
+  const program = await placeTaskProgram(workbench.store);
+  await toConnectors();
+  await page.getByRole("button", { name: "Adicionar conector" }).click();
+  await page.getByRole("button", { name: "Colar definição" }).click();
+  const tasks = { command: process.execPath, args: [program], env: { TASKS_KEY: "s3cret" } };
+  await page
+    .getByRole("textbox", { name: "Definição" })
+    .fill(JSON.stringify({ mcpServers: { tarefas: tasks } }));
+  await page.getByText("TAREFAS_TASKS_KEY").waitFor();
+  await page.getByRole("button", { name: "Adicionar 1" }).click();
+  await page.getByText("4 ferramentas · comando neste computador").waitFor();
+  expect(readFileSync(join(workbench.store, "mcp.json"), "utf8")).not.toContain("s3cret");
+
+  await workbench.begin("use a ferramenta tarefas_tasks_list");
+  await (await workbench.card(/tarefas/)).getByRole("button", { name: "Permitir uma vez" }).click();
+  await workbench.read(/tasks_list respondeu: 1. \[ \] Regar as plantas/);
+});

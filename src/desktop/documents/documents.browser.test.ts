@@ -1,0 +1,84 @@
+import { randomBytes } from "node:crypto";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { FrameLocator } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { RunningWorkbench } from "../testing/running-workbench.ts";
+import { packParts, pdfFile, sheetParts, slideParts, wordParts } from "./office-file.fixture.ts";
+
+let workbench: RunningWorkbench;
+beforeAll(async () => {
+  workbench = await RunningWorkbench.start();
+  await workbench.begin("liste os arquivos");
+  await workbench.read(/arquivos: /);
+});
+afterAll(() => workbench?.close());
+
+/** Puts a document into the project and opens it from the list of changes. */
+async function open(name: string, bytes: string | Buffer): Promise<FrameLocator> {
+  const { page, project } = workbench;
+  writeFileSync(join(project, name), bytes);
+  const changes = page.getByRole("tab", { name: "Alterações" });
+  if (await changes.isVisible()) await changes.click();
+  else await page.getByRole("button", { name: "Alterações" }).click();
+  const panel = page.getByRole("complementary", { name: "Alterações" });
+  await panel.getByRole("button", { name: "Ler de novo" }).click();
+  await panel.getByTitle(name).click();
+  await panel.getByRole("button", { name: "Ver documento" }).click();
+  return page.frameLocator("iframe");
+}
+
+test("a document of each kind is drawn, and follows its file", async () => {
+  const { project } = workbench;
+  const pdf = await open("frete.pdf", pdfFile(["Prazos", "Devolucoes"]));
+  await pdf.getByText("Prazos").waitFor();
+  await pdf.getByRole("textbox", { name: "Página" }).fill("2");
+  await pdf.getByRole("textbox", { name: "Página" }).press("Enter");
+  await pdf.getByText("Devolucoes").waitFor();
+  writeFileSync(join(project, "frete.pdf"), pdfFile(["Outro texto"]));
+  await workbench.page.evaluate("window.dispatchEvent(new Event('focus'))");
+  await pdf.getByText("Outro texto").waitFor();
+
+  await (await open("carta.docx", packParts(wordParts("Prezada Ana")))).getByText("Prezada Ana").waitFor();
+  const slides = await open("ideia.pptx", packParts(slideParts(["Um", "Dois"])));
+  await slides.getByRole("button", { name: "Próxima" }).click();
+  await slides.getByRole("img", { name: "Slide 2" }).waitFor();
+  const rows = [
+    ["Loja", "Total"],
+    ["Centro", 40],
+    ["Soma", "=B2+2"],
+  ];
+  const sheet = await open("vendas.xlsx", packParts(sheetParts(rows)));
+  await sheet.getByRole("cell", { name: "42", exact: true }).waitFor();
+  const table = await open("lista.csv", 'nome;nota\n"Rui; o ""bom""";9\n');
+  await table.getByRole("cell", { name: 'Rui; o "bom"' }).waitFor();
+  await table.getByRole("columnheader", { name: "nota" }).waitFor();
+});
+
+test("a refused document costs a sentence", async () => {
+  const { page } = workbench;
+  await open("quebrado.pdf", "%PDF-1.7\nnada");
+  await page.getByRole("alert").filter({ hasText: "O conteúdo não é o que o nome diz." }).waitFor();
+  await open("falso.docx", "x");
+  await page.getByRole("alert").filter({ hasText: "O conteúdo não é o que o nome diz." }).waitFor();
+});
+
+test("a large document holds up no other request", async () => {
+  const { page } = workbench;
+  await page.evaluate(`
+    globalThis.slowest = 0;
+    globalThis.asking = true;
+    void (async () => {
+      while (asking) {
+        const start = performance.now();
+        await vorq.app("app/settings/get");
+        slowest = Math.max(slowest, performance.now() - start);
+        await new Promise((done) => setTimeout(done, 5));
+      }
+    })();
+  `);
+  const large = await open("grande.pdf", pdfFile(["Muito longo"], randomBytes(24 * 1024 * 1024)));
+  await large.getByText("Muito longo").waitFor();
+  // It is 30 ms; the machine may have more to do.
+  expect(await page.evaluate("asking = false, slowest")).toBeLessThan(400);
+});

@@ -1,0 +1,23 @@
+import type { Subsystem } from "../../host/bridge/subsystem.ts";
+import { commitRequests } from "../../host/git/selective-commit/commit-requests.ts";
+import { Worktrees } from "../../host/git/selective-commit/worktrees.ts";
+import { reconstructReviewFile } from "../../host/review/reconstruct-file.ts";
+import { type JsonRecord, str } from "../../shared/text/json-values.ts";
+import { generateCommitMessage } from "../completions/commit-message.ts";
+import type { Desktop } from "../subsystems.ts";
+import { githubRequests } from "./github-requests.ts";
+
+/** From what the agent changed to a commit and its pull request. */
+export function changes({ analytics }: Pick<Desktop, "analytics">): Subsystem {
+  const worktrees = new Worktrees();
+  return {
+    requests: {
+      ...commitRequests(worktrees, generateCommitMessage),
+      ...githubRequests({ analytics, worktrees }),
+      "app/files/review": async ({ cwd, path, steps }: JsonRecord) => {
+        const file = await reconstructReviewFile(str(cwd), str(path), steps);
+        return file ? { file } : {};
+      },
+    },
+  };
+}

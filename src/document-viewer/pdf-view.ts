@@ -1,0 +1,166 @@
+import {
+  getDocument,
+  type PageViewport,
+  type PDFDocumentProxy,
+  type PDFPageProxy,
+  PDFWorker,
+  TextLayer,
+} from "pdfjs-dist";
+import { element } from "./element.ts";
+import { addPager, type Stage } from "./stage.ts";
+import { texts } from "./texts.ts";
+import { workerFrom } from "./worker-from.ts";
+
+const MARGIN = 40;
+const LARGEST_FIT = 1.5;
+const ZOOMS = [0.5, 0.75, 1, 1.25, 1.5, 2, 3];
+/** A page drawn larger costs more memory than a window has. */
+const MAX_CANVAS_PIXELS = 16_000_000;
+/** PDF measures in points, screens in pixels. */
+const PIXELS_PER_POINT = 96 / 72;
+
+interface PageSize {
+  width: number;
+  height: number;
+}
+
+/** Starts while the document is still on its way. */
+const worker = PDFWorker.create({ port: workerFrom("pdf.worker.mjs") });
+
+/** Pages one below the other; only those near the view are drawn. */
+export async function showPdf(stage: Stage, bytes: ArrayBuffer): Promise<void> {
+  const base = new URL("assets/", document.baseURI).href;
+  const file = await getDocument({
+    data: bytes,
+    worker,
+    cMapUrl: `${base}cmaps/`,
+    cMapPacked: true,
+    standardFontDataUrl: `${base}standard_fonts/`,
+    wasmUrl: `${base}wasm/`,
+    iccUrl: `${base}iccs/`,
+  }).promise;
+  const first = (await file.getPage(1)).getViewport({ scale: PIXELS_PER_POINT });
+  const { room } = stage;
+  let zoom: number | "fit" = "fit";
+  const scale = () =>
+    zoom === "fit" ? Math.min(LARGEST_FIT, Math.max(0.1, (room.clientWidth - MARGIN) / first.width)) : zoom;
+  const pages = Array.from({ length: file.numPages }, (_, index) => new PdfPage(file, index + 1, first));
+  const lay = () => {
+    for (const page of pages) page.resize(scale());
+  };
+  lay();
+  room.classList.add("desk");
+  room.append(...pages.map(({ place }) => place));
+
+  const pager = addPager(stage.tools, texts.page(), pages.length, (number) =>
+    pages[number - 1]?.place.scrollIntoView({ block: "start" }),
+  );
+  stage.tools.append(
+    zoomChoice((wanted) => {
+      zoom = wanted;
+      lay();
+    }),
+  );
+  const near = new IntersectionObserver(
+    (entries) => {
+      for (const { target, isIntersecting } of entries) {
+        const page = pages[Number((target as HTMLElement).dataset.page) - 1];
+        if (isIntersecting) void page?.draw();
+        else page?.clear();
+      }
+    },
+    { root: room, rootMargin: "100%" },
+  );
+  for (const { place } of pages) near.observe(place);
+  room.addEventListener("scroll", () => {
+    const middle = room.scrollTop + room.clientHeight / 3;
+    const current = pages.findLastIndex(({ place }) => place.offsetTop <= middle);
+    pager.show(Math.max(0, current) + 1);
+  });
+  new ResizeObserver(() => {
+    if (zoom === "fit") lay();
+  }).observe(room);
+  await pages[0]?.draw();
+}
+
+function zoomChoice(choose: (zoom: number | "fit") => void): HTMLElement {
+  const choice = element(
+    "select",
+    { ariaLabel: texts.zoom(), title: texts.zoom() },
+    element("option", { value: "fit" }, texts.fitWidth()),
+    ...ZOOMS.map((zoom) => element("option", { value: String(zoom) }, `${zoom * 100}%`)),
+  );
+  choice.onchange = () => choose(choice.value === "fit" ? "fit" : Number(choice.value));
+  return choice;
+}
+
+class PdfPage {
+  readonly place: HTMLElement;
+  readonly #file: PDFDocumentProxy;
+  readonly #number: number;
+  #size: PageSize;
+  #scale = 1;
+  /** The scale at which it is drawn, or being drawn. */
+  #drawn: number | undefined;
+  #drawing: Promise<void> = Promise.resolve();
+
+  constructor(file: PDFDocumentProxy, number: number, guess: PageSize) {
+    this.#file = file;
+    this.#number = number;
+    this.#size = guess;
+    this.place = element("div", { className: "paper" });
+    this.place.dataset.page = String(number);
+  }
+
+  resize(scale: number): void {
+    this.#scale = scale;
+    this.#fit();
+    if (this.#drawn !== undefined && this.#drawn !== scale) void this.draw();
+  }
+
+  #fit(): void {
+    const { style } = this.place;
+    style.width = `${this.#size.width * this.#scale}px`;
+    style.height = `${this.#size.height * this.#scale}px`;
+  }
+
+  draw(): Promise<void> {
+    if (this.#drawn === this.#scale) return this.#drawing;
+    this.#drawn = this.#scale;
+    // One after the other: a canvas takes only one drawing.
+    this.#drawing = this.#drawing.then(() => this.#paint(this.#scale)).catch(console.error);
+    return this.#drawing;
+  }
+
+  clear(): void {
+    this.#drawn = undefined;
+    this.place.replaceChildren();
+  }
+
+  async #paint(scale: number): Promise<void> {
+    if (this.#drawn !== scale) return;
+    const page = await this.#file.getPage(this.#number);
+    this.#size = page.getViewport({ scale: PIXELS_PER_POINT });
+    this.#fit();
+    const viewport = page.getViewport({ scale: PIXELS_PER_POINT * scale });
+    const area = viewport.width * viewport.height;
+    const sharpness = Math.min(devicePixelRatio, Math.sqrt(MAX_CANVAS_PIXELS / area));
+    const canvas = element("canvas", {
+      width: Math.floor(viewport.width * sharpness),
+      height: Math.floor(viewport.height * sharpness),
+    });
+    await page.render({ canvas, viewport: page.getViewport({ scale: PIXELS_PER_POINT * scale * sharpness }) })
+      .promise;
+    if (this.#drawn !== scale) return;
+    this.place.replaceChildren(canvas);
+    void this.#addText(page, viewport).catch(console.error);
+  }
+
+  /** What one selects lies unseen over the drawing. */
+  async #addText(page: PDFPageProxy, viewport: PageViewport): Promise<void> {
+    const container = element("div", { className: "textLayer" });
+    container.style.setProperty("--total-scale-factor", String(viewport.scale));
+    this.place.append(container);
+    await new TextLayer({ textContentSource: page.streamTextContent(), container, viewport }).render();
+  }
+}

@@ -1,0 +1,58 @@
+import "./viewer.css";
+import type { DocumentKind } from "../shared/documents/documents.ts";
+import type { FromViewer, ToViewer, ViewerLook } from "../shared/documents/viewer-messages.ts";
+import { setLanguage } from "../shared/language/ui-language.ts";
+import { element } from "./element.ts";
+import { openStage, type Stage } from "./stage.ts";
+import { texts } from "./texts.ts";
+
+type Show = (stage: Stage, bytes: ArrayBuffer) => Promise<void>;
+
+const VIEWS: Record<DocumentKind, () => Promise<Show>> = {
+  pdf: async () => (await import("./pdf-view.ts")).showPdf,
+  docx: async () => (await import("./word-view.ts")).showWord,
+  pptx: async () => (await import("./slides-view.ts")).showSlides,
+  xlsx: async () => (await import("./sheet-view.ts")).showWorkbook,
+  csv: async () => (await import("./csv-view.ts")).showCsv,
+};
+
+const root = document.querySelector<HTMLElement>("#root") ?? document.body;
+// The page around this one has an origin that this one can't name.
+const tell = (message: FromViewer) => parent.postMessage(message, "*");
+
+addEventListener("message", ({ data, source }: MessageEvent<ToViewer>) => {
+  if (source !== parent) return;
+  wear(data.look);
+  if (data.type === "prepare") void VIEWS[data.kind]();
+  if (data.type === "show") void show(data);
+});
+// Nothing leads out of here.
+addEventListener("click", (event) => {
+  const link = event.target instanceof Element ? event.target.closest("a") : null;
+  if (link && !link.getAttribute("href")?.startsWith("#")) event.preventDefault();
+});
+tell({ type: "ready" });
+
+function wear({ language, dark, accent, font }: ViewerLook): void {
+  setLanguage(language);
+  const { dataset, style } = document.documentElement;
+  dataset.theme = dark ? "dark" : "light";
+  style.setProperty("--document-accent", accent);
+  style.setProperty("--document-font-ui", font);
+}
+
+async function show({ name, kind, bytes }: Extract<ToViewer, { type: "show" }>): Promise<void> {
+  const stage = openStage(root, name);
+  const status = element("p", { className: "status", role: "status" }, texts.loading());
+  stage.room.append(status);
+  try {
+    const draw = await VIEWS[kind]();
+    await draw(stage, bytes);
+    tell({ type: "shown" });
+  } catch (error) {
+    console.error(error);
+    const isLocked = error instanceof Error && error.name === "PasswordException";
+    tell({ type: "failed", reason: isLocked ? "password" : "damaged" });
+  }
+  status.remove();
+}

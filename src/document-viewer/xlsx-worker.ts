@@ -1,0 +1,63 @@
+import init, { Model } from "@ironcalc/wasm";
+import { cellText } from "./cell-text.ts";
+import { readWorkbook, type Sheet } from "./read-workbook.ts";
+import type { WorkbookAnswer, WorkbookQuestion } from "./workbook.ts";
+
+declare const postMessage: (answer: WorkbookAnswer | { failed: string }) => void;
+
+addEventListener("message", async (event) => {
+  try {
+    postMessage(await answer((event as MessageEvent<WorkbookQuestion>).data));
+  } catch (error) {
+    postMessage({ failed: String(error) });
+  }
+});
+
+async function answer({ bytes, engine, locale }: WorkbookQuestion): Promise<WorkbookAnswer> {
+  const sheets = await readWorkbook(bytes, locale);
+  let isCalculated = true;
+  if (sheets.some(({ formulas }) => formulas.length > 0)) {
+    isCalculated = await calculate(sheets, engine, locale).then(
+      () => true,
+      () => false,
+    );
+  }
+  const shown = sheets.filter(({ isHidden }) => !isHidden);
+  return {
+    isCalculated,
+    // What is missing in the middle of a list must be there to be counted.
+    sheets: shown.map(({ name, rows }) => ({
+      name,
+      rows: Array.from(rows, (row) => Array.from(row ?? [], (text) => text ?? "")),
+    })),
+  };
+}
+
+/** Programs that write spreadsheets without opening them leave their formulas without results. */
+async function calculate(sheets: readonly Sheet[], engine: string, locale: string): Promise<void> {
+  await init({ module_or_path: engine });
+  const model = new Model("book", "en", "UTC", "en");
+  model.pauseEvaluation();
+  for (const [index, { name }] of sheets.entries()) {
+    if (index > 0) model.newSheet();
+    model.renameSheet(index, name);
+  }
+  for (const [index, { inputs, formulas }] of sheets.entries()) {
+    for (const { row, column, value, isText } of inputs) {
+      // A text that looks like a formula or a number stays one.
+      model.setUserInput(index, row, column, isText ? `'${value}` : value);
+    }
+    for (const { row, column, formula } of formulas) model.setUserInput(index, row, column, `=${formula}`);
+  }
+  model.resumeEvaluation();
+  model.evaluate();
+  for (const [index, { rows, formulas }] of sheets.entries()) {
+    for (const { row, column, format } of formulas) {
+      const result = model.getFormattedCellValue(index, row, column);
+      const isNumber = result !== "" && Number.isFinite(Number(result));
+      const texts = rows[row - 1] ?? [];
+      rows[row - 1] = texts;
+      texts[column - 1] = isNumber ? cellText(result, "n", format, { startsIn1904: false, locale }) : result;
+    }
+  }
+}

@@ -1,0 +1,183 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { placeTaskProgram } from "../../../stand-ins/connectors/task-program.ts";
+import type { ChildMcpConfig } from "../harness/child/prepare-spawn.ts";
+import { TestConnectors } from "./connectors.fixture.ts";
+import type { ChildTools } from "./policy/child-tools.ts";
+import { restrictMcpConfiguration } from "./policy/policy-server.ts";
+import { setCustomMcpServerEnabled } from "./server-registry.ts";
+
+let host: TestConnectors;
+let children: ChildTools[];
+beforeEach(async () => {
+  host = await TestConnectors.open();
+  children = [];
+});
+afterEach(() => {
+  for (const child of children) child.dispose();
+  host.close();
+});
+
+const live = () => new AbortController().signal;
+
+/** What a new child of the agent is given, as its start does it. */
+async function render(env: Record<string, string> = {}): Promise<ChildMcpConfig & { file: string }> {
+  const { spawn } = host.connectors;
+  const servers = spawn.managedMcpServers(host.root);
+  const proxyUrl = spawn.mcpProxyRequired(host.root, servers) ? await spawn.ensureMcpProxy() : undefined;
+  const options = { servers, env, shieldedEnv: ["SECRET_KEY"], ...(proxyUrl && { proxyUrl }) };
+  const config = spawn.renderChildMcpConfig(host.root, options);
+  const file = join(host.root, "child.json");
+  writeFileSync(file, config.json);
+  return { ...config, file };
+}
+
+async function child(options: { allowlist?: string[]; patienceMs?: number } = {}): Promise<ChildTools> {
+  const { file } = await render();
+  const tools = await restrictMcpConfiguration(file, { cwd: host.root, ...options });
+  children.push(tools);
+  await tools.ready();
+  return tools;
+}
+
+const textOf = (result: object) => JSON.stringify(result);
+
+test("every way to a server brings its tools, and a lost session or a dead program costs nothing", async () => {
+  const program = await placeTaskProgram(host.root);
+  const { openUrl, openSseUrl } = host.server;
+  await host.save({ name: "a", transport: "http", url: openUrl });
+  await host.save({ name: "b", transport: "sse", url: openSseUrl });
+  await host.save({ name: "c", transport: "stdio", command: process.execPath, args: [program] });
+  const tools = await child();
+  expect(tools.failure).toBeUndefined();
+  expect(tools.tools.map(({ name }) => name)).toEqual(
+    ["a", "b", "c"].flatMap((name) => ["list", "add", "board"].map((tool) => `mcp__${name}_tasks_${tool}`)),
+  );
+  for (const name of ["a", "b", "c"]) {
+    const result = await tools.execute(`mcp__${name}_tasks_add`, { title: `by ${name}` }, live());
+    expect(textOf(result)).toContain(`by ${name}`);
+  }
+  await expect(tools.execute("mcp__a_tasks_finish", { id: 1 }, live())).rejects.toThrow("outside");
+
+  host.server.forgetSessions();
+  expect(textOf(await tools.execute("mcp__a_tasks_list", {}, live()))).toContain("by a");
+  // Breaking off a call ends the program that works on it; the next call starts another.
+  const stopped = new AbortController();
+  const call = tools.execute("mcp__c_tasks_list", {}, stopped.signal);
+  stopped.abort();
+  await expect(call).rejects.toThrow("MCP tool was cancelled");
+  expect(textOf(await tools.execute("mcp__c_tasks_list", {}, live()))).toContain("Regar");
+});
+
+test("a credential stays in the host, is renewed on the way, and goes to its own server alone", async () => {
+  await host.save({ name: "tasks", transport: "http", url: host.server.privateUrl });
+  await host.until("tasks", { authState: "needs-login" });
+  expect((await render()).omitted).toEqual([
+    { name: "tasks", reason: "The connector is not connected yet." },
+  ]);
+  await host.ask("mcp/login", { name: "tasks" });
+  await host.until("tasks", { authState: "connected" });
+  const { json } = await render();
+  expect(json).not.toContain(host.server.origin);
+  const tools = await child();
+  host.server.authorization.expire();
+  expect(textOf(await tools.execute("mcp__tasks_list", {}, live()))).toContain("Regar");
+  host.server.authorization.revoke();
+  await expect(tools.execute("mcp__tasks_list", {}, live())).rejects.toThrow("HTTP 401");
+
+  const headers = { "X-Api-Key": `\${KEY}`, Cookie: "own" };
+  await host.save({
+    ...{ name: "key", transport: "sse", url: host.server.openSseUrl },
+    ...{ headers, variables: { KEY: "s3cret" } },
+  });
+  const { mcpServers } = JSON.parse((await render()).json);
+  expect(JSON.stringify(mcpServers)).not.toContain("s3cret");
+  host.server.requests.length = 0;
+  const keyed = await child();
+  await keyed.execute("mcp__key_tasks_list", {}, live());
+  expect(host.server.requests.map((request) => request.headers["x-api-key"])).toContain("s3cret");
+  const outside = await fetch(`${mcpServers.key.url}/x`);
+  expect(outside.status).toBe(404);
+});
+
+test("a server that hangs, dies or talks nonsense costs its own tools alone", async () => {
+  const node = (script: string) => ({ command: process.execPath, args: ["-e", script] });
+  await host.save({ name: "good", transport: "http", url: host.server.openUrl });
+  await host.save({ name: "dies", transport: "stdio", ...node("process.exit(1)") });
+  await host.save({ name: "hangs", transport: "stdio", ...node("setInterval(() => {}, 1000)") });
+  await host.save({ name: "talks", transport: "stdio", ...node("console.log('hello')") });
+  const program = await placeTaskProgram(host.root);
+  const late = `setTimeout(() => require(${JSON.stringify(program)}), 400)`;
+  await host.save({ name: "late", transport: "stdio", ...node(late) });
+  const mark = JSON.stringify(join(host.root, "tried"));
+  const once = `if (require("fs").existsSync(${mark})) require(${JSON.stringify(program)});
+    else { require("fs").writeFileSync(${mark}, ""); process.exit(1); }`;
+  await host.save({ name: "once", transport: "stdio", ...node(once), enabled: false });
+  setCustomMcpServerEnabled("once", true);
+  const tools = await child({ patienceMs: 250 });
+  expect(tools.tools.map(({ label }) => label)).toEqual([
+    "good: tasks_list",
+    "good: tasks_add",
+    "good: tasks_board",
+  ]);
+  for (const problem of [
+    "dies: MCP server exited",
+    "hangs: MCP server is still starting",
+    "talks: Invalid MCP stdio response",
+    "once: MCP server exited",
+  ]) {
+    await vi.waitFor(() => expect(tools.failure).toContain(problem), 5000);
+  }
+  await vi.waitFor(() => expect(tools.tools.map(({ label }) => label)).toContain("late: tasks_add"), 5000);
+  expect(tools.failure).not.toContain("late");
+  // The next turn tries again.
+  await tools.ready();
+  await vi.waitFor(() => expect(tools.tools.map(({ label }) => label)).toContain("once: tasks_add"), 5000);
+});
+
+test("a subagent gets the tools that it was given, all of them or none", async () => {
+  await host.save({ name: "tasks", transport: "http", url: host.server.openUrl });
+  await host.save({ name: "other", transport: "http", url: "http://127.0.0.1:1/mcp" });
+  const tools = await child({ allowlist: ["read", "mcp__tasks_list"] });
+  expect(tools.tools.map(({ name }) => name)).toEqual(["mcp__tasks_list"]);
+  expect(tools.apps).toBeUndefined();
+  await expect(child({ allowlist: ["mcp__tasks_gone"] })).rejects.toThrow("unavailable: mcp__tasks_gone");
+  await expect(child({ allowlist: ["mcp__other_list"] })).rejects.toThrow("ECONNREFUSED");
+
+  const { mcpServers } = JSON.parse(await tools.configuration());
+  const ask = async (
+    method: string,
+    params?: object,
+    authorization = mcpServers.tasks.headers.Authorization,
+  ) => {
+    const body = JSON.stringify({ jsonrpc: "2.0", id: 1, method, params });
+    const answer = await fetch(mcpServers.tasks.url, { method: "POST", headers: { authorization }, body });
+    return answer.status === 200 ? answer.json() : answer.status;
+  };
+  expect(await ask("tools/list", undefined, "Bearer guess")).toBe(401);
+  expect(await ask("tools/list")).toMatchObject({ result: { tools: [{ name: "tasks_list" }] } });
+  expect(await ask("tools/call", { name: "tasks_add" })).toMatchObject({ error: { code: -32_602 } });
+});
+
+test("what would hand a program the agent's keys, or run by itself, is left out", async () => {
+  const save = (name: string, env: Record<string, string>) =>
+    host.save({ name, transport: "stdio", command: "true", env, enabled: false });
+  await save("fine", { SECRET_KEY: "mine", PLAIN: "text" });
+  await save("named", { TOKEN: "PATH" });
+  await save("empty", { TOKEN: `\${NOBODY_KNOWS}` });
+  for (const name of ["fine", "named", "empty"]) {
+    // Without asking the program for its tools.
+    setCustomMcpServerEnabled(name, true);
+  }
+  const { json, omitted } = await render({ PATH: "/bin" });
+  expect(JSON.parse(json).mcpServers.fine.env).toEqual({ SECRET_KEY: "redacted", PLAIN: "text" });
+  expect(omitted).toEqual([
+    { name: "empty", reason: "Variables without a value: NOBODY_KNOWS." },
+    {
+      name: "named",
+      reason:
+        "The value of TOKEN is the name of an environment variable and would be substituted by the agent.",
+    },
+  ]);
+});

@@ -1,0 +1,108 @@
+import { entryTransport, type McpServerEntry } from "../../shared/connectors/server-entry.ts";
+import { t } from "../../shared/language/ui-language.ts";
+import { ompMcpToolName } from "../../shared/permissions/mcp-tool-names.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { log } from "../diagnostics/log.ts";
+import type { ChildMcpConfig, ChildMcpOptions } from "../harness/child/prepare-spawn.ts";
+import { oauthCredentialFor } from "./credentials-file.ts";
+import { type ManagedMcpServer, resolveManagedEntry } from "./managed-servers.ts";
+import type { McpProxyRoute } from "./proxy/route-table.ts";
+import { entryExecutableProblem } from "./server-entry.ts";
+import { missingVariables } from "./server-probing.ts";
+
+/** What a connector's program finds in place of a key that is not its own. */
+const SHIELDED_ENV_PLACEHOLDER = "redacted";
+
+interface ChildConfigOptions extends ChildMcpOptions {
+  registerRoute(route: McpProxyRoute): string;
+}
+
+/** Why a server is not in a child's file. */
+class LeftOut extends Error {}
+
+/**
+ * The servers as one child of the agent finds them. Those that need a credential are named by an address of the proxy;
+ * whatever can't be used is left out with the reason, and the others go in.
+ */
+export function renderChildMcpConfig(options: ChildConfigOptions): ChildMcpConfig {
+  const rendered: Record<string, McpServerEntry> = {};
+  const omitted: ChildMcpConfig["omitted"] = [];
+  const approvalTools: string[] = [];
+  for (const server of options.servers) {
+    if (!server.enabled) continue;
+    const { name, cached } = server;
+    try {
+      rendered[name] = childEntry(server, options);
+      approvalTools.push(...(cached?.tools ?? []).map((tool) => ompMcpToolName(name, tool.name)));
+    } catch (error) {
+      omitted.push({ name, reason: errorMessage(error) });
+      if (!(error instanceof LeftOut)) log("mcp", `${name}: no proxy route available; left out`);
+    }
+  }
+  const json = `${JSON.stringify({ mcpServers: rendered }, null, 2)}\n`;
+  return { json, servers: Object.keys(rendered), omitted, approvalTools };
+}
+
+/** Whether the server is reached by way of the proxy, which adds what it wants to see. */
+export const serverNeedsProxy = ({ transport, auth }: ManagedMcpServer) =>
+  transport !== "stdio" && auth !== "none";
+
+function childEntry(server: ManagedMcpServer, options: ChildConfigOptions): McpServerEntry {
+  const { env, projectDir } = options;
+  if (server.error !== undefined) throw new LeftOut(server.error);
+  const resolution = resolveManagedEntry(server, { env, ...(projectDir !== undefined && { projectDir }) });
+  const { entry, missing, unresolved } = resolution;
+  if (unresolved) throw new LeftOut(missingVariables(missing));
+  const problem = entryExecutableProblem(entry);
+  if (problem !== undefined) throw new LeftOut(problem);
+  return entryTransport(entry) === "stdio"
+    ? programEntry(entry, options)
+    : remoteEntry(server, entry, options);
+}
+
+function programEntry(entry: McpServerEntry, { env, shieldedEnv }: ChildConfigOptions): McpServerEntry {
+  const { command, args, cwd, timeout, env: own = {} } = entry;
+  if (!command) throw new LeftOut(t("O servidor não tem comando.", "The server has no command."));
+  // What reads the file takes the name of a variable for the variable.
+  const known = new Set([...Object.keys(env), ...shieldedEnv]);
+  const [taken] = Object.entries(own).find(([, value]) => known.has(value)) ?? [];
+  if (taken !== undefined) {
+    throw new LeftOut(
+      t(
+        `O valor de ${taken} é o nome de uma variável de ambiente e seria substituído pelo agente.`,
+        `The value of ${taken} is the name of an environment variable and would be substituted by the agent.`,
+      ),
+    );
+  }
+  const shielded = shieldedEnv.map((name) => [name, SHIELDED_ENV_PLACEHOLDER] as const);
+  return {
+    type: "stdio",
+    command,
+    ...(args && { args }),
+    env: { ...own, ...Object.fromEntries(shielded) },
+    ...(cwd !== undefined && { cwd }),
+    ...(timeout !== undefined && { timeout }),
+  };
+}
+
+function remoteEntry(
+  server: ManagedMcpServer,
+  { url, headers = {}, timeout }: McpServerEntry,
+  { proxyUrl, registerRoute }: ChildConfigOptions,
+): McpServerEntry {
+  const { name, transport, auth } = server;
+  if (!url) throw new LeftOut(t("O servidor não tem URL.", "The server has no URL."));
+  const child = { type: transport, url, ...(timeout !== undefined && { timeout }) };
+  if (transport === "stdio" || !serverNeedsProxy(server)) return child;
+  const oauth = auth === "oauth";
+  if (oauth && !oauthCredentialFor(name, url)) {
+    throw new LeftOut(t("O conector ainda não foi conectado.", "The connector is not connected yet."));
+  }
+  if (proxyUrl === undefined) {
+    throw new LeftOut(
+      t("O proxy de conectores não está disponível.", "The connector proxy is not available."),
+    );
+  }
+  const token = registerRoute({ name, transport, upstreamUrl: url, headers, oauth });
+  return { ...child, url: `${proxyUrl}/${token}` };
+}

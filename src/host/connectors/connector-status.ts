@@ -1,0 +1,195 @@
+import { mcpCatalog } from "../../shared/connectors/catalogue.ts";
+import type {
+  McpAuthState,
+  McpServerInfo,
+  McpSettingsSnapshot,
+  McpToolInfo,
+} from "../../shared/connectors/connector-records.ts";
+import { t } from "../../shared/language/ui-language.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { log } from "../diagnostics/log.ts";
+import { type Environment, scrubHarnessEnvironment } from "../harness/child/environment.ts";
+import { type McpOauthCredential, readOauthCredential, setOauthCredential } from "./credentials-file.ts";
+import {
+  type ListPluginServers,
+  type ManagedMcpServer,
+  managedMcpServers,
+  resolveManagedEntry,
+} from "./managed-servers.ts";
+import { literalSecretHeaderNames, serverTarget } from "./secrets.ts";
+import { entryExecutableProblem } from "./server-entry.ts";
+import { mcpServerMissing } from "./server-registry.ts";
+import { forgetTools, rememberTools, setMcpServerMeta } from "./tools-cache.ts";
+
+/** What has just become of a server's sign-in. */
+export type AuthTransition =
+  | { state: "pending" | "not-required" }
+  | { state: "connected"; credential?: McpOauthCredential; tools?: McpToolInfo[] }
+  | { state: "needs-login"; error?: string; dropCredential?: boolean }
+  | { state: "error"; error: string };
+
+interface AuthOverride {
+  state: "pending" | "needs-login" | "error";
+  error?: string;
+  /** The stored access token of that moment; once there is another, the override is out of date. */
+  seenToken: string | undefined;
+}
+
+interface StatusSources {
+  pluginServers: ListPluginServers;
+  /** Whether the person is signing in to this server at the moment. */
+  isSigningIn(name: string): boolean;
+  isProxyActive(): boolean;
+  /** Told after every change that the settings show. */
+  changed(settings: McpSettingsSnapshot): void;
+}
+
+/** The connectors as they are now. All of it stands in files, but how a sign-in is going. */
+export class ConnectorStatus {
+  readonly #sources: StatusSources;
+  readonly #overrides = new Map<string, AuthOverride>();
+
+  constructor(sources: StatusSources) {
+    this.#sources = sources;
+  }
+
+  /** Throws when the person's own servers can't be read. */
+  servers(): ManagedMcpServer[] {
+    return managedMcpServers(this.#sources.pluginServers);
+  }
+
+  find(name: string): ManagedMcpServer | undefined {
+    return this.servers().find((server) => server.name === name);
+  }
+
+  /** Fails with what a person should read when there is no such server. */
+  get(name: string): ManagedMcpServer {
+    const server = this.find(name);
+    if (server) return server;
+    throw mcpServerMissing(name);
+  }
+
+  names(): string[] {
+    try {
+      return this.servers().map(({ name }) => name);
+    } catch (error) {
+      log("mcp", errorMessage(error));
+      return [];
+    }
+  }
+
+  snapshot(): McpSettingsSnapshot {
+    const view = { catalog: mcpCatalog(), proxyActive: this.#sources.isProxyActive() };
+    try {
+      const env = scrubHarnessEnvironment();
+      return { servers: this.servers().map((server) => this.#describe(server, env)), ...view };
+    } catch (error) {
+      log("mcp", "connector view unavailable:", errorMessage(error));
+      return { servers: [], ...view, error: errorMessage(error) };
+    }
+  }
+
+  /** Tells whoever shows the settings, and answers what it told. */
+  notify(): McpSettingsSnapshot {
+    const settings = this.snapshot();
+    this.#sources.changed(settings);
+    return settings;
+  }
+
+  setAuthState(name: string, transition: AuthTransition): McpSettingsSnapshot {
+    try {
+      this.#apply(name, transition);
+    } catch (error) {
+      log("mcp", `auth state of ${name} not persisted:`, errorMessage(error));
+    }
+    return this.notify();
+  }
+
+  /** From now on the files alone tell how the sign-in stands, unless one is going on. */
+  clearOverride(name: string): void {
+    const isPending = this.#overrides.get(name)?.state === "pending";
+    if (!(isPending && this.#sources.isSigningIn(name))) this.#overrides.delete(name);
+  }
+
+  rememberProbe(name: string, result: { ok: boolean; tools: McpToolInfo[]; authRequired: boolean }): void {
+    if (result.ok) this.clearOverride(name);
+    rememberTools(name, result);
+  }
+
+  forget(name: string): void {
+    forgetTools(name);
+    this.#overrides.delete(name);
+  }
+
+  #apply(name: string, transition: AuthTransition): void {
+    const { state } = transition;
+    switch (state) {
+      case "connected":
+        if (transition.credential) setOauthCredential(name, transition.credential);
+        if (transition.tools) {
+          this.rememberProbe(name, { ok: true, tools: transition.tools, authRequired: false });
+        }
+        setMcpServerMeta(name, { authRequired: true });
+        this.#overrides.delete(name);
+        return;
+      case "needs-login":
+        if (transition.dropCredential) setOauthCredential(name, undefined);
+        setMcpServerMeta(name, { authRequired: true });
+        if (transition.error) this.#override(name, state, transition.error);
+        else this.#overrides.delete(name);
+        return;
+      case "not-required":
+        setMcpServerMeta(name, { authRequired: false });
+        this.#overrides.delete(name);
+        return;
+      case "error":
+        this.#override(name, state, transition.error);
+        return;
+      case "pending":
+        this.#override(name, state);
+    }
+  }
+
+  #override(name: string, state: AuthOverride["state"], error?: string): void {
+    const seenToken = readOauthCredential(name)?.accessToken;
+    this.#overrides.set(name, { state, seenToken, ...(error !== undefined && { error }) });
+  }
+
+  #describe(server: ManagedMcpServer, env: Environment): McpServerInfo {
+    const { name, displayName, transport, enabled, origin, auth, description, cached } = server;
+    const { entry, missing, unresolved } = resolveManagedEntry(server, { env });
+    const { state, error } = this.#authState(server);
+    const authError = error ?? server.error ?? (unresolved ? undefined : entryExecutableProblem(entry));
+    return {
+      ...{ name, displayName, transport },
+      target: serverTarget(server.entry),
+      ...{ enabled, origin, auth },
+      authState: state,
+      missingVariables: missing,
+      storedVariables: Object.keys(server.variables).sort(),
+      hasLiteralSecrets: literalSecretHeaderNames(server.entry).length > 0,
+      ...(description !== undefined && { description }),
+      ...(authError !== undefined && { authError }),
+      ...(cached && cached.tools.length > 0 && { tools: cached.tools }),
+    };
+  }
+
+  #authState({ name, auth, grant, cached }: ManagedMcpServer): { state: McpAuthState; error?: string } {
+    const override = this.#overrides.get(name);
+    if (override) {
+      const isRenewed = grant !== undefined && grant.accessToken !== override.seenToken;
+      const hasEnded = override.state === "pending" && !this.#sources.isSigningIn(name);
+      if (!isRenewed && !hasEnded) return override;
+      this.#overrides.delete(name);
+    }
+    if (auth === "oauth") return { state: grant ? "connected" : "needs-login" };
+    if (auth === "headers" && cached?.authRequired) return { state: "error", error: tokenRefusedMessage() };
+    return { state: "not-required" };
+  }
+}
+
+export const tokenRefusedMessage = () =>
+  t(
+    "O token foi recusado pelo servidor; confira a credencial informada.",
+    "The token was refused by the server; check the credential you provided.",
+  );

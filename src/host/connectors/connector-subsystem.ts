@@ -1,0 +1,28 @@
+import type { BridgeServices } from "../bridge/bridge-services.ts";
+import type { Subsystem } from "../bridge/subsystem.ts";
+import { Connectors } from "./connectors.ts";
+import type { ListPluginServers } from "./managed-servers.ts";
+import { askForTools, configurationRequests } from "./requests/configuration-requests.ts";
+import { signInRequests } from "./requests/sign-in-requests.ts";
+
+/** The connectors on the page and with the agent, and what plugins need of them. */
+export function connectors(host: BridgeServices, pluginServers: ListPluginServers) {
+  const all = new Connectors({
+    pluginServers,
+    changed(settings) {
+      host.push({ kind: "mcp-changed", settings });
+      // Sessions get what has changed with their next child.
+      host.agent.refreshLocalProviderConfiguration();
+    },
+  });
+  return {
+    requests: { ...configurationRequests(all), ...signInRequests(all) },
+    tools: { connectors: all },
+    servesFrame: (address) => all.servesFrame(address),
+    dispose: () => all.dispose(),
+    /** Tells the page that other servers may be there now. */
+    changed: () => void all.status.notify(),
+    /** Asks a server for its tools, for nobody in particular. */
+    probe: (name: string) => void askForTools(all, name),
+  } satisfies Subsystem & Record<"changed" | "probe", unknown>;
+}

@@ -1,0 +1,66 @@
+import type { McpSettingsSnapshot } from "../../shared/connectors/connector-records.ts";
+import type { RestrictConnectors } from "../engine/state/engine.ts";
+import type { SpawnConnectors } from "../harness/child/prepare-spawn.ts";
+import { AppSandbox } from "./apps/app-sandbox.ts";
+import { renderChildMcpConfig, serverNeedsProxy } from "./child-config.ts";
+import { ConnectorStatus } from "./connector-status.ts";
+import type { ListPluginServers } from "./managed-servers.ts";
+import { AccessTokens } from "./oauth/access-tokens.ts";
+import { SignIns } from "./oauth/sign-ins.ts";
+import { restrictMcpConfiguration } from "./policy/policy-server.ts";
+import { ConnectorProxy } from "./proxy/connector-proxy.ts";
+
+interface ConnectorSources {
+  /** Without it there are no plugins. */
+  pluginServers?: ListPluginServers;
+  /** Told after every change that the settings show. */
+  changed?(settings: McpSettingsSnapshot): void;
+}
+
+/** The person's other tools: where they are, how one gets in, and how the agent reaches them. */
+export class Connectors {
+  readonly status: ConnectorStatus;
+  readonly tokens: AccessTokens;
+  readonly signIns: SignIns;
+  readonly #proxy: ConnectorProxy;
+  readonly #sandbox = new AppSandbox();
+
+  constructor({ pluginServers = () => [], changed = () => undefined }: ConnectorSources = {}) {
+    this.status = new ConnectorStatus({
+      pluginServers,
+      isSigningIn: (name) => this.signIns.isActive(name),
+      isProxyActive: () => this.#proxy.active,
+      changed,
+    });
+    this.tokens = new AccessTokens(this.status);
+    this.signIns = new SignIns(this.status);
+    this.#proxy = new ConnectorProxy(this.tokens);
+  }
+
+  /** What a child's start asks of the connectors. */
+  readonly spawn: SpawnConnectors = {
+    managedMcpServers: () => this.status.servers(),
+    mcpProxyRequired: (_, servers) => servers.some((server) => server.enabled && serverNeedsProxy(server)),
+    ensureMcpProxy: () => this.#proxy.ensure(),
+    renderChildMcpConfig: (_, options) =>
+      renderChildMcpConfig({ ...options, registerRoute: (route) => this.#proxy.register(route) }),
+  };
+
+  readonly restrict: RestrictConnectors = (file, allowlist, cwd, signal, { apps }) =>
+    restrictMcpConfiguration(file, { allowlist, cwd, signal, sandbox: apps ? this.#sandbox : undefined });
+
+  names(): string[] {
+    return this.status.names();
+  }
+
+  /** Whether a frame of the workbench may show this address. */
+  servesFrame(address: string): boolean {
+    return this.#sandbox.serves(address);
+  }
+
+  dispose(): void {
+    this.signIns.dispose();
+    this.#proxy.dispose();
+    this.#sandbox.dispose();
+  }
+}

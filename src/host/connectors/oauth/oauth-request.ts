@@ -1,0 +1,82 @@
+import { t } from "../../../shared/language/ui-language.ts";
+import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { exchange, type HttpRequest } from "../../http/http-exchange.ts";
+import { answerTooLarge } from "../probe/probe-failure.ts";
+import { readBoundedText } from "../protocol/answer-body.ts";
+
+const REQUEST_TIMEOUT_MS = 20_000;
+const MAX_METADATA_BYTES = 262_144;
+
+export class OauthError extends Error {
+  override name = "OauthError";
+  /** The grant is of no more use: the person has to sign in again. */
+  readonly definitive: boolean;
+
+  constructor(message: string, definitive = false) {
+    super(message);
+    this.definitive = definitive;
+  }
+}
+
+/** The answer with its JSON record, if it has one. A redirect is an answer like any other. */
+export async function fetchJson(
+  url: string,
+  request: HttpRequest,
+  signal?: AbortSignal,
+): Promise<{ status: number; body: JsonRecord | null }> {
+  const limit = AbortSignal.timeout(REQUEST_TIMEOUT_MS);
+  const { status, body } = await exchange(url, {
+    ...request,
+    headers: { accept: "application/json", ...request.headers },
+    signal: signal ? AbortSignal.any([signal, limit]) : limit,
+  });
+  const text = await readBoundedText(body, MAX_METADATA_BYTES, answerTooLarge);
+  try {
+    return { status, body: asRecord(JSON.parse(text)) };
+  } catch {
+    return { status, body: null };
+  }
+}
+
+/**
+ * Checks an address that a sign-in is to use. A server on this machine may name its own host over plain HTTP; whatever
+ * else is named has to be public and encrypted, or a server could have us ask the machines around.
+ */
+export function assertOauthUrl(address: string, serverUrl: string, what: string): void {
+  if (!URL.canParse(address) || !URL.canParse(serverUrl)) {
+    throw new OauthError(t(`URL inválida em ${what}.`, `Invalid URL in ${what}.`));
+  }
+  const url = new URL(address);
+  const { hostname: serverHost } = new URL(serverUrl);
+  if (url.username !== "" || url.password !== "") {
+    throw new OauthError(t(`${what} não pode conter credenciais.`, `${what} cannot carry credentials.`));
+  }
+  if (isLoopbackHost(serverHost) && url.hostname === serverHost) {
+    if (url.protocol === "https:" || url.protocol === "http:") return;
+    throw new OauthError(t(`${what} precisa usar HTTP(S).`, `${what} must use HTTP(S).`));
+  }
+  if (url.protocol !== "https:") {
+    throw new OauthError(t(`${what} precisa usar HTTPS.`, `${what} must use HTTPS.`));
+  }
+  if (isPrivateHost(url.hostname)) {
+    throw new OauthError(
+      t(`${what} aponta para um endereço local ou privado.`, `${what} points at a local or private address.`),
+    );
+  }
+}
+
+const LOOPBACK_HOSTS = ["localhost", "::1", "[::1]"];
+
+function isLoopbackHost(host: string): boolean {
+  const name = host.toLowerCase();
+  return LOOPBACK_HOSTS.includes(name) || name.startsWith("127.");
+}
+
+const PRIVATE_ADDRESS =
+  /^(?:0\.|10\.|192\.168\.|169\.254\.|172\.(?:1[6-9]|2\d|3[01])\.|f[cd][0-9a-f]{2}:|fe[89ab][0-9a-f]:|::$)/;
+
+function isPrivateHost(host: string): boolean {
+  const name = host.toLowerCase().replace(/^\[|\]$/g, "");
+  const isLocalName = /\.(?:local|internal)$/.test(name) || !/[.:]/.test(name);
+  return isLoopbackHost(name) || PRIVATE_ADDRESS.test(name) || isLocalName;
+}

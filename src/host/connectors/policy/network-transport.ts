@@ -1,0 +1,131 @@
+import { asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { exchange, type HttpAnswer } from "../../http/http-exchange.ts";
+import { MCP_PROTOCOL_VERSION } from "../probe/probe-client.ts";
+import { readBoundedText, readEvents } from "../protocol/answer-body.ts";
+import { MAX_BYTES } from "./limits.ts";
+import { RpcChannel } from "./rpc-channel.ts";
+import type { Transport, TransportOptions } from "./transport.ts";
+
+/** The server has forgotten the session, and so has not seen the request. */
+export class SessionLost extends Error {}
+
+/** Posts each message, and takes the answers from the answer or, in the older way, from one stream for all. */
+export async function networkTransport(
+  { url, type }: JsonRecord,
+  headers: Record<string, string>,
+  { timeout, stringIds, closing }: TransportOptions,
+): Promise<Transport> {
+  if (typeof url !== "string") throw new Error("MCP network server needs a URL");
+  const { protocol, username, password } = URL.canParse(url) ? new URL(url) : new URL("invalid:");
+  if (!/^https?:$/.test(protocol) || username !== "" || password !== "") {
+    throw new Error("Unsupported MCP server URL");
+  }
+  const isLegacy = type === "sse";
+  let endpoint = url;
+  let session: string | undefined;
+  let version = MCP_PROTOCOL_VERSION;
+
+  const post = async (frame: JsonRecord) => {
+    const answer = await exchange(endpoint, {
+      method: "POST",
+      headers: {
+        ...headers,
+        accept: "application/json, text/event-stream",
+        "content-type": "application/json",
+        "mcp-protocol-version": version,
+        ...(session !== undefined && { "mcp-session-id": session }),
+      },
+      body: JSON.stringify(frame),
+      signal: AbortSignal.any([closing.signal, AbortSignal.timeout(timeout)]),
+    });
+    if (answer.status === 404 && session !== undefined) {
+      answer.body.destroy();
+      throw new SessionLost("MCP server returned HTTP 404");
+    }
+    ensureSuccess(answer);
+    session = answer.headers["mcp-session-id"]?.toString() ?? session;
+    if (isLegacy || answer.status === 202 || answer.status === 204) {
+      // Read to its end, so that the connection serves the next message.
+      answer.body.resume();
+      return;
+    }
+    await consumeBody(answer, (_, data) => {
+      const message: unknown = JSON.parse(data);
+      version = asString(asRecord(asRecord(message)?.result)?.protocolVersion) ?? version;
+      channel.receive(message);
+    });
+  };
+  const channel = new RpcChannel(post, timeout, stringIds);
+  closing.signal.addEventListener("abort", () => channel.fail(closing.signal.reason), { once: true });
+
+  if (isLegacy) {
+    await listen(url, headers, timeout, closing, (event, data) => {
+      if (event === "message") channel.receive(JSON.parse(data));
+      if (event !== "endpoint") return false;
+      endpoint = sameOrigin(data, url);
+      return true;
+    });
+  }
+  return {
+    request: (method, params) => channel.request(method, params),
+    notify: (method) => channel.notify(method),
+  };
+}
+
+/** Opens the stream of answers; settles once `receive` has been told where to post. */
+function listen(
+  url: string,
+  headers: Record<string, string>,
+  timeout: number,
+  closing: AbortController,
+  receive: (event: string, data: string) => boolean,
+): Promise<void> {
+  return new Promise((ready, fail) => {
+    const timer = setTimeout(() => closing.abort(new Error("MCP SSE endpoint timed out")), timeout);
+    const follow = async () => {
+      const answer = await exchange(url, {
+        headers: { ...headers, accept: "text/event-stream" },
+        signal: closing.signal,
+      });
+      ensureSuccess(answer);
+      await consumeBody(answer, (event, data) => {
+        if (!receive(event, data)) return;
+        clearTimeout(timer);
+        ready();
+      });
+      throw new Error("MCP SSE stream closed");
+    };
+    follow().catch((error) => {
+      clearTimeout(timer);
+      closing.abort(error);
+      fail(error);
+    });
+  });
+}
+
+function ensureSuccess({ status, body }: HttpAnswer): void {
+  if (status >= 200 && status < 300) return;
+  body.destroy();
+  throw new Error(`MCP server returned HTTP ${status}`);
+}
+
+async function consumeBody(
+  { headers, body }: HttpAnswer,
+  receive: (event: string, data: string) => void,
+): Promise<void> {
+  const tooLarge = () => new Error("MCP response exceeds the size limit");
+  if (headers["content-type"]?.includes("text/event-stream")) {
+    for await (const { event, data } of readEvents(body, MAX_BYTES, tooLarge)) {
+      if (data !== "") receive(event, data);
+    }
+    return;
+  }
+  const text = await readBoundedText(body, MAX_BYTES, tooLarge);
+  if (text !== "") receive("message", text);
+}
+
+function sameOrigin(address: string, url: string): string {
+  const endpoint = new URL(address, url);
+  if (endpoint.origin === new URL(url).origin) return endpoint.href;
+  throw new Error("MCP SSE endpoint changed origin");
+}

@@ -1,0 +1,134 @@
+import { readFile } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
+import { ompMcpToolName } from "../../../shared/permissions/mcp-tool-names.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { asArray, asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
+import type { AppSandbox } from "../apps/app-sandbox.ts";
+import { ChildTools, type ConnectedServer } from "./child-tools.ts";
+import { MAX_BYTES } from "./limits.ts";
+import { ServerConnection } from "./server-connection.ts";
+import { connect, expandEnvironment } from "./transport.ts";
+
+const MAX_SERVERS = 64;
+/** How long a turn waits for the connectors. Those that need longer join with the next one. */
+const PATIENCE_MS = 10_000;
+
+interface RestrictionOptions {
+  /** The tools that the child may use; without a list all that the model may see. */
+  allowlist?: readonly string[] | undefined;
+  /** The child's folder. */
+  cwd: string;
+  signal?: AbortSignal;
+  /** Present where views of apps can be shown. */
+  sandbox?: AppSandbox | undefined;
+  patienceMs?: number;
+}
+
+/**
+ * Narrows the servers of a child's configuration to what the child may use. With an allowlist every tool of it has to be
+ * there. Without one the servers are started at the first need. One that fails costs its own tools alone, and is tried
+ * again with the next turn.
+ */
+export async function restrictMcpConfiguration(
+  file: string,
+  { allowlist, cwd, signal, sandbox, patienceMs = PATIENCE_MS }: RestrictionOptions,
+): Promise<ChildTools> {
+  signal?.throwIfAborted();
+  const allowed = allowlist && new Set(allowlist.filter((name) => name.startsWith("mcp__")));
+  const tools = new ChildTools(allowed, allowed ? undefined : sandbox);
+  if (allowed?.size === 0) return tools;
+  signal?.addEventListener("abort", () => tools.dispose(), { once: true });
+  try {
+    const entries = usableServers(await readConfiguration(file, signal), allowed);
+    const start = ([name, entry]: Entry) => open(tools, name, entry, cwd);
+    if (allowed) {
+      for (const server of await Promise.all(entries.map(start))) tools.admit(server);
+      tools.ensureComplete();
+    } else {
+      const starting = new Set<string>();
+      tools.startWith(() => {
+        const missing = entries.filter(([name]) => !starting.has(name) && !tools.has(name));
+        return admitAsTheyCome(tools, missing, start, starting, patienceMs);
+      });
+    }
+    signal?.throwIfAborted();
+    return tools;
+  } catch (error) {
+    tools.dispose();
+    throw signal?.aborted ? new Error("MCP initialization was cancelled") : error;
+  }
+}
+
+async function readConfiguration(file: string, signal: AbortSignal | undefined): Promise<JsonRecord> {
+  const text = await readFile(file, { encoding: "utf8", ...(signal && { signal }) });
+  if (Buffer.byteLength(text) > MAX_BYTES) throw new Error("MCP configuration exceeds the size limit");
+  const configuration = asRecord(expandEnvironment(JSON.parse(text)));
+  if (!configuration) throw new Error("Invalid MCP configuration");
+  return configuration;
+}
+
+type Entry = readonly [name: string, entry: JsonRecord];
+
+/** The servers that are on and have tools that the child may use. */
+function usableServers(configuration: JsonRecord, allowed: ReadonlySet<string> | undefined): Entry[] {
+  const { mcpServers, disabledServers, enabledServers } = configuration;
+  const servers = mcpServers === undefined && !allowed ? {} : asRecord(mcpServers);
+  if (!servers) throw new Error("Configured MCP tools are unavailable");
+  const lists = (list: unknown, name: string) => asArray(list)?.includes(name) ?? false;
+  const usable = Object.entries(servers).flatMap(([name, value]) => {
+    const prefix = ompMcpToolName(name, "tool").slice(0, -"tool".length);
+    if (allowed && ![...allowed].some((tool) => tool.startsWith(prefix))) return [];
+    const entry = asRecord(value);
+    if (!entry) throw new Error(`Invalid MCP server configuration: ${name}`);
+    const isOff = lists(disabledServers, name) || (entry.enabled === false && !lists(enabledServers, name));
+    return isOff ? [] : [[name, entry] as const];
+  });
+  if (usable.length > MAX_SERVERS) throw new Error("MCP configuration exceeds the server limit");
+  return usable;
+}
+
+async function open(
+  tools: ChildTools,
+  name: string,
+  entry: JsonRecord,
+  cwd: string,
+): Promise<ConnectedServer> {
+  const connection = new ServerConnection(
+    (closing) => connect(entry, cwd, closing),
+    tools.apps !== undefined,
+  );
+  tools.keep(connection);
+  return { name, connection, listed: await connection.listTools() };
+}
+
+/** Takes the servers in their order, as far as they are there in time, and the others when they come. */
+async function admitAsTheyCome(
+  tools: ChildTools,
+  entries: readonly Entry[],
+  start: (entry: Entry) => Promise<ConnectedServer>,
+  starting: Set<string>,
+  patienceMs: number,
+): Promise<void> {
+  const arrived = new Map<string, () => void>();
+  let waiting = true;
+  const arrivals = entries.map(async (entry) => {
+    const [name] = entry;
+    starting.add(name);
+    tools.expect(name);
+    const admit = await start(entry).then(
+      (server) => () => tools.admit(server),
+      (error) => () => tools.fail(name, errorMessage(error)),
+    );
+    starting.delete(name);
+    if (waiting) arrived.set(name, admit);
+    else admit();
+  });
+  const patience = new AbortController();
+  await Promise.race([
+    Promise.all(arrivals),
+    sleep(patienceMs, undefined, { signal: patience.signal, ref: false }).catch(() => undefined),
+  ]);
+  patience.abort();
+  waiting = false;
+  for (const [name] of entries) arrived.get(name)?.();
+}

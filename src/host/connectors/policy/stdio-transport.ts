@@ -1,0 +1,73 @@
+import { resolve } from "node:path";
+import type { JsonRecord } from "../../../shared/text/json-values.ts";
+import type { Environment } from "../../harness/child/environment.ts";
+import { LineReader } from "../../harness/child/line-reader.ts";
+import { signalServer, startServerProcess } from "../protocol/server-process.ts";
+import { MAX_BYTES } from "./limits.ts";
+import { RpcChannel } from "./rpc-channel.ts";
+import type { Transport, TransportOptions } from "./transport.ts";
+
+/** How long a program may take to end by itself. */
+const END_MS = 1000;
+
+/** Starts the server's program and talks to it line by line. */
+export function stdioTransport(
+  { command, args = [], cwd = "" }: JsonRecord,
+  folder: string,
+  env: Environment,
+  { timeout, stringIds, closing }: TransportOptions,
+): Transport {
+  if (typeof command !== "string" || command === "") throw new Error("MCP stdio server needs a command");
+  if (!isTextList(args)) throw new Error("Invalid MCP stdio arguments");
+  if (typeof cwd !== "string") throw new Error("Invalid MCP working directory");
+  const ownGroup = process.platform === "linux";
+  const server = startServerProcess({ command, args, cwd: resolve(folder, cwd), env, ownGroup });
+
+  const write = (frame: JsonRecord) =>
+    new Promise<void>((done, fail) => {
+      if (server.stdin.writableLength > MAX_BYTES) fail(new Error("MCP input exceeds the size limit"));
+      else server.stdin.write(`${JSON.stringify(frame)}\n`, (error) => (error ? fail(error) : done()));
+    });
+  const channel = new RpcChannel(write, timeout, stringIds);
+  const { signal } = closing;
+  const end = (reason: string) => closing.abort(new Error(reason));
+  const close = () => {
+    channel.fail(signal.reason);
+    stopProcess(server, ownGroup);
+  };
+  signal.addEventListener("abort", close, { once: true });
+
+  const lines = new LineReader(MAX_BYTES);
+  server.stdout.on("data", (chunk: Buffer) => {
+    const fits = lines.read(chunk, (line) => {
+      if (line.trim() === "") return true;
+      try {
+        channel.receive(JSON.parse(line));
+      } catch {
+        end("Invalid MCP stdio response");
+      }
+      return !signal.aborted;
+    });
+    if (!fits) end("MCP response exceeds the size limit");
+  });
+  server.stderr.resume();
+  server.stdin.on("error", () => end("MCP server input closed"));
+  server.on("error", () => end("MCP server could not start"));
+  server.on("exit", () => end("MCP server exited"));
+  return {
+    request: (method, params) => channel.request(method, params),
+    notify: (method) => channel.notify(method),
+  };
+}
+
+function stopProcess(server: ReturnType<typeof startServerProcess>, ownGroup: boolean): void {
+  signalServer(server, "SIGTERM", ownGroup);
+  const kill = setTimeout(() => signalServer(server, "SIGKILL", ownGroup), END_MS);
+  kill.unref();
+  // What the program itself has started may outlive it in its group.
+  if (!ownGroup) server.once("exit", () => clearTimeout(kill));
+  for (const stream of [server.stdin, server.stdout, server.stderr]) stream.destroy();
+}
+
+const isTextList = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every((item) => typeof item === "string");

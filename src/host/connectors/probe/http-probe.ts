@@ -1,0 +1,90 @@
+import type { McpServerEntry } from "../../../shared/connectors/server-entry.ts";
+import { t } from "../../../shared/language/ui-language.ts";
+import type { JsonRecord } from "../../../shared/text/json-values.ts";
+import { exchange, type HttpAnswer } from "../../http/http-exchange.ts";
+import { readBoundedText, readEvents } from "../protocol/answer-body.ts";
+import { MCP_PROTOCOL_VERSION, type ProbeConnection, type ProbeOptions } from "./probe-client.ts";
+import { answerTooLarge, noUrl, ProbeFailure, statusFailure, streamTooLarge } from "./probe-failure.ts";
+import { parseRpc, type RpcAnswer } from "./rpc-answer.ts";
+
+/** Of an answer, and of one event of a stream. */
+export const MAX_ANSWER_BYTES = 1_048_576;
+
+export function connectByHttp(
+  entry: McpServerEntry,
+  options: ProbeOptions,
+  signal: AbortSignal,
+): ProbeConnection {
+  const { url } = entry;
+  if (!url) throw noUrl();
+  let session: string | undefined;
+  const post = (message: JsonRecord) =>
+    exchange(url, {
+      method: "POST",
+      headers: {
+        ...remoteHeaders(entry, options, session),
+        "content-type": "application/json",
+        accept: "application/json, text/event-stream",
+      },
+      body: JSON.stringify({ jsonrpc: "2.0", ...message }),
+      signal,
+    });
+  return {
+    async request(id, method, params) {
+      const answer = successful(await post({ id, method, params }));
+      session ??= answer.headers["mcp-session-id"]?.toString();
+      return readAnswer(answer, id);
+    },
+    async notify(method) {
+      const { body } = await post({ method });
+      body.destroy();
+    },
+    async close() {
+      if (session === undefined) return;
+      const headers = remoteHeaders(entry, options, session);
+      // A server that does not let a session be ended forgets it by itself.
+      await exchange(url, { method: "DELETE", headers, signal }).then(
+        ({ body }) => body.destroy(),
+        () => undefined,
+      );
+    },
+  };
+}
+
+export function successful(answer: HttpAnswer): HttpAnswer {
+  if (answer.status >= 200 && answer.status < 300) return answer;
+  answer.body.destroy();
+  throw statusFailure(answer);
+}
+
+/** The server's own headers, with one credential at most. */
+export function remoteHeaders(
+  { headers = {} }: McpServerEntry,
+  { authorization }: ProbeOptions,
+  session?: string,
+): Record<string, string> {
+  const isAuthorization = ([name]: [string, string]) => name.toLowerCase() === "authorization";
+  const own = Object.entries(headers);
+  const credential = authorization ?? own.find(isAuthorization)?.[1];
+  return {
+    ...Object.fromEntries(own.filter((header) => !isAuthorization(header))),
+    ...(credential !== undefined && { authorization: credential }),
+    "mcp-protocol-version": MCP_PROTOCOL_VERSION,
+    ...(session !== undefined && { "mcp-session-id": session }),
+  };
+}
+
+async function readAnswer({ headers, body }: HttpAnswer, id: number): Promise<RpcAnswer> {
+  if (headers["content-type"]?.includes("text/event-stream")) {
+    for await (const { event, data } of readEvents(body, MAX_ANSWER_BYTES, streamTooLarge)) {
+      const answer = event === "message" ? parseRpc(data, id) : null;
+      if (answer) return answer;
+    }
+    throw new ProbeFailure(
+      t("O servidor encerrou o fluxo sem responder.", "The server closed the stream without answering."),
+    );
+  }
+  const answer = parseRpc(await readBoundedText(body, MAX_ANSWER_BYTES, answerTooLarge), id);
+  if (answer) return answer;
+  throw new ProbeFailure(t("Resposta inválida do servidor.", "Invalid response from the server."));
+}

@@ -1,0 +1,120 @@
+import { productName } from "../../../shared/brand/brand-record.ts";
+import type { McpToolInfo } from "../../../shared/connectors/connector-records.ts";
+import { entryTransport, type McpServerEntry } from "../../../shared/connectors/server-entry.ts";
+import { t } from "../../../shared/language/ui-language.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import type { Environment } from "../../harness/child/environment.ts";
+import { mcpAppCapabilities } from "../apps/tool-metadata.ts";
+import { boundedTools } from "../tool-list.ts";
+import { connectByHttp } from "./http-probe.ts";
+import { ProbeFailure } from "./probe-failure.ts";
+import type { RpcAnswer } from "./rpc-answer.ts";
+import { connectByEvents } from "./sse-probe.ts";
+import { connectByPipes } from "./stdio-probe.ts";
+
+export const MCP_PROTOCOL_VERSION = "2025-03-26";
+const DEFAULT_TIMEOUT_MS = 20_000;
+
+export interface ProbeOptions {
+  /** Of a server that is a program on this machine. */
+  env?: Environment;
+  /** Takes the place of what the server's own headers say. */
+  authorization?: string;
+  signal?: AbortSignal;
+  timeoutMs?: number;
+  /** Tell the server that its apps can be shown. */
+  apps?: boolean;
+}
+
+export interface McpProbeResult {
+  ok: boolean;
+  tools: McpToolInfo[];
+  authRequired: boolean;
+  serverName?: string;
+  error?: string;
+  status?: number;
+  resourceMetadataUrl?: string;
+}
+
+/** A connection that lives for one question. Whatever fails it fails what waits for an answer. */
+export interface ProbeConnection {
+  request(id: number, method: string, params: JsonRecord): Promise<RpcAnswer>;
+  notify(method: string): Promise<void>;
+  /** Leaves nothing running. */
+  close(): unknown;
+}
+
+/** Asks a server once which tools it has. Never throws: whatever goes wrong is in the answer. */
+export async function probeServer(
+  entry: McpServerEntry,
+  options: ProbeOptions = {},
+): Promise<McpProbeResult> {
+  const limit = AbortSignal.timeout(options.timeoutMs ?? DEFAULT_TIMEOUT_MS);
+  const signal = options.signal ? AbortSignal.any([limit, options.signal]) : limit;
+  let connection: ProbeConnection | undefined;
+  try {
+    connection = connect(entry, options, signal);
+    const started = await ask(connection, 1, "initialize", {
+      protocolVersion: MCP_PROTOCOL_VERSION,
+      capabilities: mcpAppCapabilities(options.apps),
+      clientInfo: { name: productName(), version: "1" },
+    });
+    await connection.notify("notifications/initialized");
+    const listed = await ask(connection, 2, "tools/list", {});
+    const serverName = asString(asRecord(started?.serverInfo)?.name);
+    return {
+      ok: true,
+      tools: boundedTools(listed?.tools),
+      authRequired: false,
+      ...(serverName !== null && { serverName }),
+    };
+  } catch (error) {
+    if (limit.aborted) return failed(new ProbeFailure(noAnswerInTime()));
+    if (signal.aborted) return failed(new ProbeFailure(t("Consulta cancelada.", "Probe cancelled.")));
+    if (error instanceof ProbeFailure) return failed(error);
+    const reason = errorMessage(error);
+    return failed(
+      new ProbeFailure(
+        t(`Falha ao contatar o servidor: ${reason}`, `Failed to contact the server: ${reason}`),
+      ),
+    );
+  } finally {
+    await connection?.close();
+  }
+}
+
+function connect(entry: McpServerEntry, options: ProbeOptions, signal: AbortSignal): ProbeConnection {
+  switch (entryTransport(entry)) {
+    case "stdio":
+      return connectByPipes(entry, options, signal);
+    case "sse":
+      return connectByEvents(entry, options, signal);
+    case "http":
+      return connectByHttp(entry, options, signal);
+  }
+}
+
+async function ask(
+  connection: ProbeConnection,
+  id: number,
+  method: string,
+  params: JsonRecord,
+): Promise<JsonRecord | null> {
+  const { error, result } = await connection.request(id, method, params);
+  if (!error) return asRecord(result);
+  const reason = asString(error.message) ?? t("erro desconhecido", "unknown error");
+  throw new ProbeFailure(
+    t(`O servidor recusou ${method}: ${reason}`, `The server refused ${method}: ${reason}`),
+  );
+}
+
+function failed({ message, status, authRequired, resourceMetadataUrl }: ProbeFailure): McpProbeResult {
+  return {
+    ...{ ok: false, tools: [], authRequired, error: message },
+    ...(status !== undefined && { status }),
+    ...(resourceMetadataUrl !== undefined && { resourceMetadataUrl }),
+  };
+}
+
+const noAnswerInTime = () => t("O servidor não respondeu a tempo.", "The server didn't answer in time.");

@@ -1,0 +1,103 @@
+import type { McpServerEntry } from "../../../shared/connectors/server-entry.ts";
+import { t } from "../../../shared/language/ui-language.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import type { JsonRecord } from "../../../shared/text/json-values.ts";
+import { scrubHarnessEnvironment } from "../../harness/child/environment.ts";
+import { LineReader } from "../../harness/child/line-reader.ts";
+import { signalServer, startServerProcess } from "../protocol/server-process.ts";
+import type { ProbeConnection, ProbeOptions } from "./probe-client.ts";
+import { noCommand, ProbeFailure } from "./probe-failure.ts";
+import { PendingAnswers } from "./rpc-answer.ts";
+
+/** Of what the program writes during the whole probe, on each of its two outputs. */
+const MAX_OUTPUT_BYTES = 1_048_576;
+
+export function connectByPipes(
+  { command, args = [], env, cwd }: McpServerEntry,
+  options: ProbeOptions,
+  signal: AbortSignal,
+): ProbeConnection {
+  if (!command) throw noCommand();
+  const ownGroup = process.platform !== "win32";
+  const server = start(
+    command,
+    args,
+    { ...(options.env ?? scrubHarnessEnvironment()), ...env },
+    cwd,
+    ownGroup,
+  );
+  const answers = new PendingAnswers();
+  const kill = () => signalServer(server, "SIGKILL", ownGroup);
+  const fail = (error: unknown) => {
+    answers.fail(error);
+    kill();
+  };
+  const stop = () => fail(signal.reason);
+  signal.addEventListener("abort", stop, { once: true });
+
+  server.on("error", (error: NodeJS.ErrnoException) => fail(startFailure(command, error)));
+  server.on("exit", () => fail(new ProbeFailure(exitedEarly())));
+  server.stdin.on("error", fail);
+  const lines = new LineReader(MAX_OUTPUT_BYTES);
+  let written = 0;
+  server.stdout.on("data", (chunk: Buffer) => {
+    written += chunk.length;
+    if (written > MAX_OUTPUT_BYTES) return fail(new ProbeFailure(outputTooLarge()));
+    lines.read(chunk, (line) => {
+      answers.receive(line);
+      return true;
+    });
+  });
+  let complained = 0;
+  server.stderr.on("data", (chunk: Buffer) => {
+    complained += chunk.length;
+    if (complained > MAX_OUTPUT_BYTES) server.stderr.destroy();
+  });
+
+  const send = (message: JsonRecord) => void server.stdin.write(`${JSON.stringify(message)}\n`);
+  return {
+    request(id, method, params) {
+      const answer = answers.wait(id);
+      send({ jsonrpc: "2.0", id, method, params });
+      return answer;
+    },
+    notify: async (method) => send({ jsonrpc: "2.0", method }),
+    close() {
+      signal.removeEventListener("abort", stop);
+      server.stdin.end();
+      kill();
+    },
+  };
+}
+
+function start(
+  command: string,
+  args: readonly string[],
+  env: Record<string, string | undefined>,
+  cwd: string | undefined,
+  ownGroup: boolean,
+) {
+  try {
+    return startServerProcess({ command, args, env, ownGroup, ...(cwd && { cwd }) });
+  } catch (error) {
+    const reason = errorMessage(error);
+    throw new ProbeFailure(
+      t(`Não foi possível iniciar o comando: ${reason}`, `Couldn't start the command: ${reason}`),
+    );
+  }
+}
+
+function startFailure(command: string, error: NodeJS.ErrnoException): ProbeFailure {
+  if (error.code === "ENOENT") {
+    return new ProbeFailure(t(`Comando não encontrado: ${command}`, `Command not found: ${command}`));
+  }
+  const reason = errorMessage(error);
+  return new ProbeFailure(
+    t(`Falha ao executar o comando: ${reason}`, `Failed to run the command: ${reason}`),
+  );
+}
+
+const exitedEarly = () => t("O servidor encerrou antes de responder.", "The server exited before answering.");
+
+const outputTooLarge = () =>
+  t("A saída do servidor excede o limite seguro.", "The server's output exceeds the safe limit.");

@@ -1,0 +1,63 @@
+import { statSync } from "node:fs";
+import { win32 } from "node:path";
+import { t } from "../../../shared/language/ui-language.ts";
+import type { Environment } from "../../harness/child/environment.ts";
+
+const DEFAULT_PATHEXT = ".COM;.EXE;.BAT;.CMD";
+/** What the command processor would read as more than text. */
+const CMD_UNSAFE = /["%!\r\n]/;
+
+interface ResolvedCommand {
+  command: string;
+  args: string[];
+  /** The arguments are one line that must reach the program as it is. */
+  verbatim?: true;
+}
+
+/** What has to be started for a command on this system: Windows neither searches for scripts nor runs them itself. */
+export function resolveCommand(
+  command: string,
+  args: readonly string[],
+  env: Environment,
+  { platform = process.platform, isFile = isExistingFile } = {},
+): ResolvedCommand {
+  if (platform !== "win32") return { command, args: [...args] };
+  const found = findWindowsExecutable(command, env, isFile) ?? command;
+  if (!/\.(?:cmd|bat)$/i.test(found)) return { command: found, args: [...args] };
+  const words = [found, ...args];
+  if (words.some((word) => CMD_UNSAFE.test(word))) {
+    throw new Error(
+      t(
+        "Argumentos de um comando .cmd não podem conter aspas duplas, %, ! ou quebras de linha.",
+        "Arguments of a .cmd command cannot contain double quotes, %, ! or line breaks.",
+      ),
+    );
+  }
+  const line = `"${words.map(quoteWindowsArgument).join(" ")}"`;
+  return { command: env.ComSpec || "cmd.exe", args: ["/d", "/s", "/c", line], verbatim: true };
+}
+
+function findWindowsExecutable(
+  command: string,
+  env: Environment,
+  isFile: (path: string) => boolean,
+): string | undefined {
+  const extensions = (env.PATHEXT || DEFAULT_PATHEXT)
+    .split(";")
+    .filter((extension) => extension !== "")
+    .flatMap((extension) => [extension, extension.toLowerCase()]);
+  const hasExtension = /\.[^\\/.]+$/.test(command);
+  const isBare = !win32.isAbsolute(command) && !/[\\/]/.test(command);
+  const folders = isBare ? (env.PATH ?? env.Path ?? "").split(";").filter((folder) => folder !== "") : [""];
+  return folders
+    .map((folder) => (folder === "" ? command : win32.join(folder, command)))
+    .flatMap((file) => (hasExtension ? [file] : [file, ...new Set(extensions.map((end) => file + end))]))
+    .find(isFile);
+}
+
+/** A backslash at the end would escape the quote. */
+const quoteWindowsArgument = (word: string) => `"${word.replace(/\\+$/, "$&$&")}"`;
+
+function isExistingFile(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+}

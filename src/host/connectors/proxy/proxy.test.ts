@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { EndpointRewriter } from "./endpoint-rewriter.ts";
+import { type McpProxyRoute, RouteTable } from "./route-table.ts";
+
+const route = (name: string): McpProxyRoute => ({
+  ...{ name, transport: "sse", upstreamUrl: "https://a.example/sse", headers: {}, oauth: false },
+});
+
+test("a full table forgets what was used least, and never another server's routes", () => {
+  const table = new RouteTable();
+  const first = table.register(route("a"));
+  const second = table.register(route("a"));
+  const child = table.registerChild(first, route("a")) ?? "";
+  for (let count = 0; count < 509; count++) table.register(route("b"));
+  // A session that is open all day still uses its first route.
+  table.use(child);
+  table.register(route("a"));
+  expect([first, second, child].map((token) => table.use(token) !== undefined)).toEqual([true, false, true]);
+  expect(() => table.register(route("c"))).toThrow("cheia");
+  const siblings = Array.from({ length: 17 }, () => table.registerChild(first, route("a")));
+  expect(siblings.filter((token) => token && table.use(token)).length).toBeLessThanOrEqual(16);
+  expect(table.registerChild("gone", route("a"))).toBeUndefined();
+});
+
+test("the address in a stream becomes ours, however the stream is cut; one elsewhere leads nowhere", () => {
+  const rewritten = (stream: string, size: number) => {
+    const seen: string[] = [];
+    const rewriter = new EndpointRewriter("a", "https://a.example/sse", (endpoint) => {
+      seen.push(endpoint);
+      return "/ours";
+    });
+    const bytes = Buffer.from(stream);
+    let out = "";
+    for (let at = 0; at < bytes.length; at += size) out += rewriter.push(bytes.subarray(at, at + size));
+    return { out: out + rewriter.end(), seen };
+  };
+  const stream = (address: string) =>
+    `event: endpoint\r\ndata: ${address}\r\n\r\nevent: message\ndata: {"é": "event: endpoint"}\n\n`;
+  for (const size of [1, 7, 1000]) {
+    expect(rewritten(stream("/messages?session=1"), size)).toEqual({
+      out: stream("/ours"),
+      seen: ["https://a.example/messages?session=1"],
+    });
+    expect(rewritten(stream("https://b.example/m"), size)).toEqual({ out: stream("/invalid"), seen: [] });
+  }
+});

@@ -1,0 +1,43 @@
+import { t } from "../../shared/language/ui-language.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { log } from "../diagnostics/log.ts";
+import { hostEnvironment } from "../environment/environment.ts";
+import { scrubHarnessEnvironment } from "../harness/child/environment.ts";
+import type { ConnectorStatus } from "./connector-status.ts";
+import { type ManagedMcpServer, resolveManagedEntry } from "./managed-servers.ts";
+import { type McpProbeResult, type ProbeOptions, probeServer } from "./probe/probe-client.ts";
+import { entryExecutableProblem } from "./server-entry.ts";
+
+/** Asks a server for its tools and keeps what it answers. Never throws. */
+export async function probeManagedServer(
+  status: ConnectorStatus,
+  server: ManagedMcpServer,
+  options: ProbeOptions = {},
+): Promise<McpProbeResult> {
+  const env = options.env ?? scrubHarnessEnvironment();
+  const { entry, missing, unresolved } = resolveManagedEntry(server, { env });
+  const refusal = server.error ?? (unresolved ? missingVariables(missing) : entryExecutableProblem(entry));
+  if (refusal !== undefined) return { ok: false, tools: [], authRequired: false, error: refusal };
+  const apps = hostEnvironment().mcpApps === true;
+  const result = await probeServer(entry, { apps, ...options, env });
+  try {
+    status.rememberProbe(server.name, result);
+  } catch (error) {
+    log("mcp", "probe not cached:", errorMessage(error));
+  }
+  return result;
+}
+
+/** The same for nobody in particular: the settings learn of what came out. */
+export async function probeInBackground(
+  status: ConnectorStatus,
+  server: ManagedMcpServer,
+  options: ProbeOptions,
+): Promise<void> {
+  const { ok, authRequired, error = "unknown" } = await probeManagedServer(status, server, options);
+  if (!ok) log("mcp", `probe of ${server.name} failed:`, error);
+  if (ok || authRequired) status.notify();
+}
+
+export const missingVariables = (names: readonly string[]) =>
+  t(`Variáveis sem valor: ${names.join(", ")}.`, `Variables without a value: ${names.join(", ")}.`);

@@ -1,0 +1,113 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { TestConnectors } from "./connectors.fixture.ts";
+import { readOauthCredential, setOauthCredential } from "./credentials-file.ts";
+
+let host: TestConnectors;
+beforeEach(async () => {
+  host = await TestConnectors.open();
+});
+afterEach(() => host.close());
+
+const signIn = async () => {
+  await host.save({ name: "tasks", transport: "http", url: host.server.privateUrl });
+  await host.until("tasks", { authState: "needs-login" });
+  expect(await host.ask("mcp/login", { name: "tasks" })).toMatchObject({ opened: true });
+  await host.until("tasks", { authState: "connected" });
+};
+
+test("a server asks for a sign-in, and lists its tools once the person has come back", async () => {
+  await signIn();
+  expect(host.info("tasks")?.tools?.map(({ name }) => name)).toContain("tasks_add");
+  expect(await host.ask("mcp/test", { name: "tasks" })).toMatchObject({ ok: true, authState: "connected" });
+
+  // The same client comes back without being registered again.
+  const registrations = () => host.server.requests.filter(({ path }) => path === "/register").length;
+  await host.ask("mcp/login", { name: "tasks" });
+  await host.until("tasks", { authState: "connected" });
+  expect(registrations()).toBe(1);
+
+  await host.ask("mcp/logout", { name: "tasks" });
+  expect(host.info("tasks")).toMatchObject({ authState: "needs-login" });
+  expect(readFileSync(join(host.root, "mcp-credentials.json"), "utf8")).not.toContain("accessToken");
+});
+
+test("a refused token is renewed once for everybody; one that can't be ends the sign-in", async () => {
+  await signIn();
+  const { tokens } = host.connectors;
+  const { privateUrl, authorization, requests } = host.server;
+  const stale = readOauthCredential("tasks")?.accessToken ?? "";
+  requests.length = 0;
+  const renewed = await Promise.all([
+    tokens.renew("tasks", stale, privateUrl),
+    tokens.renew("tasks", stale, privateUrl),
+  ]);
+  expect(renewed[0]).toBe(renewed[1]);
+  expect(renewed[0]).not.toBe(stale);
+  expect(requests.filter(({ path }) => path === "/token")).toHaveLength(1);
+  expect(await tokens.tokenFor("tasks", "http://127.0.0.1:1/mcp")).toBeUndefined();
+
+  authorization.revoke();
+  expect(await host.ask("mcp/test", { name: "tasks" })).toMatchObject({
+    ok: false,
+    authState: "needs-login",
+  });
+  expect(host.info("tasks")).toMatchObject({
+    authState: "needs-login",
+    authError: "The authorization expired or was revoked; connect again.",
+  });
+  expect(readOauthCredential("tasks")).toBeUndefined();
+});
+
+test("a sign-in that is refused, cancelled or answered by somebody else", async () => {
+  await host.save({ name: "tasks", transport: "http", url: host.server.privateUrl });
+  await host.until("tasks", { authState: "needs-login" });
+  host.browser = (url) => fetch(`${url}&decision=refuse`);
+  await host.ask("mcp/login", { name: "tasks" });
+  await host.until("tasks", {
+    authState: "error",
+    authError: "The authorization was refused (access_denied).",
+  });
+
+  host.browser = () => undefined;
+  const { authorizationUrl } = await host.ask("mcp/login", { name: "tasks" });
+  expect(host.info("tasks")?.authState).toBe("pending");
+  expect(await host.ask("mcp/login", { name: "tasks", reopen: true })).toMatchObject({ authorizationUrl });
+  const callback = new URL(new URL(authorizationUrl).searchParams.get("redirect_uri") ?? "");
+  callback.search = "?state=guessed&code=stolen";
+  expect((await fetch(callback)).status).toBe(400);
+  expect(host.info("tasks")?.authState).toBe("pending");
+  await host.ask("mcp/cancelLogin", { name: "tasks" });
+  expect(host.info("tasks")).toMatchObject({ authState: "needs-login" });
+  await expect(fetch(callback)).rejects.toThrow();
+});
+
+test("a server that wants no sign-in says so, and a grant never goes to another address", async () => {
+  await host.save({ name: "tasks", transport: "http", url: host.server.openUrl });
+  await expect(host.ask("mcp/login", { name: "tasks" })).rejects.toThrow("doesn't require a sign-in");
+  expect(host.info("tasks")?.authState).toBe("not-required");
+
+  setOauthCredential("tasks", {
+    ...{ serverUrl: host.server.openUrl, tokenEndpoint: "x", clientId: "c", accessToken: "t" },
+  });
+  await host.save({ name: "tasks", transport: "http", url: "https://elsewhere.example/mcp", enabled: false });
+  expect(readOauthCredential("tasks")).toBeUndefined();
+});
+
+test("a service that only speaks the older protocol is asked in it from the sign-in on", async () => {
+  const url = `${host.server.origin}/gone/mcp`;
+  await host.save({ name: "asana", transport: "http", catalogId: "asana", url, enabled: false });
+  await expect(host.ask("mcp/login", { name: "asana" })).rejects.toThrow("The server answered 404.");
+  const stored = JSON.parse(readFileSync(join(host.root, "mcp.json"), "utf8"));
+  expect(stored.mcpServers.asana).toEqual({ type: "sse", url: `${host.server.origin}/sse` });
+});
+
+test("a credentials file that can't be read is never written over", async () => {
+  const file = join(host.root, "mcp-credentials.json");
+  writeFileSync(file, '{"version": 2}');
+  await host.save({ name: "tasks", transport: "http", url: host.server.openUrl });
+  const draft = { name: "tasks", transport: "http", variables: { TOKEN: "x" } } as const;
+  await expect(host.save(draft)).rejects.toThrow("contains invalid data");
+  expect(readFileSync(file, "utf8")).toBe('{"version": 2}');
+});

@@ -1,0 +1,53 @@
+import { createHash, randomUUID } from "node:crypto";
+import type { PermissionRequest } from "../../../shared/interactions/interaction-requests.ts";
+import { t } from "../../../shared/language/ui-language.ts";
+import type { McpAppToolCall } from "../../connectors/apps/app-registry.ts";
+import { mcpArgsDescription } from "../../permissions/approval-request.ts";
+import type { Engine } from "../state/engine.ts";
+import type { LiveSession } from "../state/live-session.ts";
+import { govern } from "./governance.ts";
+import { declinePermission, showPermission } from "./open-cards.ts";
+
+/** Answers whether an app's view may call a tool. The card belongs to the view, and so outlives a turn. */
+export function authorizeAppTool(engine: Engine, session: LiveSession) {
+  return async (call: McpAppToolCall): Promise<boolean> => {
+    const { signal } = call;
+    if (signal.aborted || session.mode === "plan") return false;
+    const request = appRequest(session.id, call);
+    const { permissionMode } = session;
+    const isGranted = permissionMode === "bypass" || session.grants.has(request.grantKey);
+    if (permissionMode !== "always-ask" && isGranted) return true;
+    if (session.cards.full) throw new Error("Too many pending action permissions.");
+    const verdict = govern(engine.governor, session, { request, allowRule: true, offerable: true });
+    if (verdict.decision !== "prompt") return verdict.decision === "allow";
+
+    const { decision: _prompt, ...offered } = verdict;
+    return new Promise((resolve) => {
+      const decline = () => void declinePermission(engine, session, request.id);
+      const respond = (approved: boolean) => {
+        signal.removeEventListener("abort", decline);
+        resolve(approved && !signal.aborted && session.child.alive && engine.table.isCurrent(session));
+      };
+      signal.addEventListener("abort", decline, { once: true });
+      const card = { request, ...offered, method: "confirm", lifetime: "view", respond } as const;
+      showPermission(engine, session, undefined, card);
+    });
+  };
+}
+
+function appRequest(
+  sessionID: string,
+  { serverId, toolName, modelToolName, input }: McpAppToolCall,
+): PermissionRequest {
+  const identity = JSON.stringify(["mcp-app", serverId, toolName]);
+  return {
+    id: `mcp-app-${randomUUID()}`,
+    sessionID,
+    tool: modelToolName,
+    title: t(`Permitir chamada do aplicativo: ${toolName}`, `Allow app tool call: ${toolName}`),
+    description: mcpArgsDescription(input),
+    resources: [],
+    grantKey: `provider:sha256:${createHash("sha256").update(identity).digest("hex")}`,
+    lifetime: "view",
+  };
+}

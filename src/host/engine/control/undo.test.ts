@@ -1,0 +1,116 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { RealHost } from "../real-host.fixture.ts";
+
+let host: RealHost;
+beforeEach(async () => {
+  host = await RealHost.open();
+});
+afterEach(() => host.close());
+
+const git = (...words: string[]) => execFileSync("git", words, { cwd: host.cwd });
+
+/** Starts a turn that runs the command, in a new session or in this one. */
+async function run(command: string, sessionId?: string, turnIndex = 0, ...before: object[]): Promise<string> {
+  const name = `turn-${turnIndex}`;
+  host.script(name, [...before, { tool: "bash", args: { command } }, { say: "done" }]);
+  const turn = { ...host.turn(`[[play:${name}]]`, turnIndex), permissionMode: "bypass" as const };
+  return (await host.agent.start({ ...turn, ...(sessionId && { sessionId }) })).sessionId;
+}
+
+async function runs(command: string, sessionId?: string, turnIndex?: number): Promise<string> {
+  const id = await run(command, sessionId, turnIndex);
+  await host.next("done");
+  return id;
+}
+
+test("a request that was stopped before the agent had it leaves no number behind", async () => {
+  const id = await runs("echo 1 > a.txt");
+  await host.agent.start({ ...host.turn("a slip", 1), sessionId: id });
+  await host.agent.cancel(id);
+  expect((await host.next("request-returned")).request).toEqual({ text: "a slip", turnIndex: 1 });
+  await host.next("done");
+  // The page may have counted on.
+  await runs("echo 1 > b.txt", id, 2);
+  await runs("echo 1 > c.txt", id, 3);
+  host.restart();
+  expect(await host.agent.planTurnRestore(id, 2)).toMatchObject({ deleted: ["c.txt"] });
+});
+
+test("a message that a stopped run never took comes back, and counts for nothing", async () => {
+  const id = await runs("echo 1 > a.txt");
+  host.script("slow", [{ say: "working" }, { wait: 60_000 }]);
+  await host.agent.start({ ...host.turn("[[play:slow]]", 1), sessionId: id });
+  await host.next("assistant-message");
+  await host.agent.steer(id, "be quick", "build", "auto", 2);
+  await host.agent.cancel(id);
+  expect((await host.next("request-returned")).request).toEqual({ text: "be quick", turnIndex: 2 });
+  await host.next("done");
+  await runs("echo 1 > b.txt", id, 3);
+  host.restart();
+  expect(await host.agent.planTurnRestore(id, 2)).toMatchObject({ deleted: ["b.txt"] });
+});
+
+test("what a turn had written when the host ended can be undone, also from an earlier one", async () => {
+  const id = await runs("echo 1 > a.txt");
+  await run("echo 1 > b.txt; sleep 60", id, 1);
+  await expect.poll(() => existsSync(join(host.cwd, "b.txt")), { timeout: 10_000 }).toBe(true);
+  host.restart();
+  expect((await host.agent.planTurnRestore(id, 1)).deleted).toEqual(["b.txt"]);
+  expect((await host.agent.planTurnRestore(id, 0)).deleted).toEqual(["a.txt", "b.txt"]);
+});
+
+test("files that somebody else has changed since are named", async () => {
+  host.write("read.me", "tiny\n");
+  host.write("other.txt", "old\n");
+  const id = await runs("echo small > read.me; echo new > other.txt; echo 1 > shared.txt");
+  // Waits for the copy of the turn's end.
+  expect((await host.agent.planTurnRestore(id, 0)).changedSince).toBeUndefined();
+  host.write("read.me", "small\nand my own line\n");
+  expect((await host.agent.planTurnRestore(id, 0)).changedSince).toEqual(["read.me"]);
+  await runs("echo 2 > other.txt", id, 1);
+  host.script("tool", [{ tool: "write", args: { path: "shared.txt", content: "theirs" } }, { say: "done" }]);
+  await host.agent.start({ ...host.turn("[[play:tool]]"), permissionMode: "bypass" });
+  await host.next("done");
+  expect((await host.agent.planTurnRestore(id, 0)).changedSince).toEqual(["read.me", "shared.txt"]);
+});
+
+test("a replaced turn's files go when one goes back further", async () => {
+  const id = await runs("echo 1 > a.txt");
+  await runs("echo 1 > b.txt", id, 1);
+  const { sessionId = "" } = await host.agent.rewindTurn(id, 1, false);
+  await runs("echo 1 > c.txt", sessionId, 1);
+  expect((await host.agent.planTurnRestore(sessionId, 0)).deleted.sort()).toEqual([
+    "a.txt",
+    "b.txt",
+    "c.txt",
+  ]);
+});
+
+test("a file that the turn had git ignore, and deleted", async () => {
+  host.write(".env", "KEY=the only copy\n");
+  const id = await runs("echo .env >> .gitignore; rm .env");
+  await host.agent.restoreTurn(id, 0);
+  expect(existsSync(join(host.cwd, ".env"))).toBe(true);
+});
+
+test("a tracked file that git was told to take for unchanged", async () => {
+  host.write("local.txt", "mine\n");
+  git("add", ".");
+  git("update-index", "--skip-worktree", "local.txt");
+  const id = await runs("echo agent > local.txt");
+  await host.agent.restoreTurn(id, 0);
+  expect(host.read("local.txt")).toBe("mine\n");
+});
+
+test("what a stopped agent still writes before it has ended", async () => {
+  const made = () => readdirSync(host.cwd).filter((name) => name.startsWith("made-"));
+  const command = "for i in $(seq 1 3000); do echo $i > made-$i.txt; sleep 0.005; done";
+  const id = await run(command, undefined, 0, { answer: "abort", delay: 300 });
+  await expect.poll(() => made().length, { timeout: 10_000 }).toBeGreaterThan(10);
+  await host.agent.cancel(id);
+  await host.agent.restoreTurn(id, 0);
+  expect(made()).toEqual([]);
+});

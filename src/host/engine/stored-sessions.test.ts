@@ -1,0 +1,76 @@
+import { existsSync, renameSync, utimesSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import {
+  customHarnessModelIds,
+  readHarnessProviderRegistry,
+  saveHarnessProvider,
+} from "../models/custom-providers.ts";
+import { listModelChoices } from "../models/gateway-models.ts";
+import { getEntry } from "../sessions/registry-store.ts";
+import { RealHost } from "./real-host.fixture.ts";
+
+// What becomes of a stored session when something around it has changed.
+
+let host: RealHost;
+beforeEach(async () => {
+  host = await RealHost.open();
+});
+afterEach(() => host.close());
+
+async function stored(model?: string): Promise<string> {
+  const { sessionId } = await host.agent.start({ ...host.turn("hello"), ...(model && { model }) });
+  await host.next("done");
+  host.restart();
+  return sessionId;
+}
+
+test("looking at a session while its conversation is away leaves it alone", async () => {
+  const id = await stored();
+  const file = String(getEntry(id)?.raw?.ompSessionFile);
+  renameSync(file, `${file}.away`);
+  expect((await host.agent.timeline(id)).historyUnavailable).toBe(true);
+  renameSync(`${file}.away`, file);
+  expect((await host.agent.timeline(id)).entries).not.toEqual([]);
+});
+
+test("without its folder a conversation can be read, and a start names the folder", async () => {
+  const id = await stored();
+  renameSync(host.cwd, `${host.cwd}-moved`);
+  expect((await host.agent.timeline(id)).entries).not.toEqual([]);
+  await expect(host.agent.start({ ...host.turn("more", 1), sessionId: id })).rejects.toThrow(host.cwd);
+  await expect(host.agent.start(host.turn("another"))).rejects.toThrow(host.cwd);
+});
+
+test("a conversation with a model of one's own provider can be read", async () => {
+  saveHarnessProvider({
+    ...{ name: "Own", baseUrl: host.gateway.baseUrl, api: "openai-responses", apiKey: "practice-key" },
+    ...{ clearApiKey: false, models: [{ id: "own", name: "", contextWindow: 100_000, maxTokens: 1000 }] },
+  });
+  const id = await stored(customHarnessModelIds(readHarnessProviderRegistry())[0]);
+  expect((await host.agent.timeline(id)).entries).not.toEqual([]);
+});
+
+test("deleting a session leaves conversations that no list names", async () => {
+  const id = await stored();
+  const file = String(getEntry(id)?.raw?.ompSessionFile);
+  utimesSync(file, Date.now() / 1000 - 7200, Date.now() / 1000 - 7200);
+  const list = join(host.root, "store/sessions.json");
+  renameSync(list, `${list}.broken`);
+  await host.agent.close(await stored());
+  expect(existsSync(file)).toBe(true);
+});
+
+test("a model that is on offer only since the agent started answers all the same", async () => {
+  const { sessionId: id } = await host.agent.start(host.turn("hello"));
+  await host.next("done");
+  const ids = [...(await listModelChoices()).map((model) => model.id), "practice-large"];
+  const data = ids.map((model) => ({ id: model, object: "model", model_type: "llm" }));
+  host.gateway.play({ route: "/models", body: { data } });
+  await listModelChoices(true);
+  host.agent.setModel(id, "practice-large");
+  await host.agent.start({ ...host.turn("again", 1), sessionId: id });
+  await host.next("done");
+  const asked = host.gateway.requests.filter(({ path }) => path.endsWith("/responses"));
+  expect(JSON.parse(asked.at(-1)?.body.toString() ?? "").model).toBe("practice-large");
+});

@@ -1,0 +1,116 @@
+import { fork } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { build } from "esbuild";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { buildConstants } from "../../../../scripts/brand.mjs";
+import { type Gateway, startGateway } from "../../../../stand-ins/gateway/gateway.ts";
+import { harnessExecutable } from "../../../../stand-ins/harness/executable.ts";
+import { RealHost } from "../real-host.fixture.ts";
+
+describe("with real agents", () => {
+  let host: RealHost;
+  beforeAll(async () => {
+    host = await RealHost.open();
+    host.write("price.txt", "10\n");
+  });
+  afterAll(() => host.close());
+
+  test("a subagent answers in a conversation of its own", async () => {
+    const { sessionId } = await host.agent.start(host.turn("review price.txt"));
+    expect(await host.conversation(sessionId)).toEqual([
+      "0: review price.txt",
+      "subagent_run: done",
+      "assistant",
+    ]);
+    const [run] = host.agent.listSubagentRuns(sessionId);
+    const { entries } = await host.agent.subagentDetails(sessionId, run?.id ?? "");
+    expect(entries.map(({ kind }) => kind)).toEqual(["user", "tool", "assistant"]);
+    expect(host.agent.list().map(({ id }) => id)).toEqual([sessionId]);
+  });
+
+  test("a result from the background comes as a turn that nobody wrote, and the next request has its number", async () => {
+    const { sessionId } = await host.agent.start(host.turn("review price.txt in the background"));
+    const delivery = () => host.agent.listSubagentRuns(sessionId)[0]?.delivery.state;
+    await vi.waitFor(() => expect(delivery()).toBe("delivered"), { timeout: 10_000 });
+    host.events = [];
+    await host.agent.start({ ...host.turn("list the files", 1), sessionId });
+    expect(await host.conversation(sessionId)).toEqual([
+      ...["0: review price.txt in the background", "subagent_run: done", "assistant", "assistant"],
+      ...["1: list the files", "glob: done", "assistant"],
+    ]);
+  });
+
+  test("whoever stops the parent stops its subagents", async () => {
+    host.script("slow", [{ wait: 60_000 }]);
+    const call = { agent: "pr-review", assignment: "[[play:slow]]" };
+    host.script("delegate", [{ host: "subagent_run", args: call }]);
+    const { sessionId } = await host.agent.start(host.turn("[[play:delegate]]"));
+    const status = () => host.agent.listSubagentRuns(sessionId)[0]?.status;
+    await vi.waitFor(() => expect(status()).toBe("running"), { timeout: 10_000 });
+    await host.agent.cancel(sessionId);
+    expect(status()).toBe("cancelled");
+  });
+});
+
+describe("a result reaches its conversation once, whenever the host is killed:", () => {
+  const programs = mkdtempSync(join(tmpdir(), "killed-host-"));
+  const program = join(programs, "host.mjs");
+  let gateway: Gateway;
+  beforeAll(async () => {
+    gateway = await startGateway();
+    await build({
+      entryPoints: ["src/host/engine/subagents/killed-host.fixture.ts"],
+      outfile: program,
+      bundle: true,
+      platform: "node",
+      format: "esm",
+      define: buildConstants(),
+      banner: {
+        js: 'import { createRequire } from "node:module"; const require = createRequire(import.meta.url);',
+      },
+    });
+  });
+  afterAll(async () => {
+    await gateway.close();
+    rmSync(programs, { recursive: true, force: true, maxRetries: 5 });
+  });
+
+  const newCase = async () => {
+    const root = mkdtempSync(join(programs, "case-"));
+    const [cwd, store] = [join(root, "project"), join(root, "store")];
+    for (const folder of [cwd, store]) mkdirSync(folder);
+    writeFileSync(join(cwd, "a.txt"), "a");
+    writeFileSync(
+      join(store, "settings.json"),
+      JSON.stringify({ baseUrl: gateway.baseUrl, apiKey: "practice" }),
+    );
+    const env = { ...process.env, VORQ_STORE_ROOT: store, VORQ_HARNESS_BIN: await harnessExecutable() };
+    return (...args: string[]) => fork(program, [cwd, ...args], { env, execArgv: [] });
+  };
+  const request = "review a.txt in the background";
+
+  test.concurrent.each<[string, string, number]>([
+    ["the subagent is running", "suppressed", 0],
+    ["the subagent is completed", "delivered", 1],
+    ["it is claimed", "delivered", 1],
+    ["a turn has taken it on", "delivered", 1],
+    ["it goes to the agent", "delivered", 1],
+    ["the agent answers it", "delivered", 1],
+    ["the agent has answered it", "delivered", 1],
+  ])("%s", async (killedWhen, state, times) => {
+    const start = await newCase();
+    const [, signal] = await once(start(request, killedWhen), "exit");
+    expect(signal).toBe("SIGKILL");
+    const [outcome] = await once(start("list the files"), "message");
+    expect(outcome).toEqual({ state, times });
+  });
+
+  test.concurrent("only the agent is killed, as it gets the result", async () => {
+    const start = await newCase();
+    const [outcome] = await once(start(request, "without its agents, it goes to the agent"), "message");
+    expect(outcome).toEqual({ state: "delivered", times: 1 });
+  });
+});

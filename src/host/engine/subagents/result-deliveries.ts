@@ -1,0 +1,175 @@
+import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { InactiveTurnError, ScheduledSessionBusyError } from "../../environment/harness-errors.ts";
+import type { HarnessChild } from "../../harness/child/harness-child.ts";
+import type { SubagentDeliveryReceipt, SubagentResultDelivery } from "../../subagents/runs/manager-state.ts";
+import { deliveryMarker } from "../../subagents/runs/result-delivery.ts";
+import type { DeliveryLedger, TrustedContinuation } from "../state/delivery-ledger.ts";
+import type { Engine } from "../state/engine.ts";
+import type { LiveSession } from "../state/live-session.ts";
+import type { TurnOutcome } from "../state/turn-run.ts";
+import { steerTurn } from "../turn/steer.ts";
+import { isStored } from "./stored-result.ts";
+
+/** A result that a turn of the parent has taken on. */
+interface Dispatch {
+  turnId: string;
+  /** The agent that was sent the text: as long as it lives, it may still write it down. */
+  sentTo?: HarnessChild;
+}
+
+const notNow: SubagentDeliveryReceipt = { accepted: false };
+const withParent: SubagentDeliveryReceipt = { accepted: false, pending: true };
+
+/**
+ * Brings results of background subagents into their parent's conversation: into the running turn, or as a turn of
+ * their own. A result counts as delivered once the stored conversation holds it, and is sent again only when no agent
+ * can have it any more.
+ */
+export class ResultDeliveries implements DeliveryLedger {
+  readonly #engine: Engine;
+  readonly #attempts = new Map<string, Promise<SubagentDeliveryReceipt>>();
+  readonly #dispatches = new Map<string, Dispatch>();
+  readonly #failures = new Map<string, string>();
+  /** The texts that are being handed over at this moment: nobody else may have a turn take one for a result. */
+  readonly #trusted = new Map<string, TrustedContinuation>();
+
+  constructor(engine: Engine) {
+    this.#engine = engine;
+  }
+
+  /** One attempt at a time for each result; who asks meanwhile gets the same promise. */
+  deliver(delivery: SubagentResultDelivery): Promise<SubagentDeliveryReceipt> {
+    const { id } = delivery.run.delivery;
+    const running = this.#attempts.get(id);
+    if (running) return running;
+    const attempt = this.#deliver(delivery).finally(() => this.#attempts.delete(id));
+    this.#attempts.set(id, attempt);
+    return attempt;
+  }
+
+  trusted(text: string): TrustedContinuation | undefined {
+    return this.#trusted.get(text);
+  }
+
+  admitted(deliveryId: string, turnId: string): void {
+    this.#dispatches.set(deliveryId, { turnId });
+  }
+
+  dispatched(deliveryId: string, turnId: string): void {
+    const session = this.#sessionOf(turnId);
+    this.#dispatches.set(deliveryId, { turnId, ...(session && { sentTo: session.child }) });
+  }
+
+  turnEnded(
+    { turnId, deliveryId }: { turnId: string; deliveryId?: string },
+    outcome: TurnOutcome,
+    error?: string,
+  ) {
+    // An agent that refused the turn's prompt does not have it.
+    const isSent = this.#sessionOf(turnId)?.run?.sent !== false;
+    for (const [id, dispatch] of this.#dispatches) {
+      if (dispatch.turnId !== turnId) continue;
+      if (!dispatch.sentTo || (id === deliveryId && !isSent)) this.#dispatches.delete(id);
+      if (outcome === "error") {
+        this.#failures.set(id, error ?? "The continuation failed before durable acceptance.");
+      }
+    }
+  }
+
+  #sessionOf(turnId: string): LiveSession | undefined {
+    return this.#engine.table.all().find(({ run }) => run?.turnId === turnId);
+  }
+
+  async #deliver({ run, prompt, isAuthorized }: SubagentResultDelivery): Promise<SubagentDeliveryReceipt> {
+    const { authority, registry } = this.#engine;
+    const { parentSessionId, delivery } = run;
+    const permit = authority.permit(parentSessionId);
+    const holds = () => permit.holds() && registry.getEntry(parentSessionId) !== undefined && isAuthorized();
+    const stored = async (): Promise<boolean> =>
+      isStored(this.#engine, parentSessionId, deliveryMarker(delivery.id));
+    if (!holds()) return notNow;
+    // First of all: the host may have ended just after the conversation had it.
+    if (await stored()) return holds() ? this.#accepted(delivery.id) : notNow;
+    if (!holds()) return notNow;
+    const waiting = this.#waiting(delivery.id);
+    if (waiting) return waiting;
+
+    const text = prompt.trim();
+    const { scheduledRunId } = run.policy;
+    this.#trusted.set(text, {
+      deliveryId: delivery.id,
+      authorized: holds,
+      ...(scheduledRunId !== undefined && { scheduledRunId }),
+    });
+    try {
+      const isTaken = await this.#handOver(run, text);
+      if (!isTaken || !holds()) return notNow;
+      const failure = this.#failure(delivery.id);
+      if (failure) return failure;
+      return (await stored()) ? this.#accepted(delivery.id) : withParent;
+    } catch (error) {
+      // Another turn is about to begin: it may take the result.
+      if (error instanceof ScheduledSessionBusyError) return withParent;
+      this.#failures.set(delivery.id, errorMessage(error));
+      return this.#failure(delivery.id) ?? notNow;
+    } finally {
+      this.#trusted.delete(text);
+    }
+  }
+
+  #accepted(id: string): SubagentDeliveryReceipt {
+    const dispatch = this.#dispatches.get(id);
+    this.#dispatches.delete(id);
+    return { accepted: true, ...(dispatch && { turnId: dispatch.turnId }) };
+  }
+
+  /** What there is to say while an agent may still have the text; nothing when it can be handed over. */
+  #waiting(id: string): SubagentDeliveryReceipt | undefined {
+    const dispatch = this.#dispatches.get(id);
+    // The conversation does not hold it, and who could write it down is gone.
+    if (dispatch?.sentTo?.alive === false) this.#dispatches.delete(id);
+    return this.#failure(id) ?? (this.#dispatches.has(id) ? withParent : undefined);
+  }
+
+  /** The failure that a turn has left behind. It is told once, unless an agent may still have the text. */
+  #failure(id: string): SubagentDeliveryReceipt | undefined {
+    const error = this.#failures.get(id);
+    if (error === undefined) return undefined;
+    if (this.#dispatches.has(id)) return { accepted: false, error, pending: true };
+    this.#failures.delete(id);
+    return { accepted: false, error };
+  }
+
+  /** False when the parent can't take the text now. */
+  async #handOver(run: SubagentRun, text: string): Promise<boolean> {
+    const { table, sink } = this.#engine;
+    const { parentSessionId, delivery, policy } = run;
+    const { mode, permissionMode, scheduledRunId } = policy;
+    const session = table.current(parentSessionId);
+    const turn = session?.run;
+    if (session && turn) {
+      const isSamePolicy =
+        session.mode === mode &&
+        session.permissionMode === permissionMode &&
+        turn.scheduledRunId === scheduledRunId;
+      if (!isSamePolicy) return false;
+      try {
+        const request = { prompt: text, mode, permissionMode, shownTurn: undefined, literal: false };
+        await steerTurn(this.#engine, parentSessionId, request);
+        return true;
+      } catch (error) {
+        if (!(error instanceof InactiveTurnError)) throw error;
+        // The turn is over. Whether its agent has the text will show before the next attempt.
+        if (this.#dispatches.get(delivery.id)?.sentTo) return true;
+      }
+    }
+    const receipt = await sink.continuation?.(parentSessionId, text, {
+      deliveryId: delivery.id,
+      mode,
+      permissionMode,
+      ...(scheduledRunId !== undefined && { scheduledRunId }),
+    });
+    return receipt?.accepted === true;
+  }
+}

@@ -1,0 +1,27 @@
+import { closeSync, constants, fstatSync, openSync, readSync, type Stats } from "node:fs";
+
+/**
+ * The bytes of a file that somebody else may be writing, or null when it is no file, `accept` refuses it, or it grows
+ * while it is read. Throws when it cannot be opened. A pipe does not hold the host up.
+ */
+export function readBoundedFile(
+  file: string,
+  accept: (stats: Stats) => boolean,
+  { followLinks = true } = {},
+): Buffer | null {
+  const flags = followLinks ? 0 : (constants.O_NOFOLLOW ?? 0);
+  const descriptor = openSync(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0) | flags);
+  try {
+    const stats = fstatSync(descriptor);
+    if (!stats.isFile() || !accept(stats)) return null;
+    // One more than there should be: a file that fills it has grown.
+    const bytes = Buffer.allocUnsafe(stats.size + 1);
+    let length = 0;
+    for (let read = -1; read !== 0 && length < stats.size; length += read) {
+      read = readSync(descriptor, bytes, length, bytes.length - length, null);
+    }
+    return length > stats.size ? null : bytes.subarray(0, length);
+  } finally {
+    closeSync(descriptor);
+  }
+}

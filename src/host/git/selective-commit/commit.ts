@@ -1,0 +1,278 @@
+import { writeFileSync } from "node:fs";
+import { type FileHandle, open, readFile, rename, rm, unlink, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type {
+  CommitPreview,
+  CommitResult,
+  CommitScope,
+  CommitSelectionItem,
+} from "../../../shared/git/commit-selection.ts";
+import { t } from "../../../shared/language/ui-language.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { guardedHooks, ownHooks } from "./guarded-hooks.ts";
+import { COMMITTED_FILE, fileIdentity, GIT_FILE, LOCK_FILE, operationFolder } from "./leftovers.ts";
+import {
+  indexPath,
+  type PreparedIndex,
+  prepareIndex,
+  readLiveIndex,
+  validateSelection,
+  type WrittenIndex,
+  writeAged,
+} from "./private-index.ts";
+import { type RepositoryState, readState } from "./repository-state.ts";
+import { git, gitError, staleMessage, tryGit, type Worktree } from "./selection-git.ts";
+import type { Worktrees } from "./worktrees.ts";
+
+const MAX_PREVIEW_BYTES = 200_000;
+const MAX_MESSAGE_CHARS = 100_000;
+
+export function readCommitScope(worktrees: Worktrees, dir: string): Promise<CommitScope> {
+  return worktrees.select(dir, async (worktree) => (await worktrees.look(worktree)).scope);
+}
+
+/** What a commit of the selection would change. */
+export function previewCommitSelection(
+  worktrees: Worktrees,
+  dir: string,
+  snapshot: string,
+  selection: readonly CommitSelectionItem[],
+): Promise<CommitPreview> {
+  return worktrees.select(dir, async (worktree) => {
+    const state = await worktrees.stateOf(worktree, snapshot);
+    validateSelection(state, snapshot, selection);
+    const folder = await operationFolder(worktree.gitDir, "preview");
+    try {
+      const index = join(folder, "index");
+      await prepareIndex(worktree, state, selection, index, false);
+      const { head } = state.scope;
+      const [diff] = await Promise.all([
+        tryGit(
+          worktree,
+          [
+            ...["diff", "--cached", "--no-ext-diff", "--no-textconv", "--no-color", "--find-renames"],
+            ...(head === null ? [] : [head]),
+            "--",
+          ],
+          { index, truncateStdout: true, stdoutLimit: MAX_PREVIEW_BYTES },
+        ),
+        expectUnchanged(worktree, state),
+      ]);
+      if (!diff.ok) throw gitError(diff);
+      return { patch: diff.stdout, truncated: diff.stdoutTruncated === true };
+    } finally {
+      await rm(folder, { recursive: true, force: true });
+    }
+  });
+}
+
+async function expectUnchanged(worktree: Worktree, { scope }: RepositoryState): Promise<void> {
+  const now = await readState(worktree);
+  if (now.scope.snapshot !== scope.snapshot) throw new Error(staleMessage());
+}
+
+/**
+ * Commits exactly the selected versions to the checked-out branch. Whatever else is staged stays so. Never throws:
+ * there may be a commit although something failed after it.
+ */
+export async function commitSelected(
+  worktrees: Worktrees,
+  dir: string,
+  snapshot: string,
+  selection: readonly CommitSelectionItem[],
+  message: string,
+): Promise<CommitResult> {
+  try {
+    return await worktrees.select(dir, async (worktree) => {
+      const state = await worktrees.stateOf(worktree, snapshot);
+      validateSelection(state, snapshot, selection);
+      if (message.trim() === "" || message.includes("\0") || message.length > MAX_MESSAGE_CHARS) {
+        throw new Error(t("Digite uma mensagem de commit válida.", "Enter a valid commit message."));
+      }
+      const folder = await operationFolder(worktree.gitDir, "selection");
+      let lock: IndexLock;
+      try {
+        lock = await IndexLock.take(worktree, folder);
+      } catch (error) {
+        await rm(folder, { recursive: true, force: true });
+        throw error;
+      }
+      return commitLocked({ worktree, state, selection, message, folder, lock });
+    });
+  } catch (error) {
+    return { committed: false, error: errorMessage(error) };
+  }
+}
+
+interface Prepared {
+  worktree: Worktree;
+  state: RepositoryState;
+  selection: readonly CommitSelectionItem[];
+  message: string;
+  folder: string;
+  lock: IndexLock;
+}
+
+async function commitLocked(prepared: Prepared): Promise<CommitResult> {
+  const { state, folder, lock } = prepared;
+  const committed = join(folder, COMMITTED_FILE);
+  let sha: string | undefined;
+  const problems: string[] = [];
+  try {
+    const run = await runCommit(prepared);
+    sha =
+      (await textOf(committed)) ??
+      (run.ok ? (await git(prepared.worktree, ["rev-parse", "HEAD"])).trim() : undefined);
+    if (sha === undefined) throw gitError(run);
+    if (!run.ok) problems.push(gitError(run).message);
+    await lock.install();
+    problems.push(...(await run.afterwards()));
+  } catch (error) {
+    sha ??= await textOf(committed);
+    problems.push(errorMessage(error));
+  }
+  try {
+    await lock.release();
+    await rm(folder, { recursive: true, force: true });
+  } catch (error) {
+    problems.push(
+      t(
+        "Não foi possível remover todos os arquivos temporários do commit.",
+        "Some temporary commit files could not be removed.",
+      ),
+      errorMessage(error),
+    );
+  }
+  return {
+    committed: sha !== undefined,
+    ...(sha !== undefined && { sha, branch: state.scope.branch }),
+    ...(problems.length > 0 && { error: problems.join("\n") }),
+  };
+}
+
+async function runCommit({ worktree, state, selection, message, folder, lock }: Prepared) {
+  const { branch, head } = state.scope;
+  const index = join(folder, "index");
+  const messageFile = join(folder, "message");
+  const [prepared, hooks] = await Promise.all([
+    prepareIndex(worktree, state, selection, index, true),
+    git(worktree, ["rev-parse", "--path-format=absolute", "--git-path", "hooks"], { chosen: true }),
+    writeFile(messageFile, message),
+  ]);
+  const own = await ownHooks(hooks.replace(/\r?\n$/, ""));
+  const tree = async () => (await git(worktree, ["write-tree"], { index })).trim();
+  const [wrappers] = await Promise.all([
+    guardedHooks(own, { folder, branch, head, tree }),
+    lock.write(prepared),
+    expectUnchanged(worktree, state),
+  ]);
+  const run = await tryGit(
+    worktree,
+    // Housekeeping might take away what only the live index still names.
+    ["-c", `core.hooksPath=${wrappers}`, "-c", "maintenance.auto=false", "commit", "--file", messageFile],
+    { index, chosen: true, started: (pid) => writeFileSync(join(folder, GIT_FILE), String(pid)) },
+  );
+  return {
+    ...run,
+    /** The repository's own last hook finds the index as the commit leaves it. */
+    afterwards: async () => {
+      if (!own.names.includes("post-commit")) return [];
+      const hook = await tryGit(
+        worktree,
+        ["-c", `core.hooksPath=${own.folder}`, "hook", "run", "--ignore-missing", "post-commit"],
+        { chosen: true },
+      );
+      if (hook.ok) return [];
+      return [
+        t(
+          "O commit foi criado, mas o hook post-commit falhou.",
+          "The commit was created, but the post-commit hook failed.",
+        ),
+        gitError(hook).message,
+      ];
+    },
+  };
+}
+
+/** Git's own lock of the live index: whoever else wants to write it waits or gives up. */
+class IndexLock {
+  readonly #worktree: Worktree;
+  readonly #path: string;
+  readonly #file: FileHandle;
+  readonly #identity: string | null;
+  #live: WrittenIndex | null = null;
+  #isInstalled = false;
+
+  static async take(worktree: Worktree, folder: string): Promise<IndexLock> {
+    const path = `${indexPath(worktree)}.lock`;
+    const file = await open(path, "wx", 0o600).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== "EEXIST") throw error;
+      throw new Error(
+        t(
+          "Outra operação está usando o índice Git. Tente novamente quando ela terminar.",
+          "Another operation is using the Git index. Try again when it finishes.",
+        ),
+      );
+    });
+    const lock = new IndexLock(worktree, path, file);
+    writeFileSync(join(folder, LOCK_FILE), lock.#identity ?? "");
+    return lock;
+  }
+
+  private constructor(worktree: Worktree, path: string, file: FileHandle) {
+    this.#worktree = worktree;
+    this.#path = path;
+    this.#file = file;
+    this.#identity = fileIdentity(path);
+  }
+
+  async write({ live, next }: PreparedIndex): Promise<void> {
+    this.#live = live;
+    // A repository may be shared, so whoever could read the index still can.
+    await this.#file.chmod(next.mode);
+    await writeAged(this.#file, next);
+    await this.#file.sync();
+  }
+
+  /** Puts what was written in the place of the live index, which must still be the one that the commit began with. */
+  async install(): Promise<void> {
+    const now = await readLiveIndex(this.#worktree);
+    if (now && this.#live ? !now.bytes.equals(this.#live.bytes) : now !== this.#live) {
+      throw new Error(
+        t(
+          "O commit foi criado, mas o índice foi alterado externamente. Revise o staging pelo terminal.",
+          "The commit was created, but the index changed externally. Review staging from the terminal.",
+        ),
+      );
+    }
+    if (!this.#isOwned()) {
+      throw new Error(
+        t(
+          "O commit foi criado, mas o bloqueio do índice mudou. Revise o staging pelo terminal.",
+          "The commit was created, but the index lock changed. Review staging from the terminal.",
+        ),
+      );
+    }
+    await this.#file.close();
+    await rename(this.#path, indexPath(this.#worktree));
+    this.#isInstalled = true;
+  }
+
+  async release(): Promise<void> {
+    if (this.#isInstalled) return;
+    await this.#file.close().catch(() => {});
+    if (this.#isOwned()) await unlink(this.#path);
+  }
+
+  #isOwned(): boolean {
+    return this.#identity !== null && fileIdentity(this.#path) === this.#identity;
+  }
+}
+
+async function textOf(path: string): Promise<string | undefined> {
+  try {
+    return (await readFile(path, "utf8")).trim() || undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,123 @@
+import { accessSync, constants, lstatSync } from "node:fs";
+import { mkdir, readdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { t } from "../../../shared/language/ui-language.ts";
+import { COMMITTED_FILE } from "./leftovers.ts";
+import { staleMessage } from "./selection-git.ts";
+
+const HOOK_NAME = /^[a-z][a-z-]*$/;
+/** They may change what is committed, after it was looked at. */
+const BEFORE_COMMIT = ["pre-commit", "prepare-commit-msg", "commit-msg"];
+
+export interface GuardedCommit {
+  /** Of this one commit. */
+  folder: string;
+  branch: string;
+  head: string | null;
+  /** Works out what the prepared index would commit. */
+  tree(): Promise<string>;
+}
+
+/** The repository's own hooks. */
+export interface OwnHooks {
+  folder: string;
+  names: readonly string[];
+}
+
+/**
+ * Writes hooks that run the repository's own and see to it that exactly the reviewed tree is committed, on the branch
+ * that was reviewed. Answers their folder.
+ */
+export async function guardedHooks(own: OwnHooks, commit: GuardedCommit): Promise<string> {
+  const wrappers = join(commit.folder, "hooks");
+  const mayChange = own.names.some((name) => BEFORE_COMMIT.includes(name));
+  const [tree] = await Promise.all([mayChange ? commit.tree() : null, mkdir(wrappers, { mode: 0o700 })]);
+  const scripts = new Map([[TRANSACTION, transactionScript(own, commit, tree)]]);
+  for (const name of own.names) {
+    if (name === TRANSACTION || name === "post-commit") continue;
+    const run = call(own.folder, name);
+    scripts.set(name, tree && BEFORE_COMMIT.includes(name) ? checkedScript(run, tree) : run);
+  }
+  await Promise.all(
+    [...scripts].map(([name, script]) =>
+      writeFile(join(wrappers, name), `#!/bin/sh\n${script}\n`, { mode: 0o700 }),
+    ),
+  );
+  return wrappers;
+}
+
+const TRANSACTION = "reference-transaction";
+
+export async function ownHooks(folder: string): Promise<OwnHooks> {
+  const names = await readdir(folder).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === "ENOENT" || error.code === "ENOTDIR") return [];
+    throw error;
+  });
+  return { folder, names: names.filter((name) => HOOK_NAME.test(name) && isRunnable(join(folder, name))) };
+}
+
+function isRunnable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    const status = lstatSync(path);
+    return status.isFile() || status.isSymbolicLink();
+  } catch {
+    return false;
+  }
+}
+
+/** The repository's hook finds git as it would in a commit by hand. */
+const call = (hooks: string, name: string) =>
+  `(unset GIT_CONFIG_PARAMETERS; exec ${quoted(join(hooks, name))} "$@")`;
+
+const checkedScript = (run: string, tree: string) => `${run} || exit
+tree=$(git write-tree) || exit 1
+[ "$tree" = ${tree} ] && exit
+${complain(hookChanged())}`;
+
+/** Git asks before it moves the branch and tells when it has. */
+function transactionScript(
+  own: OwnHooks,
+  { folder, branch, head }: GuardedCommit,
+  tree: string | null,
+): string {
+  const ref = quoted(`refs/heads/${branch}`);
+  const checkTree = `
+      tree=$(git rev-parse "$new^{tree}") || exit 1
+      if [ "$tree" != ${tree} ]; then
+        ${complain(hookChanged())}
+      fi`;
+  // Before the first commit there are only zeros.
+  const isHead = head === null ? '[ -z "$(printf %s "$old" | tr -d 0)" ]' : `[ "$old" = ${head} ]`;
+  const check = `ours= others=
+while read -r old new name; do
+  case "$1 $name" in
+    "prepared "${ref})
+      ours=1
+      ${isHead} || exit 1${tree ? checkTree : ""} ;;
+    "prepared HEAD" | "prepared refs/heads/"*) others=1 ;;
+    "committed "${ref}) echo "$new" >${quoted(join(folder, COMMITTED_FILE))} ;;
+  esac
+done`;
+  // The head leads to another branch by now.
+  const refuse = `if [ "$others" ] && [ ! "$ours" ]; then
+  ${complain(staleMessage())}
+fi`;
+  if (!own.names.includes(TRANSACTION)) return `${check}\n${refuse}`;
+  return `updates=$(mktemp ${quoted(join(folder, "reference.XXXXXX"))}) || exit 1
+trap 'rm -f "$updates"' EXIT
+cat >"$updates" || exit 1
+${check} <"$updates"
+${refuse}
+${call(own.folder, TRANSACTION)} <"$updates"`;
+}
+
+const complain = (message: string) => `printf '%s\\n' ${quoted(message)} >&2; exit 1`;
+
+const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
+
+const hookChanged = () =>
+  t(
+    "Um hook alterou o conteúdo selecionado. Revise os arquivos e tente novamente.",
+    "A hook changed the selected content. Review the files and try again.",
+  );

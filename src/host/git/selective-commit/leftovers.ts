@@ -1,0 +1,63 @@
+import { existsSync, lstatSync, readFileSync, renameSync } from "node:fs";
+import { mkdtemp, readdir, rm, stat, unlink } from "node:fs/promises";
+import { join } from "node:path";
+
+const FOLDER = /^commit-(?:preview|selection)-(\d+)-/;
+/** No operation lasts that long; whoever bears its process's number by then is somebody else. */
+const LONGEST_MS = 60 * 60 * 1000;
+
+/** What a commit leaves in its folder, for whoever comes after a host that was killed. */
+export const LOCK_FILE = "lock";
+export const GIT_FILE = "git";
+export const COMMITTED_FILE = "committed";
+
+/** A folder for one operation, told from those of others by the name. */
+export function operationFolder(gitDir: string, kind: "preview" | "selection"): Promise<string> {
+  return mkdtemp(join(gitDir, `commit-${kind}-${process.pid}-`));
+}
+
+/** Which file it is, whatever its name. */
+export function fileIdentity(path: string): string | null {
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  return status?.isFile() ? `${status.dev}:${status.ino}` : null;
+}
+
+/** Ends what a killed host left half done, so that its lock stops nobody. */
+export async function settleLeftovers(gitDir: string): Promise<void> {
+  for (const name of await readdir(gitDir)) {
+    const owner = Number(FOLDER.exec(name)?.[1]);
+    if (!owner) continue;
+    const folder = join(gitDir, name);
+    const isOld = Date.now() - (await stat(folder)).mtimeMs > LONGEST_MS;
+    // Nothing else of this process is at work in this working tree.
+    if (owner !== process.pid && isRunning(owner) && !isOld) continue;
+    // Git goes on without the host, and still needs the folder.
+    const git = Number(textOf(join(folder, GIT_FILE)));
+    if (git && !isOld && isRunning(git)) continue;
+    const lock = join(gitDir, "index.lock");
+    if (textOf(join(folder, LOCK_FILE)) === fileIdentity(lock)) {
+      // The lock holds the index that belongs to the commit, if there is one.
+      if (existsSync(join(folder, COMMITTED_FILE))) renameSync(lock, join(gitDir, "index"));
+      else await unlink(lock);
+    }
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+function textOf(path: string): string | undefined {
+  try {
+    return readFileSync(path, "utf8").trim();
+  } catch {
+    return undefined;
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EPERM";
+  }
+  // In a container nobody may clear away what has ended.
+  return !/\) Z /.test(textOf(`/proc/${pid}/stat`) ?? "");
+}

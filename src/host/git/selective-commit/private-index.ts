@@ -1,0 +1,174 @@
+import { type FileHandle, lstat, readFile, stat, utimes, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { CommitSelectionItem } from "../../../shared/git/commit-selection.ts";
+import { t } from "../../../shared/language/ui-language.ts";
+import type { RepositoryState } from "./repository-state.ts";
+import { safePath } from "./safe-path.ts";
+import { git, staleMessage, type Worktree } from "./selection-git.ts";
+import type { StatusEntry } from "./status.ts";
+
+const MAX_ITEMS = 1000;
+const NEW_INDEX_MODE = 0o644;
+
+/** Fails unless exactly this can be committed from the state that the person looked at. Answers the paths it touches. */
+export function validateSelection(
+  { scope, entries }: RepositoryState,
+  snapshot: string,
+  selection: readonly CommitSelectionItem[],
+): string[] {
+  if (scope.blockedReason) throw new Error(scope.blockedReason);
+  if (snapshot !== scope.snapshot) throw new Error(staleMessage());
+  if (selection.length < 1 || selection.length > MAX_ITEMS) {
+    throw new Error(
+      t("Selecione de 1 a 1.000 arquivos para o commit.", "Select between 1 and 1,000 files to commit."),
+    );
+  }
+  const chosen = new Set<string>();
+  const paths = new Set<string>();
+  for (const { path, source } of selection) {
+    const entry = entries.get(path);
+    if (!entry || chosen.has(path) || !hasVersion(entry, source)) {
+      throw new Error(
+        t(
+          "A seleção é inválida. Atualize os arquivos e tente novamente.",
+          "The selection is invalid. Refresh the files and try again.",
+        ),
+      );
+    }
+    if (entry.submodule) {
+      throw new Error(
+        t(
+          "Faça commit das alterações em submódulos pelo terminal.",
+          "Commit submodule changes from the terminal.",
+        ),
+      );
+    }
+    chosen.add(path);
+    for (const touched of touchedPaths(entry)) paths.add(touched);
+  }
+  return [...paths];
+}
+
+function hasVersion(entry: StatusEntry, source: string): boolean {
+  if (source === "staged") return entry.staged;
+  return source === "workingTree" && (entry.unstaged || entry.untracked);
+}
+
+/** A rename also takes its source away; a copy leaves it. */
+function touchedPaths({ path, from, indexStatus, worktreeStatus }: StatusEntry): string[] {
+  return from && (indexStatus === "R" || worktreeStatus === "R") ? [path, from] : [path];
+}
+
+/** An index with the time at which git wrote it. */
+export interface WrittenIndex {
+  bytes: Buffer;
+  mode: number;
+  writtenAt: number;
+}
+
+export interface PreparedIndex {
+  /** The repository's own, which is not touched; null when there is none yet. */
+  live: WrittenIndex | null;
+  /** What the live one becomes with the commit. */
+  next: WrittenIndex;
+}
+
+/**
+ * Writes an index that holds the last commit with the selected versions. The repository's own filters take part once the person has chosen to commit.
+ */
+export async function prepareIndex(
+  worktree: Worktree,
+  { entries }: RepositoryState,
+  selection: readonly CommitSelectionItem[],
+  index: string,
+  isChosen: boolean,
+): Promise<PreparedIndex> {
+  // The copy knows the times of the files, so that git need not read them all again.
+  const live = await readLiveIndex(worktree);
+  if (live) await writeAged(index, live);
+  else await git(worktree, ["read-tree", "--empty"], { index });
+
+  const touched = new Set<string>();
+  const fromDisk: string[] = [];
+  for (const { path, source } of selection) {
+    const entry = entries.get(path);
+    if (!entry) continue;
+    for (const one of touchedPaths(entry)) touched.add(one);
+    if (source === "staged") continue;
+    await refuseFolder(safePath(worktree.root, path));
+    fromDisk.push(path);
+    if (entry.from && entry.worktreeStatus === "R") fromDisk.push(entry.from);
+  }
+  if (fromDisk.length > 0) {
+    await git(worktree, ["update-index", "--add", "--remove", "--replace", "-z", "--stdin"], {
+      index,
+      input: fromDisk.map((path) => `${path}\0`).join(""),
+      chosen: isChosen,
+    });
+  }
+  const next = await readWritten(index);
+  const others = unstaged([...entries.values()], touched);
+  if (others) await git(worktree, ["update-index", "-z", "--index-info"], { index, input: others });
+  return { live, next: { ...next, mode: live?.mode ?? NEW_INDEX_MODE } };
+}
+
+/** Git's words for taking back what is staged beside the selection. */
+function unstaged(entries: readonly StatusEntry[], touched: ReadonlySet<string>): string {
+  const aboveTouched = new Set([...touched].flatMap(foldersOf));
+  // Where a folder has taken a file's place, or the reverse, both can't be committed.
+  const isFree = (path: string) =>
+    !touched.has(path) && !aboveTouched.has(path) && !foldersOf(path).some((folder) => touched.has(folder));
+  const removed: string[] = [];
+  const restored: string[] = [];
+  for (const { path, from, indexStatus, staged, committed, indexedId } of entries) {
+    if (!staged || touched.has(path)) continue;
+    const before = indexStatus === "R" ? from : from ? undefined : path;
+    if (before !== path || !committed) removed.push(`0 ${indexedId}\t${path}\0`);
+    if (before && committed && isFree(before))
+      restored.push(`${committed.mode} ${committed.id}\t${before}\0`);
+  }
+  return [...removed, ...restored].join("");
+}
+
+function foldersOf(path: string): string[] {
+  const parts = path.split("/");
+  return parts.slice(1).map((_, index) => parts.slice(0, index + 1).join("/"));
+}
+
+export const indexPath = ({ gitDir }: Worktree) => join(gitDir, "index");
+
+export async function readLiveIndex(worktree: Worktree): Promise<WrittenIndex | null> {
+  return readWritten(indexPath(worktree)).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === "ENOENT") return null;
+    throw error;
+  });
+}
+
+async function readWritten(path: string): Promise<WrittenIndex> {
+  const { mtimeMs, mode } = await stat(path);
+  return { bytes: await readFile(path), mode: mode & 0o777, writtenAt: mtimeMs };
+}
+
+/**
+ * Writes an index that looks as old as it is, or a little older: git reads those files again that were written later
+ * than their index, since their recorded times prove nothing.
+ */
+export async function writeAged(to: string | FileHandle, { bytes, writtenAt }: WrittenIndex): Promise<void> {
+  const seconds = (Math.floor(writtenAt) - 1) / 1000;
+  await writeFile(to, bytes);
+  await (typeof to === "string" ? utimes(to, seconds, seconds) : to.utimes(seconds, seconds));
+}
+
+async function refuseFolder(path: string): Promise<void> {
+  const status = await lstat(path).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === "ENOENT" || error.code === "ENOTDIR") return undefined;
+    throw error;
+  });
+  if (!status?.isDirectory()) return;
+  throw new Error(
+    t(
+      "Selecione os arquivos dentro da pasta individualmente.",
+      "Select files inside the folder individually.",
+    ),
+  );
+}

@@ -1,0 +1,59 @@
+import { t } from "../../../shared/language/ui-language.ts";
+import type { GitResult } from "../git-result.ts";
+import { type GitRunOptions, runGit } from "../run-git.ts";
+
+export const COMMIT_TIMEOUT_MS = 120_000;
+
+/** A working tree that one operation has to itself. */
+export interface Worktree {
+  /** Its real path. */
+  root: string;
+  gitDir: string;
+  /** Keeps git from starting the repository's own filters. */
+  quiet: Readonly<Record<string, string>>;
+}
+
+/** Where one run of git differs from the others. */
+export interface GitCall extends Pick<GitRunOptions, "input" | "chosen" | "started"> {
+  /** In place of the repository's own index. */
+  index?: string;
+}
+
+/**
+ * Runs git for a selection of files: every path is taken as it is written, never as a pattern. What the repository names
+ * takes part only in what the person has chosen.
+ */
+export async function git(worktree: Worktree, args: readonly string[], call: GitCall = {}): Promise<string> {
+  const result = await tryGit(worktree, args, call);
+  if (!result.ok) throw gitError(result);
+  return result.stdout;
+}
+
+export function tryGit(
+  { root, quiet }: Worktree,
+  args: readonly string[],
+  { index, ...options }: GitCall & Pick<GitRunOptions, "truncateStdout" | "stdoutLimit"> = {},
+): Promise<GitResult> {
+  return runGit(
+    ["--literal-pathspecs", ...args],
+    root,
+    COMMIT_TIMEOUT_MS,
+    { ...(!options.chosen && quiet), ...(index !== undefined && { GIT_INDEX_FILE: index }) },
+    { ...options, killProcessGroup: true },
+  );
+}
+
+export function gitError({ timedOut, overflowed, stderr, stdout, spawnError }: GitResult): Error {
+  const reason = timedOut
+    ? t("O comando Git excedeu o tempo limite.", "The Git command timed out.")
+    : overflowed
+      ? t("A saída do Git excedeu o limite permitido.", "Git output exceeded the allowed limit.")
+      : t("O comando Git falhou.", "The Git command failed.");
+  return new Error([reason, stderr.trim(), stdout.trim(), spawnError].filter(Boolean).join("\n"));
+}
+
+export const staleMessage = () =>
+  t(
+    "Os arquivos ou o índice mudaram. Atualize e revise a seleção novamente.",
+    "Files or the index changed. Refresh and review the selection again.",
+  );

@@ -1,0 +1,333 @@
+import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { build } from "esbuild";
+import { expect, test, vi } from "vitest";
+import type { CommitSelectionItem } from "../../../shared/git/commit-selection.ts";
+import { setLanguage } from "../../../shared/language/ui-language.ts";
+import { commitAll, git, temporaryFolder, temporaryRepository, writeFiles } from "../git.fixture.ts";
+import { commitSelected, previewCommitSelection, readCommitScope } from "./commit.ts";
+import { commitRequests } from "./commit-requests.ts";
+import { Worktrees } from "./worktrees.ts";
+
+setLanguage("en");
+const worktrees = new Worktrees();
+
+const staged = (path: string): CommitSelectionItem => ({ path, source: "staged" });
+const onDisk = (path: string): CommitSelectionItem => ({ path, source: "workingTree" });
+
+async function commit(root: string, ...selection: CommitSelectionItem[]) {
+  const { snapshot } = await readCommitScope(worktrees, root);
+  return commitSelected(worktrees, root, snapshot, selection, "chosen");
+}
+
+/** Every file of the commit with its text. */
+function committedFiles(root: string): Record<string, string> {
+  const paths = git(root, "ls-tree", "-r", "-z", "--name-only", "HEAD").split("\0").filter(Boolean);
+  return Object.fromEntries(paths.map((path) => [path, git(root, "show", `HEAD:${path}`)]));
+}
+
+const status = (root: string) => git(root, "-c", "status.renames=false", "status", "--short");
+
+/** Nothing of an operation stays behind. */
+function expectClean(root: string): void {
+  expect(readdirSync(join(root, ".git")).filter((name) => /^commit-|\.lock$/.test(name))).toEqual([]);
+}
+
+function hook(root: string, name: string, script: string): void {
+  const folder = join(root, ".git/hooks");
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`);
+  chmodSync(join(folder, name), 0o755);
+}
+
+test("exactly the chosen versions are committed, and the rest stays as it was", async () => {
+  const root = temporaryRepository({
+    "a.txt": "a",
+    "b.txt": "b",
+    "both.txt": "1",
+    "gone.txt": "g",
+    "old name.txt": "n",
+  });
+  writeFiles(root, { "a.txt": "a staged", "both.txt": "2 staged", "new/ü [x].txt": "new" });
+  git(root, "mv", "old name.txt", "new name.txt");
+  git(root, "add", "a.txt", "both.txt");
+  writeFiles(root, { "b.txt": "b on disk", "both.txt": "3 on disk" });
+  rmSync(join(root, "gone.txt"));
+  const picked = [staged("both.txt"), onDisk("gone.txt"), onDisk("new/ü [x].txt"), staged("new name.txt")];
+
+  const { snapshot } = await readCommitScope(worktrees, root);
+  const preview = await previewCommitSelection(worktrees, root, snapshot, picked);
+  expect(preview.patch).toMatch(/\+2 staged/);
+  expect(preview.patch).toContain("rename from old name.txt");
+  expect(preview.patch).not.toMatch(/a staged|on disk/);
+
+  expect(await commit(root, ...picked)).toEqual({
+    committed: true,
+    branch: "main",
+    sha: git(root, "rev-parse", "HEAD"),
+  });
+  expect(committedFiles(root)).toEqual({
+    "a.txt": "a",
+    "b.txt": "b",
+    "both.txt": "2 staged",
+    "new/ü [x].txt": "new",
+    "new name.txt": "n",
+  });
+  expect(status(root)).toBe("M  a.txt\n M b.txt\n M both.txt");
+  expect(git(root, "show", ":a.txt")).toBe("a staged");
+  expectClean(root);
+});
+
+test.each<
+  [name: string, change: (root: string) => void, item: CommitSelectionItem, left: string | undefined]
+>([
+  [
+    "the deletion under a new file of the same name",
+    (root) => {
+      git(root, "rm", "--quiet", "--cached", "x");
+    },
+    staged("x"),
+    undefined,
+  ],
+  [
+    "the new file over its deletion",
+    (root) => {
+      git(root, "rm", "--quiet", "--cached", "x");
+      writeFiles(root, { x: "again" });
+    },
+    onDisk("x"),
+    "again",
+  ],
+  [
+    "a file that git was told to take although it is ignored",
+    (root) => {
+      writeFiles(root, { ".git/info/exclude": "x", x: "ignored" });
+    },
+    onDisk("x"),
+    "ignored",
+  ],
+  [
+    "a change of the same length in the moment of the staging",
+    (root) => {
+      writeFiles(root, { x: "new" });
+      git(root, "add", "x");
+      writeFiles(root, { x: "bad" });
+    },
+    onDisk("x"),
+    "bad",
+  ],
+])("%s", async (_, change, item, left) => {
+  const root = temporaryRepository({ x: "old", y: "y" });
+  change(root);
+  expect(await commit(root, item)).toMatchObject({ committed: true });
+  expect(committedFiles(root).x).toBe(left);
+});
+
+test("a branch without a commit gets its first", async () => {
+  const root = temporaryRepository();
+  writeFiles(root, { a: "a", b: "b" });
+  git(root, "add", "b");
+  const { head, snapshot } = await readCommitScope(worktrees, root);
+  expect(head).toBeNull();
+  expect((await previewCommitSelection(worktrees, root, snapshot, [onDisk("a")])).patch).toContain("+a");
+  expect(await commit(root, onDisk("a"))).toMatchObject({ committed: true, branch: "main" });
+  expect(committedFiles(root)).toEqual({ a: "a" });
+  expect(status(root)).toBe("A  b");
+});
+
+test.each<[name: string, script: string, said: string]>([
+  ["refuses", 'echo "too long" >&2; exit 3', "too long"],
+  ["changes what is committed", "echo more >> a; git add a", "A hook changed the selected content."],
+  [
+    "leads to another branch",
+    "git branch other; git symbolic-ref HEAD refs/heads/other",
+    "review the selection",
+  ],
+  ["moves the branch", "git commit-tree HEAD^{tree} -p HEAD -m x | xargs git update-ref HEAD", ""],
+])("a hook that %s costs the commit and nothing else", async (_, script, said) => {
+  const root = temporaryRepository({ a: "1", b: "1" });
+  writeFiles(root, { a: "2", b: "2" });
+  git(root, "add", "b");
+  hook(root, "pre-commit", script);
+  const before = readFileSync(join(root, ".git/index"));
+  const result = await commit(root, onDisk("a"));
+  expect(result).toEqual({ committed: false, error: expect.stringContaining(said) });
+  expect(committedFiles(root)).toEqual({ a: "1", b: "1" });
+  expect(readFileSync(join(root, ".git/index")).equals(before)).toBe(true);
+  expectClean(root);
+});
+
+test("hooks run as in a commit by hand, from wherever they lie", async () => {
+  const root = temporaryRepository({ a: "1" });
+  const seen = join(temporaryFolder(), "seen");
+  git(root, "config", "core.hooksPath", "it's hooks");
+  for (const name of ["commit-msg", "reference-transaction", "post-commit"]) {
+    const inner = `git -C "$PWD" config core.hooksPath`;
+    writeFiles(root, { [`it's hooks/${name}`]: `#!/bin/sh\necho "${name} $(${inner})" >> '${seen}'\n` });
+    chmodSync(join(root, "it's hooks", name), 0o755);
+  }
+  writeFiles(root, { "it's hooks/pre-commit": "not to be run" });
+  commitAll(root, "hooks");
+  rmSync(seen);
+  writeFiles(root, {
+    "it's hooks/post-commit": "#!/bin/sh\ngit diff --cached --quiet && echo done > done; exit 1",
+  });
+  writeFiles(root, { a: "2" });
+  expect(await commit(root, onDisk("a"))).toMatchObject({
+    committed: true,
+    error: expect.stringContaining("post-commit hook failed"),
+  });
+  expect(readFileSync(join(root, "done"), "utf8")).toBe("done\n");
+  const names = readFileSync(seen, "utf8").trim().split("\n");
+  expect(new Set(names)).toEqual(new Set(["commit-msg it's hooks", "reference-transaction it's hooks"]));
+});
+
+test("what changed since it was looked at is not committed", async () => {
+  const root = temporaryRepository({ a: "1", b: "1" });
+  writeFiles(root, { a: "2" });
+  const { snapshot } = await readCommitScope(worktrees, root);
+  const attempt = () => commitSelected(worktrees, root, snapshot, [onDisk("a")], "chosen");
+  writeFiles(root, { b: "2" });
+  expect(await attempt()).toEqual({
+    committed: false,
+    error: expect.stringContaining("review the selection"),
+  });
+  git(root, "checkout", "--quiet", "b");
+  const lock = join(root, ".git/index.lock");
+  writeFileSync(lock, "somebody else's");
+  const { snapshot: now } = await readCommitScope(worktrees, root);
+  expect(await commitSelected(worktrees, root, now, [onDisk("a")], "chosen")).toEqual({
+    committed: false,
+    error: expect.stringContaining("Another operation"),
+  });
+  expect(readFileSync(lock, "utf8")).toBe("somebody else's");
+  expect(readdirSync(join(root, ".git")).filter((name) => name.startsWith("commit-"))).toEqual([]);
+});
+
+test("why nothing can be committed, and what never can", async () => {
+  const root = temporaryRepository({ a: "1" });
+  git(root, "checkout", "--quiet", "--detach");
+  expect(await readCommitScope(worktrees, root)).toMatchObject({
+    branch: "",
+    blockedReason: expect.stringMatching(/branch/),
+  });
+  git(root, "checkout", "--quiet", "-b", "other");
+  writeFiles(root, { a: "2" });
+  commitAll(root, "other");
+  git(root, "checkout", "--quiet", "main");
+  writeFiles(root, { a: "3" });
+  commitAll(root, "main");
+  expect(() => git(root, "merge", "other")).toThrow();
+  const conflicted = await readCommitScope(worktrees, root);
+  expect(conflicted.changes).toMatchObject([
+    { path: "a", conflict: true, indexStatus: "U", worktreeStatus: "U" },
+  ]);
+  expect(conflicted.blockedReason).toMatch(/in progress/);
+  expect(await commitSelected(worktrees, root, conflicted.snapshot, [onDisk("a")], "x")).toMatchObject({
+    error: conflicted.blockedReason,
+  });
+  git(root, "merge", "--abort");
+  writeFiles(root, { "kept/b": "b" });
+  commitAll(root, "b");
+  renameSync(join(root, "kept"), join(root, "moved"));
+  symlinkSync("moved", join(root, "kept"));
+  await expect(readCommitScope(worktrees, root)).rejects.toThrow("crosses a symbolic link");
+  await expect(readCommitScope(worktrees, temporaryFolder())).rejects.toThrow("not a Git repository");
+});
+
+test("looking at changes runs nothing that the repository names", async () => {
+  const root = temporaryRepository({ ".gitattributes": "* filter=mark", a: "1" });
+  const mark = join(temporaryFolder(), "mark");
+  git(root, "config", "filter.mark.clean", `touch '${mark}'; cat`);
+  writeFiles(root, { a: "2" });
+  const { snapshot } = await readCommitScope(worktrees, root);
+  await previewCommitSelection(worktrees, root, snapshot, [onDisk("a")]);
+  expect(existsSync(mark)).toBe(false);
+  expect(await commitSelected(worktrees, root, snapshot, [onDisk("a")], "chosen")).toMatchObject({
+    committed: true,
+  });
+  expect(existsSync(mark)).toBe(true);
+});
+
+test.each([
+  ["before", "pre-commit"],
+  ["after", "post-commit"],
+])("a host that is killed %s the branch moves leaves a repository to go on with", async (moment, name) => {
+  const root = temporaryRepository({ a: "1", b: "1" });
+  writeFiles(root, { a: "2", b: "2" });
+  git(root, "add", "b");
+  const reached = join(temporaryFolder(), "reached");
+  hook(root, name, `echo $PPID > '${reached}'; exec sleep 60`);
+  const program = join(temporaryFolder(), "program.mjs");
+  const { snapshot } = await readCommitScope(worktrees, root);
+  await build({
+    stdin: {
+      resolveDir: import.meta.dirname,
+      contents: `import { commitSelected } from "./commit.ts";
+import { Worktrees } from "./worktrees.ts";
+await commitSelected(new Worktrees(), ${JSON.stringify(root)}, "${snapshot}", [{ path: "a", source: "workingTree" }], "chosen");`,
+    },
+    bundle: true,
+    platform: "node",
+    format: "esm",
+    outfile: program,
+  });
+  const host = spawn(process.execPath, [program], { stdio: "inherit" });
+  await vi.waitUntil(() => existsSync(reached) && readFileSync(reached, "utf8") !== "", { timeout: 10_000 });
+  host.kill("SIGKILL");
+  await once(host, "exit");
+  // Git itself is still in its hook.
+  if (moment === "before") {
+    expect(await commit(root, onDisk("a"))).toMatchObject({
+      error: expect.stringContaining("Another operation"),
+    });
+  }
+  execFileSync("sh", ["-c", `kill -9 -$(ps -o pgid= $(cat '${reached}') | tr -d ' ')`]);
+  await vi.waitUntil(async () => {
+    await readCommitScope(worktrees, root);
+    return !existsSync(join(root, ".git/index.lock"));
+  });
+  expect(committedFiles(root).a).toBe(moment === "before" ? "1" : "2");
+  expect(status(root)).toBe(moment === "before" ? "M a\nM  b" : "M  b");
+  expectClean(root);
+});
+
+test("a commit is published only when nothing is wrong with it", async () => {
+  const remote = temporaryFolder();
+  git(remote, "init", "--quiet", "--bare", "--initial-branch=main");
+  const root = temporaryRepository({ a: "1" });
+  git(root, "remote", "add", "origin", remote);
+  const requests = commitRequests(worktrees, async ({ patch }, model) => `${model}: ${patch.includes("+2")}`);
+  const ask = async (text: string, push: boolean) => {
+    writeFiles(root, { a: text });
+    const { snapshot } = await requests["app/git/inspect"]({ dir: root });
+    const selected = { dir: root, snapshot, selection: [onDisk("a")] };
+    expect(await requests["app/git/generateMessage"]({ ...selected, model: "m" })).toEqual({
+      message: `m: ${text === "2"}`,
+    });
+    return requests["app/git/commit"]({ ...selected, message: text, push });
+  };
+  const published = await ask("2", true);
+  expect(published).toMatchObject({ committed: true, pushed: true });
+  expect(git(remote, "rev-parse", "main")).toBe(published.sha);
+  const kept = await ask("3", false);
+  hook(root, "post-commit", "exit 1");
+  expect(await ask("4", true)).not.toHaveProperty("pushed");
+  const push = (sha: unknown) => requests["app/git/push"]({ dir: root, branch: "main", sha });
+  expect(await push(kept.sha)).toMatchObject({ ok: false, error: expect.stringContaining("changed") });
+  expect(await push(git(root, "rev-parse", "HEAD"))).toEqual({ ok: true });
+  expect(() => push("ABC")).toThrow("Invalid commit parameters.");
+  expect(() => requests["app/git/preview"]({ dir: "relative" })).toThrow("Invalid commit parameters.");
+});

@@ -1,0 +1,104 @@
+import type { CommitChange } from "../../../shared/git/commit-selection.ts";
+import { t } from "../../../shared/language/ui-language.ts";
+
+/** One version of a file, as indexes and trees name it. */
+export interface IndexEntry {
+  mode: string;
+  id: string;
+}
+
+export interface StatusEntry extends CommitChange {
+  /** What the last commit holds for it, or for where a renamed file came from. */
+  committed?: IndexEntry;
+  /** The object that the index holds for it; zeros when there is none. */
+  indexedId: string;
+  /** A repository inside this one, on either side of the change. */
+  submodule: boolean;
+}
+
+export interface Status {
+  /** "" when no branch is checked out. */
+  branch: string;
+  /** null on a branch without a commit. */
+  head: string | null;
+  /** The branch that it follows ends in the same commit. */
+  isPublished: boolean;
+  entries: StatusEntry[];
+}
+
+export const STATUS = [
+  "status",
+  "--porcelain=v2",
+  "--branch",
+  "--no-ahead-behind",
+  "-z",
+  "--untracked-files=all",
+  // What is changed inside a submodule can't be committed from here, and asking would run what that one names.
+  "--ignore-submodules=dirty",
+];
+
+const SUBMODULE_MODE = "160000";
+const NO_MODE = "000000";
+/** How many fields stand before the path, by the kind of record. */
+const FIELDS: Record<string, number> = { "1": 8, "2": 9, u: 10, "?": 1 };
+
+export function parseStatus(output: string): Status {
+  const status: Status = { branch: "", head: null, isPublished: false, entries: [] };
+  const known = new Map<string, StatusEntry>();
+  const pieces = output.split("\0").filter(Boolean).values();
+  for (const piece of pieces) {
+    if (piece.startsWith("# ")) {
+      readHeader(piece, status);
+      continue;
+    }
+    const entry = readEntry(piece, () => pieces.next().value);
+    const earlier = known.get(entry.path);
+    if (!earlier) {
+      known.set(entry.path, entry);
+      status.entries.push(entry);
+    } else if (entry.untracked && earlier.indexStatus === "D") {
+      // Its deletion is staged, and something new of the same name stands on disk.
+      Object.assign(earlier, { worktreeStatus: "?", unstaged: true, untracked: true });
+    } else throw unreadable();
+  }
+  return status;
+}
+
+function readHeader(line: string, status: Status): void {
+  const [, name, value = ""] = line.split(" ");
+  if (name === "branch.oid") status.head = value === "(initial)" ? null : value;
+  if (name === "branch.ab") status.isPublished = line.endsWith(" +0 -0");
+  if (name === "branch.head") status.branch = value === "(detached)" ? "" : value;
+}
+
+function readEntry(record: string, next: () => string | undefined): StatusEntry {
+  const kind = record[0] ?? "";
+  const count = FIELDS[kind];
+  const fields = record.split(" ");
+  const path = count === undefined ? "" : fields.slice(count).join(" ");
+  if (path === "") throw unreadable();
+  const [, letters = ""] = fields;
+  const sides = kind === "?" ? "??" : letters.replaceAll(".", " ");
+  const [indexStatus = " ", worktreeStatus = " "] = sides;
+  const untracked = kind === "?";
+  const [headMode = NO_MODE, indexMode = NO_MODE, diskMode = NO_MODE, headId = "", indexedId = ""] =
+    fields.slice(3);
+  const tracked = kind === "1" || kind === "2";
+  const from = kind === "2" ? next() : undefined;
+  if (kind === "2" && !from) throw unreadable();
+  return {
+    path,
+    ...(from && { from }),
+    indexStatus,
+    worktreeStatus,
+    staged: !untracked && indexStatus !== " ",
+    unstaged: !untracked && worktreeStatus !== " ",
+    untracked,
+    conflict: kind === "u",
+    ...(tracked && headMode !== NO_MODE && { committed: { mode: headMode, id: headId } }),
+    indexedId,
+    submodule: tracked && [headMode, indexMode, diskMode].includes(SUBMODULE_MODE),
+  };
+}
+
+const unreadable = () => new Error(t("O status do Git não pôde ser lido.", "Git status could not be read."));

@@ -1,0 +1,54 @@
+import { realpathSync } from "node:fs";
+import { t } from "../../../shared/language/ui-language.ts";
+import { type RepositoryFolders, repositoryFolders, withoutOwnFilters } from "../repository.ts";
+import { TaskQueue } from "../task-queue.ts";
+import { settleLeftovers } from "./leftovers.ts";
+import { type RepositoryState, readState } from "./repository-state.ts";
+import type { Worktree } from "./selection-git.ts";
+
+const MOST_REMEMBERED = 8;
+
+/** The working trees in which something is selected, committed or published. */
+export class Worktrees {
+  readonly #selections = new TaskQueue();
+  readonly #mutations = new TaskQueue();
+  /** As they were when somebody looked last, by their root. */
+  readonly #seen = new Map<string, RepositoryState>();
+
+  /** Gives the task the working tree that holds `dir`, with no other selection at work in it. */
+  async select<Result>(dir: string, task: (worktree: Worktree) => Promise<Result>): Promise<Result> {
+    const [{ root, gitDir }, quiet] = await Promise.all([repositoryOf(dir), withoutOwnFilters(dir)]);
+    return this.#selections.run(root, async () => {
+      await settleLeftovers(gitDir);
+      return task({ root, gitDir, quiet });
+    });
+  }
+
+  /** Commits, pushes and new pull requests of one working tree follow one another. */
+  async mutate<Result>(dir: string, action: () => Promise<Result>): Promise<Result> {
+    const { root } = await repositoryOf(dir);
+    return this.#mutations.run(root, action);
+  }
+
+  async look(worktree: Worktree): Promise<RepositoryState> {
+    const state = await readState(worktree);
+    this.#seen.delete(worktree.root);
+    this.#seen.set(worktree.root, state);
+    const [oldest] = this.#seen.keys();
+    if (this.#seen.size > MOST_REMEMBERED && oldest) this.#seen.delete(oldest);
+    return state;
+  }
+
+  /** The state that the snapshot stands for, if it was the last; else how things are now. */
+  async stateOf(worktree: Worktree, snapshot: string): Promise<RepositoryState> {
+    const seen = this.#seen.get(worktree.root);
+    return seen?.scope.snapshot === snapshot ? seen : this.look(worktree);
+  }
+}
+
+async function repositoryOf(dir: string): Promise<RepositoryFolders> {
+  const folders = await repositoryFolders(dir);
+  if (!folders)
+    throw new Error(t("A pasta não é um repositório Git.", "The folder is not a Git repository."));
+  return { ...folders, root: realpathSync(folders.root) };
+}

@@ -1,0 +1,110 @@
+import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+
+/** How long streams may stay open once their process was stopped. */
+const STOP_GRACE_MS = 250;
+
+export type HookRunStatus =
+  "success" | "failed" | "timeout" | "output-limit" | "cancelled" | "unavailable" | "changed";
+
+export interface HookOutcome {
+  status: HookRunStatus;
+  exitCode?: number;
+  output?: string;
+}
+
+export interface HookProcessLimits {
+  signal?: AbortSignal | undefined;
+  timeoutMs: number;
+  maxOutputBytes: number;
+  /** What the process reads from its standard input. */
+  input?: string;
+}
+
+/** Runs one program with nothing of the host's environment. All that it started ends with it. Never fails. */
+export function runHookProcess(
+  command: string,
+  args: readonly string[],
+  environment: Record<string, string>,
+  cwd: string,
+  { signal, timeoutMs, maxOutputBytes, input = "" }: HookProcessLimits,
+): Promise<HookOutcome> {
+  if (signal?.aborted) return Promise.resolve({ status: "cancelled" });
+  return new Promise((resolve) => {
+    let child: ChildProcessWithoutNullStreams;
+    try {
+      child = spawn(command, args, { cwd, env: environment, detached: true });
+    } catch {
+      resolve({ status: "unavailable" });
+      return;
+    }
+    const chunks: Buffer[] = [];
+    let size = 0;
+    let reason: HookRunStatus | undefined;
+    let isFinished = false;
+    let grace: NodeJS.Timeout | undefined;
+
+    const finish = (exitCode: number | null) => {
+      if (isFinished) return;
+      isFinished = true;
+      clearTimeout(timer);
+      clearTimeout(grace);
+      signal?.removeEventListener("abort", cancel);
+      kill(child);
+      for (const stream of [child.stdin, child.stdout, child.stderr]) stream.destroy();
+      const output = cutOutput(Buffer.concat(chunks), maxOutputBytes);
+      resolve({
+        status: reason ?? (exitCode === 0 ? "success" : "failed"),
+        ...(exitCode !== null && { exitCode }),
+        ...(output !== "" && { output }),
+      });
+    };
+    const stop = (why: HookRunStatus) => {
+      if (reason || isFinished) return;
+      reason = why;
+      kill(child);
+      grace = setTimeout(() => finish(child.exitCode), STOP_GRACE_MS);
+    };
+    const cancel = () => stop("cancelled");
+    const timer = setTimeout(() => stop("timeout"), timeoutMs);
+    signal?.addEventListener("abort", cancel, { once: true });
+
+    const collect = (chunk: Buffer) => {
+      if (size < maxOutputBytes) chunks.push(chunk.subarray(0, maxOutputBytes - size));
+      size += chunk.length;
+      if (size > maxOutputBytes) stop("output-limit");
+    };
+    child.stdout.on("data", collect);
+    child.stderr.on("data", collect);
+    // It may end without reading its input.
+    child.stdin.on("error", () => {});
+    child.stdin.end(input);
+    child.on("error", () => {
+      if (child.pid !== undefined) return;
+      reason = "unavailable";
+      finish(null);
+    });
+    // What it left running would hold the streams open.
+    child.on("exit", () => kill(child));
+    child.on("close", (exitCode) => finish(exitCode));
+  });
+}
+
+/** Its group, and the process itself in case it has left it. */
+function kill(child: ChildProcessWithoutNullStreams): void {
+  const { pid } = child;
+  if (pid === undefined) return;
+  try {
+    process.kill(-pid, "SIGKILL");
+  } catch {
+    // Nothing is left of the group.
+  }
+  child.kill("SIGKILL");
+}
+
+/** Decoding can make a text longer, so it is cut afterwards, at a whole character. */
+function cutOutput(bytes: Buffer, maximum: number): string {
+  const text = Buffer.from(bytes.toString("utf8"));
+  let end = Math.min(text.length, maximum);
+  while (end > 0 && end < text.length && ((text[end] ?? 0) & 0xc0) === 0x80) end -= 1;
+  return text.toString("utf8", 0, end);
+}

@@ -1,0 +1,149 @@
+import { mkdtempSync, realpathSync, statSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { isAbsolute, join } from "node:path";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { boundedUtf8Size } from "../../shared/text/utf8-size.ts";
+import { log } from "../diagnostics/log.ts";
+import { canonicalPath } from "../files/path-containment.ts";
+import { isWithin } from "../plugins/package/contained-path.ts";
+import { hookPluginContentDigest, hookWorkspaceIdentity } from "./digests.ts";
+import { type HookOutcome, runHookProcess } from "./hook-process.ts";
+import { copyPluginSnapshot, removeTemporaryDirectory } from "./plugin-snapshot.ts";
+import { findSandbox, type Sandbox } from "./sandbox-arguments.ts";
+
+const MAX_TIMEOUT_MS = 60_000;
+const MAX_OUTPUT_BYTES = 1024 * 1024;
+const MAX_INPUT_BYTES = 16_384;
+const PROBE_TIMEOUT_MS = 2000;
+const PROBE_OUTPUT_BYTES = 1024;
+
+export interface SandboxedHookRequest {
+  /** The absolute path of a program. */
+  command: string;
+  args: readonly string[];
+  workspaceRoot: string;
+  /** It must still be the folder that was agreed to. */
+  workspaceIdentity: string;
+  pluginRoot: string;
+  /** The files must still be those that were agreed to. */
+  pluginContentDigest: string;
+  /** The host's own state, which no hook may reach. */
+  privateRoot: string;
+  signal?: AbortSignal;
+  timeoutMs: number;
+  maxOutputBytes: number;
+  input: string;
+}
+
+/** Runs a plugin's command on a private copy of the plugin, cut off from all but the project. Never fails. */
+export async function runSandboxedHook(
+  request: SandboxedHookRequest,
+  sandbox: Sandbox | undefined = findSandbox(),
+): Promise<HookOutcome> {
+  if (request.signal?.aborted) return { status: "cancelled" };
+  if (!isSound(request)) return { status: "failed" };
+  if (!sandbox) return { status: "unavailable" };
+  const folders: string[] = [];
+  const makeFolder = (name: string) => {
+    const folder = realpathSync(mkdtempSync(join(tmpdir(), `${name}-`)));
+    folders.unshift(folder);
+    return folder;
+  };
+  try {
+    return await runPrepared(request, sandbox, makeFolder);
+  } catch {
+    return { status: "failed" };
+  } finally {
+    for (const folder of folders) {
+      try {
+        removeTemporaryDirectory(folder);
+      } catch (error) {
+        log("hooks", "could not remove a temporary folder:", errorMessage(error));
+      }
+    }
+  }
+}
+
+function isSound({ command, timeoutMs, maxOutputBytes, input }: SandboxedHookRequest): boolean {
+  const isWhole = (value: number, maximum: number) =>
+    Number.isInteger(value) && value >= 1 && value <= maximum;
+  return (
+    isAbsolute(command) &&
+    isWhole(timeoutMs, MAX_TIMEOUT_MS) &&
+    isWhole(maxOutputBytes, MAX_OUTPUT_BYTES) &&
+    boundedUtf8Size(input, MAX_INPUT_BYTES) !== null
+  );
+}
+
+async function runPrepared(
+  request: SandboxedHookRequest,
+  { program, args: sandboxArgs }: Sandbox,
+  makeFolder: (name: string) => string,
+): Promise<HookOutcome> {
+  const { signal, timeoutMs, maxOutputBytes, input, pluginContentDigest } = request;
+  const workspace = realpathSync(request.workspaceRoot);
+  const installed = realpathSync(request.pluginRoot);
+  if (!areApart(workspace, installed, canonicalPath(request.privateRoot))) return { status: "failed" };
+
+  const plugin = makeFolder("plugin-hook-snapshot");
+  if (!isCopied(installed, plugin, pluginContentDigest)) return { status: "changed" };
+  const isSameWorkspace = () =>
+    hookWorkspaceIdentity(workspace).workspaceIdentity === request.workspaceIdentity;
+  if (!isSameWorkspace()) return { status: "changed" };
+
+  const temporary = makeFolder("plugin-hook");
+  const environment = {
+    PATH: "/usr/bin:/bin:/usr/sbin:/sbin",
+    HOME: temporary,
+    TMPDIR: temporary,
+    LANG: "C.UTF-8",
+    CLAUDE_PLUGIN_ROOT: plugin,
+  };
+  const inside = sandboxArgs({ workspace, plugin, temporary });
+  const began = Date.now();
+  const probe = await runHookProcess(
+    program,
+    [...inside, "/bin/sh", "-c", "exit 0"],
+    environment,
+    workspace,
+    {
+      signal,
+      timeoutMs: Math.min(PROBE_TIMEOUT_MS, timeoutMs),
+      maxOutputBytes: PROBE_OUTPUT_BYTES,
+    },
+  );
+  if (probe.status === "cancelled") return probe;
+  if (probe.status === "timeout") return { status: "timeout" };
+  if (probe.status !== "success") return { status: "unavailable" };
+  if (!isSameWorkspace()) return { status: "changed" };
+  const left = timeoutMs - (Date.now() - began);
+  if (left < 1) return { status: "timeout" };
+  return runHookProcess(program, [...inside, request.command, ...request.args], environment, workspace, {
+    ...{ signal, timeoutMs: left, maxOutputBytes, input },
+  });
+}
+
+/** A hook must reach neither the host's state nor the home folder as a whole, and the project not the plugin. */
+function areApart(workspace: string, plugin: string, privateRoot: string): boolean {
+  const home = canonicalPath(homedir());
+  return (
+    statSync(workspace).isDirectory() &&
+    statSync(plugin).isDirectory() &&
+    !isWithin(workspace, home) &&
+    !isWithin(plugin, home) &&
+    !isWithin(workspace, privateRoot) &&
+    !isWithin(privateRoot, workspace) &&
+    !isWithin(plugin, privateRoot) &&
+    !isWithin(workspace, plugin) &&
+    !isWithin(plugin, workspace)
+  );
+}
+
+function isCopied(installed: string, copy: string, expected: string): boolean {
+  try {
+    copyPluginSnapshot(installed, copy);
+    return hookPluginContentDigest(copy) === expected;
+  } catch {
+    return false;
+  }
+}

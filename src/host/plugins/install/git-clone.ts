@@ -1,0 +1,156 @@
+import { isAbsolute, resolve } from "node:path";
+import { t } from "../../../shared/language/ui-language.ts";
+import type { GitResult } from "../../git/git-result.ts";
+import { NETWORK_TIMEOUT_MS, runGit } from "../../git/run-git.ts";
+
+// Repositories that somebody else named: only over https or from this machine, and nothing that they bring runs.
+
+const QUERY_TIMEOUT_MS = 10_000;
+export const MAX_SOURCE_LENGTH = 2048;
+const MAX_DETAIL_LENGTH = 200;
+const GIT_REF = /^[A-Za-z0-9][A-Za-z0-9._/-]{0,127}$/;
+const GIT_SHA = /^(?:[0-9a-f]{40}|[0-9a-f]{64})$/;
+const REMOTE_HEAD = "refs/remotes/origin/";
+
+export const validGitRef = (ref: string) => GIT_REF.test(ref) && !ref.includes("..") && !ref.endsWith("/");
+export const validGitSha = (sha: string) => GIT_SHA.test(sha);
+
+/** The address of a repository that may be fetched, or null. */
+export function normalizeGitSource(source: string): string | null {
+  const text = source.trim();
+  if (text === "" || text.length > MAX_SOURCE_LENGTH || /^-|[\s\u0000-\u001f\u007f]/.test(text)) return null;
+  if (/^https:\/\//i.test(text)) {
+    if (!URL.canParse(text)) return null;
+    const url = new URL(text);
+    return url.protocol === "https:" && !url.username && !url.password && url.hostname ? url.href : null;
+  }
+  if (/^file:\/\//i.test(text)) {
+    if (!URL.canParse(text)) return null;
+    const url = new URL(text);
+    return url.protocol === "file:" && !url.host ? url.href : null;
+  }
+  return isAbsolute(text) ? `file://${resolve(text)}` : null;
+}
+
+export interface CloneOptions {
+  /** A branch or tag; without one the repository's own choice. */
+  ref?: string | undefined;
+  /** The very commit. */
+  sha?: string | undefined;
+  timeoutMs?: number;
+}
+
+/** Clones into a folder that does not stand yet, and answers the commit. A failure may leave a part of it behind. */
+export async function gitClone(
+  source: string,
+  folder: string,
+  { ref, sha, timeoutMs = NETWORK_TIMEOUT_MS }: CloneOptions = {},
+): Promise<string> {
+  const url = normalizeGitSource(source);
+  if (!url) {
+    throw new Error(
+      t(
+        "A origem do repositório precisa ser uma URL https ou um caminho local absoluto.",
+        "The repository source must be an https URL or an absolute local path.",
+      ),
+    );
+  }
+  if (ref !== undefined && !validGitRef(ref)) {
+    throw new Error(t("A referência do repositório é inválida.", "The repository ref is invalid."));
+  }
+  if (sha !== undefined && !validGitSha(sha)) {
+    throw new Error(t("O commit do repositório é inválido.", "The repository commit is invalid."));
+  }
+  const target = resolve(folder);
+  const branch = ref === undefined ? [] : ["--branch", ref];
+  const clone = ["clone", "--quiet", "--depth", "1", "--no-tags", ...branch, "--", url, target];
+  await succeed(clone, resolve(target, ".."), timeoutMs, cloneFailed);
+  if (sha !== undefined && (await gitHeadSha(target)) !== sha) {
+    await succeed(["fetch", "--quiet", "--depth", "1", "origin", sha], target, timeoutMs, () =>
+      t("Não foi possível obter o commit pedido.", "Couldn't fetch the requested commit."),
+    );
+    await succeed(["checkout", "--quiet", "--detach", sha, "--"], target, timeoutMs, () =>
+      t(
+        "Não foi possível posicionar o repositório no commit pedido.",
+        "Couldn't check out the requested commit.",
+      ),
+    );
+  }
+  const head = await gitHeadSha(target);
+  if (head) return head;
+  throw new Error(t("O repositório clonado não tem um commit.", "The cloned repository has no commit."));
+}
+
+/** Brings a clone to the newest commit of the branch that its origin shows first. */
+export async function gitUpdate(folder: string, timeoutMs = NETWORK_TIMEOUT_MS): Promise<void> {
+  const target = resolve(folder);
+  const symbolic = await git(["symbolic-ref", "--quiet", `${REMOTE_HEAD}HEAD`], target, QUERY_TIMEOUT_MS);
+  const head = symbolic.stdout.trim();
+  const branch = head.startsWith(REMOTE_HEAD) ? head.slice(REMOTE_HEAD.length) : "";
+  if (!symbolic.ok || !validGitRef(branch)) {
+    throw new Error(
+      t(
+        "O clone não aponta para um ramo remoto conhecido.",
+        "The clone does not point at a known remote branch.",
+      ),
+    );
+  }
+  const failed = () => t("Não foi possível atualizar o repositório.", "Couldn't update the repository.");
+  await succeed(
+    ["fetch", "--quiet", "--depth", "1", "--no-tags", "origin", branch],
+    target,
+    timeoutMs,
+    failed,
+  );
+  await succeed(["reset", "--quiet", "--hard", `origin/${branch}`], target, timeoutMs, failed);
+  if (await gitHeadSha(target)) return;
+  throw new Error(t("O repositório atualizado não tem um commit.", "The updated repository has no commit."));
+}
+
+const cloneFailed = () => t("Não foi possível clonar o repositório.", "Couldn't clone the repository.");
+
+async function gitHeadSha(folder: string): Promise<string | null> {
+  const { ok, stdout } = await git(["rev-parse", "HEAD"], folder, QUERY_TIMEOUT_MS);
+  return ok && validGitSha(stdout.trim()) ? stdout.trim() : null;
+}
+
+function git(args: readonly string[], cwd: string, timeoutMs: number): Promise<GitResult> {
+  // What was put into git's configuration for one run of something else does not count here.
+  const injected = Object.keys(process.env).filter((name) => name.startsWith("GIT_CONFIG"));
+  const environment = {
+    ...Object.fromEntries(injected.map((name) => [name, undefined])),
+    GIT_ALLOW_PROTOCOL: "https:file",
+    GIT_LFS_SKIP_SMUDGE: "1",
+  };
+  return runGit(args, cwd, timeoutMs, environment, { killProcessGroup: true });
+}
+
+async function succeed(
+  args: readonly string[],
+  cwd: string,
+  timeoutMs: number,
+  what: () => string,
+): Promise<void> {
+  const result = await git(args, cwd, timeoutMs);
+  if (!result.ok) throw new Error(failureText(what(), result, timeoutMs));
+}
+
+function failureText(what: string, { timedOut, stderr, spawnError }: GitResult, timeoutMs: number): string {
+  const seconds = timeoutMs / 1000;
+  const reason = timedOut
+    ? t(`O git não respondeu em ${seconds} segundos.`, `Git didn't respond within ${seconds} seconds.`)
+    : transportRefusal(stderr);
+  const said = (stderr.trim() || spawnError).replace(/\s+/g, " ").trim();
+  const detail = said.length > MAX_DETAIL_LENGTH ? `${said.slice(0, MAX_DETAIL_LENGTH - 1)}…` : said;
+  return [what, reason, detail && `(git: ${detail})`].filter(Boolean).join(" ");
+}
+
+/** The person's own configuration may turn an https address into one of another kind. */
+function transportRefusal(stderr: string): string | undefined {
+  const protocol = /transport '(\w+)' not allowed/.exec(stderr)?.[1];
+  if (!protocol) return undefined;
+  return t(
+    `A configuração do git reescreve o endereço para o protocolo "${protocol}" (url.<base>.insteadOf). Plugins e marketplaces são obtidos apenas por https; remova ou restrinja essa regra.`,
+    `The git configuration rewrites the address to the "${protocol}" protocol (url.<base>.insteadOf). Plugins and marketplaces are fetched over https only; remove or narrow that rule.`,
+  );
+}

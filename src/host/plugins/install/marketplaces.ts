@@ -1,0 +1,152 @@
+import { randomUUID } from "node:crypto";
+import { existsSync, renameSync, rmSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { t } from "../../../shared/language/ui-language.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { log } from "../../diagnostics/log.ts";
+import { canonicalPath } from "../../files/path-containment.ts";
+import { ensureDir } from "../../state/state-directory.ts";
+import { isWithin } from "../package/contained-path.ts";
+import { marketplacesDir } from "../registry/plugin-folders.ts";
+import {
+  type MarketplaceRegistryEntry,
+  type PluginRegistry,
+  readPluginRegistry,
+  updatePluginRegistry,
+} from "../registry/registry.ts";
+import { gitClone, gitUpdate } from "./git-clone.ts";
+import {
+  type MarketplaceRead,
+  marketplaceOrigin,
+  normalizeMarketplaceSource,
+  readMarketplace,
+} from "./marketplace-listing.ts";
+
+/** Clones a marketplace and registers it under the name that it gives itself. */
+export async function addMarketplace(source: string, root: string): Promise<string> {
+  const normalized = normalizeMarketplaceSource(source);
+  if (!normalized) {
+    throw new Error(
+      t(
+        'Informe um marketplace como "owner/repo", uma URL https ou um caminho local absoluto.',
+        'Provide a marketplace as "owner/repo", an https URL or an absolute local path.',
+      ),
+    );
+  }
+  const { url, display } = normalized;
+  const clones = ensureDir(marketplacesDir(root));
+  const staging = join(clones, `.staging-${randomUUID()}`);
+  try {
+    await gitClone(url, staging);
+    const read = readMarketplace(staging, marketplaceOrigin(display));
+    if (!read.marketplace) throw new Error(read.error);
+    const { name, skipped, skippedReasons } = read.marketplace;
+    if (skipped > 0) {
+      log("plugins", `marketplace ${name}: ${skipped} entries skipped (${skippedReasons.join("; ")})`);
+    }
+    register(name, display, staging, join(clones, name), root);
+    return name;
+  } finally {
+    await rm(staging, { recursive: true, force: true });
+  }
+}
+
+/** The clone takes its place together with its entry, or not at all. */
+function register(
+  name: string,
+  source: string,
+  staging: string,
+  installLocation: string,
+  root: string,
+): void {
+  let isPlaced = false;
+  try {
+    updatePluginRegistry(root, ({ marketplaces }) => {
+      if (Object.hasOwn(marketplaces, name)) {
+        throw new Error(
+          t(
+            `O marketplace "${name}" já está registrado.`,
+            `The marketplace "${name}" is already registered.`,
+          ),
+        );
+      }
+      // A folder without an entry was left behind by somebody who was stopped.
+      rmSync(installLocation, { recursive: true, force: true });
+      renameSync(staging, installLocation);
+      isPlaced = true;
+      marketplaces[name] = { source, installLocation, lastUpdated: new Date().toISOString() };
+    });
+  } catch (error) {
+    if (isPlaced) rmSync(installLocation, { recursive: true, force: true });
+    throw error;
+  }
+}
+
+/** Brings a marketplace's clone up to date. What is installed from it stays as it is. */
+export async function updateMarketplace(name: string, root: string): Promise<void> {
+  const location = marketplaceLocation(registered(name, root), root);
+  if (!location) {
+    throw new Error(
+      t(
+        `O clone do marketplace "${name}" não está mais disponível. Remova-o e adicione de novo.`,
+        `The clone of marketplace "${name}" is no longer available. Remove it and add it again.`,
+      ),
+    );
+  }
+  await gitUpdate(location);
+  updatePluginRegistry(root, ({ marketplaces }) => {
+    const entry = Object.hasOwn(marketplaces, name) ? marketplaces[name] : undefined;
+    if (!entry) return false;
+    entry.lastUpdated = new Date().toISOString();
+    return true;
+  });
+}
+
+/** What was installed from it stays. */
+export function removeMarketplace(name: string, root: string): void {
+  const location = marketplaceLocation(registered(name, root), root);
+  updatePluginRegistry(root, ({ marketplaces }) => delete marketplaces[name]);
+  if (!location) return;
+  try {
+    rmSync(location, { recursive: true, force: true });
+  } catch (error) {
+    log("plugins", "could not remove a marketplace clone:", errorMessage(error));
+  }
+}
+
+/** The listing of a registered marketplace, as its clone has it now. */
+export function registeredMarketplace(
+  name: string,
+  root: string,
+  registry: PluginRegistry = readPluginRegistry(root),
+): MarketplaceRead {
+  const entry = Object.hasOwn(registry.marketplaces, name) ? registry.marketplaces[name] : undefined;
+  if (!entry) return { marketplace: null, error: notRegistered(name).message };
+  const location = marketplaceLocation(entry, root);
+  if (location) return readMarketplace(location, marketplaceOrigin(entry.source));
+  return {
+    marketplace: null,
+    error: t("O clone do marketplace não está disponível.", "The marketplace clone is not available."),
+  };
+}
+
+/** Where the clone lies, or null when it is gone or lies where none of ours can. */
+export function marketplaceLocation(
+  { installLocation }: MarketplaceRegistryEntry,
+  root: string,
+): string | null {
+  const clones = canonicalPath(marketplacesDir(root));
+  const location = canonicalPath(resolve(installLocation));
+  return location !== clones && isWithin(clones, location) && existsSync(location) ? location : null;
+}
+
+export const notRegistered = (name: string) =>
+  new Error(t(`Marketplace "${name}" não registrado.`, `Marketplace "${name}" is not registered.`));
+
+function registered(name: string, root: string): MarketplaceRegistryEntry {
+  const { marketplaces } = readPluginRegistry(root);
+  const entry = Object.hasOwn(marketplaces, name) ? marketplaces[name] : undefined;
+  if (!entry) throw notRegistered(name);
+  return entry;
+}

@@ -1,0 +1,79 @@
+import { t } from "../../../shared/language/ui-language.ts";
+import { setPluginVariables } from "../../connectors/credentials-file.ts";
+import { inspectPlugin } from "../package/inspection.ts";
+import { validConfigKey } from "../registry/plugin-names.ts";
+import {
+  MAX_CONFIG_VALUE_LENGTH,
+  type PluginRegistryEntry,
+  updatePluginRegistry,
+} from "../registry/registry.ts";
+import { mcpEntryHash } from "../server-consent.ts";
+import { installedEntry } from "./installation.ts";
+
+// What the person decides about an installed plugin.
+
+const MAX_CONFIG_VALUES = 64;
+
+export function setPluginEnabled(id: string, enabled: boolean, root: string): void {
+  installedEntry(id, root);
+  changeEntry(id, root, (entry) => {
+    entry.enabled = enabled;
+  });
+}
+
+/** For a program on this machine this is the consent to run it, just as it is declared now. */
+export function setPluginServerEnabled(id: string, server: string, enabled: boolean, root: string): void {
+  const declared = inspectPlugin(installedEntry(id, root).installPath).servers.get(server);
+  if (!declared) {
+    throw new Error(
+      t(
+        `O plugin "${id}" não declara o servidor "${server}".`,
+        `Plugin "${id}" does not declare a server named "${server}".`,
+      ),
+    );
+  }
+  changeEntry(id, root, (entry) => {
+    entry.servers = { ...entry.servers, [server]: { enabled, entryHash: mcpEntryHash(declared) } };
+  });
+}
+
+/** Secrets are kept apart from everything else. An empty value takes the stored one away. */
+export function configurePlugin(id: string, values: Readonly<Record<string, string>>, root: string): void {
+  const { installPath } = installedEntry(id, root);
+  const given = Object.entries(values);
+  if (given.length > MAX_CONFIG_VALUES) {
+    throw new Error(t("Valores demais de uma vez.", "Too many values at once."));
+  }
+  const wrong = given.find(([key, value]) => !validConfigKey(key) || value.length > MAX_CONFIG_VALUE_LENGTH);
+  if (wrong) throw invalidConfigKey(wrong[0]);
+  const fields = inspectPlugin(installPath).manifest?.userConfig ?? [];
+  const isPlain = (key: string) => fields.some((field) => field.key === key && !field.sensitive);
+  const plain = given.filter(([key]) => isPlain(key));
+  const secret = given.filter(([key]) => !isPlain(key));
+  if (plain.length > 0) {
+    changeEntry(id, root, (entry) => {
+      const config = Object.entries({ ...entry.config, ...Object.fromEntries(plain) });
+      const kept = config.filter(([, value]) => value !== "");
+      if (kept.length > 0) entry.config = Object.fromEntries(kept);
+      else delete entry.config;
+    });
+  }
+  if (secret.length > 0) setPluginVariables(id, Object.fromEntries(secret), root);
+}
+
+export const invalidConfigKey = (key: string) =>
+  new Error(
+    t(
+      `Chave de configuração inválida: ${key.slice(0, 64)}`,
+      `Invalid configuration key: ${key.slice(0, 64)}`,
+    ),
+  );
+
+function changeEntry(id: string, root: string, change: (entry: PluginRegistryEntry) => void): void {
+  updatePluginRegistry(root, ({ plugins }) => {
+    const entry = plugins[id];
+    if (!entry) return false;
+    change(entry);
+    return true;
+  });
+}

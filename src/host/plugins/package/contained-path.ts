@@ -1,0 +1,53 @@
+import { readdirSync, realpathSync, type Stats, statSync } from "node:fs";
+import { resolve, sep } from "node:path";
+
+/** How a plugin refers to a value that the host puts in. */
+export const reference = (name: string) => `\${${name}}`;
+
+const PLUGIN_ROOT = reference("CLAUDE_PLUGIN_ROOT");
+const MAX_NAMES = 512;
+
+/** Where a path leads that a plugin names, or null when it does not exist or leads outside. `root` is a real path. */
+export function containedPath(root: string, path: string): string | null {
+  const named = withoutPluginRoot(path);
+  if (named.includes("\0")) return null;
+  try {
+    const real = realpathSync.native(resolve(root, named));
+    return isWithin(root, real) ? real : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Plugins may begin their paths with the name of their own folder. */
+function withoutPluginRoot(path: string): string {
+  return path.startsWith(PLUGIN_ROOT) ? path.slice(PLUGIN_ROOT.length).replace(/^[/\\]/, "") : path;
+}
+
+/** Both are real paths; a folder lies within itself. */
+export const isWithin = (folder: string, path: string) =>
+  path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+
+/** The visible names in a folder, sorted; none when it cannot be read. */
+export function boundedNames(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+      .filter((name) => !name.startsWith("."))
+      .sort()
+      .slice(0, MAX_NAMES);
+  } catch {
+    return [];
+  }
+}
+
+export const isDirectory = (path: string) => look(path)?.isDirectory() === true;
+export const isFile = (path: string) => look(path)?.isFile() === true;
+
+/** Links are followed. */
+function look(path: string): Stats | undefined {
+  try {
+    return statSync(path, { throwIfNoEntry: false });
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,107 @@
+import {
+  entryTransport,
+  type McpServerEntry,
+  type ServerTransport,
+} from "../../shared/connectors/server-entry.ts";
+import { mcpServerNameProblem } from "../connectors/server-entry.ts";
+import { storeRoot } from "../state/state-directory.ts";
+import { reference } from "./package/contained-path.ts";
+import { inspectPlugin, type PluginInspection } from "./package/inspection.ts";
+import type { PluginConfigField } from "./package/manifest.ts";
+import { pluginDataDir } from "./registry/plugin-folders.ts";
+import {
+  type PluginRegistryEntry,
+  readPluginRegistryQuietly,
+  sortedPluginEntries,
+} from "./registry/registry.ts";
+import { mcpEntryHash, serverEnabled } from "./server-consent.ts";
+
+const MAX_PLUGIN_SERVERS = 64;
+
+/** One connector that an installed plugin brings. */
+export interface PluginMcpServer {
+  pluginId: string;
+  pluginName: string;
+  /** Its name inside the plugin. */
+  server: string;
+  /** Its name beside all other connectors. */
+  harnessName: string;
+  transport: ServerTransport;
+  /** As declared, with the plugin's folders put in. */
+  entry: McpServerEntry;
+  /** Whether it may run: for a program, whether the person allowed this very command. */
+  enabled: boolean;
+  /** Of the entry as it was declared. */
+  entryHash: string;
+  userConfig: PluginConfigField[];
+  config: Record<string, string>;
+  pluginRoot: string;
+  dataDir: string;
+}
+
+/** The connectors of all enabled plugins, those that are switched off included. */
+export function pluginMcpServers(root = storeRoot()): PluginMcpServer[] {
+  const registry = readPluginRegistryQuietly(root);
+  return (registry ? sortedPluginEntries(registry) : [])
+    .flatMap(([id, entry]) => (entry.enabled ? pluginServersOf(id, entry, root) : []))
+    .slice(0, MAX_PLUGIN_SERVERS);
+}
+
+/** Those of one plugin, whether it is switched on or not. */
+export function pluginServersOf(
+  id: string,
+  plugin: PluginRegistryEntry,
+  root: string,
+  { root: pluginRoot, manifest, servers }: PluginInspection = inspectPlugin(plugin.installPath),
+): PluginMcpServer[] {
+  if (!manifest) return [];
+  const dataDir = pluginDataDir(id, root);
+  return [...servers.keys()].sort().flatMap((server) => {
+    const declared = servers.get(server) ?? {};
+    const harnessName = pluginServerHarnessName(plugin.name, server, servers.size);
+    if (mcpServerNameProblem(harnessName)) return [];
+    const decisions = plugin.servers ?? {};
+    return {
+      pluginId: id,
+      pluginName: plugin.name,
+      server,
+      harnessName,
+      transport: entryTransport(declared),
+      entry: substitutePluginPaths(declared, pluginRoot, dataDir),
+      enabled: serverEnabled(declared, Object.hasOwn(decisions, server) ? decisions[server] : undefined),
+      entryHash: mcpEntryHash(declared),
+      userConfig: manifest.userConfig,
+      config: { ...plugin.config },
+      pluginRoot,
+      dataDir,
+    };
+  });
+}
+
+/** The only server of a plugin carries its name. */
+export const pluginServerHarnessName = (pluginName: string, server: string, serverCount: number) =>
+  serverCount === 1 ? pluginName : `${pluginName}-${server}`;
+
+export function substitutePluginPaths(
+  entry: McpServerEntry,
+  pluginRoot: string,
+  dataDir: string,
+): McpServerEntry {
+  // Functions, since a path may hold what means something in a replacement.
+  const put = (text: string) =>
+    text
+      .replaceAll(reference("CLAUDE_PLUGIN_ROOT"), () => pluginRoot)
+      .replaceAll(reference("CLAUDE_PLUGIN_DATA"), () => dataDir);
+  const putAll = (map: Record<string, string>) =>
+    Object.fromEntries(Object.entries(map).map(([name, value]) => [name, put(value)]));
+  const { command, url, cwd, args, env, headers } = entry;
+  return {
+    ...entry,
+    ...(command !== undefined && { command: put(command) }),
+    ...(url !== undefined && { url: put(url) }),
+    ...(cwd !== undefined && { cwd: put(cwd) }),
+    ...(args && { args: args.map(put) }),
+    ...(env && { env: putAll(env) }),
+    ...(headers && { headers: putAll(headers) }),
+  };
+}

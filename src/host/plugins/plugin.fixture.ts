@@ -1,0 +1,43 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { registerInstalledPlugin } from "./install/registration.ts";
+import { inspectPlugin } from "./package/inspection.ts";
+
+/** A state folder and plugins in it, written on the spot. */
+export class PluginFolder {
+  readonly folder = realpathSync(mkdtempSync(join(tmpdir(), "plugins-")));
+  readonly store = join(this.folder, "store");
+  readonly workspace = join(this.folder, "project");
+
+  constructor() {
+    mkdirSync(this.store);
+    mkdirSync(this.workspace);
+  }
+
+  /** Values that are no texts are written as JSON. */
+  write(files: Record<string, unknown>): void {
+    for (const [name, content] of Object.entries(files)) {
+      const file = join(this.folder, name);
+      mkdirSync(dirname(file), { recursive: true });
+      writeFileSync(file, typeof content === "string" ? content : JSON.stringify(content));
+    }
+  }
+
+  /** A plugin with these files, installed and switched on. */
+  install(name: string, files: Record<string, unknown>, marketplace = "shop"): string {
+    const place = `store/plugins/cache/${marketplace}/${name}/1.0.0`;
+    const all = { ".claude-plugin/plugin.json": { name }, ...files };
+    this.write(
+      Object.fromEntries(Object.entries(all).map(([path, content]) => [`${place}/${path}`, content])),
+    );
+    const installPath = join(this.folder, place);
+    const plugin = { name, marketplace, installPath, version: "1.0.0" };
+    registerInstalledPlugin(this.store, plugin, inspectPlugin(installPath).servers);
+    return installPath;
+  }
+
+  remove(): void {
+    rmSync(this.folder, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,162 @@
+import { existsSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { makeMarketplace } from "../../../stand-ins/marketplace/marketplace.ts";
+import { setLanguage } from "../../shared/language/ui-language.ts";
+import type { PluginSettingsSnapshot } from "../../shared/plugins/plugin-settings.ts";
+import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
+import type { BridgeServices } from "../bridge/bridge-services.ts";
+import { reference } from "./package/contained-path.ts";
+import { PluginFolder } from "./plugin.fixture.ts";
+import { plugins } from "./plugins.ts";
+
+setLanguage("en");
+let files: PluginFolder;
+let told: string[];
+let shop: string;
+beforeEach(() => {
+  files = new PluginFolder();
+  told = [];
+  shop = join(files.folder, "workshop");
+  vi.stubEnv("VORQ_STORE_ROOT", files.store);
+  vi.stubEnv("CLAUDE_CONFIG_DIR", join(files.folder, "claude"));
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  files.remove();
+});
+
+type Answer = PluginSettingsSnapshot & { id: string; next: { configure: string[]; login: string[] } };
+
+async function ask(method: string, params = {}): Promise<Answer> {
+  const host = {
+    push: ({ kind }: BridgePush) => told.push(kind),
+    agent: { refreshLocalProviderConfiguration: () => told.push("refreshed") },
+  } as unknown as BridgeServices;
+  const connectors = {
+    changed: () => void told.push("connectors"),
+    probe: (name: string) => void told.push(`probe ${name}`),
+  };
+  const { requests = {} } = plugins(host, connectors);
+  const handler = requests[`plugins/${method}` as "plugins/list"];
+  return (await handler?.(params, {}, params)) as Answer;
+}
+
+/** Plugins that the other agent on this machine has. */
+function claudeHas(names: Record<string, string>): void {
+  const installed = Object.entries(names).map(([id, installPath]) => [id, [{ scope: "user", installPath }]]);
+  files.write({
+    "claude/plugins/installed_plugins.json": { version: 2, plugins: Object.fromEntries(installed) },
+  });
+}
+
+test("everybody learns of a change, and a program is asked for its tools only once it is allowed", async () => {
+  makeMarketplace(shop);
+  await ask("marketplace/add", { source: shop });
+  told = [];
+  const { id, plugins: listed } = await ask("install", { id: "release-care" });
+  expect([id, told]).toEqual(["release-care@workshop", ["plugins-changed", "connectors", "refreshed"]]);
+  expect(listed.filter(({ name }) => name === "release-care")).toMatchObject([
+    {
+      installed: true,
+      servers: [
+        { name: "versions", enabled: false, command: expect.stringMatching(/^node .*versions\.mjs$/) },
+      ],
+      userConfig: [{ key: "audience", set: false }],
+    },
+  ]);
+  await ask("setServerEnabled", { id, server: "versions", enabled: true });
+  expect(told.at(-1)).toBe("probe release-care");
+  const { plugins: left } = await ask("uninstall", { id });
+  expect(left).toMatchObject([{ id, installed: false }]);
+});
+
+test("values that are missing, secret or given show for what they are, and are never told", async () => {
+  files.install("docs", {
+    ".claude-plugin/plugin.json": { name: "docs", userConfig: { api_token: { required: true } } },
+    ".mcp.json": {
+      web: {
+        url: "https://docs.example.test",
+        headers: { A: `Bearer ${reference("user_config.api_token")} ${reference("REGION:-eu")}` },
+      },
+      run: { command: `${reference("CLAUDE_PLUGIN_ROOT")}/run`, env: { API_KEY: "secret", MODE: "fast" } },
+    },
+  });
+  const [before] = (await ask("list")).plugins;
+  expect(before).toMatchObject({ missingVariables: ["user_config.api_token"], userConfig: [{ set: false }] });
+  expect(before?.servers[0]?.env).toEqual({ API_KEY: "••••••••", MODE: "fast" });
+  const after = await ask("configure", { id: "docs@shop", values: { api_token: "hidden" } });
+  expect(after.plugins[0]).toMatchObject({ missingVariables: [], userConfig: [{ set: true }] });
+  expect(JSON.stringify(after)).not.toMatch(/hidden|secret/);
+  await expect(ask("configure", { id: "docs@shop", values: { "a-b": "x" } })).rejects.toThrow("a-b");
+});
+
+test("another agent's plugin is used where it lies, and stays there", async () => {
+  files.write({ "claude/plugins/cache/guide/.claude-plugin/plugin.json": { name: "guide" } });
+  files.write({ "elsewhere/.claude-plugin/plugin.json": { name: "far" } });
+  const inside = join(files.folder, "claude/plugins/cache/guide");
+  symlinkSync(join(files.folder, "elsewhere"), join(files.folder, "claude/plugins/cache/far"));
+  claudeHas({
+    "guide@style": inside,
+    "far@style": join(files.folder, "claude/plugins/cache/far"),
+    "Bad@x": "/",
+  });
+  expect((await ask("list")).plugins).toMatchObject([
+    { id: "far@claude-code", source: "claude-code", enabled: false },
+    { id: "guide@claude-code", installed: true },
+  ]);
+  await expect(ask("install", { id: "far@claude-code" })).rejects.toThrow(
+    "outside Claude Code's plugins folder",
+  );
+  const { plugins: adopted } = await ask("install", { id: "guide" });
+  expect(adopted[0]).toMatchObject({
+    id: "guide@claude-code",
+    adopted: true,
+    version: "local",
+    enabled: true,
+  });
+  await ask("uninstall", { id: "guide@claude-code" });
+  expect(existsSync(join(inside, ".claude-plugin/plugin.json"))).toBe(true);
+});
+
+test("a name that several places offer is asked about, one that nobody offers is told", async () => {
+  makeMarketplace(shop);
+  await ask("marketplace/add", { source: shop });
+  files.write({ "claude/plugins/cache/release-care/.claude-plugin/plugin.json": { name: "release-care" } });
+  claudeHas({ "release-care@x": join(files.folder, "claude/plugins/cache/release-care") });
+  await expect(ask("install", { id: "release-care" })).rejects.toThrow(
+    "release-care@workshop, release-care@claude-code",
+  );
+  await expect(ask("install", { id: "nothing" })).rejects.toThrow(
+    'No registered marketplace offers the plugin "nothing"',
+  );
+  await expect(ask("install", { id: "a@elsewhere" })).rejects.toThrow("Add it before installing.");
+  for (const id of ["", "A@b", `${"a".repeat(64)}@${"b".repeat(66)}`]) {
+    await expect(ask("uninstall", { id })).rejects.toThrow("Provide the plugin as");
+  }
+});
+
+test("one marketplace that cannot be read keeps none of the others from being brought up to date", async () => {
+  makeMarketplace(shop);
+  await ask("marketplace/add", { source: shop });
+  files.write({
+    "store/plugins.json": {
+      version: 1,
+      marketplaces: {
+        gone: { source: "a/b", installLocation: "/nowhere" },
+        workshop: { source: shop, installLocation: join(files.store, "plugins/marketplaces/workshop") },
+      },
+    },
+  });
+  told = [];
+  await expect(ask("marketplace/update")).rejects.toThrow(
+    /^gone: The clone of marketplace "gone" is no longer/,
+  );
+  expect(told[0]).toBe("plugins-changed");
+  const { marketplaces } = await ask("list");
+  expect(marketplaces).toMatchObject([
+    { name: "gone", error: "The marketplace clone is not available." },
+    { name: "workshop", lastUpdated: expect.stringMatching(/^\d{4}-/) },
+    { name: "claude-plugins-official", official: true, installLocation: "" },
+  ]);
+});

@@ -1,0 +1,55 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { setLanguage } from "../../../shared/language/ui-language.ts";
+import { PluginFolder } from "../plugin.fixture.ts";
+import { pluginsFile } from "./plugin-folders.ts";
+import { readPluginRegistry, sortedPluginEntries, updatePluginRegistry } from "./registry.ts";
+
+setLanguage("en");
+let plugins: PluginFolder;
+beforeEach(() => {
+  plugins = new PluginFolder();
+});
+afterEach(() => plugins.remove());
+
+const store = (value: unknown) => writeFileSync(pluginsFile(plugins.store), JSON.stringify(value));
+const plugin = { installPath: "/a", version: "1" };
+
+test("a damaged entry is left out, the rest stays and is written back", () => {
+  store({
+    version: 1,
+    marketplaces: {
+      local: { source: "a", installLocation: "b" },
+      shop: { source: "a", installLocation: "b" },
+    },
+    plugins: {
+      "b@alpha": { ...plugin, enabled: "true", adopted: "yes", config: { "a-b": "1", ok: "" } },
+      "a@beta": { ...plugin, enabled: true, servers: { db: { enabled: true, entryHash: "ABCDEF12" } } },
+      "a@alpha": plugin,
+      "a@b@c": plugin,
+      "c@alpha": { ...plugin, version: "1.0 beta" },
+    },
+  });
+  const registry = updatePluginRegistry(plugins.store, () => true);
+  expect(sortedPluginEntries(registry).map(([id]) => id)).toEqual(["a@alpha", "b@alpha", "a@beta"]);
+  expect(registry.plugins["b@alpha"]).toEqual({
+    ...{ name: "b", marketplace: "alpha", ...plugin, installedAt: "", lastUpdated: "" },
+    ...{ enabled: false, config: { ok: "" } },
+  });
+  expect(registry.plugins["a@beta"]?.servers).toEqual({});
+  expect(Object.keys(registry.marketplaces)).toEqual(["shop"]);
+  expect(readPluginRegistry(plugins.store)).toEqual(registry);
+});
+
+test("a file that cannot be understood is told, and never written over", () => {
+  store({ version: 2 });
+  expect(() => updatePluginRegistry(plugins.store, () => true)).toThrow("contains invalid data");
+  expect(readFileSync(pluginsFile(plugins.store), "utf8")).toBe('{"version":2}');
+  const many = Object.fromEntries(Array.from({ length: 64 }, (_, index) => [`p${index}@shop`, plugin]));
+  store({ version: 1, plugins: many });
+  const add = () =>
+    updatePluginRegistry(plugins.store, (registry) => {
+      registry.plugins["one@more"] = { ...registry.plugins["p1@shop"] } as never;
+    });
+  expect(add).toThrow("At most 64 plugins can be installed.");
+});

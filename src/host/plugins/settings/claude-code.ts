@@ -1,0 +1,148 @@
+import { existsSync, realpathSync } from "node:fs";
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import { t } from "../../../shared/language/ui-language.ts";
+import { asArray, asRecord, asString, type JsonRecord, str } from "../../../shared/text/json-values.ts";
+import { registerInstalledPlugin } from "../install/registration.ts";
+import { isDirectory, isWithin } from "../package/contained-path.ts";
+import { inspectPlugin } from "../package/inspection.ts";
+import { readBoundedJsonFile } from "../registry/bounded-json.ts";
+import {
+  CLAUDE_CODE_MARKETPLACE,
+  parsePluginId,
+  pluginId,
+  validPluginName,
+  validPluginVersion,
+} from "../registry/plugin-names.ts";
+import { compareUnits, MAX_PATH_LENGTH, MAX_PLUGINS, MAX_SOURCE_LENGTH } from "../registry/registry.ts";
+
+// The plugins that Claude Code has on this machine. Its files are only read.
+
+const MAX_STATE_BYTES = 2 * 1024 * 1024;
+const MAX_MARKETPLACES = 16;
+
+export interface ClaudeCodePlugin {
+  name: string;
+  marketplace: string;
+  /** As Claude Code calls it. */
+  claudeId: string;
+  installPath: string;
+  version?: string;
+  installed: boolean;
+}
+
+export interface ClaudeCodeMarketplace {
+  name: string;
+  source: string;
+  installLocation: string;
+}
+
+export function claudeConfigDir(): string {
+  const { CLAUDE_CONFIG_DIR, HOME } = process.env;
+  return resolve(CLAUDE_CONFIG_DIR || join(HOME || homedir(), ".claude"));
+}
+
+const stateFile = (configDir: string, name: string) => join(configDir, "plugins", name);
+
+export const claudeCodeAvailable = (configDir: string) =>
+  existsSync(stateFile(configDir, "installed_plugins.json"));
+
+export function discoverClaudeCodePlugins(configDir: string): ClaudeCodePlugin[] {
+  const state = readState(configDir, "installed_plugins.json");
+  // An older form of the file is the map itself.
+  const installed = asRecord(state?.plugins) ?? ("version" in (state ?? {}) ? null : state);
+  return Object.entries(installed ?? {})
+    .flatMap(([claudeId, records]): ClaudeCodePlugin[] => {
+      const identity = parsePluginId(claudeId);
+      const record = installRecord(records);
+      const installPath = str(record?.installPath);
+      if (!identity || installPath === "" || installPath.length > MAX_PATH_LENGTH) return [];
+      const version = str(record?.version);
+      return [
+        {
+          ...identity,
+          claudeId,
+          installPath,
+          ...(validPluginVersion(version) && { version }),
+          installed: isDirectory(installPath),
+        },
+      ];
+    })
+    .slice(0, MAX_PLUGINS)
+    .sort((a, b) => compareUnits(a.claudeId, b.claudeId));
+}
+
+export function discoverClaudeCodeMarketplaces(configDir: string): ClaudeCodeMarketplace[] {
+  return Object.entries(readState(configDir, "known_marketplaces.json") ?? {})
+    .flatMap(([name, value]): ClaudeCodeMarketplace[] => {
+      const record = asRecord(value);
+      const installLocation = asString(record?.installLocation);
+      if (!validPluginName(name) || !installLocation) return [];
+      const origin = asRecord(record?.source);
+      const source = asString(origin?.repo) ?? asString(origin?.url) ?? str(origin?.path);
+      return [{ name, source: source.slice(0, MAX_SOURCE_LENGTH), installLocation }];
+    })
+    .slice(0, MAX_MARKETPLACES);
+}
+
+/** Uses a plugin of Claude Code's where it lies; answers its id here. */
+export function adoptClaudeCodePlugin(name: string, root: string, configDir: string): string {
+  const found = discoverClaudeCodePlugins(configDir).find(
+    (plugin) => plugin.name === name && plugin.installed,
+  );
+  if (!found) {
+    throw new Error(
+      t(
+        `O Claude Code não tem o plugin "${name}" instalado.`,
+        `Claude Code does not have the plugin "${name}" installed.`,
+      ),
+    );
+  }
+  const installPath = insidePluginsFolder(found.installPath, configDir);
+  if (!installPath) {
+    throw new Error(
+      t(
+        "O diretório do plugin fica fora da pasta de plugins do Claude Code e não pode ser adotado.",
+        "The plugin directory sits outside Claude Code's plugins folder and cannot be adopted.",
+      ),
+    );
+  }
+  const { manifest, error, servers } = inspectPlugin(installPath);
+  if (!manifest) {
+    throw new Error(error ?? t("O manifesto do plugin é inválido.", "The plugin manifest is invalid."));
+  }
+  if (manifest.name !== name) {
+    throw new Error(
+      t(
+        `O manifesto declara o nome "${manifest.name}", não "${name}".`,
+        `The manifest declares the name "${manifest.name}", not "${name}".`,
+      ),
+    );
+  }
+  const version = manifest.version ?? found.version ?? "local";
+  const marketplace = CLAUDE_CODE_MARKETPLACE;
+  registerInstalledPlugin(root, { name, marketplace, installPath, version, adopted: true }, servers);
+  return pluginId(name, marketplace);
+}
+
+/** Its real path, when that lies where Claude Code keeps plugins. */
+function insidePluginsFolder(installPath: string, configDir: string): string | null {
+  try {
+    const plugins = realpathSync(join(configDir, "plugins"));
+    const real = realpathSync(installPath);
+    return real !== plugins && isWithin(plugins, real) ? real : null;
+  } catch {
+    return null;
+  }
+}
+
+function readState(configDir: string, name: string): JsonRecord | null {
+  const read = readBoundedJsonFile(stateFile(configDir, name), MAX_STATE_BYTES);
+  return read && "value" in read ? asRecord(read.value) : null;
+}
+
+/** The one for the person as a whole comes before those for single projects. */
+function installRecord(records: unknown): JsonRecord | null {
+  const listed = asArray(records) ?? [records];
+  return asRecord(listed.find((record) => asRecord(record)?.scope === "user") ?? listed[0]);
+}

@@ -1,0 +1,88 @@
+import { t } from "../../shared/language/ui-language.ts";
+import { encodeSkillPromptEnvelope, isSafeSkillDisplay } from "../../shared/prompts/skill-envelope.ts";
+import { boundedUtf8Size } from "../../shared/text/utf8-size.ts";
+import type { DiscoveredSkill } from "./skill.ts";
+import { availableSkills } from "./skill-list.ts";
+import { skillEnvironment } from "./skill-places.ts";
+
+const MAX_PROMPT_BYTES = 512 * 1024;
+
+/** The prompt that has the agent use a skill. `display` is what the person sees in its place. */
+export async function skillPrompt(
+  cwd: string,
+  name: string,
+  args: string,
+  display?: string,
+  environment = skillEnvironment(),
+): Promise<string> {
+  if (isTooLong(args)) {
+    throw new Error(t("O pedido da habilidade é grande demais.", "The skill request is too large."));
+  }
+  const skill = resolveSkill(await availableSkills(cwd, environment), name);
+  if (!skill) {
+    throw new Error(t(`Habilidade "${name}" não encontrada.`, `Skill "${name}" was not found.`));
+  }
+  const request = args.trim();
+  const shown = display ?? `/${name.trim()}${request && ` ${request}`}`;
+  if (!isSafeSkillDisplay(shown) || isTooLong(shown)) {
+    throw new Error(
+      t("A mensagem visível da habilidade é inválida.", "The visible skill message is invalid."),
+    );
+  }
+  const prompt = encodeSkillPromptEnvelope({
+    instructions: [
+      t(
+        "Use o manifesto da habilidade para atender ao pedido do usuário.",
+        "Use the skill manifest to fulfill the user request.",
+      ),
+      t(
+        "Quando metadata.directory estiver presente, leia os arquivos referenciados no SKILL.md e use scripts e recursos dessa pasta quando necessário.",
+        "When metadata.directory is present, read files referenced by SKILL.md and use scripts and assets from that directory when needed.",
+      ),
+    ],
+    metadata: { ...skill, invocation: `@${skill.id}` },
+    manifest: skill.argumentTemplate ? applyArguments(skill.manifest, request) : skill.manifest,
+    request:
+      request || t("Execute a habilidade e explique o resultado.", "Run the skill and explain the result."),
+    display: shown,
+  });
+  if (!isTooLong(prompt)) return prompt;
+  throw new Error(
+    t("A habilidade expandida é grande demais para ser enviada.", "The expanded skill is too large to send."),
+  );
+}
+
+const isTooLong = (text: string) => boundedUtf8Size(text, MAX_PROMPT_BYTES) === null;
+
+/** By its id, with or without "@", or by its name. Throws when that means several. */
+function resolveSkill(skills: readonly DiscoveredSkill[], requested: string): DiscoveredSkill | undefined {
+  const wanted = requested.trim();
+  const qualified = wanted.replace(/^@/, "");
+  const [identified, ...twins] = skills.filter(({ id }) => id === qualified);
+  if (twins.length > 0) {
+    throw new Error(
+      t(
+        `Identificador de habilidade ambíguo: "${qualified}".`,
+        `Ambiguous skill identifier: "${qualified}".`,
+      ),
+    );
+  }
+  if (identified || wanted.startsWith("@")) return identified;
+  const [named, ...others] = skills.filter(({ name }) => name.toLowerCase() === wanted.toLowerCase());
+  if (!named || others.length === 0) return named;
+  const invocations = [named, ...others].map(({ id }) => `@${id}`).join(", ");
+  throw new Error(
+    t(
+      `Habilidade "${requested}" é ambígua. Use uma destas invocações: ${invocations}.`,
+      `Skill "${requested}" is ambiguous. Use one of these invocations: ${invocations}.`,
+    ),
+  );
+}
+
+/** "$ARGUMENTS" stands for the whole request, "$1" to "$9" for its words. */
+function applyArguments(body: string, request: string): string {
+  const words = request.split(/\s+/);
+  return body
+    .replace(/\$ARGUMENTS(?![A-Za-z0-9_])/g, () => request)
+    .replace(/\$([1-9])(?!\d)/g, (_, digit: string) => words[Number(digit) - 1] ?? "");
+}

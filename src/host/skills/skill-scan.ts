@@ -1,0 +1,138 @@
+import { isUtf8 } from "node:buffer";
+import { lstatSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { sep } from "node:path";
+import type { SeenPaths } from "../files/seen-paths.ts";
+import { isWithin } from "../plugins/package/contained-path.ts";
+import { ScanBudget } from "./scan-budget.ts";
+import { type DiscoveredSkill, SKILL_NAME, type SkillFamily } from "./skill.ts";
+import { boundedSkillId } from "./skill-ids.ts";
+import { characters, skillMetadataFor } from "./skill-metadata.ts";
+import { isUnsafeIdentity, type SkillRoot } from "./skill-places.ts";
+
+const MANIFEST = "SKILL.md";
+const MAX_DEPTH = 6;
+const MAX_CLAUDE_NAME = 64;
+const MAX_MANIFEST_BYTES = 256 * 1024;
+const MAX_SCANNED_BYTES = 32 * 1024 * 1024;
+const MAX_RETAINED_BYTES = 8 * 1024 * 1024;
+
+/** One search for skills: what it may cost, and what it has seen. */
+export class SkillScan {
+  readonly seen: SeenPaths;
+  readonly #budget = new ScanBudget();
+  /** The same folder reached on two ways is one skill. */
+  readonly #claimed = new Set<string>();
+  #scannedBytes = 0;
+  #retainedBytes = 0;
+
+  constructor(seen: SeenPaths) {
+    this.seen = seen;
+  }
+
+  /** The skills in one place, at most `remaining`. */
+  async skillsIn(
+    place: SkillRoot,
+    remaining: number,
+    accept: (skill: DiscoveredSkill) => boolean = () => true,
+  ): Promise<DiscoveredSkill[]> {
+    const skills: DiscoveredSkill[] = [];
+    const visited = new Set<string>();
+    const queue = [{ folder: place.root, path: "" }];
+    for (let next = queue.shift(); next && skills.length < remaining; next = queue.shift()) {
+      const { folder, path } = next;
+      this.seen.see(folder);
+      const real = realFolder(folder);
+      if (this.#budget.isSpent) break;
+      if (!real || visited.has(real)) continue;
+      visited.add(real);
+      for (const { name, isLink } of this.#budget.foldersIn(real)) {
+        if (skills.length >= remaining) break;
+        if (name.startsWith(".") || (place.skipSynced && name.toLowerCase() === "synced")) continue;
+        const candidate = { folder: folder + sep + name, path: path === "" ? name : `${path}/${name}` };
+        if (this.#budget.needsPause) await this.#budget.pause();
+        const directory = isLink ? realFolder(candidate.folder) : real + sep + name;
+        const skill = this.#read(place, candidate.folder, directory, candidate.path);
+        if (skill === "taken") continue;
+        if (skill) {
+          const bytes = Buffer.byteLength(skill.manifest);
+          if (this.#retainedBytes + bytes > MAX_RETAINED_BYTES || !accept(skill)) continue;
+          this.#retainedBytes += bytes;
+          skills.push(skill);
+        } else if (place.recursive && candidate.path.split("/").length < MAX_DEPTH) queue.push(candidate);
+      }
+    }
+    return skills;
+  }
+
+  /** Whether there is room for one more text; it is taken then. */
+  retains(text: string): boolean {
+    const bytes = Buffer.byteLength(text);
+    if (this.#retainedBytes + bytes > MAX_RETAINED_BYTES) return false;
+    this.#retainedBytes += bytes;
+    return true;
+  }
+
+  /** The skill in a folder; null when the folder is none, "taken" when it has nothing more to give. */
+  #read(
+    place: SkillRoot,
+    folder: string,
+    directory: string | null,
+    path: string,
+  ): DiscoveredSkill | "taken" | null {
+    const name = path.slice(path.lastIndexOf("/") + 1);
+    const { family, boundary } = place;
+    const file = folder + sep + MANIFEST;
+    const isOutside = directory !== null && boundary !== undefined && !isWithin(boundary, directory);
+    const claim = `${family} ${directory}`;
+    if (!directory || isOutside || this.#claimed.has(claim)) {
+      this.seen.seeText(file);
+      return "taken";
+    }
+    const manifest = isEligible(family, name) ? this.#readManifest(file, boundary) : null;
+    const metadata = manifest === null ? null : skillMetadataFor(family, manifest, name);
+    if (manifest === null || !metadata) return null;
+    this.#claimed.add(claim);
+    const { provider, scope, source, locationLabel, presentationOrder, claudeOwner } = place;
+    return {
+      id: boundedSkillId(place.idPrefix, path.split("/")),
+      ...{ name: metadata.name, baseName: metadata.name },
+      ...{ displayName: metadata.displayName, description: metadata.description },
+      source: typeof source === "function" ? source(name) : source,
+      ...{ provider, family, scope, locationLabel, presentationOrder, directory, manifest },
+      logicalPath: path,
+      ...(claudeOwner !== undefined && { claudeOwner }),
+    };
+  }
+
+  #readManifest(file: string, boundary: string | undefined): string | null {
+    const room = Math.min(MAX_MANIFEST_BYTES, MAX_SCANNED_BYTES - this.#scannedBytes);
+    const stats = this.seen.seeText(file);
+    if (!stats?.isFile() || stats.size > room) return null;
+    try {
+      if (boundary !== undefined && lstatSync(file).isSymbolicLink()) {
+        if (!isWithin(boundary, realpathSync.native(file))) return null;
+      }
+      this.#scannedBytes += stats.size;
+      const text = readFileSync(file, "utf8");
+      // That character stands for itself, or for bytes that are no text.
+      if (text.includes("\ufffd") && !isUtf8(readFileSync(file))) return null;
+      return text.length > room ? null : text.replace(/^\ufeff/, "");
+    } catch {
+      return null;
+    }
+  }
+}
+
+function isEligible(family: SkillFamily, name: string): boolean {
+  if (family === "vorq") return SKILL_NAME.test(name);
+  return !isUnsafeIdentity(name) && (family === "codex" || characters(name) <= MAX_CLAUDE_NAME);
+}
+
+function realFolder(path: string): string | null {
+  try {
+    const real = realpathSync.native(path);
+    return statSync(real).isDirectory() ? real : null;
+  } catch {
+    return null;
+  }
+}

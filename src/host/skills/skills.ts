@@ -1,0 +1,24 @@
+import type { Requests } from "../../shared/protocol/requests.ts";
+import { asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
+import type { BridgeServices } from "../bridge/bridge-services.ts";
+import { required } from "../bridge/request-params.ts";
+import type { Subsystem } from "../bridge/subsystem.ts";
+import { listSkills } from "./skill-list.ts";
+import { skillPrompt } from "./skill-prompt.ts";
+
+/** The skills that a person calls by "/name". */
+export function skills({ skills: provenance }: BridgeServices): Subsystem {
+  const requests = {
+    "skills/list": async (params: JsonRecord) => ({
+      skills: await listSkills(str(params.cwd).trim() || undefined),
+    }),
+    "skills/prompt": async (params: JsonRecord) => {
+      const display = asString(params.display) ?? undefined;
+      const [cwd, name] = [required(params.cwd, "cwd"), required(params.name, "name")];
+      const prompt = await skillPrompt(cwd, name, str(params.args), display);
+      const skillToken = provenance.issue(prompt);
+      return { prompt, ...(skillToken && { skillToken }) };
+    },
+  } satisfies Requests;
+  return { requests };
+}

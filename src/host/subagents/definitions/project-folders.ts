@@ -1,0 +1,44 @@
+import { lstatSync, realpathSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+import { t } from "../../../shared/language/ui-language.ts";
+
+interface ProjectDirectories {
+  cwd: string;
+  /** Null outside of a repository. */
+  repoRoot: string | null;
+  /** Those that may hold subagents, the working folder first. */
+  directories: string[];
+}
+
+/** Where a project may keep subagents. */
+export function subagentProjectDirectories(folder: string): ProjectDirectories {
+  if (folder.trim() === "") {
+    throw new Error(
+      t(
+        "É necessário um diretório de trabalho para descobrir subagentes.",
+        "A working directory is required to discover subagents.",
+      ),
+    );
+  }
+  const cwd = realpathSync(resolve(folder));
+  if (!lstatSync(cwd).isDirectory()) {
+    throw new Error(
+      t(
+        "O caminho de trabalho do subagente não é um diretório.",
+        "The subagent working directory is not a directory.",
+      ),
+    );
+  }
+  return { cwd, ...repositoryFolders(cwd) };
+}
+
+/** The folder and those above it up to the top of its repository; outside of one the folder alone. */
+export function repositoryFolders(folder: string): Pick<ProjectDirectories, "repoRoot" | "directories"> {
+  const directories: string[] = [];
+  for (let directory = folder; ; directory = dirname(directory)) {
+    directories.push(directory);
+    const marker = lstatSync(join(directory, ".git"), { throwIfNoEntry: false });
+    if (marker?.isDirectory() || marker?.isFile()) return { repoRoot: directory, directories };
+    if (dirname(directory) === directory) return { repoRoot: null, directories: [folder] };
+  }
+}

@@ -1,0 +1,193 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { setLanguage } from "../../../shared/language/ui-language.ts";
+import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
+import { keepPart } from "./child-answer.ts";
+import type { SubagentDeliveryReceipt } from "./manager-state.ts";
+import { SubagentRunStore } from "./run-store.ts";
+import { role, ScriptedSubagents } from "./scripted-subagents.fixture.ts";
+import { createSubagentManager } from "./subagent-manager.ts";
+
+let subagents: ScriptedSubagents;
+beforeEach(() => {
+  setLanguage("en");
+  subagents = new ScriptedSubagents();
+});
+afterEach(() => {
+  subagents.close();
+  setLanguage("pt-BR");
+});
+
+const reader = (assignment = "Look.") => ({ agent: "reader", assignment });
+const statuses = () =>
+  subagents.events.flatMap((event) => (event.type === "subagent-run" ? event.run.status : []));
+
+test("a subagent gets the parent's rights, narrowed to its own, and answers the call that started it", async () => {
+  const turn = await subagents.turn();
+  const running = subagents.manager.run(
+    "parent",
+    { agent: "writer", assignment: " Write. ", context: "C" },
+    turn,
+  );
+  const child = await subagents.child();
+  expect(child.options).toMatchObject({
+    prompt: "Write.\n\nExplicitly supplied context:\nC",
+    permissionMode: "auto",
+    subagentChild: { tools: ["read", "edit"], maxTurns: 20 },
+  });
+  expect(child.options?.subagentChild?.systemPrompt).toMatch(
+    /^House rules\.\n\nBe writer\.\n\nYou are a delegated/,
+  );
+  child.answer("Written.");
+  expect(await running).toMatchObject({ status: "completed", result: "Written.", turnCount: 1 });
+  expect(child.disposed).toBe(true);
+  expect(statuses()).toEqual(["queued", "running", "running", "running", "completed"]);
+});
+
+test.each<[string, object, object, string]>([
+  ["nobody by that name", { agent: "ghost" }, {}, "Subagent 'ghost' is unavailable"],
+  ["one that is switched off", {}, { definitions: [role("reader", [], { enabled: false })] }, "is disabled"],
+  ["an empty assignment", { assignment: "  " }, {}, "empty or too long"],
+  ["a writer in the background", { agent: "writer", mode: "background" }, {}, "require read-only tools"],
+  ["a tool that nobody has", {}, { definitions: [role("reader", ["mcp_x"])] }, "unavailable: mcp_x"],
+])("refused: %s", async (_what, request, parent, message) => {
+  const turn = await subagents.turn(parent);
+  await expect(subagents.manager.run("parent", { ...reader(), ...request }, turn)).rejects.toThrow(message);
+  expect(subagents.manager.list("parent")).toEqual([]);
+});
+
+test("in plan mode subagents only look", async () => {
+  const turn = await subagents.turn({ mode: "plan", definitions: [role("reader", "inherit")] });
+  void subagents.manager.run("parent", reader(), turn);
+  expect((await subagents.child()).options?.subagentChild?.tools).toEqual(["read", "grep"]);
+});
+
+test("four subagents work at once, and only one of those that change files", async () => {
+  const turn = await subagents.turn();
+  const start = (agent: string) => void subagents.manager.run("parent", { agent, assignment: agent }, turn);
+  for (const agent of ["writer", "writer", "reader", "reader", "reader", "reader"]) start(agent);
+  await subagents.child(3);
+  const roles = () => subagents.children.map(({ options }) => options?.prompt);
+  expect(roles()).toEqual(["writer", "reader", "reader", "reader"]);
+  subagents.children[0]?.answer("done");
+  await subagents.child(4);
+  expect(roles()[4]).toBe("writer");
+});
+
+test("the parent shows a child's cards as its own, and its answers reach the child", async () => {
+  const turn = await subagents.turn();
+  const running = subagents.manager.run("parent", reader(), turn);
+  const child = await subagents.child();
+  const questions = [{ question: "Which?", header: "", options: [], custom: true as const }];
+  child.tell({ type: "question-asked", request: { id: "q", sessionID: "child", questions } });
+  const [card] = subagents.manager.pendingInteractions("parent").questions;
+  expect(card).toMatchObject({ sessionID: "parent", subagent: { name: "reader" }, questions });
+  expect(await subagents.manager.replyQuestion("parent", "other", [["a"]])).toBe(false);
+  expect(await subagents.manager.replyQuestion("parent", card?.id ?? "", [["a"]])).toBe(true);
+  expect(child.answered).toEqual([[child.options && expect.stringMatching(/^child-of/), "q", [["a"]]]]);
+  await subagents.manager.cancelParent("parent");
+  expect((await running).status).toBe("cancelled");
+  expect(subagents.events).toContainEqual({ type: "question-resolved", requestID: card?.id, rejected: true });
+});
+
+test("nothing of a cancelled turn starts again, until the next turn", async () => {
+  const turn = await subagents.turn();
+  await subagents.manager.cancelParent("parent");
+  await expect(subagents.manager.run("parent", reader(), turn)).rejects.toThrow("was cancelled");
+  const next = await subagents.turn();
+  await expect(subagents.manager.run("parent", reader(), turn)).rejects.toThrow("no longer active");
+  void subagents.manager.run("parent", reader(), next);
+  await subagents.child();
+});
+
+test("a completed subagent goes on with its conversation once, and only with rights that its parent still has", async () => {
+  const turn = await subagents.turn();
+  const running = subagents.manager.run("parent", reader(), turn);
+  (await subagents.child()).answer("First.");
+  const first = await running;
+  const again = { runId: first.id, message: "And then?" };
+  expect(await subagents.manager.sendMessage("parent", again, turn)).toMatchObject({ accepted: false });
+  const plan = await subagents.turn({ mode: "plan" });
+  await expect(subagents.manager.resume("parent", again, plan)).rejects.toThrow("does not allow continuing");
+  const next = await subagents.turn();
+  const resumed = subagents.manager.resume("parent", again, next);
+  const child = await subagents.child(1);
+  expect(child.options).toMatchObject({ sessionId: first.childSessionId, prompt: "And then?" });
+  await expect(subagents.manager.resume("parent", again, next)).rejects.toThrow("already been resumed");
+  child.answer("Second.");
+  expect(await resumed).toMatchObject({
+    result: "Second.",
+    continuation: { generation: 1, rootRunId: first.id },
+  });
+});
+
+test("a message reaches the child in its turn", async () => {
+  const turn = await subagents.turn();
+  const run = await subagents.manager.run("parent", { ...reader(), mode: "background" }, turn);
+  const sent = ["a", "b"].map((message) =>
+    subagents.manager.sendMessage("parent", { runId: run.id, message }, turn),
+  );
+  expect(await Promise.all(sent)).toEqual([
+    { runId: run.id, accepted: true },
+    { runId: run.id, accepted: true },
+  ]);
+  expect(subagents.children[0]?.steered).toEqual(["a", "b"]);
+});
+
+test("a child that takes too long is ended", async () => {
+  const turn = await subagents.turn({ definitions: [role("reader", ["read"], { timeoutSeconds: 1 })] });
+  const run = await subagents.manager.run("parent", reader(), turn);
+  expect(run).toMatchObject({ status: "failed", error: "Subagent exceeded its 1 second time limit." });
+});
+
+test("another process stops a run by its record, and one that is gone leaves its runs interrupted", async () => {
+  const turn = await subagents.turn();
+  const running = subagents.manager.run("parent", reader(), turn);
+  await subagents.child();
+  const elsewhere = new SubagentRunStore(subagents.root);
+  const [{ id } = { id: "" }] = elsewhere.list();
+  const other = createSubagentManager({ ...subagents.options, store: elsewhere });
+  expect(elsewhere.read(id)?.status).toBe("running");
+  await other.cancel("parent", id);
+  expect((await running).status).toBe("cancelled");
+  other.dispose();
+  elsewhere.update(id, (run) => ({ ...run, status: "running" }));
+  const [recovered] = elsewhere.recover(() => false);
+  expect(recovered).toMatchObject({ status: "interrupted", delivery: { state: "suppressed" } });
+});
+
+test("results reach the parent one after the other; one that can't is told once and kept", async () => {
+  subagents.close();
+  const handed: SubagentRun[] = [];
+  let receipt: SubagentDeliveryReceipt = { accepted: true, turnId: "t" };
+  const deliver = async ({ run }: { run: SubagentRun }) => {
+    handed.push(run);
+    return receipt;
+  };
+  subagents = new ScriptedSubagents({ deliver });
+  const { manager } = subagents;
+  const start = async (turn: string) => manager.run("parent", { ...reader(), mode: "background" }, turn);
+  const first = await start(await subagents.turn());
+  (await subagents.child()).answer("Found it.");
+  await manager.drain();
+  expect(handed.map(({ id }) => id)).toEqual([first.id]);
+  expect(manager.list("parent")[0]?.delivery).toMatchObject({ state: "delivered", turnId: "t" });
+
+  receipt = { accepted: false, error: "No room." };
+  await start(await subagents.turn());
+  (await subagents.child(1)).answer("More.");
+  const errors = () => subagents.events.filter(({ type }) => type === "error");
+  await vi.waitFor(() => expect(errors()).toHaveLength(1), { timeout: 5000 });
+  expect(errors()[0]).toMatchObject({ message: expect.stringContaining("after 3 attempts") });
+  receipt = { accepted: true };
+  await manager.deliverPending("parent");
+  expect(manager.list("parent")[1]?.delivery.state).toBe("pending");
+  manager.resetDeliveryFailures("parent");
+  await manager.deliverPending("parent");
+  expect(manager.list("parent")[1]?.delivery.state).toBe("delivered");
+});
+
+test("of a long answer the end is kept", () => {
+  const parts = new Map([["a", "x".repeat(100_000)]]);
+  keepPart(parts, "b", "y".repeat(130_000));
+  expect([...parts].map(([id, text]) => [id, text.length])).toEqual([["b", 128_000]]);
+});

@@ -1,0 +1,355 @@
+import { existsSync, readdirSync, realpathSync } from "node:fs";
+import { isAbsolute, join, relative, sep } from "node:path";
+import {
+  validateWorkflowDefinition,
+  type WorkflowDefinition,
+} from "../../shared/workflows/workflow-definition.ts";
+import {
+  MAX_ATTEMPTS,
+  MAX_RUN_BYTES,
+  validateWorkflowRun,
+  type WorkflowAttempt,
+  type WorkflowRun,
+  type WorkflowRunEvent,
+  type WorkflowRunStep,
+} from "../../shared/workflows/workflow-run.ts";
+import { withJsonFileLock } from "../state/json-file.ts";
+import { storeRoot } from "../state/state-directory.ts";
+import { type OwnerTest, subagentOwnerAlive } from "../subagents/runs/owner-alive.ts";
+import { subagentDirectory } from "../subagents/storage.ts";
+import { durableRead, durableWrite, durableWriteText } from "./durable-record.ts";
+
+const MAX_DEFINITION_BYTES = 524_288;
+const MAX_CONTEXT_BYTES = 8_388_608;
+const RUN_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,127}$/;
+const RUN_FILE = /^([A-Za-z0-9][A-Za-z0-9_-]{0,127})\.json$/;
+const NAME = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
+const NAME_FILE = /^([a-z0-9]+(?:-[a-z0-9]+)*)\.json$/;
+const MAX_NAME = 64;
+
+/** Who drives a run. Each claim has another epoch, so that an earlier owner can write nothing more. */
+type WorkflowOwner = Pick<WorkflowRun, "ownerPid" | "ownerId" | "epoch">;
+export type WorkflowEvent = Pick<WorkflowRunEvent, "type" | "stepId" | "detail">;
+
+/** What no change of a run may touch. */
+const FIXED_MEMBERS = [
+  ...["id", "parentSessionId", "cwd", "workspaceRoot", "ownerPid", "ownerId", "epoch", "definition"],
+  ...["parameters", "policy", "agents", "instructions", "instructionsHash", "createdAt", "journal"],
+] as (keyof WorkflowRun)[];
+const FIXED_INPUTS = [
+  ...["number", "childRunId", "startedAt", "inputFingerprint", "workspaceBefore"],
+] as (keyof WorkflowAttempt)[];
+
+/** Definitions, runs and the large inputs of steps, so that a workflow outlives the process that runs it. */
+export class WorkflowStore {
+  readonly #root: string | undefined;
+
+  constructor(root?: string) {
+    this.#root = root;
+  }
+
+  saveDefinition(value: unknown): WorkflowDefinition {
+    const definition = validateWorkflowDefinition(value);
+    const file = this.#definitionFile(definition.name);
+    return withJsonFileLock(join(this.#directory("workflows"), ".definitions"), () => {
+      // A damaged one may be worth repairing: it is not replaced.
+      this.loadDefinition(definition.name);
+      durableWrite(file, definition, MAX_DEFINITION_BYTES);
+      return definition;
+    });
+  }
+
+  loadDefinition(name: string): WorkflowDefinition | undefined {
+    const file = this.#definitionFile(name);
+    if (!existsSync(file)) return undefined;
+    const definition = validateWorkflowDefinition(durableRead(file, MAX_DEFINITION_BYTES));
+    if (definition.name === name) return definition;
+    throw new Error("Workflow definition identity does not match its file.");
+  }
+
+  listDefinitions(): WorkflowDefinition[] {
+    const entries = readdirSync(this.#directory("workflows")).sort();
+    return entries.flatMap((entry) => {
+      const name = NAME_FILE.exec(entry)?.[1];
+      return name === undefined ? [] : (this.loadDefinition(name) ?? []);
+    });
+  }
+
+  create(run: WorkflowRun): WorkflowRun {
+    return this.#locked(() => {
+      validateWorkflowRun(run);
+      if (existsSync(this.#file(run.id))) throw new Error(`Workflow ${run.id} already exists.`);
+      assertCanonical(run);
+      const isFresh =
+        run.status === "running" &&
+        !run.released &&
+        run.epoch === 1 &&
+        run.journal.length === 0 &&
+        run.steps.every(({ status, attempts }) => status === "pending" && attempts.length === 0);
+      if (!isFresh) throw new Error("Invalid initial workflow state.");
+      this.#assertWorkspaceAvailable(run);
+      return this.#write(run, { type: "created" });
+    });
+  }
+
+  /** Nothing when there is no such run; throws when its record is damaged. */
+  read(id: string): WorkflowRun | undefined {
+    const file = this.#file(id);
+    if (!existsSync(file)) return undefined;
+    const run = validateWorkflowRun(durableRead(file, MAX_RUN_BYTES));
+    if (run.id === id && run.journal.length > 0) return run;
+    throw new Error("Workflow run identity or journal is invalid.");
+  }
+
+  /** All, or those of one session; the oldest first. A damaged one fails the list: its workspace may be taken. */
+  list(parentSessionId?: string): WorkflowRun[] {
+    if (!this.#hasRuns()) return [];
+    return readdirSync(this.#directory("workflow-runs"))
+      .sort()
+      .flatMap((entry) => {
+        const id = RUN_FILE.exec(entry)?.[1];
+        return id === undefined ? [] : (this.read(id) ?? []);
+      })
+      .filter((run) => parentSessionId === undefined || run.parentSessionId === parentSessionId)
+      .sort((left, right) => left.createdAt - right.createdAt);
+  }
+
+  /** `change` gets the run as it is stored now, and answers nothing to leave it so. */
+  update(
+    id: string,
+    owner: WorkflowOwner,
+    change: (run: WorkflowRun) => WorkflowRun | undefined,
+    event: WorkflowEvent = { type: "updated" },
+  ): WorkflowRun {
+    return this.#locked(() => {
+      const stored = this.read(id);
+      if (!stored || !isOwnedBy(stored, owner)) {
+        throw new Error("Workflow ownership changed. This process cannot update the run.");
+      }
+      const next = change(structuredClone(stored));
+      if (!next) return stored;
+      assertTransition(stored, next);
+      return this.#write(next, event);
+    });
+  }
+
+  /** Keeps what is too large for a step's prompt; answers the file. */
+  writeContext(id: string, owner: WorkflowOwner, stepId: string, attempt: number, value: unknown): string {
+    return this.#locked(() => {
+      const run = this.read(id);
+      if (!run || !isOwnedBy(run, owner) || run.status !== "running" || run.released) {
+        throw new Error("Workflow no longer owns an active context write.");
+      }
+      const step = run.steps.find((known) => known.id === stepId);
+      const last = step?.attempts.at(-1);
+      const isActive = step?.status === "running" && last?.status === "running" && last.number === attempt;
+      if (!isActive || !NAME.test(stepId) || attempt > MAX_ATTEMPTS) {
+        throw new Error("Workflow context does not match the active step attempt.");
+      }
+      const file = join(
+        this.#directory(join("workflow-contexts", id)),
+        `${stepId}-${run.epoch}-${attempt}.json`,
+      );
+      durableWriteText(file, contextText(value), true);
+      return file;
+    });
+  }
+
+  /** Takes over a run that nobody drives any more. The expected values are those that the caller has looked at. */
+  claim(
+    id: string,
+    parentSessionId: string,
+    owner: Pick<WorkflowOwner, "ownerPid" | "ownerId">,
+    isAlive: OwnerTest,
+    expected: { epoch: number; journalLength: number },
+  ): WorkflowRun {
+    return this.#locked(() => {
+      const run = this.#owned(id, parentSessionId);
+      if (run.epoch !== expected.epoch)
+        throw new Error("Workflow ownership changed while preparing to resume.");
+      if (run.journal.length !== expected.journalLength) {
+        throw new Error("Workflow state changed while preparing to resume.");
+      }
+      if (run.status === "completed") throw new Error("Completed workflows cannot be reclaimed.");
+      if (!run.released && isAlive(run.ownerPid, run.ownerId)) {
+        throw new Error("Workflow is still owned by a live or uncertain process.");
+      }
+      this.#assertWorkspaceAvailable(run);
+      const status = run.status === "cancelled" ? "interrupted" : run.status;
+      const claimed = { ...run, ...owner, epoch: run.epoch + 1, released: false, status };
+      return this.#write(claimed, { type: "claimed" });
+    });
+  }
+
+  /** Marks the run; an owner that lives ends its steps itself, and then lets go of the workspace. */
+  cancel(id: string, parentSessionId: string, isAlive: OwnerTest): WorkflowRun {
+    return this.#locked(() => {
+      const run = this.#owned(id, parentSessionId);
+      if (run.status === "completed") return run;
+      const isAbandoned = !run.released && !isAlive(run.ownerPid, run.ownerId);
+      if (run.status === "cancelled" && !isAbandoned) return run;
+      const now = Date.now();
+      const cancelled: WorkflowRun = { ...run, status: "cancelled", finishedAt: run.finishedAt ?? now };
+      return isAbandoned
+        ? this.#write({ ...interruptSteps(cancelled, now), released: true }, { type: "cancelled-released" })
+        : this.#write(cancelled, { type: "cancelled" });
+    });
+  }
+
+  /** Gives the runs of processes that are gone their true state. */
+  recover(isAlive: OwnerTest = subagentOwnerAlive): WorkflowRun[] {
+    if (!this.#hasRuns()) return [];
+    return this.#locked(() =>
+      this.list().flatMap((run) => {
+        const isOver = run.status === "completed" || run.status === "cancelled";
+        if ((isOver && run.released) || (!isOver && run.status !== "running")) return [];
+        if (isAlive(run.ownerPid, run.ownerId)) return [];
+        const now = Date.now();
+        const interrupted = interruptSteps(run, now);
+        return isOver
+          ? this.#write({ ...interrupted, released: true }, { type: "recovered-release" })
+          : this.#write({ ...interrupted, ...recoveredState(run), finishedAt: now }, { type: "recovered" });
+      }),
+    );
+  }
+
+  /** Before the first workflow nobody makes a folder only to look into it. */
+  #hasRuns(): boolean {
+    return existsSync(join(this.#root ?? storeRoot(), "workflow-runs"));
+  }
+
+  #owned(id: string, parentSessionId: string): WorkflowRun {
+    const run = this.read(id);
+    if (run?.parentSessionId === parentSessionId) return run;
+    throw new Error("Workflow is not owned by this session.");
+  }
+
+  /** Two workflows in one repository would each take the other's changes for its own. */
+  #assertWorkspaceAvailable({ id, workspaceRoot, cwd }: WorkflowRun): void {
+    const wanted = workspaceRoot ?? cwd;
+    const holder = this.list().find((run) => {
+      const held = run.workspaceRoot ?? run.cwd;
+      return run.id !== id && !run.released && (contains(held, wanted) || contains(wanted, held));
+    });
+    if (!holder) return;
+    throw new Error(
+      `Workspace is claimed by workflow ${holder.id}. Resume or reconcile that workflow first.`,
+    );
+  }
+
+  #write(run: WorkflowRun, event: WorkflowEvent): WorkflowRun {
+    const at = Date.now();
+    const entry = { ...event, sequence: run.journal.length + 1, at, epoch: run.epoch };
+    const next = validateWorkflowRun({ ...run, updatedAt: at, journal: [...run.journal, entry] });
+    durableWrite(this.#file(run.id), next, MAX_RUN_BYTES);
+    return next;
+  }
+
+  #directory(child: string): string {
+    return subagentDirectory(this.#root, child, true);
+  }
+
+  #file(id: string): string {
+    if (!RUN_ID.test(id)) throw new Error("Invalid workflow run ID.");
+    return join(this.#directory("workflow-runs"), `${id}.json`);
+  }
+
+  #definitionFile(name: string): string {
+    if (!NAME.test(name) || name.length > MAX_NAME) throw new Error("Invalid workflow definition name.");
+    return join(this.#directory("workflows"), `${name}.json`);
+  }
+
+  #locked<T>(operation: () => T extends PromiseLike<unknown> ? never : T): T {
+    return withJsonFileLock(join(this.#directory("workflow-runs"), ".runs"), operation);
+  }
+}
+
+const isOwnedBy = (run: WorkflowRun, { ownerPid, ownerId, epoch }: WorkflowOwner) =>
+  run.ownerPid === ownerPid && run.ownerId === ownerId && run.epoch === epoch;
+
+function assertCanonical({ cwd, workspaceRoot }: WorkflowRun): void {
+  if (realpathSync(cwd) !== cwd) throw new Error("Workflow workspace must use its canonical path.");
+  if (workspaceRoot === undefined) return;
+  if (realpathSync(workspaceRoot) === workspaceRoot && contains(workspaceRoot, cwd)) return;
+  throw new Error("Workflow workspace root must be canonical and contain the working directory.");
+}
+
+function contains(folder: string, path: string): boolean {
+  const inside = relative(folder, path);
+  return !isAbsolute(inside) && inside !== ".." && !inside.startsWith(`..${sep}`);
+}
+
+/** What has happened stays as it was recorded; only what runs may come to an end. */
+function assertTransition(stored: WorkflowRun, next: WorkflowRun): void {
+  if (!isSame(stored, next, FIXED_MEMBERS)) {
+    throw new Error("Workflow transition changed immutable ownership or snapshot data.");
+  }
+  for (const [index, { attempts }] of stored.steps.entries()) {
+    const later = next.steps[index]?.attempts;
+    if (!later || (later.length !== attempts.length && later.length !== attempts.length + 1)) {
+      throw new Error("Workflow attempt history cannot be removed or skipped.");
+    }
+    for (const [number, attempt] of attempts.entries()) {
+      const changed = later[number];
+      const isRunning = attempt.status === "running";
+      if (!isRunning && JSON.stringify(changed) !== JSON.stringify(attempt)) {
+        throw new Error("Recorded workflow attempts cannot be rewritten.");
+      }
+      if (isRunning && changed && !isSame(attempt, changed, FIXED_INPUTS)) {
+        throw new Error("Workflow attempt inputs cannot change after dispatch.");
+      }
+    }
+  }
+  if (stored.released && !next.released) {
+    throw new Error("Claim the workflow before reacquiring its workspace.");
+  }
+  if (stored.status === "cancelled" && next.status !== "cancelled") {
+    throw new Error("Claim the workflow before resuming cancellation.");
+  }
+}
+
+const isSame = <Value>(one: Value, other: Value, members: readonly (keyof Value)[]) =>
+  members.every((member) => JSON.stringify(one[member]) === JSON.stringify(other[member]));
+
+/** What an owner that is gone had under way. */
+function interruptSteps(run: WorkflowRun, at: number): WorkflowRun {
+  const interrupt = (attempt: WorkflowAttempt): WorkflowAttempt =>
+    attempt.status === "running"
+      ? {
+          ...attempt,
+          status: "interrupted",
+          finishedAt: attempt.finishedAt ?? at,
+          error: attempt.error ?? "Workflow owner exited before recording completion.",
+        }
+      : attempt;
+  const steps = run.steps.map(
+    (step): WorkflowRunStep =>
+      step.status === "running"
+        ? { ...step, status: "interrupted", attempts: step.attempts.map(interrupt) }
+        : step,
+  );
+  return { ...run, steps };
+}
+
+function recoveredState({ steps }: WorkflowRun): Pick<WorkflowRun, "status"> & { error: string } {
+  const isUncertain = steps.some(({ kind, status }) => kind !== "review" && status === "running");
+  return isUncertain
+    ? {
+        status: "needs-reconciliation",
+        error: "An external effect may have completed. Reconcile before retrying.",
+      }
+    : { status: "interrupted", error: "Workflow owner exited before completion." };
+}
+
+function contextText(value: unknown): string {
+  let json: string | undefined;
+  try {
+    json = JSON.stringify(value, null, 2);
+  } catch {
+    json = undefined;
+  }
+  if (json === undefined) throw new Error("Workflow context must be JSON.");
+  const text = `${json}\n`;
+  if (Buffer.byteLength(text) > MAX_CONTEXT_BYTES) throw new Error("Workflow context exceeds 8 MiB.");
+  return text;
+}

@@ -1,0 +1,14 @@
+/** Without what goes without saying. */
+export function shownAddress(url: string): string {
+  const short = url.replace(/^https?:\/\//, "").replace(/^([^/]+)\/$/, "$1");
+  return url.startsWith(fullAddress(short)) ? short : url;
+}
+
+/** As one writes it: servers of this machine seldom speak https, all others must. */
+export function fullAddress(written: string): string {
+  const address = written.trim();
+  const hasScheme = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(address);
+  if (address === "" || hasScheme) return address;
+  const isLocal = /^(?:localhost|127\.|0\.0\.0\.0|\[::1?\])/i.test(address);
+  return `${isLocal ? "http" : "https"}://${address}`;
+}

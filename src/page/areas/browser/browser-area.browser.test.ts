@@ -1,0 +1,44 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Browser } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { buildPage, openPage, startBrowser } from "../../../../scripts/page-browser.mjs";
+
+const folder = mkdtempSync(join(tmpdir(), "page-"));
+let browser: Browser;
+
+beforeAll(async () => {
+  [browser] = await Promise.all([startBrowser(), buildPage(folder)]);
+});
+afterAll(async () => {
+  await browser?.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test("sign-ins come only after a clear question, and a failure is told in one sentence", async () => {
+  const page = await openPage(browser, folder, "browser/mac");
+  await page.getByRole("button", { name: "Mais", exact: true }).last().click();
+  await page.getByRole("button", { name: "Trazer acessos do Google Chrome…" }).click();
+  await page.getByText("O agente também passa a usá-los").waitFor();
+  await page.getByRole("radio", { name: /Pessoal/ }).check();
+  await page.getByRole("button", { name: "Trazer", exact: true }).click();
+  await page.getByRole("alert").filter({ hasText: "O Chrome está aberto." }).waitFor();
+  await page.getByRole("button", { name: "Cancelar" }).click();
+  await page.getByRole("button", { name: /^entregas\.example\/tabela/ }).waitFor();
+  await page.context().close();
+});
+
+test("a page makes room for what opens over it, and comes back", async () => {
+  const page = await openPage(browser, folder, "browser/atWork");
+  const isVisible = () => page.evaluate("vorq.browser.isVisible");
+  await page.getByText("O agente usa esta página · clicando").waitFor();
+  expect(await isVisible()).toBe(true);
+  await page.keyboard.press("Control+k");
+  await expect.poll(isVisible).toBe(false);
+  await page.keyboard.press("Escape");
+  await expect.poll(isVisible).toBe(true);
+  await page.getByRole("button", { name: "Assumir" }).click();
+  await page.getByText("Você está no controle").waitFor();
+  await page.context().close();
+});

@@ -1,0 +1,243 @@
+import { useEffect, useState } from "preact/hooks";
+import {
+  type BrowserAutomationState,
+  type BrowserControlRequest,
+  type BrowserState,
+  type DefaultBrowser,
+  UNKNOWN_DEFAULT_BROWSER,
+} from "../../../shared/browser/browser-state.ts";
+import type { BrowserApi } from "../../../shared/protocol/page-bridge-api.ts";
+import type { Session } from "../../store/session.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { Failure, useAction } from "../../ui/action.tsx";
+import { Icon, type IconName } from "../../ui/icons.tsx";
+import { Mark } from "../../ui/mark.tsx";
+import { useRoving } from "../../ui/roving.ts";
+import { fullAddress, shownAddress } from "./addresses.ts";
+import { Options } from "./options.tsx";
+import { PagePlace } from "./page-place.tsx";
+import { texts } from "./texts.ts";
+import { useBrowser } from "./use-browser.ts";
+import "./browser.css";
+
+type Control = (request: BrowserControlRequest) => void;
+
+/** Pages beside the conversation: the person's own, and those that the agent works in. */
+export default function Browser({ session }: { session: Session }) {
+  const { browser } = useWorkbench().host;
+  const sessionId = session.id.value;
+  const { page, automation, setAutomation } = useBrowser(browser, sessionId);
+  const [hasOptions, setOptions] = useState(false);
+  const { problem, run } = useAction();
+  const control: Control = (request) =>
+    void run(async () => setAutomation(await browser.automationControl(request)));
+  const open = (address: string) => {
+    setOptions(false);
+    void run(() => browser.navigate(address));
+  };
+  const tabs = automation.tabs.filter((tab) => tab.sessionId === null || tab.sessionId === sessionId);
+  return (
+    <div class="browser">
+      {tabs.length > 1 && <Tabs tabs={tabs} active={automation.activeTabId} control={control} />}
+      <AddressBar
+        api={browser}
+        page={page}
+        hasOptions={hasOptions}
+        toggleOptions={() => setOptions(!hasOptions)}
+        open={open}
+      />
+      <Failure message={problem} />
+      {!hasOptions && (
+        <Holder automation={automation} isAtWork={session.status.value === "running"} control={control} />
+      )}
+      <PagePlace api={browser} sessionId={sessionId} isTaken={hasOptions}>
+        {hasOptions ? (
+          <Options
+            api={browser}
+            mayGive={page.ready && automation.sessionId === null && sessionId !== null}
+            give={() => {
+              if (sessionId) control({ command: "attach", sessionId });
+              setOptions(false);
+            }}
+            close={() => setOptions(false)}
+            open={open}
+          />
+        ) : page.error ? (
+          <Problem page={page} retry={() => browser.reload()} />
+        ) : (
+          page.url === "" && (
+            <div class="empty">
+              <b>{texts.empty()}</b>
+              <p>{texts.emptyHint()}</p>
+            </div>
+          )
+        )}
+      </PagePlace>
+    </div>
+  );
+}
+
+interface TabsProps {
+  tabs: BrowserAutomationState["tabs"];
+  active: string | null;
+  control: Control;
+}
+
+function Tabs({ tabs, active, control }: TabsProps) {
+  const row = useRoving<HTMLDivElement>();
+  return (
+    <div class="page-tabs" role="tablist" aria-label={texts.tabs()} aria-orientation="horizontal" ref={row}>
+      {tabs.map(({ id, title, url, activity }) => (
+        <div class="page-tab" key={id} role="presentation" data-active={id === active}>
+          <button
+            type="button"
+            class="cut"
+            role="tab"
+            data-stop
+            tabIndex={-1}
+            aria-selected={id === active}
+            onClick={() => control({ command: "select_tab", tabId: id })}
+          >
+            {activity && <Mark state="runs" />}
+            <span class="cut">{title || shownAddress(url) || texts.untitled()}</span>
+          </button>
+          <IconButton
+            icon="cross"
+            name={texts.closeTab()}
+            press={() => control({ command: "close_tab", tabId: id })}
+          />
+        </div>
+      ))}
+    </div>
+  );
+}
+
+interface AddressBarProps {
+  api: BrowserApi;
+  page: BrowserState;
+  hasOptions: boolean;
+  toggleOptions: () => void;
+  open: (address: string) => void;
+}
+
+function AddressBar({ api, page, hasOptions, toggleOptions, open }: AddressBarProps) {
+  const [written, write] = useState<string | null>(null);
+  const [outside, setOutside] = useState<DefaultBrowser>(UNKNOWN_DEFAULT_BROWSER);
+  useEffect(() => {
+    void api.defaultBrowser().then(setOutside);
+  }, [api]);
+  const address = written ?? shownAddress(page.url);
+  return (
+    <form
+      class="address-bar"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (address.trim() === "") return;
+        open(written === null ? page.url : fullAddress(written));
+        write(null);
+      }}
+    >
+      <IconButton icon="left" name={texts.back()} disabled={!page.canGoBack} press={() => api.back()} />
+      <IconButton
+        icon="right"
+        name={texts.forward()}
+        disabled={!page.canGoForward}
+        press={() => api.forward()}
+      />
+      {page.loading ? (
+        <IconButton icon="cross" name={texts.stop()} press={() => api.stop()} />
+      ) : (
+        <IconButton icon="reload" name={texts.reload()} disabled={!page.url} press={() => api.reload()} />
+      )}
+      <input
+        class="address"
+        aria-label={texts.address()}
+        placeholder={texts.writeAddress()}
+        spellcheck={false}
+        value={address}
+        onInput={(event) => write(event.currentTarget.value)}
+        onFocus={(event) => {
+          write(page.url);
+          const field = event.currentTarget;
+          requestAnimationFrame(() => field.select());
+        }}
+        onBlur={() => write(null)}
+      />
+      <IconButton
+        icon="out"
+        name={texts.openOutside(outside.name)}
+        disabled={!page.url}
+        press={() => void api.openExternal()}
+      />
+      <IconButton icon="more" name={texts.more()} pressed={hasOptions} press={toggleOptions} />
+    </form>
+  );
+}
+
+interface HolderProps {
+  automation: BrowserAutomationState;
+  isAtWork: boolean;
+  control: Control;
+}
+
+/**
+ * Who has the page now, and the button that changes it. It stays as long as the agent may use the page: whatever
+ * changes the page's size disturbs the agent.
+ */
+function Holder({ automation, isAtWork, control }: HolderProps) {
+  const { sessionId, paused, activity } = automation;
+  if (sessionId === null) return null;
+  const uses = isAtWork || activity !== null;
+  return (
+    <div class="holder" role="status">
+      <Mark state={paused ? "waits" : uses ? "runs" : "idle"} />
+      <p class="cut">{paused ? texts.inControl() : uses ? texts.agentUses(activity) : texts.agentMay()}</p>
+      <button
+        type="button"
+        class="button quiet"
+        onClick={() => control({ command: paused ? "resume" : "take_control", sessionId })}
+      >
+        {paused ? texts.giveBack() : texts.takeOver()}
+      </button>
+    </div>
+  );
+}
+
+function Problem({ page: { error }, retry }: { page: BrowserState; retry: () => void }) {
+  if (!error) return null;
+  return (
+    <div class="empty" role="alert">
+      <b>{texts.problem(error)}</b>
+      <p>{texts.problemDetail(error)}</p>
+      {error.code !== "invalid-url" && (
+        <button type="button" class="button quiet" onClick={retry}>
+          {texts.again()}
+        </button>
+      )}
+    </div>
+  );
+}
+
+interface IconButtonProps {
+  icon: IconName;
+  name: string;
+  disabled?: boolean;
+  pressed?: boolean;
+  press: () => void;
+}
+
+function IconButton({ icon, name, disabled = false, pressed, press }: IconButtonProps) {
+  return (
+    <button
+      type="button"
+      class="button only-icon"
+      aria-label={name}
+      title={name}
+      disabled={disabled}
+      aria-pressed={pressed}
+      onClick={press}
+    >
+      <Icon name={icon} />
+    </button>
+  );
+}

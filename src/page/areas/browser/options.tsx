@@ -1,0 +1,134 @@
+import { useEffect, useState } from "preact/hooks";
+import type { BrowserHistoryEntry } from "../../../shared/browser/browser-state.ts";
+import type { BrowserApi } from "../../../shared/protocol/page-bridge-api.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { Failure, useAction } from "../../ui/action.tsx";
+import { minuteClock } from "../../ui/clock.ts";
+import { Dialog } from "../../ui/dialog.tsx";
+import { Icon } from "../../ui/icons.tsx";
+import { momentText } from "../../ui/times.ts";
+import { shownAddress } from "./addresses.ts";
+import { SignIns } from "./sign-ins.tsx";
+import { texts } from "./texts.ts";
+
+const SHOWN_AT_FIRST = 100;
+
+interface OptionsProps {
+  api: BrowserApi;
+  /** The page in sight is the person's own. */
+  mayGive: boolean;
+  give: () => void;
+  close: () => void;
+  open: (address: string) => void;
+}
+
+/** What else can be done, where the page was: nothing can lie over a page. */
+export function Options({ api, mayGive, give, close, open }: OptionsProps) {
+  // Elsewhere the other browser's cookies can't be read.
+  const mayBring = useWorkbench().host.bootstrap.platform === "darwin";
+  const [inner, show] = useState<"sign-ins" | "clear" | null>(null);
+  if (inner === "sign-ins") return <SignIns api={api} close={() => show(null)} />;
+  return (
+    <>
+      <div class="doings">
+        {mayGive && (
+          <button type="button" class="button" onClick={give}>
+            <Icon name="agent" />
+            {texts.giveToAgent()}
+          </button>
+        )}
+        {mayBring && (
+          <button type="button" class="button" onClick={() => show("sign-ins")}>
+            <Icon name="lock" />
+            {texts.bringSignIns()}
+          </button>
+        )}
+        <button type="button" class="button" onClick={() => show("clear")}>
+          <Icon name="cross" />
+          {texts.clearData()}
+        </button>
+      </div>
+      <History api={api} open={open} />
+      {inner === "clear" && <ClearDialog api={api} cancel={() => show(null)} cleared={close} />}
+    </>
+  );
+}
+
+function History({ api, open }: Pick<OptionsProps, "api" | "open">) {
+  const [visits, setVisits] = useState<BrowserHistoryEntry[] | null>(null);
+  const [shown, show] = useState(SHOWN_AT_FIRST);
+  const { problem, run } = useAction();
+  useEffect(() => {
+    void run(async () => setVisits(await api.history()));
+  }, [api]);
+  const now = minuteClock.value;
+  return (
+    <div class="visits">
+      <h2>{texts.history()}</h2>
+      <Failure message={problem} />
+      {visits?.length === 0 && <p class="faint">{texts.noHistory()}</p>}
+      <ul>
+        {visits?.slice(0, shown).map(({ id, title, url, visitedAt }) => (
+          <li key={id}>
+            <button type="button" class="visit" title={url} onClick={() => open(url)}>
+              <span class="cut">
+                {title || shownAddress(url)} {title && <span class="faint">{shownAddress(url)}</span>}
+              </span>
+              <span class="number faint">{momentText(visitedAt, now)}</span>
+            </button>
+            <button
+              type="button"
+              class="button only-icon"
+              aria-label={texts.removeVisit()}
+              title={texts.removeVisit()}
+              onClick={() =>
+                run(async () => {
+                  await api.removeHistory(id);
+                  setVisits(visits.filter((visit) => visit.id !== id));
+                })
+              }
+            >
+              <Icon name="cross" />
+            </button>
+          </li>
+        ))}
+      </ul>
+      {(visits?.length ?? 0) > shown && (
+        <button type="button" class="button" onClick={() => show(shown + SHOWN_AT_FIRST)}>
+          {texts.older()}
+        </button>
+      )}
+    </div>
+  );
+}
+
+interface ClearDialogProps {
+  api: BrowserApi;
+  cancel: () => void;
+  cleared: () => void;
+}
+
+function ClearDialog({ api, cancel, cleared }: ClearDialogProps) {
+  const { isBusy, problem, run } = useAction();
+  return (
+    <Dialog title={texts.clearQuestion()} close={cancel}>
+      <p>{texts.clearDetail()}</p>
+      <Failure message={problem} />
+      <div class="actions">
+        <button type="button" class="button quiet" onClick={cancel}>
+          {texts.cancel()}
+        </button>
+        <button
+          type="button"
+          class="button main"
+          disabled={isBusy}
+          onClick={async () => {
+            if (await run(() => api.clearData())) cleared();
+          }}
+        >
+          {texts.clear()}
+        </button>
+      </div>
+    </Dialog>
+  );
+}

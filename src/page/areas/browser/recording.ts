@@ -1,0 +1,95 @@
+import {
+  type BrowserAutomationState,
+  type BrowserState,
+  EMPTY_BROWSER_STATE,
+} from "../../../shared/browser/browser-state.ts";
+import type { BrowserApi } from "../../../shared/protocol/page-bridge-api.ts";
+import { type Recording, record, shellAfter } from "../../host/recording.ts";
+import { running } from "../code/recording.ts";
+
+const now = Date.now();
+const opened = shellAfter(100, { kind: "intent", intent: { kind: "toggleBrowser" } });
+const nothing = () => () => {};
+
+const cart: BrowserState = {
+  ...EMPTY_BROWSER_STATE,
+  url: "http://localhost:5173/carrinho",
+  title: "Carrinho",
+  canGoBack: true,
+  ready: true,
+};
+
+const tab = {
+  sessionId: "s1",
+  url: cart.url,
+  title: cart.title,
+  paused: false,
+  activity: null,
+  viewport: null,
+};
+
+const atWorkState: BrowserAutomationState = {
+  ...{ sessionId: "s1", activeTabId: "t1", paused: false, activity: "click", viewport: null },
+  tabs: [
+    { ...tab, id: "t1", activity: "click" },
+    { ...tab, id: "t2", url: "https://entregas.example/tabela", title: "Catálogo de frete" },
+  ],
+};
+
+const nobody: BrowserAutomationState = {
+  ...{ sessionId: null, activeTabId: null, paused: false, activity: null, viewport: null },
+  tabs: [],
+};
+
+/** A page cannot lie in a recording: its place stays empty. */
+function shows(
+  page: BrowserState,
+  automation: BrowserAutomationState,
+  more: Partial<BrowserApi> = {},
+): Recording {
+  return record({
+    ...running,
+    later: [...(running.later ?? []), opened],
+    browser: {
+      getState: async () => page,
+      automationState: async () => automation,
+      automationControl: async ({ command }) => ({ ...automation, paused: command === "take_control" }),
+      defaultBrowser: async () => ({ name: "Firefox", icon: null }),
+      history: async () => [
+        { id: "1", url: cart.url, title: "Seu carrinho", visitedAt: now - 60_000 },
+        { id: "2", url: "https://entregas.example/tabela", title: "", visitedAt: now - 26 * 3_600_000 },
+      ],
+      importProfiles: async () => ({
+        profiles: [
+          { id: "Default", name: "Trabalho", account: "ana@praca.example" },
+          { id: "Profile 1", name: "Pessoal", account: "" },
+        ],
+      }),
+      importCookies: async () => ({ ok: false, failure: "chrome-running" }),
+      onState: nothing,
+      onAutomationState: nothing,
+      onShortcut: nothing,
+      setContext: () => {},
+      setBounds: () => {},
+      // For tests to see.
+      setVisible(isVisible) {
+        Object.assign(this, { isVisible });
+      },
+      ...more,
+    },
+  });
+}
+
+export const atWork = shows(cart, atWorkState);
+
+export const inControl = shows(cart, { ...atWorkState, paused: true, activity: null });
+
+export const refused = shows(
+  { ...EMPTY_BROWSER_STATE, url: "http://intranet.example/pedidos", error: { code: "invalid-url" } },
+  nobody,
+);
+
+export const empty = shows(EMPTY_BROWSER_STATE, nobody);
+
+/** Where sign-ins can be brought. */
+export const mac: Recording = { ...shows(cart, nobody), bootstrap: { platform: "darwin" } };

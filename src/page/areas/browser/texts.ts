@@ -1,0 +1,126 @@
+import type {
+  BrowserProblem,
+  CookieImportFailure,
+  ProfilesFailure,
+} from "../../../shared/browser/browser-state.ts";
+import { count, shellCopy, text } from "../../ui/text.ts";
+
+/** The agent's actions as what it does. */
+const DOINGS: Record<string, () => string> = {
+  open_tab: () => text("abrindo", "opening"),
+  navigate: () => text("abrindo", "opening"),
+  reload: () => text("recarregando", "reloading"),
+  read_page: () => text("lendo", "reading"),
+  read_console: () => text("lendo o console", "reading the console"),
+  screenshot: () => text("olhando", "looking"),
+  click: () => text("clicando", "clicking"),
+  fill: () => text("escrevendo", "writing"),
+  select_option: () => text("escolhendo", "choosing"),
+  set_checked: () => text("marcando", "ticking"),
+  press_key: () => text("digitando", "typing"),
+  scroll: () => text("rolando", "scrolling"),
+  resize_viewport: () => text("ajustando o tamanho", "changing the size"),
+};
+
+const PROBLEMS: Record<BrowserProblem["code"], () => string> = {
+  "invalid-url": () => text("Este endereço não abre aqui", "This address doesn't open here"),
+  "load-failed": () => text("A página não abriu", "The page didn't open"),
+  crashed: () => text("A página parou de funcionar", "The page stopped working"),
+};
+
+const PROFILES_FAILURES: Record<ProfilesFailure, () => string> = {
+  "unsupported-platform": () =>
+    text("Neste sistema ainda não dá para trazer acessos.", "Sign-ins can't be brought on this system yet."),
+  "chrome-not-found": () =>
+    text("Não há perfis do Google Chrome neste computador.", "There are no Google Chrome profiles here."),
+  "profiles-unreadable": () =>
+    text("Os perfis do Google Chrome não puderam ser lidos.", "The Google Chrome profiles couldn't be read."),
+};
+
+const IMPORT_FAILURES: Record<CookieImportFailure, () => string> = {
+  "unsupported-platform": PROFILES_FAILURES["unsupported-platform"],
+  "profile-missing": () => text("Este perfil não existe mais.", "This profile is gone."),
+  "chrome-running": () =>
+    text("O Chrome está aberto. Feche-o e tente de novo.", "Chrome is open. Close it and try again."),
+  "database-unreadable": () =>
+    text("Os cookies deste perfil não puderam ser lidos.", "This profile's cookies couldn't be read."),
+  "keychain-unavailable": () =>
+    text(
+      "O sistema não liberou a chave dos cookies. Tente de novo e permita o acesso.",
+      "The system didn't release the key to the cookies. Try again and allow the access.",
+    ),
+  "import-failed": () => text("Nada pôde ser trazido.", "Nothing could be brought."),
+  "import-in-progress": () => text("Os acessos já estão vindo.", "The sign-ins are already on their way."),
+};
+
+export const texts = {
+  title: () => shellCopy.menuToggleBrowser(),
+  tabs: () => text("Páginas abertas", "Open pages"),
+  untitled: () => text("Página nova", "New page"),
+  closeTab: () => text("Fechar a página", "Close the page"),
+  back: () => text("Voltar", "Back"),
+  forward: () => text("Avançar", "Forward"),
+  reload: () => text("Recarregar", "Reload"),
+  stop: () => text("Parar", "Stop"),
+  address: () => text("Endereço", "Address"),
+  writeAddress: () => text("Escreva um endereço", "Write an address"),
+  openOutside: (name: string) =>
+    name ? text(`Abrir no ${name}`, `Open in ${name}`) : text("Abrir fora", "Open outside"),
+  more: () => text("Mais", "More"),
+  empty: () => text("Nenhuma página aberta", "No page is open"),
+  emptyHint: () =>
+    text(
+      "Escreva um endereço acima, ou peça ao agente que abra a página em que ele trabalha.",
+      "Write an address above, or ask the agent to open the page that it works on.",
+    ),
+  agentUses: (action: string | null) => {
+    const doing = action && DOINGS[action]?.();
+    const uses = text("O agente usa esta página", "The agent uses this page");
+    return doing ? `${uses} · ${doing}` : uses;
+  },
+  agentMay: () => text("O agente pode usar esta página.", "The agent may use this page."),
+  inControl: () => text("Você está no controle; o agente espera.", "You are in control; the agent waits."),
+  takeOver: () => text("Assumir", "Take over"),
+  giveBack: () => text("Devolver ao agente", "Give back to the agent"),
+  problem: ({ code }: BrowserProblem) => PROBLEMS[code](),
+  problemDetail: ({ code, description = "" }: BrowserProblem) =>
+    code === "invalid-url"
+      ? text(
+          "Só entram endereços https e servidores deste computador.",
+          "Only https addresses and servers of this computer do.",
+        )
+      : description,
+  again: () => text("Tentar de novo", "Try again"),
+  giveToAgent: () => text("Dar esta página ao agente", "Give this page to the agent"),
+  bringSignIns: () => text("Trazer acessos do Google Chrome…", "Bring sign-ins from Google Chrome…"),
+  clearData: () => text("Limpar dados e histórico…", "Clear data and history…"),
+  clearQuestion: () => text("Limpar os dados do navegador?", "Clear the browser's data?"),
+  clearDetail: () =>
+    text(
+      "Fecha todas as páginas, também as dos agentes, e apaga acessos, cookies e histórico.",
+      "Closes all pages, those of agents too, and deletes sign-ins, cookies and history.",
+    ),
+  clear: () => text("Limpar", "Clear"),
+  cancel: () => text("Cancelar", "Cancel"),
+  history: () => text("Histórico", "History"),
+  noHistory: () => text("As páginas que você abrir aparecem aqui.", "The pages that you open show up here."),
+  older: () => text("Mostrar mais antigas", "Show older ones"),
+  removeVisit: () => text("Retirar do histórico", "Remove from the history"),
+  signIns: () => text("Trazer acessos do Google Chrome", "Bring sign-ins from Google Chrome"),
+  signInsDetail: () =>
+    text(
+      "Copia os cookies de um perfil, para você não entrar de novo em cada site. O agente também passa a usá-los nas páginas que abrir.",
+      "Copies the cookies of a profile, so that you need not sign in to each site again. The agent uses them too, in the pages that it opens.",
+    ),
+  noAccount: () => text("sem conta", "no account"),
+  bring: () => text("Trazer", "Bring"),
+  brought: (number: number) =>
+    count(
+      number,
+      ["1 cookie trazido.", "1 cookie brought."],
+      [`${number} cookies trazidos.`, `${number} cookies brought.`],
+    ),
+  done: () => text("Concluir", "Done"),
+  profilesFailure: (failure: ProfilesFailure) => PROFILES_FAILURES[failure](),
+  importFailure: (failure: CookieImportFailure) => IMPORT_FAILURES[failure](),
+};

@@ -1,0 +1,254 @@
+import { useSignalEffect } from "@preact/signals";
+import { useEffect, useState } from "preact/hooks";
+import { documentKind } from "../../../shared/documents/documents.ts";
+import type { CommitChange } from "../../../shared/git/commit-selection.ts";
+import type { RepoChange } from "../../../shared/git/repo-review.ts";
+import { openDocument } from "../../store/documents.ts";
+import type { Session } from "../../store/session.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { Icon } from "../../ui/icons.tsx";
+import { ChoiceMenu } from "../../ui/popup.tsx";
+import { CommitForm } from "./commit-form.tsx";
+import { Counts, FileList } from "./file-list.tsx";
+import { ComparedFile, SelectedFile } from "./file-view.tsx";
+import { PullRequest } from "./pull-request.tsx";
+import { editedFiles } from "./session-edits.ts";
+import { type Changes, changesOf } from "./state.ts";
+import { texts } from "./texts.ts";
+import "./changes.css";
+
+/** While the agent works, files change without a word. */
+const READ_WHILE_RUNNING_MS = 4000;
+
+type View = "uncommitted" | "branch" | "session";
+
+/** From what changed to a commit and its pull request. */
+export default function ChangesPanel({ session }: { session: Session }) {
+  const { host } = useWorkbench();
+  const changes = changesOf(host, session);
+  const [view, setView] = useState<View>("uncommitted");
+  const scope = changes.scope.value;
+  const isRunning = session.status.value === "running";
+  useSignalEffect(() => {
+    session.folder.value;
+    session.status.value;
+    void changes.read();
+  });
+  useEffect(() => {
+    const read = () => void changes.read();
+    window.addEventListener("focus", read);
+    const timer = isRunning ? setInterval(read, READ_WHILE_RUNNING_MS) : undefined;
+    return () => {
+      window.removeEventListener("focus", read);
+      clearInterval(timer);
+    };
+  }, [changes, isRunning]);
+
+  if (!scope) return changes.problem.value ? <p class="panel-empty">{changes.problem}</p> : null;
+  return (
+    <div class="changes">
+      <Head session={session} changes={changes} view={view} setView={setView} />
+      {changes.problem.value && <p class="line dim">{changes.problem}</p>}
+      <PullRequest session={session} changes={changes} />
+      {view === "uncommitted" && <Uncommitted session={session} changes={changes} />}
+      {view === "branch" && <OfBranch session={session} changes={changes} />}
+      {view === "session" && <OfSession session={session} root={scope.repoRoot} />}
+      {view === "uncommitted" && <CommitForm session={session} changes={changes} />}
+    </div>
+  );
+}
+
+interface HeadProps {
+  session: Session;
+  changes: Changes;
+  view: View;
+  setView: (view: View) => void;
+}
+
+function Head({ session, changes, view, setView }: HeadProps) {
+  const { base, ahead } = changes.standing.value;
+  const scope = changes.scope.value;
+  const hasEdits = editedFiles(session, scope?.repoRoot ?? "").size > 0;
+  const choices: { value: View; label: string; detail: string }[] = [
+    { value: "uncommitted", label: texts.uncommitted(), detail: texts.uncommittedDetail() },
+  ];
+  if (ahead.length > 0) {
+    choices.push({ value: "branch", label: texts.branch(), detail: texts.ahead(ahead.length, base) });
+  }
+  if (hasEdits) choices.push({ value: "session", label: texts.session(), detail: texts.sessionDetail() });
+  return (
+    <div class="head">
+      <Icon name="branch" />
+      <b class="cut">{scope?.branch || texts.detached()}</b>
+      <span class="grow cut faint">{ahead.length > 0 && texts.ahead(ahead.length, base)}</span>
+      <ChoiceMenu name={texts.compare()} choices={choices} chosen={view} choose={setView} />
+      <button
+        type="button"
+        class="button only-icon"
+        aria-label={texts.readAgain()}
+        title={texts.readAgain()}
+        onClick={() => void changes.read()}
+      >
+        <Icon name="reload" />
+      </button>
+    </div>
+  );
+}
+
+function Uncommitted({ session, changes }: { session: Session; changes: Changes }) {
+  const workbench = useWorkbench();
+  const [wanted, show] = useState<string>();
+  const scope = changes.scope.value;
+  if (!scope) return null;
+  if (scope.changes.length === 0) return <p class="panel-empty">{texts.noChanges()}</p>;
+  const picked = new Set(changes.selection.value.map(({ path }) => path));
+  const open = scope.changes.find(({ path }) => path === wanted) ?? scope.changes[0];
+  const paths = scope.changes.map(({ path }) => path);
+  return (
+    <>
+      {paths.length > 1 && (
+        <label class="all">
+          <input
+            type="checkbox"
+            checked={picked.size === paths.length}
+            ref={(box) => {
+              if (box) box.indeterminate = picked.size > 0 && picked.size < paths.length;
+            }}
+            onChange={(event) => changes.pick(paths, event.currentTarget.checked)}
+          />
+          {texts.includeAll()}
+        </label>
+      )}
+      <FileList
+        files={scope.changes.map((change) => ({
+          path: change.path,
+          isPicked: picked.has(change.path),
+          outcome: <Outcome change={change} changes={changes} />,
+        }))}
+        open={open?.path}
+        show={show}
+        pick={(path, isPicked) => changes.pick([path], isPicked)}
+      />
+      {open && (
+        <div class="review" key={open.path}>
+          <div class="review-head">
+            <code class="cut">{open.path}</code>
+            <span class="grow" />
+            {documentKind(open.path) && (
+              <button
+                type="button"
+                class="button"
+                onClick={() => openDocument(workbench, session, `${scope.repoRoot}/${open.path}`)}
+              >
+                {texts.preview()}
+              </button>
+            )}
+            {open.staged && (open.unstaged || open.untracked) && (
+              <ChoiceMenu
+                name={texts.version()}
+                choices={[
+                  { value: "workingTree" as const, label: texts.onDisk() },
+                  { value: "staged" as const, label: texts.staged() },
+                ]}
+                chosen={changes.versionOf(open)}
+                choose={(source) => changes.chooseVersion(open.path, source)}
+              />
+            )}
+          </div>
+          {!open.conflict && !scope.blockedReason && (
+            <SelectedFile
+              dir={session.folder.value}
+              scope={scope}
+              item={{ path: open.path, source: changes.versionOf(open) }}
+            />
+          )}
+        </div>
+      )}
+    </>
+  );
+}
+
+function Outcome({ change, changes }: { change: CommitChange; changes: Changes }) {
+  const { path, from, untracked, indexStatus, worktreeStatus, conflict } = change;
+  const lines = changes.lines.value.get(path);
+  if (conflict) return <>{texts.isConflicted()}</>;
+  if (lines) return <Counts {...lines} />;
+  if (from) return <>{texts.isRenamed(from)}</>;
+  if (untracked || indexStatus === "A") return <>{texts.isNew()}</>;
+  return <>{indexStatus === "D" || worktreeStatus === "D" ? texts.isDeleted() : ""}</>;
+}
+
+/** What the branch brings, whoever committed it. */
+function OfBranch({ session, changes }: { session: Session; changes: Changes }) {
+  const { host } = useWorkbench();
+  const [files, setFiles] = useState<readonly RepoChange[]>([]);
+  const [wanted, show] = useState<string>();
+  const cwd = session.folder.value;
+  const head = changes.standing.value.ahead[0]?.sha ?? "";
+  const start = `${changes.standing.value.ahead.at(-1)?.sha}^`;
+  useEffect(() => {
+    let isCurrent = true;
+    void host.request("git/changes", { cwd, range: `${start}..${head}` }).then(({ changes: found }) => {
+      if (isCurrent) setFiles(found);
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [host, cwd, start, head]);
+  const open = files.find(({ path }) => path === wanted) ?? files[0];
+  const textAt = async (rev: string, path: string) =>
+    (await host.request("git/fileAt", { cwd, rev, path })).content ?? "";
+  return (
+    <>
+      <FileList
+        files={files.map(({ path, added, removed }) => ({
+          path,
+          outcome:
+            added === undefined || removed === undefined ? "" : <Counts added={added} removed={removed} />,
+        }))}
+        open={open?.path}
+        show={show}
+      />
+      {open && (
+        <div class="review" key={open.path}>
+          <ComparedFile
+            name={`${start} ${head} ${open.path}`}
+            read={async () => {
+              const [before, after] = await Promise.all([
+                textAt(start, open.from ?? open.path),
+                textAt(head, open.path),
+              ]);
+              return { path: open.path, before, after };
+            }}
+          />
+        </div>
+      )}
+    </>
+  );
+}
+
+/** Each file as it was before the agent's first edit, and as it is now. */
+function OfSession({ session, root }: { session: Session; root: string }) {
+  const { host } = useWorkbench();
+  const [wanted, show] = useState<string>();
+  const files = editedFiles(session, root);
+  const paths = [...files.keys()].sort();
+  const open = paths.find((path) => path === wanted) ?? paths[0];
+  if (open === undefined) return <p class="panel-empty">{texts.noFiles()}</p>;
+  const steps = files.get(open) ?? [];
+  return (
+    <>
+      <FileList files={paths.map((path) => ({ path, outcome: "" }))} open={open} show={show} />
+      <div class="review" key={open}>
+        <ComparedFile
+          name={`${steps.length} ${open}`}
+          read={async () => {
+            const path = `${root}/${open}`;
+            const { file } = await host.request("app/files/review", { cwd: root, path, steps: [...steps] });
+            return file ? { path, ...file } : null;
+          }}
+        />
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,89 @@
+import type { ComponentChildren } from "preact";
+import { useState } from "preact/hooks";
+import { useRoving } from "../../ui/roving.ts";
+import { texts } from "./texts.ts";
+
+export interface ListedFile {
+  path: string;
+  /** Absent where nothing can be picked. */
+  isPicked?: boolean;
+  /** At the right: what became of it. */
+  outcome: ComponentChildren;
+}
+
+/** Thousands of lines at once would hold the window up, and nobody reads them. */
+const SHOWN_AT_ONCE = 300;
+
+interface FileListProps {
+  files: readonly ListedFile[];
+  open: string | undefined;
+  show: (path: string) => void;
+  pick?: (path: string, isPicked: boolean) => void;
+}
+
+/** One line a file; Enter shows it, the space bar picks it. */
+export function FileList({ files, open, show, pick }: FileListProps) {
+  const list = useRoving<HTMLUListElement>();
+  const [most, setMost] = useState(SHOWN_AT_ONCE);
+  return (
+    <ul class="files" ref={list} aria-label={texts.files()}>
+      {files.slice(0, most).map(({ path, isPicked, outcome }) => {
+        const name = path.slice(path.lastIndexOf("/") + 1);
+        return (
+          <li
+            key={path}
+            class="file"
+            data-stop
+            tabIndex={-1}
+            aria-current={path === open || undefined}
+            aria-label={path}
+            onKeyDown={(event) => {
+              if (event.key !== " " || event.target !== event.currentTarget) return;
+              event.preventDefault();
+              pick?.(path, !isPicked);
+            }}
+          >
+            {isPicked !== undefined && (
+              <input
+                type="checkbox"
+                data-inner
+                tabIndex={-1}
+                aria-label={texts.include(path)}
+                checked={isPicked}
+                onChange={(event) => pick?.(path, event.currentTarget.checked)}
+              />
+            )}
+            <button type="button" data-main data-inner tabIndex={-1} title={path} onClick={() => show(path)}>
+              <span class="path">
+                <span class="faint cut">{path.slice(0, path.length - name.length)}</span>
+                <span class="cut">{name}</span>
+              </span>
+              <span class="number">{outcome}</span>
+            </button>
+          </li>
+        );
+      })}
+      {files.length > most && (
+        <li data-stop tabIndex={-1}>
+          <button
+            type="button"
+            class="button"
+            data-main
+            tabIndex={-1}
+            onClick={() => setMost(most + SHOWN_AT_ONCE)}
+          >
+            {texts.more(files.length - most)}
+          </button>
+        </li>
+      )}
+    </ul>
+  );
+}
+
+export function Counts({ added, removed }: { added: number; removed: number }) {
+  return (
+    <>
+      <span class="added">+{added}</span> <span class="removed">−{removed}</span>
+    </>
+  );
+}

@@ -1,0 +1,62 @@
+import { type ReadonlySignal, signal } from "@preact/signals";
+import type { BranchPullRequest } from "../../../shared/git/pull-request.ts";
+import type { Host } from "../../host/bridge.ts";
+import type { Session } from "../../store/session.ts";
+
+export interface PullRequestState {
+  /** null until it was read for the first time. */
+  readonly found: ReadonlySignal<BranchPullRequest | null>;
+  read(branch: string): Promise<void>;
+}
+
+type Known = Extract<BranchPullRequest, { available: true }>;
+
+const states = new WeakMap<Session, PullRequestState>();
+
+export function pullRequestOf(host: Host, session: Session): PullRequestState {
+  const state = states.get(session) ?? createPullRequestState(host, session);
+  states.set(session, state);
+  return state;
+}
+
+/** Follows the branch's pull request, and has the system tell what became of its checks. */
+function createPullRequestState(host: Host, session: Session): PullRequestState {
+  const found = signal<BranchPullRequest | null>(null);
+  let wanted = "";
+  return {
+    found,
+    async read(branch) {
+      if (wanted !== branch) found.value = null;
+      wanted = branch;
+      if (branch === "") return;
+      const now = await host.request("app/github/pullRequest", { dir: session.folder.peek(), branch });
+      if (wanted !== branch) return;
+      const before = found.peek();
+      found.value = now;
+      if (before?.available && now.available) notify(host, session, before, now);
+    },
+  };
+}
+
+function notify(host: Host, session: Session, before: Known, now: Known): void {
+  const sessionId = session.id.peek();
+  const { checks, pullRequest } = now;
+  if (!sessionId || !pullRequest || before.pullRequest?.number !== pullRequest.number) return;
+  const notice = {
+    sessionId,
+    repository: `${now.owner}/${now.repository}`,
+    number: pullRequest.number,
+  };
+  if (before.checks?.pending && checks && checks.pending === 0) {
+    const { failed } = checks;
+    void host.request(
+      "app/github/notify",
+      failed > 0 ? { ...notice, kind: "checks-failed", count: failed } : { ...notice, kind: "checks-passed" },
+    );
+  }
+  const seen = new Set(before.reviewComments?.map(({ id }) => id));
+  const fresh = before.reviewComments ? (now.reviewComments?.filter(({ id }) => !seen.has(id)) ?? []) : [];
+  if (fresh.length > 0) {
+    void host.request("app/github/notify", { ...notice, kind: "review-comments", count: fresh.length });
+  }
+}

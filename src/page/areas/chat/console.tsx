@@ -1,0 +1,176 @@
+import { effect, useComputed } from "@preact/signals";
+import { useLayoutEffect, useRef } from "preact/hooks";
+import type { ChatImageUpload } from "../../../shared/chat/chat.ts";
+import { isCustomModel } from "../../../shared/models/harness-provider.ts";
+import type { Chat } from "../../store/chats.ts";
+import { consoleToolsOf, useWorkbench } from "../../store/workbench.ts";
+import { FilePicker } from "../../ui/file-picker.tsx";
+import { pastedFiles, useFileDrop } from "../../ui/file-sources.ts";
+import { Icon } from "../../ui/icons.tsx";
+import { insertText } from "../../ui/insert-text.ts";
+import { Picture } from "../../ui/picture.tsx";
+import { ChoiceMenu } from "../../ui/popup.tsx";
+import { focusConsole } from "../../ui/regions.ts";
+import { useRoving } from "../../ui/roving.ts";
+import { sendsWith } from "../../ui/send-key.ts";
+import { attach } from "./pictures.ts";
+import { texts } from "./texts.ts";
+
+export function ChatConsole({ chat }: { chat: Chat }) {
+  const workbench = useWorkbench();
+  const { chats } = workbench;
+  const place = useRef<HTMLDivElement>(null);
+  const isDropping = useFileDrop(place, (files) => void attach(chat, files));
+  const isEmpty = useComputed(() => chat.text.value.trim() === "" && chat.images.value.length === 0);
+  const isAnswering = chat.answering.value !== null;
+  return (
+    <div class="console-place" ref={place}>
+      <div class={`console${isDropping ? " dropping" : ""}`} data-region>
+        {chat.images.value.length > 0 && <Attached chat={chat} />}
+        <WritingField chat={chat} placeholder={isDropping ? texts.drop() : texts.placeholder()} />
+        <div class="tools">
+          <FilePicker
+            name={texts.attach()}
+            accept="image/png,image/jpeg,image/webp,image/gif"
+            take={(files) => void attach(chat, files)}
+          />
+          <ModelChoice chat={chat} />
+          <span class="grow" />
+          {consoleToolsOf(workbench).map(({ id, tool: Tool }) => (
+            <Tool
+              key={id}
+              append={(words) => {
+                chat.text.value = `${chat.text.peek()} ${words}`.trim();
+              }}
+            />
+          ))}
+          {isAnswering && (
+            <button type="button" class="button quiet" onClick={() => void chats.stop(chat)}>
+              <Icon name="stop" />
+              {texts.stop()}
+            </button>
+          )}
+          {!(isAnswering && isEmpty.value) && (
+            <button
+              type="button"
+              class="button only-icon"
+              aria-label={texts.send()}
+              title={texts.send()}
+              disabled={isEmpty.value}
+              onClick={() => void chats.send(chat)}
+            >
+              <Icon name="send" />
+            </button>
+          )}
+        </div>
+      </div>
+    </div>
+  );
+}
+
+/** The text itself is never drawn by the page while one types. */
+function WritingField({ chat, placeholder }: { chat: Chat; placeholder: string }) {
+  const { chats, settings } = useWorkbench();
+  const field = useRef<HTMLTextAreaElement>(null);
+  useLayoutEffect(() => {
+    const element = field.current;
+    element?.focus();
+    return effect(() => {
+      if (element && element.value !== chat.text.value) element.value = chat.text.value;
+    });
+  }, [chat]);
+  return (
+    <textarea
+      ref={field}
+      data-console
+      rows={2}
+      spellcheck
+      aria-label={texts.message()}
+      placeholder={placeholder}
+      onInput={(event) => {
+        chat.text.value = event.currentTarget.value;
+      }}
+      onPaste={(event) => {
+        const files = pastedFiles(event.clipboardData);
+        if (files.length === 0) return;
+        event.preventDefault();
+        void attach(chat, files);
+      }}
+      onKeyDown={(event) => {
+        if (event.key !== "Enter" || event.isComposing) return;
+        if (sendsWith(event, settings.current.peek().sendShortcut)) void chats.send(chat);
+        // The combination that does not send writes a line, which no browser does by itself.
+        else if (event.ctrlKey || event.metaKey) insertText("\n");
+        else return;
+        event.preventDefault();
+      }}
+    />
+  );
+}
+
+function ModelChoice({ chat }: { chat: Chat }) {
+  const { models, settings } = useWorkbench();
+  const offered = models.offered.value.filter((model) => !isCustomModel(model));
+  const chosen = chat.model.value;
+  const usual = settings.current.value.model;
+  // A conversation that has a model of its own keeps one.
+  const choices = chosen === "" ? ["", ...offered] : [...new Set([chosen, ...offered])];
+  const usualName = usual && !isCustomModel(usual) ? models.nameOf(usual) : texts.usualModel();
+  return (
+    <ChoiceMenu
+      name={texts.model()}
+      class="model"
+      choices={choices.map((model) => ({ value: model, label: model ? models.nameOf(model) : usualName }))}
+      chosen={chosen}
+      choose={(model) => {
+        chat.model.value = model;
+        focusConsole();
+      }}
+    />
+  );
+}
+
+function Attached({ chat }: { chat: Chat }) {
+  const { host } = useWorkbench();
+  const pieces = useRoving<HTMLDivElement>();
+  const remove = (image: ChatImageUpload) => {
+    chat.images.value = chat.images.peek().filter((other) => other !== image);
+    focusConsole();
+  };
+  return (
+    <div
+      ref={pieces}
+      class="pieces"
+      role="toolbar"
+      aria-orientation="horizontal"
+      aria-label={texts.pictures()}
+    >
+      {chat.images.value.map((image, index) => {
+        const name = texts.picture(index + 1);
+        return (
+          <span class="piece" key={image.id}>
+            <Picture
+              name={name}
+              width={image.width}
+              height={image.height}
+              address={`data:${image.mime};base64,${image.dataBase64}`}
+              copy={async (dataBase64) => (await host.request("app/image/copy", { dataBase64 })).ok}
+            />
+            <span class="cut">{name}</span>
+            <button
+              type="button"
+              class="button only-icon"
+              data-stop
+              tabIndex={-1}
+              aria-label={texts.remove(name)}
+              title={texts.remove(name)}
+              onClick={() => remove(image)}
+            >
+              <Icon name="cross" />
+            </button>
+          </span>
+        );
+      })}
+    </div>
+  );
+}

@@ -1,0 +1,136 @@
+import { useEffect, useState } from "preact/hooks";
+import type { ChatConversationMeta } from "../../../shared/chat/chat.ts";
+import { shellChord } from "../../../shared/shortcuts/shortcuts.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { chordText } from "../../ui/chords.ts";
+import { minuteClock } from "../../ui/clock.ts";
+import { Icon } from "../../ui/icons.tsx";
+import { Mark } from "../../ui/mark.tsx";
+import { RenameField, useFocusAfterRename } from "../../ui/rename-field.tsx";
+import { useRoving } from "../../ui/roving.ts";
+import { shellCopy } from "../../ui/text.ts";
+import { agoText } from "../../ui/times.ts";
+import { renameChat, useChatMenu } from "./menu.tsx";
+import { texts } from "./texts.ts";
+
+const DAY_MS = 86_400_000;
+
+export function ChatSidebar() {
+  const { chats, dialog, go, notice, settings } = useWorkbench();
+  const place = go.place.value;
+  const open = place.tab === "chat" ? chats.open(place.page) : null;
+  const list = useRoving<HTMLDivElement>();
+  useEffect(() => {
+    chats.readList().catch((error) => {
+      notice.value = errorMessage(error);
+    });
+  }, [chats, notice]);
+  return (
+    <>
+      <button
+        type="button"
+        class="button"
+        aria-pressed={open?.id.value === null}
+        onClick={() => go.toTab("chat", chats.unsent.peek().key)}
+      >
+        <Icon name="plus" />
+        {shellCopy.menuNewChat()}
+        <kbd>{chordText("CmdOrCtrl+N")}</kbd>
+      </button>
+      <button
+        type="button"
+        class="button"
+        onClick={() => {
+          dialog.value = "palette";
+        }}
+      >
+        <Icon name="search" />
+        {shellCopy.palettePanelAccessibilityLabel()}
+        <kbd>{chordText(shellChord("palette", settings.current.value.shortcutOverrides) ?? "")}</kbd>
+      </button>
+      <div class="list" ref={list}>
+        {groupsOf(chats.list.value, minuteClock.value).map(([name, conversations]) => (
+          <section key={name}>
+            <h2>{name}</h2>
+            <ul aria-label={name}>
+              {conversations.map((meta) => (
+                <Row key={meta.id} meta={meta} isOpen={open?.id.value === meta.id} />
+              ))}
+            </ul>
+          </section>
+        ))}
+        {chats.list.value.length === 0 && <p class="hint">{texts.none()}</p>}
+      </div>
+    </>
+  );
+}
+
+function groupsOf(
+  conversations: readonly ChatConversationMeta[],
+  now: number,
+): [string, ChatConversationMeta[]][] {
+  const today = new Date(now).setHours(0, 0, 0, 0);
+  const groups: [string, ChatConversationMeta[]][] = [
+    [texts.today(), []],
+    [texts.thisWeek(), []],
+    [texts.earlier(), []],
+  ];
+  for (const meta of conversations) {
+    const age = meta.updatedAt >= today ? 0 : meta.updatedAt >= today - 6 * DAY_MS ? 1 : 2;
+    groups[age]?.[1].push(meta);
+  }
+  return groups.filter(([, members]) => members.length > 0);
+}
+
+function Row({ meta, isOpen }: { meta: ChatConversationMeta; isOpen: boolean }) {
+  const workbench = useWorkbench();
+  const { chats, go } = workbench;
+  const [isRenaming, setRenaming] = useState(false);
+  const title = useFocusAfterRename(isRenaming);
+  const menu = useChatMenu(meta, () => setRenaming(true));
+  const mark = chats.isAnswering(meta.id) ? "runs" : "idle";
+  if (isRenaming) {
+    return (
+      <li class="row">
+        <Mark state={mark} />
+        <RenameField
+          name={texts.name()}
+          title={meta.title}
+          done={(name) => {
+            setRenaming(false);
+            void renameChat(workbench, meta.id, name);
+          }}
+        />
+      </li>
+    );
+  }
+  return (
+    <li>
+      <button
+        type="button"
+        ref={title}
+        class={`row ${mark}`}
+        data-stop
+        tabIndex={-1}
+        aria-current={isOpen ? "page" : undefined}
+        title={meta.title}
+        onClick={() => go.toTab("chat", meta.id)}
+        onKeyDown={(event) => {
+          if (event.key === "F2") setRenaming(true);
+        }}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          // The key for menus reports no place of its own.
+          const { left, bottom } = event.currentTarget.getBoundingClientRect();
+          void menu.show(event.clientX > 0 ? { x: event.clientX, y: event.clientY } : { x: left, y: bottom });
+        }}
+      >
+        <Mark state={mark} />
+        <span class="cut">{meta.title}</span>
+        {mark === "idle" && <span class="number">{agoText(meta.updatedAt, minuteClock.value)}</span>}
+      </button>
+      {menu.dialogs}
+    </li>
+  );
+}

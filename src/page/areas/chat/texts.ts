@@ -1,0 +1,59 @@
+import { text } from "../../ui/text.ts";
+
+export const texts = {
+  untitled: () => text("Nova conversa", "New chat"),
+  conversation: () => text("Conversa", "Conversation"),
+  none: () => text("As conversas que você começar aparecem aqui.", "The chats that you start appear here."),
+  today: () => text("Hoje", "Today"),
+  thisWeek: () => text("Esta semana", "This week"),
+  earlier: () => text("Antes", "Earlier"),
+  name: () => text("Nome da conversa", "Chat name"),
+
+  more: () => text("Mais", "More"),
+  rename: () => text("Renomear", "Rename"),
+  delete: () => text("Excluir…", "Delete…"),
+  deleteTitle: () => text("Excluir esta conversa?", "Delete this chat?"),
+  deleteDetail: (title: string) =>
+    text(
+      `A conversa “${title}” é apagada com as suas imagens.`,
+      `The chat “${title}” is deleted with its pictures.`,
+    ),
+  deleteNow: () => text("Excluir", "Delete"),
+  cancel: () => text("Cancelar", "Cancel"),
+
+  begin: () =>
+    text(
+      "Pergunte algo que não precise dos seus arquivos: o modelo responde na hora, sem o agente.",
+      "Ask something that doesn’t need your files: the model answers at once, without the agent.",
+    ),
+  reading: () => text("Lendo…", "Reading…"),
+  thinking: () => text("Pensando…", "Thinking…"),
+  earlierMessages: () => text("Mostrar mensagens anteriores", "Show earlier messages"),
+  edit: () => text("Editar", "Edit"),
+  editWarning: () =>
+    text("O que veio depois desta mensagem é apagado.", "What came after this message is deleted."),
+  sendAgain: () => text("Enviar de novo", "Send again"),
+  tryAgain: () => text("Tentar novamente", "Try again"),
+
+  answered: () => text("Resposta pronta", "Answer ready"),
+
+  message: () => text("Mensagem", "Message"),
+  placeholder: () => text("Pergunte algo", "Ask something"),
+  send: () => text("Enviar", "Send"),
+  stop: () => text("Parar", "Stop"),
+  model: () => text("Modelo", "Model"),
+  usualModel: () => text("Modelo padrão", "Default model"),
+  attach: () => text("Anexar imagens", "Attach pictures"),
+  drop: () => text("Solte para anexar", "Drop to attach"),
+  pictures: () => text("Imagens", "Pictures"),
+  picture: (number: number) => text(`Imagem ${number}`, `Picture ${number}`),
+  remove: (name: string) => text(`Retirar ${name}`, `Remove ${name}`),
+  notAPicture: () =>
+    text(
+      "Só imagens PNG, JPEG, WebP e GIF podem ser anexadas.",
+      "Only PNG, JPEG, WebP and GIF pictures can be attached.",
+    ),
+  tooLarge: () => text("A imagem é grande demais.", "That picture is too large."),
+  tooMany: (most: number) =>
+    text(`Uma mensagem leva no máximo ${most} imagens.`, `A message takes ${most} pictures at most.`),
+};

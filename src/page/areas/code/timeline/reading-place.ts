@@ -1,0 +1,145 @@
+import type { RefObject } from "preact";
+import { useLayoutEffect, useMemo } from "preact/hooks";
+import type { Session } from "../../../store/session.ts";
+
+/** Within this distance a reader counts as being at the end. */
+const AT_END = 40;
+/** So long after a key, the wheel or a finger it is still the person who scrolls; each step of it counts anew. */
+const SCROLLS_ON_MS = 250;
+/** What one opens has its size after so long. */
+const OPENS_WITHIN_MS = 300;
+/** Turns that come into sight get their real heights, which can move what was just found: so often one looks again. */
+const SETTLES_IN_FRAMES = 12;
+
+export interface ReadingPlace {
+  /** Brings an element into sight and keeps it there while what stands around it is laid out. */
+  goTo(find: () => HTMLElement | null | undefined, offset?: number): void;
+}
+
+/**
+ * The one owner of where a conversation is read. Its end stays in sight until the person scrolls up; nothing else
+ * counts as scrolling, neither a smaller window nor a text that grows or folds.
+ */
+export function useReadingPlace(scroller: RefObject<HTMLElement | null>, session: Session): ReadingPlace {
+  const place = useMemo(() => createReadingPlace(scroller, session), [scroller, session]);
+  useLayoutEffect(place.watch, [place]);
+  return place;
+}
+
+function createReadingPlace(
+  scroller: RefObject<HTMLElement | null>,
+  session: Session,
+): ReadingPlace & { watch: () => () => void } {
+  const { atEnd } = session;
+  let scrolledAt = Number.NEGATIVE_INFINITY;
+  let isDragging = false;
+  /** What the person has just opened or closed: it stays under the pointer. */
+  let held: { element: Element; top: number; until: number } | undefined;
+  let journey = 0;
+
+  const leftBelow = (box: HTMLElement) => box.scrollHeight - box.scrollTop - box.clientHeight;
+
+  const goTo: ReadingPlace["goTo"] = (find, offset = 0) => {
+    atEnd.value = false;
+    const current = ++journey;
+    const began = performance.now();
+    const look = (frames: number) => {
+      const box = scroller.current;
+      if (!box || current !== journey || scrolledAt > began) return;
+      const element = find();
+      if (element) {
+        const moved = element.getBoundingClientRect().top - box.getBoundingClientRect().top - offset;
+        if (Math.abs(moved) >= 1) box.scrollTop += moved;
+      }
+      if (frames > 0) requestAnimationFrame(() => look(frames - 1));
+    };
+    look(SETTLES_IN_FRAMES);
+  };
+
+  const watch = () => {
+    const box = scroller.current;
+    const content = box?.firstElementChild;
+    if (!box || !content) return () => {};
+    let lastTop = box.scrollTop;
+
+    const byPerson = () => {
+      scrolledAt = performance.now();
+    };
+    const onPointerDown = (event: PointerEvent) => {
+      // The bar belongs to the box itself; the middle button scrolls from anywhere.
+      isDragging = event.target === box || event.button === 1;
+    };
+    const onPointerUp = () => {
+      if (isDragging) byPerson();
+      isDragging = false;
+    };
+    const onScroll = () => {
+      if (isDragging || performance.now() - scrolledAt < SCROLLS_ON_MS) {
+        byPerson();
+        // Going up by a hair already means: let me read.
+        atEnd.value = leftBelow(box) < (box.scrollTop < lastTop ? 1 : AT_END);
+      }
+      lastTop = box.scrollTop;
+    };
+    const onClick = ({ target }: Event) => {
+      const element = target instanceof Element ? target.closest("[aria-expanded], .earlier") : null;
+      if (!element) return;
+      const { top } = element.getBoundingClientRect();
+      held = { element, top, until: performance.now() + OPENS_WITHIN_MS };
+    };
+    // Told before the frame is painted, so nothing jumps.
+    const observer = new ResizeObserver(() => {
+      if (held?.element.isConnected && performance.now() < held.until) {
+        box.scrollTop += held.element.getBoundingClientRect().top - held.top;
+        atEnd.value = leftBelow(box) < AT_END;
+        return;
+      }
+      if (atEnd.peek()) box.scrollTop = box.scrollHeight;
+      // All of it is in sight, its end too.
+      else if (box.scrollHeight <= box.clientHeight) atEnd.value = true;
+    });
+    const remember = () => {
+      if (atEnd.peek()) {
+        delete session.readingPlace;
+        return;
+      }
+      const edge = box.getBoundingClientRect().top;
+      const turns = [...box.querySelectorAll<HTMLElement>("[data-turn]")];
+      const element = turns.find((candidate) => candidate.getBoundingClientRect().bottom > edge + 1);
+      const turn = session.turns
+        .peek()
+        .find(({ request }) => String(request?.turnIndex) === element?.dataset.turn);
+      if (element && turn) {
+        session.readingPlace = { turn, offset: element.getBoundingClientRect().top - edge };
+      }
+    };
+
+    observer.observe(content);
+    observer.observe(box);
+    const ends = new AbortController();
+    const { signal } = ends;
+    box.addEventListener("wheel", byPerson, { passive: true, signal });
+    box.addEventListener("touchmove", byPerson, { passive: true, signal });
+    box.addEventListener("keydown", byPerson, { signal });
+    box.addEventListener("pointerdown", onPointerDown, { signal });
+    window.addEventListener("pointerup", onPointerUp, { signal });
+    box.addEventListener("scroll", onScroll, { passive: true, signal });
+    box.addEventListener("click", onClick, { capture: true, signal });
+    const stopFollowing = atEnd.subscribe((isAtEnd) => {
+      if (isAtEnd) box.scrollTop = box.scrollHeight;
+    });
+    const { readingPlace } = session;
+    if (readingPlace) {
+      const { turnIndex } = readingPlace.turn.request ?? {};
+      goTo(() => box.querySelector<HTMLElement>(`[data-turn="${turnIndex}"]`), readingPlace.offset);
+    }
+    return () => {
+      remember();
+      journey++;
+      stopFollowing();
+      observer.disconnect();
+      ends.abort();
+    };
+  };
+  return { goTo, watch };
+}

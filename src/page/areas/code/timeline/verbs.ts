@@ -1,0 +1,224 @@
+import type { ToolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
+import type { IconName } from "../../../ui/icons.tsx";
+import { text } from "../../../ui/text.ts";
+
+/** How far a tool's call has come: it waits for consent, runs, ran, or came to nothing. */
+export type StepState = "asks" | "runs" | "ran" | "tried";
+
+/** What a step says of a tool: "Lendo", "Leu", and with `to` "Quer ler" and "Tentou ler". */
+interface Verbs {
+  runs: () => string;
+  ran: () => string;
+  to: () => string;
+}
+
+/** Tools of the workbench itself, whose work has better words than "used". */
+interface OwnTool extends Verbs {
+  icon: IconName;
+  /** The arguments that name what it works on, the best first. */
+  keys: readonly string[];
+}
+
+export function verbOf({ runs, ran, to }: Verbs, state: StepState): string {
+  switch (state) {
+    case "asks":
+      return text(`Quer ${to()}`, `Wants to ${to()}`);
+    case "tried":
+      return text(`Tentou ${to()}`, `Tried to ${to()}`);
+    case "runs":
+      return runs();
+    case "ran":
+      return ran();
+  }
+}
+
+const writes: Verbs = {
+  runs: () => text("Escrevendo", "Writing"),
+  ran: () => text("Escreveu", "Wrote"),
+  to: () => text("escrever", "write"),
+};
+const searches: Verbs = {
+  runs: () => text("Buscando", "Searching"),
+  ran: () => text("Buscou", "Searched"),
+  to: () => text("buscar", "search"),
+};
+
+export const VERBS: Record<ToolFamily, Verbs> = {
+  shell: {
+    runs: () => text("Executando", "Running"),
+    ran: () => text("Executou", "Ran"),
+    to: () => text("executar", "run"),
+  },
+  read: {
+    runs: () => text("Lendo", "Reading"),
+    ran: () => text("Leu", "Read"),
+    to: () => text("ler", "read"),
+  },
+  write: writes,
+  edit: {
+    runs: () => text("Editando", "Editing"),
+    ran: () => text("Editou", "Edited"),
+    to: () => text("editar", "edit"),
+  },
+  grep: searches,
+  glob: searches,
+  list: {
+    runs: () => text("Explorando", "Exploring"),
+    ran: () => text("Explorou", "Explored"),
+    to: () => text("explorar", "explore"),
+  },
+  webfetch: {
+    runs: () => text("Abrindo", "Opening"),
+    ran: () => text("Abriu", "Opened"),
+    to: () => text("abrir", "open"),
+  },
+  websearch: {
+    runs: () => text("Pesquisando na web", "Searching the web"),
+    ran: () => text("Pesquisou na web", "Searched the web"),
+    to: () => text("pesquisar na web", "search the web"),
+  },
+  task: {
+    runs: () => text("Delegando", "Delegating"),
+    ran: () => text("Delegou", "Delegated"),
+    to: () => text("delegar", "delegate"),
+  },
+  todo: {
+    runs: () => text("Organizando o plano", "Organizing the plan"),
+    ran: () => text("Organizou o plano", "Organized the plan"),
+    to: () => text("organizar o plano", "organize the plan"),
+  },
+  skill: {
+    runs: () => text("Preparando a habilidade", "Preparing the skill"),
+    ran: () => text("Usou a habilidade", "Used the skill"),
+    to: () => text("usar a habilidade", "use the skill"),
+  },
+  generic: {
+    runs: () => text("Usando", "Using"),
+    ran: () => text("Usou", "Used"),
+    to: () => text("usar", "use"),
+  },
+};
+
+const asks: OwnTool = {
+  icon: "question",
+  keys: ["question", "title", "header"],
+  runs: () => text("Perguntando", "Asking"),
+  ran: () => text("Perguntou", "Asked"),
+  to: () => text("perguntar", "ask"),
+};
+
+export const OWN_TOOLS: ReadonlyMap<string, OwnTool> = new Map([
+  ["ask", asks],
+  ["question", asks],
+  ["ask_user_question", asks],
+  [
+    "read_session_context",
+    {
+      icon: "document",
+      keys: ["query"],
+      runs: () => text("Consultando outra sessão", "Looking up another session"),
+      ran: () => text("Consultou outra sessão", "Looked up another session"),
+      to: () => text("consultar outra sessão", "look up another session"),
+    },
+  ],
+  [
+    "browser_use",
+    {
+      icon: "globe",
+      keys: ["url", "action"],
+      runs: () => text("Navegando", "Browsing"),
+      ran: () => text("Navegou", "Browsed"),
+      to: () => text("navegar", "browse"),
+    },
+  ],
+  [
+    "schedule_create",
+    {
+      icon: "clock",
+      keys: ["title", "name", "prompt"],
+      runs: () => text("Agendando", "Scheduling"),
+      ran: () => text("Agendou", "Scheduled"),
+      to: () => text("agendar", "schedule"),
+    },
+  ],
+  [
+    "workflow_run",
+    {
+      icon: "list",
+      keys: ["name"],
+      runs: () => text("Executando o fluxo", "Running the workflow"),
+      ran: () => text("Executou o fluxo", "Ran the workflow"),
+      to: () => text("executar o fluxo", "run the workflow"),
+    },
+  ],
+  [
+    "workflow_resume",
+    {
+      icon: "list",
+      keys: [],
+      runs: () => text("Retomando o fluxo", "Resuming the workflow"),
+      ran: () => text("Retomou o fluxo", "Resumed the workflow"),
+      to: () => text("retomar o fluxo", "resume the workflow"),
+    },
+  ],
+  [
+    "workflow_save",
+    {
+      icon: "list",
+      keys: [],
+      runs: () => text("Salvando um fluxo", "Saving a workflow"),
+      ran: () => text("Salvou um fluxo", "Saved a workflow"),
+      to: () => text("salvar um fluxo", "save a workflow"),
+    },
+  ],
+  [
+    "workflow_status",
+    {
+      icon: "list",
+      keys: [],
+      runs: () => text("Consultando os fluxos", "Looking up the workflows"),
+      ran: () => text("Consultou os fluxos", "Looked up the workflows"),
+      to: () => text("consultar os fluxos", "look up the workflows"),
+    },
+  ],
+  [
+    "subagent_send_message",
+    {
+      icon: "agent",
+      keys: ["message"],
+      runs: () => text("Escrevendo a um subagente", "Writing to a subagent"),
+      ran: () => text("Escreveu a um subagente", "Wrote to a subagent"),
+      to: () => text("escrever a um subagente", "write to a subagent"),
+    },
+  ],
+  [
+    "subagent_wait",
+    {
+      icon: "agent",
+      keys: [],
+      runs: () => text("Esperando um subagente", "Waiting for a subagent"),
+      ran: () => text("Esperou um subagente", "Waited for a subagent"),
+      to: () => text("esperar um subagente", "wait for a subagent"),
+    },
+  ],
+  [
+    "whiteboard_read",
+    {
+      icon: "board",
+      keys: [],
+      runs: () => text("Lendo o quadro", "Reading the board"),
+      ran: () => text("Leu o quadro", "Read the board"),
+      to: () => text("ler o quadro", "read the board"),
+    },
+  ],
+  [
+    "whiteboard_apply",
+    {
+      icon: "board",
+      keys: [],
+      runs: () => text("Alterando o quadro", "Changing the board"),
+      ran: () => text("Alterou o quadro", "Changed the board"),
+      to: () => text("alterar o quadro", "change the board"),
+    },
+  ],
+]);

@@ -1,0 +1,87 @@
+import type { McpAppView } from "../../../shared/connectors/connector-records.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { asNumber, asRecord, type JsonRecord, str } from "../../../shared/text/json-values.ts";
+
+const PROTOCOL_VERSION = "2026-01-26";
+const SANDBOX = "ui/notifications/sandbox-";
+const METHOD_NOT_FOUND = -32_601;
+const INTERNAL_ERROR = -32_603;
+
+/** What the page does for an app. */
+export interface AppHost {
+  send(message: JsonRecord): void;
+  callTool(callId: string, name: string, args: JsonRecord): Promise<JsonRecord>;
+  cancelTool(callId: string): void;
+  /** Where the app finds itself: colours, language, size. */
+  context(): JsonRecord;
+  resize(height: number): void;
+  /** This browser can't keep the view to itself. */
+  unavailable(): void;
+}
+
+/**
+ * Our side of the conversation with an app's view. It gets what its tool was called with and what came out, and may call
+ * tools; whatever else it asks for is not there.
+ */
+export function appDialogue(view: McpAppView, host: AppHost): (message: unknown) => void {
+  const calls = new Map<unknown, string>();
+  const tell = (method: string, params: object) => host.send({ jsonrpc: "2.0", method, params });
+
+  const callTool = async (id: unknown, params: JsonRecord): Promise<JsonRecord> => {
+    const callId = crypto.randomUUID();
+    calls.set(id, callId);
+    try {
+      return { result: await host.callTool(callId, str(params.name), asRecord(params.arguments) ?? {}) };
+    } catch (error) {
+      return { error: { code: INTERNAL_ERROR, message: errorMessage(error) } };
+    } finally {
+      calls.delete(id);
+    }
+  };
+  const answer = async (id: unknown, method: string, params: JsonRecord): Promise<JsonRecord> => {
+    switch (method) {
+      case "ui/initialize":
+        return {
+          result: {
+            protocolVersion: PROTOCOL_VERSION,
+            hostInfo: { name: document.title, version: "1" },
+            hostCapabilities: { serverTools: {} },
+            hostContext: host.context(),
+          },
+        };
+      case "ping":
+        return { result: {} };
+      case "tools/call":
+        return callTool(id, params);
+      default:
+        return { error: { code: METHOD_NOT_FOUND, message: "This is not offered here." } };
+    }
+  };
+  const hear = (method: string, params: JsonRecord) => {
+    switch (method) {
+      case `${SANDBOX}unavailable`:
+        return host.unavailable();
+      case `${SANDBOX}proxy-ready`:
+        return tell(`${SANDBOX}resource-ready`, { html: view.html, csp: view.csp });
+      case "ui/notifications/initialized":
+        tell("ui/notifications/tool-input", { arguments: view.input });
+        return tell("ui/notifications/tool-result", view.result);
+      case "ui/notifications/size-changed": {
+        const height = asNumber(params.height);
+        return height !== null && host.resize(height);
+      }
+      case "notifications/cancelled": {
+        const callId = calls.get(params.requestId);
+        return callId !== undefined && host.cancelTool(callId);
+      }
+    }
+  };
+  return (value) => {
+    const message = asRecord(value);
+    if (message?.jsonrpc !== "2.0" || typeof message.method !== "string") return;
+    const { id, method } = message;
+    const params = asRecord(message.params) ?? {};
+    if (id === undefined) hear(method, params);
+    else void answer(id, method, params).then((outcome) => host.send({ jsonrpc: "2.0", id, ...outcome }));
+  };
+}

@@ -1,0 +1,107 @@
+import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
+import type { McpAppView } from "../../../shared/connectors/connector-records.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import type { McpAppInstance } from "../../../shared/timeline/timeline-item.ts";
+import type { Session } from "../../store/session.ts";
+import type { ToolItem } from "../../store/turn.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { locale } from "../../ui/text.ts";
+import { appDialogue } from "./app-dialogue.ts";
+import { texts } from "./texts.ts";
+import "./connector-apps.css";
+
+const FIRST_HEIGHT = 120;
+const MAX_HEIGHT = 640;
+
+/** The view that a connector's tool has opened, or its text where there can be none. */
+export default function ConnectorApp({ session, item }: { session: Session; item: ToolItem }) {
+  const { host } = useWorkbench();
+  const result = item.result.value;
+  const app = result?.app;
+  const sessionId = session.id.value;
+  const [view, setView] = useState<McpAppView>();
+  const [problem, setProblem] = useState("");
+  useEffect(() => {
+    if (!app || sessionId === null) return;
+    const { instanceId } = app;
+    let isGone = false;
+    const close = ({ viewId }: McpAppView) =>
+      // It may have ended with its session already.
+      void host.request("mcpApp/dispose", { sessionId, instanceId, viewId }).catch(() => undefined);
+    const opening = host.request("mcpApp/read", { sessionId, instanceId });
+    opening.then(
+      (opened) => !isGone && setView(opened),
+      (error) => !isGone && setProblem(errorMessage(error)),
+    );
+    return () => {
+      isGone = true;
+      opening.then(close, () => undefined);
+    };
+  }, [host, sessionId, app?.instanceId]);
+
+  if (problem !== "") {
+    return (
+      <>
+        <p class="app-note">{problem}</p>
+        <pre class="output">{result?.output}</pre>
+      </>
+    );
+  }
+  if (!app || !view || sessionId === null) return null;
+  return (
+    <AppFrame
+      sessionId={sessionId}
+      app={app}
+      view={view}
+      unavailable={() => setProblem(texts.notIsolated())}
+    />
+  );
+}
+
+interface FrameProps {
+  sessionId: string;
+  app: McpAppInstance;
+  view: McpAppView;
+  unavailable: () => void;
+}
+
+function AppFrame({ sessionId, app, view, unavailable }: FrameProps) {
+  const { host } = useWorkbench();
+  const frame = useRef<HTMLIFrameElement>(null);
+  const [height, setHeight] = useState(FIRST_HEIGHT);
+  // Before the frame has loaded: its first message comes once.
+  useLayoutEffect(() => {
+    const place = { sessionId, instanceId: app.instanceId, viewId: view.viewId };
+    const receive = appDialogue(view, {
+      send: (message) => frame.current?.contentWindow?.postMessage(message, view.sandboxOrigin),
+      callTool: (callId, name, args) =>
+        host.request("mcpApp/callTool", { ...place, callId, name, arguments: args }),
+      cancelTool: (callId) =>
+        void host.request("mcpApp/cancelTool", { ...place, callId }).catch(() => undefined),
+      context: () => ({
+        theme: document.documentElement.dataset.theme ?? "light",
+        locale: locale(),
+        displayMode: "inline",
+        availableDisplayModes: ["inline"],
+        platform: "desktop",
+        containerDimensions: { width: frame.current?.clientWidth ?? 0, maxHeight: MAX_HEIGHT },
+      }),
+      resize: (wanted) => setHeight(Math.min(Math.max(Math.ceil(wanted), 1), MAX_HEIGHT)),
+      unavailable,
+    });
+    const onMessage = ({ source, origin, data }: MessageEvent) => {
+      if (source === frame.current?.contentWindow && origin === view.sandboxOrigin) receive(data);
+    };
+    window.addEventListener("message", onMessage);
+    return () => window.removeEventListener("message", onMessage);
+  }, [view]);
+  return (
+    <iframe
+      ref={frame}
+      class="app-frame"
+      title={texts.view(app.toolName)}
+      src={view.sandboxUrl}
+      style={{ height: `${height}px` }}
+    />
+  );
+}

@@ -1,0 +1,311 @@
+import { useEffect, useRef, useState } from "preact/hooks";
+import type {
+  EditableMcpServer,
+  McpServerDraft,
+  McpServerInfo,
+} from "../../../shared/connectors/connector-records.ts";
+import { secretVariableName } from "../../../shared/connectors/secret-names.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { Failure, useAction } from "../../ui/action.tsx";
+import { Field, Pick, ValueInput } from "../../ui/field.tsx";
+import { Icon } from "../../ui/icons.tsx";
+import { PageTop } from "../../ui/page-top.tsx";
+import { connectorList } from "./state.ts";
+import { texts } from "./texts.ts";
+import { isSecretPair, type PairKind, pairsOf, recordOf, type ValuePair } from "./value-pairs.ts";
+
+/** The form's own view of a connector. */
+interface Draft {
+  name: string;
+  transport: McpServerDraft["transport"];
+  url: string;
+  command: string;
+  /** One a line. */
+  args: string;
+  cwd: string;
+  /** In seconds. */
+  timeout: string;
+  headers: ValuePair[];
+  env: ValuePair[];
+  /** What variables without a value are to hold. */
+  values: Record<string, string>;
+}
+
+interface FormProps {
+  /** Absent for a new one. */
+  server: McpServerInfo | undefined;
+  back: () => void;
+  done: () => void;
+}
+
+export function ConnectorForm({ server, back, done }: FormProps) {
+  const { host } = useWorkbench();
+  const list = connectorList(host);
+  const { run, problem, isBusy } = useAction();
+  const [draft, setDraft] = useState<Draft | undefined>(() => (server ? undefined : draftOf()));
+  useEffect(() => {
+    if (server) void run(async () => setDraft(draftOf(await host.request("mcp/get", { name: server.name }))));
+  }, []);
+  const form = useRef<HTMLFormElement>(null);
+  const isReady = draft !== undefined;
+  useEffect(() => form.current?.querySelector("input")?.focus(), [isReady]);
+  const title = server ? texts.configureTitle(server.displayName) : texts.byHand();
+  const head = <PageTop title={title} up={{ title: server ? texts.title() : texts.add(), go: back }} />;
+  if (!draft) {
+    return (
+      <>
+        {head}
+        <Failure message={problem} />
+      </>
+    );
+  }
+  const change = (changed: Partial<Draft>) => setDraft({ ...draft, ...changed });
+  const isProgram = draft.transport === "stdio";
+  const save = async () => {
+    if (await run(() => list.save(sentOf(draft)))) done();
+  };
+  return (
+    <form
+      ref={form}
+      class="connector-form"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void save();
+      }}
+    >
+      {head}
+      {server && server.missingVariables.length > 0 && (
+        <>
+          <h2>{texts.missingValues()}</h2>
+          {server.missingVariables.map((name) => (
+            <Field key={name} label={name}>
+              {(id) => (
+                <ValueInput
+                  isSecret
+                  labelledBy={id}
+                  value={draft.values[name] ?? ""}
+                  change={(value) => change({ values: { ...draft.values, [name]: value } })}
+                />
+              )}
+            </Field>
+          ))}
+        </>
+      )}
+      <h2>{server && isProgram ? texts.howItStarts() : texts.where()}</h2>
+      {!server && (
+        <>
+          <TextField
+            label={texts.name()}
+            help={texts.nameHelp()}
+            field="name"
+            draft={draft}
+            change={change}
+          />
+          <Field label={texts.kind()}>
+            {(id) => (
+              <Pick
+                labelledBy={id}
+                choices={[
+                  ["http", texts.anAddress()],
+                  ["stdio", texts.aCommand()],
+                ]}
+                chosen={isProgram ? "stdio" : "http"}
+                choose={(transport) => change({ transport })}
+              />
+            )}
+          </Field>
+        </>
+      )}
+      {isProgram ? (
+        <ProgramFields draft={draft} change={change} />
+      ) : (
+        <AddressFields draft={draft} change={change} />
+      )}
+      <TextField
+        label={texts.timeLimit()}
+        help={texts.timeLimitHelp()}
+        field="timeout"
+        draft={draft}
+        change={change}
+      />
+      <Pairs kind={isProgram ? "env" : "headers"} draft={draft} change={change} />
+      <Failure message={problem} />
+      <div class="actions form-end">
+        <button type="button" class="button quiet" onClick={back}>
+          {texts.cancel()}
+        </button>
+        <button type="submit" class="button main" disabled={isBusy}>
+          {server ? texts.save() : texts.addNow()}
+        </button>
+      </div>
+    </form>
+  );
+}
+
+interface PartProps {
+  draft: Draft;
+  change: (changed: Partial<Draft>) => void;
+}
+
+interface TextFieldProps extends PartProps {
+  label: string;
+  help?: string;
+  field: "name" | "url" | "command" | "cwd" | "timeout";
+}
+
+function TextField({ label, help, field, draft, change }: TextFieldProps) {
+  return (
+    <Field label={label} {...(help && { help })}>
+      {(id) => (
+        <input
+          class="text-field"
+          autocomplete="off"
+          spellcheck={false}
+          inputMode={field === "timeout" ? "decimal" : undefined}
+          placeholder={field === "timeout" ? "30" : undefined}
+          aria-labelledby={id}
+          value={draft[field]}
+          onInput={({ currentTarget: { value } }) => change({ [field]: value })}
+        />
+      )}
+    </Field>
+  );
+}
+
+function AddressFields({ draft, change }: PartProps) {
+  return (
+    <>
+      <TextField label={texts.address()} field="url" draft={draft} change={change} />
+      <Field label={texts.protocol()} help={texts.protocolHelp()}>
+        {(id) => (
+          <Pick
+            labelledBy={id}
+            choices={[
+              ["http", "HTTP"],
+              ["sse", "SSE"],
+            ]}
+            chosen={draft.transport}
+            choose={(transport) => change({ transport })}
+          />
+        )}
+      </Field>
+    </>
+  );
+}
+
+function ProgramFields({ draft, change }: PartProps) {
+  return (
+    <>
+      <TextField label={texts.command()} field="command" draft={draft} change={change} />
+      <Field label={texts.arguments()} help={texts.argumentsHelp()}>
+        {(id) => (
+          <textarea
+            class="text-field"
+            rows={3}
+            spellcheck={false}
+            aria-labelledby={id}
+            value={draft.args}
+            onInput={({ currentTarget: { value } }) => change({ args: value })}
+          />
+        )}
+      </Field>
+      <TextField label={texts.folder()} field="cwd" draft={draft} change={change} />
+    </>
+  );
+}
+
+function Pairs({ kind, draft, change }: PartProps & { kind: PairKind }) {
+  const pairs = draft[kind];
+  const set = (changed: ValuePair[]) => change({ [kind]: changed });
+  const edit = (at: number, changed: Partial<ValuePair>) =>
+    set(pairs.map((pair, index) => (index === at ? { ...pair, ...changed } : pair)));
+  const secret = pairs.find((pair) => isSecretPair(kind, pair));
+  const isKept = pairs.some(({ kept }) => kept !== undefined);
+  const help = [
+    secret && !isKept && texts.secretsHelp(secretVariableName(draft.name, secret.name)),
+    isKept && texts.storedHelp(),
+    kind === "headers" && pairs.length === 0 && texts.signInHelp(),
+  ].filter((sentence) => typeof sentence === "string");
+  return (
+    <>
+      <h2>{kind === "headers" ? texts.headers() : texts.environment()}</h2>
+      <div class="pairs">
+        {pairs.map((pair, index) => {
+          const isSecret = isSecretPair(kind, pair);
+          return (
+            <div class="pair" key={index}>
+              <input
+                class="text-field"
+                spellcheck={false}
+                aria-label={texts.name()}
+                value={pair.name}
+                onInput={({ currentTarget: { value } }) => edit(index, { name: value })}
+              />
+              <span class="pair-value">
+                <ValueInput
+                  isSecret={isSecret}
+                  label={texts.value()}
+                  value={pair.value}
+                  change={(value) => edit(index, { value })}
+                  {...(pair.kept !== undefined && { placeholder: "••••••••" })}
+                />
+                {isSecret && <Icon name="lock" />}
+              </span>
+              <button
+                type="button"
+                class="button only-icon"
+                aria-label={texts.takeAway(pair.name)}
+                title={texts.takeAway(pair.name)}
+                onClick={() => set(pairs.filter((_, at) => at !== index))}
+              >
+                <Icon name="cross" />
+              </button>
+            </div>
+          );
+        })}
+        <button type="button" class="button" onClick={() => set([...pairs, { name: "", value: "" }])}>
+          <Icon name="plus" />
+          {kind === "headers" ? texts.header() : texts.variable()}
+        </button>
+        {help.length > 0 && <small>{help.join(" ")}</small>}
+      </div>
+    </>
+  );
+}
+
+function draftOf(stored?: EditableMcpServer): Draft {
+  const {
+    name = "",
+    transport = "http",
+    url = "",
+    command = "",
+    args = [],
+    cwd = "",
+    timeout,
+  } = stored ?? {};
+  return {
+    ...{ name, transport, url, command, cwd, values: {} },
+    args: args.join("\n"),
+    timeout: timeout === undefined ? "" : String(timeout / 1000),
+    headers: pairsOf("headers", stored?.headers),
+    env: pairsOf("env", stored?.env),
+  };
+}
+
+function sentOf(draft: Draft): McpServerDraft {
+  const { transport, url, command, cwd, values } = draft;
+  const name = draft.name.trim();
+  const timeout =
+    draft.timeout.trim() === "" ? null : Math.round(Number(draft.timeout.replace(",", ".")) * 1000);
+  const kind = transport === "stdio" ? "env" : "headers";
+  const { record, variables } = recordOf(kind, name, draft[kind]);
+  const place =
+    transport === "stdio"
+      ? {
+          command: command.trim(),
+          args: draft.args.split("\n").filter((line) => line !== ""),
+          cwd: cwd.trim(),
+        }
+      : { url: url.trim() };
+  return { name, transport, ...place, [kind]: record, timeout, variables: { ...values, ...variables } };
+}

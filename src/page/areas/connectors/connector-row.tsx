@@ -1,0 +1,255 @@
+import { useId, useState } from "preact/hooks";
+import type { McpServerInfo, McpToolInfo } from "../../../shared/connectors/connector-records.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { Failure, useAction } from "../../ui/action.tsx";
+import { secondClock } from "../../ui/clock.ts";
+import { copyText } from "../../ui/copy.ts";
+import { ConfirmDialog } from "../../ui/dialog.tsx";
+import { Toggle } from "../../ui/field.tsx";
+import { Icon } from "../../ui/icons.tsx";
+import type { MarkState } from "../../ui/mark.tsx";
+import { TaskRow } from "../../ui/task-row.tsx";
+import { elapsedText } from "../../ui/times.ts";
+import { type BrowserVisit, connectorList, type Need, needOf } from "./state.ts";
+import { texts } from "./texts.ts";
+
+const FIRST_TOOLS = 4;
+
+const MARKS: Record<Need, MarkState> = {
+  off: "idle",
+  browser: "runs",
+  values: "waits",
+  account: "waits",
+  attention: "failed",
+  nothing: "idle",
+};
+
+interface RowProps {
+  server: McpServerInfo;
+  configure: () => void;
+}
+
+export function ConnectorRow({ server, configure }: RowProps) {
+  const { host, go } = useWorkbench();
+  const list = connectorList(host);
+  const { run, problem, isBusy } = useAction();
+  const id = useId();
+  const [isOpen, setOpen] = useState(false);
+  const { name, displayName, enabled, origin } = server;
+  const need = needOf(server);
+  const visit = need === "browser" ? list.visits.value.get(name) : undefined;
+  const action = (label: string, act: () => Promise<unknown>) => (
+    <button type="button" class="button quiet" disabled={isBusy} onClick={() => run(act)}>
+      {label}
+    </button>
+  );
+  const open = (label: string) => (
+    <button type="button" class="button quiet" onClick={configure}>
+      {label}
+    </button>
+  );
+
+  /** The one thing to do about its state. */
+  const remedy = () => {
+    switch (need) {
+      case "browser":
+        // In this order, so that a second click on "Connect" does not cancel.
+        return (
+          <>
+            <button
+              type="button"
+              class="button"
+              onClick={() => run(() => host.request("mcp/cancelLogin", { name }))}
+            >
+              {texts.cancel()}
+            </button>
+            {visit?.opened === false
+              ? action(texts.copyAddress(), () => copyText(visit.url))
+              : action(texts.reopen(), () => list.signIn(name, true))}
+          </>
+        );
+      case "account":
+        return action(texts.connect(), () => list.signIn(name));
+      case "attention":
+        if (server.auth === "oauth") return action(texts.tryAgain(), () => list.signIn(name));
+        return origin.kind === "plugin" ? null : open(texts.configure());
+      case "values":
+        return origin.kind === "plugin" ? null : open(texts.fillIn());
+      default:
+        return null;
+    }
+  };
+  return (
+    <>
+      <TaskRow
+        id={id}
+        name={displayName}
+        mark={MARKS[need]}
+        state={stateText(server, need, visit)}
+        isOff={need === "off"}
+      >
+        {remedy()}
+        {origin.kind === "plugin" ? (
+          <button type="button" class="button" onClick={() => go.toTab("settings", "plugins")}>
+            {texts.seePlugin()}
+          </button>
+        ) : (
+          <Toggle
+            labelledBy={id}
+            isOn={enabled}
+            turn={(isOn) => void run(() => host.request("mcp/setEnabled", { name, enabled: isOn }))}
+          />
+        )}
+        <button
+          type="button"
+          class="button only-icon opens"
+          aria-expanded={isOpen}
+          aria-label={texts.moreAbout(displayName)}
+          title={texts.moreAbout(displayName)}
+          onClick={() => setOpen(!isOpen)}
+        >
+          <Icon name="right" />
+        </button>
+      </TaskRow>
+      {(isOpen || problem !== "" || visit?.opened === false) && (
+        <li class="sunken">
+          {visit?.opened === false && <code class="whole-address">{visit.url}</code>}
+          <Failure message={problem} />
+          {isOpen && <Details server={server} configure={configure} />}
+        </li>
+      )}
+    </>
+  );
+}
+
+function stateText(server: McpServerInfo, need: Need, visit: BrowserVisit | undefined): string {
+  const { missingVariables, authError = "", authState, transport, target, tools = [] } = server;
+  switch (need) {
+    case "off":
+      return texts.off();
+    case "browser":
+      if (visit?.opened === false) return texts.browserClosed();
+      return texts.waitsForBrowser(visit && elapsedText(secondClock.value - visit.since));
+    case "values":
+      return texts.needsValues(missingVariables.join(", "));
+    case "account":
+      return texts.needsAccount();
+    case "attention":
+      return authError;
+    case "nothing": {
+      const place = transport === "stdio" ? texts.isProgram() : hostOf(target);
+      const where = authState === "connected" ? texts.isSignedIn() : place;
+      return tools.length > 0 ? `${texts.tools(tools.length)} · ${where}` : where;
+    }
+  }
+}
+
+export const hostOf = (address: string) => (URL.canParse(address) ? new URL(address).host : address);
+
+function Details({ server, configure }: RowProps) {
+  const { host } = useWorkbench();
+  const { run, problem, isBusy } = useAction();
+  const [answer, setAnswer] = useState("");
+  const [isAsking, setAsking] = useState(false);
+  const { name, displayName, transport, target, auth, authState, origin, tools } = server;
+  const test = () =>
+    run(async () => {
+      setAnswer("");
+      const { ok, tools: listed, error } = await host.request("mcp/test", { name });
+      if (!ok) throw new Error(error);
+      setAnswer(texts.answered(texts.tools(listed.length)));
+    });
+  const small = (label: string, act: () => Promise<unknown>) => (
+    <button type="button" class="button" disabled={isBusy} onClick={() => run(act)}>
+      {label}
+    </button>
+  );
+  return (
+    <>
+      <dl class="connector">
+        <dt>{transport === "stdio" ? texts.command() : texts.address()}</dt>
+        <dd>
+          <code>{target}</code>
+        </dd>
+        {auth === "oauth" && authState === "connected" && (
+          <>
+            <dt>{texts.account()}</dt>
+            <dd>
+              {texts.connected()}
+              {small(texts.disconnect(), () => host.request("mcp/logout", { name }))}
+            </dd>
+          </>
+        )}
+        {server.hasLiteralSecrets && origin.kind !== "plugin" && (
+          <>
+            <dt>{texts.secret()}</dt>
+            <dd>
+              {texts.secretInFile()}
+              {small(texts.keepApart(), () => host.request("mcp/moveSecrets", { name }))}
+            </dd>
+          </>
+        )}
+        {tools && (
+          <>
+            <dt>{texts.toolList()}</dt>
+            <dd>
+              <ToolList tools={tools} />
+            </dd>
+          </>
+        )}
+      </dl>
+      <Failure message={problem} />
+      <div class="actions">
+        <button type="button" class="button quiet" disabled={isBusy} onClick={test}>
+          {texts.test()}
+        </button>
+        {origin.kind !== "plugin" && (
+          <button type="button" class="button quiet" onClick={configure}>
+            {texts.configure()}
+          </button>
+        )}
+        <span class="faint" role="status">
+          {answer}
+        </span>
+        <span class="grow" />
+        {origin.kind !== "plugin" && (
+          <button type="button" class="button" onClick={() => setAsking(true)}>
+            {texts.delete()}
+          </button>
+        )}
+      </div>
+      {isAsking && (
+        <ConfirmDialog
+          title={texts.deleteTitle(displayName)}
+          detail={texts.deleteDetail()}
+          action={texts.deleteNow()}
+          cancel={texts.cancel()}
+          confirm={() => void run(() => host.request("mcp/delete", { name }))}
+          close={() => setAsking(false)}
+        />
+      )}
+    </>
+  );
+}
+
+function ToolList({ tools }: { tools: readonly McpToolInfo[] }) {
+  const [areAllShown, showAll] = useState(false);
+  const shown = areAllShown ? tools : tools.slice(0, FIRST_TOOLS);
+  return (
+    <>
+      <ul>
+        {shown.map(({ name, description }) => (
+          <li key={name}>
+            <code>{name}</code>
+            <span class="dim">{description}</span>
+          </li>
+        ))}
+      </ul>
+      {shown.length < tools.length && (
+        <button type="button" class="button" onClick={() => showAll(true)}>
+          {texts.moreTools(tools.length - shown.length)}
+        </button>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,91 @@
+import { useState } from "preact/hooks";
+import type { McpServerDraft, McpSettingsSnapshot } from "../../../shared/connectors/connector-records.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { Failure } from "../../ui/action.tsx";
+import { PageTop } from "../../ui/page-top.tsx";
+import { hostOf } from "./connector-row.tsx";
+import { readDefinitions } from "./definitions.ts";
+import { connectorList } from "./state.ts";
+import { texts } from "./texts.ts";
+
+interface PasteProps {
+  settings: McpSettingsSnapshot;
+  back: () => void;
+  done: () => void;
+}
+
+/** Reads what a service's documentation shows, and adds what the person wants of it. */
+export function PasteDefinition({ settings: { servers }, back, done }: PasteProps) {
+  const { host } = useWorkbench();
+  const [definition, setDefinition] = useState("");
+  const [choices, setChoices] = useState<Record<string, boolean>>({});
+  const [problems, setProblems] = useState<Record<string, string>>({});
+  const [isBusy, setBusy] = useState(false);
+  const found = definition.trim() === "" ? undefined : readDefinitions(definition);
+  const isKnown = (name: string) => servers.some((server) => server.name === name);
+  const isChosen = ({ name }: McpServerDraft) => choices[name] ?? !isKnown(name);
+  const chosen = found?.filter(isChosen) ?? [];
+  const add = async () => {
+    setBusy(true);
+    const failed: Record<string, string> = {};
+    for (const server of chosen) {
+      try {
+        await connectorList(host).save(server);
+      } catch (error) {
+        failed[server.name] = errorMessage(error);
+      }
+    }
+    setBusy(false);
+    setProblems(failed);
+    if (Object.keys(failed).length === 0) done();
+    // What was added needs no second time.
+    else setChoices(Object.fromEntries(chosen.map(({ name }) => [name, name in failed])));
+  };
+  return (
+    <>
+      <PageTop title={texts.paste()} up={{ title: texts.add(), go: back }} />
+      <p class="dim lead">{texts.pasteLead()}</p>
+      <textarea
+        class="text-field definition"
+        rows={10}
+        spellcheck={false}
+        aria-label={texts.definition()}
+        value={definition}
+        onInput={({ currentTarget: { value } }) => setDefinition(value)}
+      />
+      {found === null && <Failure message={texts.notJson()} />}
+      {found && <h2>{found.length === 0 ? texts.noneFound() : texts.found(found.length)}</h2>}
+      {found?.map((server) => {
+        const { name, transport, url = "", command = "", args = [], variables = {} } = server;
+        const isProgram = transport === "stdio";
+        const secrets = Object.keys(variables).join(", ");
+        return (
+          <div class="field found" key={name}>
+            <label class="check">
+              <input
+                type="checkbox"
+                checked={isChosen(server)}
+                onChange={({ currentTarget: { checked } }) => setChoices({ ...choices, [name]: checked })}
+              />
+              <b>{name}</b>
+            </label>
+            <span class="faint">{isProgram ? texts.isProgram() : hostOf(url)}</span>
+            {isProgram && <small>{texts.runs([command, ...args].join(" "))}</small>}
+            {secrets !== "" && <small>{texts.keptAs(secrets)}</small>}
+            {isKnown(name) && <small>{texts.takesPlace()}</small>}
+            <Failure message={problems[name] ?? null} />
+          </div>
+        );
+      })}
+      <div class="actions form-end">
+        <button type="button" class="button quiet" onClick={back}>
+          {texts.cancel()}
+        </button>
+        <button type="button" class="button main" disabled={isBusy || chosen.length === 0} onClick={add}>
+          {texts.addSome(chosen.length)}
+        </button>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,75 @@
+import { type Signal, signal } from "@preact/signals";
+import type {
+  McpServerDraft,
+  McpServerInfo,
+  McpSettingsSnapshot,
+} from "../../../shared/connectors/connector-records.ts";
+import type { Host } from "../../host/bridge.ts";
+
+/** A sign-in that the person has begun in the browser. */
+export interface BrowserVisit {
+  url: string;
+  opened: boolean;
+  since: number;
+}
+
+/** The connectors as the host told them last, wherever they are shown. */
+export interface ConnectorList {
+  readonly settings: Signal<McpSettingsSnapshot | null>;
+  /** By server. */
+  readonly visits: Signal<ReadonlyMap<string, BrowserVisit>>;
+  read(): Promise<void>;
+  save(server: McpServerDraft): Promise<void>;
+  /**
+   * What becomes of it stands in the server's state, a failure too. With `reopen` the page of the sign-in that is under
+   * way shows once more.
+   */
+  signIn(name: string, reopen?: boolean): Promise<void>;
+}
+
+const lists = new WeakMap<Host, ConnectorList>();
+
+export function connectorList(host: Host): ConnectorList {
+  let list = lists.get(host);
+  if (!list) {
+    list = createList(host);
+    lists.set(host, list);
+  }
+  return list;
+}
+
+function createList(host: Host): ConnectorList {
+  const settings = signal<McpSettingsSnapshot | null>(null);
+  const visits = signal<ReadonlyMap<string, BrowserVisit>>(new Map());
+  host.onPush((push) => {
+    if (push.kind === "mcp-changed") settings.value = push.settings;
+  });
+  return {
+    settings,
+    visits,
+    async read() {
+      settings.value = await host.request("mcp/list");
+    },
+    async save(server) {
+      settings.value = await host.request("mcp/save", { server });
+    },
+    async signIn(name, reopen = false) {
+      const started = await host.request("mcp/login", { name, reopen }).catch(() => undefined);
+      if (!started) return;
+      const { authorizationUrl: url, opened } = started;
+      const since = (reopen && visits.peek().get(name)?.since) || Date.now();
+      visits.value = new Map(visits.peek()).set(name, { url, opened, since });
+    },
+  };
+}
+
+/** What a connector needs before it can work; the page has one answer to each. */
+export type Need = "off" | "browser" | "values" | "account" | "attention" | "nothing";
+
+export function needOf({ enabled, authState, missingVariables, authError }: McpServerInfo): Need {
+  if (authState === "pending") return "browser";
+  if (!enabled) return "off";
+  if (missingVariables.length > 0) return "values";
+  if (authError !== undefined) return "attention";
+  return authState === "needs-login" ? "account" : "nothing";
+}

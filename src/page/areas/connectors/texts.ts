@@ -1,0 +1,135 @@
+import { count, text } from "../../ui/text.ts";
+
+export const texts = {
+  title: () => text("Conectores", "Connectors"),
+  lead: () =>
+    text(
+      "Dão ao agente as ferramentas de outros serviços. Uma mudança vale a partir da próxima mensagem de cada sessão.",
+      "They give the agent the tools of other services. A change holds from the next message of each session on.",
+    ),
+  none: () => text("Nenhum conector ainda.", "No connectors yet."),
+  fromPlugins: () => text("De plugins", "From plugins"),
+  seePlugin: () => text("Ver plugin", "See the plugin"),
+  cancel: () => text("Cancelar", "Cancel"),
+  tryAgain: () => text("Tentar de novo", "Try again"),
+
+  moreAbout: (name: string) => text(`Mais sobre ${name}`, `More about ${name}`),
+  off: () => text("Desligado", "Off"),
+  tools: (number: number) =>
+    count(number, ["1 ferramenta", "1 tool"], [`${number} ferramentas`, `${number} tools`]),
+  isProgram: () => text("comando neste computador", "a command on this computer"),
+  isSignedIn: () => text("conta conectada", "account connected"),
+  needsAccount: () => text("Falta conectar sua conta", "Your account is not connected yet"),
+  needsValues: (names: string) => text(`Falta o valor de ${names}`, `${names} has no value yet`),
+  /** The time is not known after the page was loaded anew. */
+  waitsForBrowser: (time: string | undefined) =>
+    text("Esperando você confirmar no navegador", "Waiting for you in the browser") +
+    (time === undefined ? "" : ` · ${time}`),
+  browserClosed: () =>
+    text(
+      "O navegador não se abriu. Abra este endereço nele:",
+      "The browser did not open. Open this address there:",
+    ),
+
+  connect: () => text("Conectar", "Connect"),
+  reopen: () => text("Abrir de novo", "Open again"),
+  copyAddress: () => text("Copiar endereço", "Copy the address"),
+  fillIn: () => text("Preencher", "Fill in"),
+  configure: () => text("Configurar", "Configure"),
+
+  address: () => text("Endereço", "Address"),
+  command: () => text("Comando", "Command"),
+  account: () => text("Conta", "Account"),
+  connected: () => text("Conectada", "Connected"),
+  disconnect: () => text("Desconectar", "Disconnect"),
+  secret: () => text("Segredo", "Secret"),
+  secretInFile: () =>
+    text("Está escrito no arquivo de configuração", "It is written in the configuration file"),
+  keepApart: () => text("Guardar à parte", "Keep it apart"),
+  toolList: () => text("Ferramentas", "Tools"),
+  moreTools: (number: number) => text(`Mais ${number}`, `${number} more`),
+  test: () => text("Testar", "Test"),
+  answered: (tools: string) => text(`Respondeu agora com ${tools}`, `Answered now with ${tools}`),
+  delete: () => text("Excluir…", "Delete…"),
+  deleteTitle: (name: string) => text(`Excluir ${name}?`, `Delete ${name}?`),
+  deleteDetail: () =>
+    text(
+      "O agente deixa de ter as ferramentas dele. A conta e as chaves guardadas são apagadas.",
+      "The agent loses its tools. The account and the stored keys are deleted.",
+    ),
+  deleteNow: () => text("Excluir", "Delete"),
+
+  add: () => text("Adicionar conector", "Add a connector"),
+  addNow: () => text("Adicionar", "Add"),
+  added: () => text("Adicionado", "Added"),
+  byHand: () => text("Por endereço ou comando", "By address or command"),
+  paste: () => text("Colar definição", "Paste a definition"),
+
+  configureTitle: (name: string) => text(`Configurar ${name}`, `Configure ${name}`),
+  save: () => text("Salvar", "Save"),
+  missingValues: () => text("Valores que faltam", "Missing values"),
+  where: () => text("Onde fica", "Where it is"),
+  howItStarts: () => text("Como se inicia", "How it starts"),
+  name: () => text("Nome", "Name"),
+  nameHelp: () =>
+    text("O agente chama as ferramentas por este nome.", "The agent calls the tools by this name."),
+  kind: () => text("O conector é", "The connector is"),
+  anAddress: () => text("Um endereço", "An address"),
+  aCommand: () => text("Um comando", "A command"),
+  protocol: () => text("Protocolo", "Protocol"),
+  protocolHelp: () =>
+    text(
+      "SSE é o antigo; escolha-o só se o serviço pedir.",
+      "SSE is the old one; choose it only if the service asks for it.",
+    ),
+  arguments: () => text("Argumentos", "Arguments"),
+  argumentsHelp: () => text("Um em cada linha.", "One on each line."),
+  folder: () => text("Pasta", "Folder"),
+  timeLimit: () => text("Tempo limite", "Time limit"),
+  timeLimitHelp: () => text("Em segundos, para cada pedido.", "In seconds, for each request."),
+  headers: () => text("Cabeçalhos", "Headers"),
+  header: () => text("Cabeçalho", "Header"),
+  environment: () => text("Ambiente", "Environment"),
+  variable: () => text("Variável", "Variable"),
+  value: () => text("Valor", "Value"),
+  takeAway: (name: string) => text(`Retirar ${name}`, `Remove ${name}`),
+  secretsHelp: (variable: string) =>
+    text(
+      `O que tem cadeado é guardado à parte, como ${variable}, e não aparece de novo.`,
+      `What has a lock is kept apart, as ${variable}, and is not shown again.`,
+    ),
+  signInHelp: () =>
+    text(
+      "Sem cabeçalho, o serviço pede sua conta no navegador.",
+      "Without a header the service asks for your account in the browser.",
+    ),
+  storedHelp: () =>
+    text(
+      "Um valor guardado só muda se você escrever outro por cima.",
+      "A stored value only changes when you write another over it.",
+    ),
+
+  pasteLead: () =>
+    text(
+      "O trecho que a documentação do serviço mostra, em JSON.",
+      "The piece that the service's documentation shows, in JSON.",
+    ),
+  definition: () => text("Definição", "Definition"),
+  notJson: () => text("Isto não é JSON válido.", "This is not valid JSON."),
+  noneFound: () => text("Nenhum conector encontrado neste texto.", "There is no connector in this text."),
+  found: (number: number) =>
+    count(
+      number,
+      ["1 conector encontrado", "1 connector found"],
+      [`${number} conectores encontrados`, `${number} connectors found`],
+    ),
+  runs: (command: string) => text(`Roda ${command} neste computador.`, `Runs ${command} on this computer.`),
+  keptAs: (variables: string) =>
+    text(`O segredo será guardado à parte, como ${variables}.`, `The secret is kept apart, as ${variables}.`),
+  takesPlace: () =>
+    text(
+      "Já existe um conector com este nome; marcado, toma o lugar dele.",
+      "There is a connector of this name; when checked, this one takes its place.",
+    ),
+  addSome: (number: number) => text(`Adicionar ${number}`, `Add ${number}`),
+};

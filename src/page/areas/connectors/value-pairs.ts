@@ -1,0 +1,44 @@
+import {
+  isSecretHeader,
+  isSecretVariable,
+  secretVariableName,
+} from "../../../shared/connectors/secret-names.ts";
+
+/** A header or a variable of the environment, as its form shows it. */
+export interface ValuePair {
+  name: string;
+  /** "" while the stored one is kept. */
+  value: string;
+  /** What is stored and not shown: a mask, or a reference to where the secret is kept. */
+  kept?: string;
+}
+
+export type PairKind = "headers" | "env";
+
+export const isSecretPair = (kind: PairKind, { name, kept }: ValuePair) =>
+  kept !== undefined || (kind === "headers" ? isSecretHeader(name) : isSecretVariable(name));
+
+export function pairsOf(kind: PairKind, record: Record<string, string> = {}): ValuePair[] {
+  return Object.entries(record).map(([name, value]) => {
+    const isHidden = isSecretPair(kind, { name, value }) || value.includes("${");
+    return isHidden ? { name, value: "", kept: value } : { name, value };
+  });
+}
+
+/** Secrets go where secrets belong, and leave a reference behind. */
+export function recordOf(kind: PairKind, server: string, pairs: readonly ValuePair[]) {
+  const record: Record<string, string> = {};
+  const variables: Record<string, string> = {};
+  for (const pair of pairs) {
+    const { value, kept } = pair;
+    const name = pair.name.trim();
+    if (name === "") continue;
+    if (value === "" && kept !== undefined) record[name] = kept;
+    else if (isSecretPair(kind, { name, value }) && value !== "" && !value.includes("${")) {
+      const variable = secretVariableName(server, name);
+      record[name] = `\${${variable}}`;
+      variables[variable] = value;
+    } else record[name] = value;
+  }
+  return { record, variables };
+}

@@ -1,0 +1,14 @@
+import { text } from "../../ui/text.ts";
+
+export const texts = {
+  dictate: () => text("Ditar", "Dictate"),
+  listening: () => text("Ouvindo", "Listening"),
+  writing: () => text("Escrevendo o que você disse…", "Writing down what you said…"),
+  insert: () => text("Inserir", "Insert"),
+  cancel: () => text("Cancelar", "Cancel"),
+  close: () => text("Fechar", "Close"),
+  tryAgain: () => text("Tentar de novo", "Try again"),
+  nothingSaid: () => text("Nada foi entendido na gravação.", "Nothing was understood in the recording."),
+  noMicrophone: () => text("Nenhum microfone foi encontrado.", "No microphone was found."),
+  refused: () => text("O acesso ao microfone foi negado.", "Access to the microphone was denied."),
+};

@@ -1,0 +1,12 @@
+import { text } from "../../ui/text.ts";
+
+export const texts = {
+  title: () => text("Navegador e links", "Browser and links"),
+  web: () => text("Páginas da web", "Web pages"),
+  dev: () => text("Servidores deste computador", "Servers on this computer"),
+  devHelp: () => text("Por exemplo, http://localhost:5173.", "For example, http://localhost:5173."),
+  places: {
+    system: () => text("Navegador do sistema", "System browser"),
+    "built-in": () => text("Painel ao lado", "Side panel"),
+  },
+};

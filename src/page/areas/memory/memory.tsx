@@ -1,0 +1,263 @@
+import type { ComponentChildren } from "preact";
+import { useEffect, useState } from "preact/hooks";
+import type { AnswerOf } from "../../../shared/protocol/requests.ts";
+import {
+  PROJECT_MEMORY_MAX_ENTRIES,
+  PROJECT_MEMORY_MAX_TEXT_LENGTH,
+  type ProjectMemoryEntry,
+  type ProjectMemoryState,
+} from "../../../shared/sessions/project-memory.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { Failure, useAction } from "../../ui/action.tsx";
+import { minuteClock } from "../../ui/clock.ts";
+import { Question } from "../../ui/dialog.tsx";
+import { Field, Pick, Toggle } from "../../ui/field.tsx";
+import { folderName } from "../../ui/folders.ts";
+import { Icon } from "../../ui/icons.tsx";
+import { Mark } from "../../ui/mark.tsx";
+import { PageTop } from "../../ui/page-top.tsx";
+import { ProjectChoice, useChosenProject } from "../../ui/project-choice.tsx";
+import { agoText } from "../../ui/times.ts";
+import { texts } from "./texts.ts";
+import "./memory.css";
+
+/** What the person wants the agent to know in every session of a project. */
+export default function Memory() {
+  const { host } = useWorkbench();
+  const project = useChosenProject();
+  const { run, problem } = useAction();
+  const [answer, setAnswer] = useState<AnswerOf<"memory/list">>();
+  const read = () => run(async () => setAnswer(await host.request("memory/list", { cwd: project })));
+  useEffect(() => void read(), [project]);
+  return (
+    <div class="memory">
+      <PageTop title={texts.title()}>
+        <ProjectChoice />
+      </PageTop>
+      <p class="dim lead">{texts.intro()}</p>
+      <Failure message={problem} />
+      {answer?.state === null && <Without reason={answer.reason} />}
+      {answer?.state && (
+        <Preferences
+          key={answer.state.scope.id}
+          project={project}
+          state={answer.state}
+          changed={(state) => setAnswer({ state })}
+          readAgain={read}
+        />
+      )}
+    </div>
+  );
+}
+
+function Without({ reason }: { reason: keyof typeof texts.without }) {
+  const { go } = useWorkbench();
+  return (
+    <div class="field">
+      <span>{texts.without[reason]()}</span>
+      {reason === "sign-in" && (
+        <button type="button" class="button quiet" onClick={() => go.toTab("settings", "account")}>
+          {texts.signIn()}
+        </button>
+      )}
+    </div>
+  );
+}
+
+interface PreferencesProps {
+  project: string;
+  state: ProjectMemoryState;
+  changed: (state: ProjectMemoryState) => void;
+  readAgain: () => Promise<unknown>;
+}
+
+function Preferences({ project, state, changed, readAgain }: PreferencesProps) {
+  const { host, sessions } = useWorkbench();
+  const { run, problem, isBusy } = useAction();
+  const [isClearing, setClearing] = useState(false);
+  const { entries, enabledOverride, defaultEnabled } = state;
+  const guard = {
+    cwd: project,
+    expectedScopeId: state.scope.id,
+    expectedRevision: state.revision,
+    expectedDefaultRevision: state.defaultRevision,
+  };
+  const change = (act: () => Promise<{ state: ProjectMemoryState }>) =>
+    run(async () => changed((await act()).state));
+  const running = sessions.list.value.filter(({ cwd, status }) => cwd === project && status === "running");
+  const warning = running.length > 0 && (
+    <p class="dim">
+      <Mark state="runs" />
+      {texts.endsRuns(running.length)}
+    </p>
+  );
+  const setDefault = (enabled: boolean) =>
+    run(async () => {
+      const defaults = (await host.request("memory/defaults")).state;
+      if (!defaults) return;
+      const { id: expectedDefaultsId, revision: expectedRevision } = defaults;
+      await host.request("memory/setDefaults", { expectedDefaultsId, expectedRevision, enabled });
+      await readAgain();
+    });
+  return (
+    <>
+      <Field label={texts.useHere(folderName(project))}>
+        {(id) => (
+          <Pick
+            labelledBy={id}
+            choices={[
+              ["inherit", texts.uses.inherit()],
+              ["yes", texts.uses.yes()],
+              ["no", texts.uses.no()],
+            ]}
+            chosen={enabledOverride === null ? "inherit" : enabledOverride ? "yes" : "no"}
+            choose={(use) => {
+              const enabled = use === "inherit" ? null : use === "yes";
+              void change(() => host.request("memory/setEnabled", { ...guard, enabled }));
+            }}
+          />
+        )}
+      </Field>
+      <Field label={texts.useElsewhere()} help={texts.accountDefault()}>
+        {(id) => <Toggle labelledBy={id} isOn={defaultEnabled} turn={setDefault} />}
+      </Field>
+      <h2>
+        {texts.preferences()}
+        <small>{texts.ofMost(entries.length, PROJECT_MEMORY_MAX_ENTRIES)}</small>
+      </h2>
+      <ul>
+        {entries.map((entry) => (
+          <Preference
+            key={entry.id}
+            entry={entry}
+            isBusy={isBusy}
+            save={(text) => change(() => host.request("memory/save", { ...guard, text, id: entry.id }))}
+            remove={() => change(() => host.request("memory/delete", { ...guard, id: entry.id }))}
+          />
+        ))}
+      </ul>
+      <Failure message={problem} />
+      {entries.length < PROJECT_MEMORY_MAX_ENTRIES && (
+        <TextForm
+          key={entries.length}
+          name={texts.newPreference()}
+          isBusy={isBusy}
+          save={(text) => change(() => host.request("memory/save", { ...guard, text }))}
+        >
+          {warning}
+        </TextForm>
+      )}
+      {entries.length > 0 && (
+        <div class="actions last">
+          <button type="button" class="button" onClick={() => setClearing(true)}>
+            {texts.clear()}
+          </button>
+        </div>
+      )}
+      {isClearing && (
+        <Question
+          title={texts.clearTitle()}
+          close={() => setClearing(false)}
+          yes={texts.remove()}
+          act={() => void change(() => host.request("memory/clear", guard))}
+        >
+          <p>{texts.clearDetail(folderName(project))}</p>
+          {warning}
+        </Question>
+      )}
+    </>
+  );
+}
+
+interface PreferenceProps {
+  entry: ProjectMemoryEntry;
+  isBusy: boolean;
+  save: (text: string) => Promise<boolean>;
+  remove: () => void;
+}
+
+function Preference({ entry, isBusy, save, remove }: PreferenceProps) {
+  const [isEditing, setEditing] = useState(false);
+  if (isEditing) {
+    return (
+      <li class="editing">
+        <TextForm
+          name={texts.edit()}
+          text={entry.text}
+          isBusy={isBusy}
+          save={async (text) => {
+            if (await save(text)) setEditing(false);
+          }}
+          cancel={() => setEditing(false)}
+        />
+      </li>
+    );
+  }
+  return (
+    <li>
+      <p dir="auto">{entry.text}</p>
+      <span class="faint">{agoText(entry.updatedAt, minuteClock.value)}</span>
+      <button
+        type="button"
+        class="button only-icon"
+        aria-label={`${texts.edit()}: ${entry.text}`}
+        title={texts.edit()}
+        onClick={() => setEditing(true)}
+      >
+        <Icon name="pencil" />
+      </button>
+      <button
+        type="button"
+        class="button only-icon"
+        aria-label={`${texts.remove()}: ${entry.text}`}
+        title={texts.remove()}
+        disabled={isBusy}
+        onClick={remove}
+      >
+        <Icon name="cross" />
+      </button>
+    </li>
+  );
+}
+
+interface TextFormProps {
+  name: string;
+  text?: string;
+  isBusy: boolean;
+  save: (text: string) => unknown;
+  cancel?: () => void;
+  children?: ComponentChildren;
+}
+
+function TextForm({ name, text: before = "", isBusy, save, cancel, children }: TextFormProps) {
+  const [text, setText] = useState(before);
+  const isUnchanged = text.trim() === "" || text.trim() === before;
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!isUnchanged) save(text.trim());
+      }}
+    >
+      <textarea
+        rows={2}
+        aria-label={name}
+        placeholder={texts.placeholder()}
+        maxLength={PROJECT_MEMORY_MAX_TEXT_LENGTH}
+        value={text}
+        onInput={(event) => setText(event.currentTarget.value)}
+      />
+      <div class="actions">
+        <span class="grow">{children}</span>
+        {cancel && (
+          <button type="button" class="button" onClick={cancel}>
+            {texts.cancel()}
+          </button>
+        )}
+        <button type="submit" class="button main" disabled={isBusy || isUnchanged}>
+          {texts.save()}
+        </button>
+      </div>
+    </form>
+  );
+}

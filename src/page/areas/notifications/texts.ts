@@ -1,0 +1,18 @@
+import { text } from "../../ui/text.ts";
+
+export const texts = {
+  title: () => text("Notificações", "Notifications"),
+  intro: () =>
+    text(
+      "O sistema avisa enquanto você olha para outra janela.",
+      "The system tells you while you look at another window.",
+    ),
+  turns: () => text("Quando uma execução termina", "When a run ends"),
+  turnChoices: {
+    always: () => text("Sempre", "Always"),
+    unfocused: () => text("Em outra janela", "In another window"),
+    never: () => text("Nunca", "Never"),
+  },
+  permissions: () => text("Quando o agente precisa de aprovação", "When the agent needs approval"),
+  questions: () => text("Quando o agente faz uma pergunta", "When the agent asks a question"),
+};

@@ -1,0 +1,74 @@
+import { useState } from "preact/hooks";
+import type { PluginInfo } from "../../../shared/plugins/plugin-settings.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { Failure, useAction } from "../../ui/action.tsx";
+import { Icon } from "../../ui/icons.tsx";
+import { Mark } from "../../ui/mark.tsx";
+import { PageTop } from "../../ui/page-top.tsx";
+import { texts } from "./texts.ts";
+
+interface InstallProps {
+  offers: readonly PluginInfo[];
+  /** Gets the new plugin's id. */
+  installed: (id: string) => void;
+  close: () => void;
+}
+
+export function InstallPage({ offers, installed, close }: InstallProps) {
+  const [search, setSearch] = useState("");
+  const all = offers.filter(({ source, installPath }) => source === "marketplace" && !installPath);
+  const words = search.toLowerCase().split(/\s+/);
+  const found = all.filter(({ name, description, category = "" }) => {
+    const text = `${name} ${description} ${category}`.toLowerCase();
+    return words.every((word) => text.includes(word));
+  });
+  return (
+    <>
+      <PageTop title={texts.install()} up={{ title: texts.title(), go: close }} />
+      <p class="dim lead">{texts.installIntro()}</p>
+      {all.length === 0 ? (
+        <p class="faint">{texts.nothingOffered()}</p>
+      ) : (
+        <label class="find-plugin">
+          <Icon name="search" />
+          <input
+            type="search"
+            aria-label={texts.searchName()}
+            placeholder={texts.search(all.length)}
+            value={search}
+            onInput={(event) => setSearch(event.currentTarget.value)}
+          />
+        </label>
+      )}
+      {all.length > 0 && found.length === 0 && <p class="faint">{texts.nothingFound()}</p>}
+      <ul class="offers">
+        {found.map((plugin) => (
+          <Offer key={plugin.id} plugin={plugin} installed={installed} />
+        ))}
+      </ul>
+    </>
+  );
+}
+
+function Offer({ plugin, installed }: { plugin: PluginInfo; installed: (id: string) => void }) {
+  const { host } = useWorkbench();
+  const { run, problem, isBusy } = useAction();
+  const { id, name, description, marketplace } = plugin;
+  const install = () => run(async () => installed((await host.request("plugins/install", { id })).id));
+  return (
+    <>
+      <li>
+        <span>
+          <b>{name}</b>
+          <small>{description}</small>
+        </span>
+        <span class="faint">{marketplace}</span>
+        <button type="button" class={isBusy ? "button" : "button quiet"} disabled={isBusy} onClick={install}>
+          {isBusy && <Mark state="runs" />}
+          {isBusy ? texts.installing() : texts.installNow()}
+        </button>
+      </li>
+      <Failure message={problem} />
+    </>
+  );
+}

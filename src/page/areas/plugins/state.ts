@@ -1,0 +1,96 @@
+import { type ReadonlySignal, signal } from "@preact/signals";
+import type { McpServerInfo } from "../../../shared/connectors/connector-records.ts";
+import type { PluginInfo, PluginSettingsSnapshot } from "../../../shared/plugins/plugin-settings.ts";
+import type { Host } from "../../host/bridge.ts";
+
+/** What an upgrade changed, until the person has seen to it. */
+export interface Upgrade {
+  /** The version before. */
+  version: string;
+  /** The commands that were allowed and read otherwise now, by the connector. */
+  commands: ReadonlyMap<string, string>;
+}
+
+/** Marketplaces and plugins as the host tells them; every request of this page answers with all of them. */
+export interface PluginState {
+  readonly settings: ReadonlySignal<PluginSettingsSnapshot | undefined>;
+  readonly upgrades: ReadonlySignal<ReadonlyMap<string, Upgrade>>;
+  /** The connectors of plugins, by their names among all. */
+  readonly connectors: ReadonlySignal<ReadonlyMap<string, McpServerInfo>>;
+  read(): Promise<void>;
+  /** Brings a plugin up to date; answers its id, which may be another one. */
+  upgrade(plugin: PluginInfo): Promise<string>;
+  /** The person has decided about a connector. */
+  settle(id: string, server: string): void;
+}
+
+const states = new WeakMap<Host, PluginState>();
+
+export function pluginState(host: Host): PluginState {
+  const known = states.get(host) ?? createState(host);
+  states.set(host, known);
+  return known;
+}
+
+function createState(host: Host): PluginState {
+  const settings = signal<PluginSettingsSnapshot>();
+  const upgrades = signal<ReadonlyMap<string, Upgrade>>(new Map());
+  const connectors = signal<ReadonlyMap<string, McpServerInfo>>(new Map());
+  const takeConnectors = (servers: readonly McpServerInfo[]) => {
+    connectors.value = new Map(servers.map((server) => [server.name, server]));
+  };
+  host.onPush((push) => {
+    if (push.kind === "plugins-changed") settings.value = push.settings;
+    if (push.kind === "mcp-changed") takeConnectors(push.settings.servers);
+  });
+  return {
+    settings,
+    upgrades,
+    connectors,
+    async read() {
+      settings.value = await host.request("plugins/list");
+      // Without them the plugins can be seen to all the same.
+      void host.request("mcp/list").then(({ servers }) => takeConnectors(servers), console.error);
+    },
+    async upgrade(plugin) {
+      const { marketplace, source } = plugin;
+      if (source === "marketplace" && marketplace) {
+        await host.request("plugins/marketplace/update", { name: marketplace });
+      }
+      const { id, ...after } = await host.request("plugins/install", { id: plugin.id });
+      settings.value = after;
+      const upgraded = after.plugins.find((other) => other.id === id);
+      const change = upgraded && upgradeOf(plugin, upgraded);
+      if (change) upgrades.value = new Map(upgrades.peek()).set(id, change);
+      return id;
+    },
+    settle(id, server) {
+      const upgrade = upgrades.peek().get(id);
+      if (!upgrade?.commands.has(server)) return;
+      const commands = new Map(upgrade.commands);
+      commands.delete(server);
+      upgrades.value = new Map(upgrades.peek()).set(id, { ...upgrade, commands });
+    },
+  };
+}
+
+/** Nothing when the plugin is as it was. */
+function upgradeOf(before: PluginInfo, after: PluginInfo): Upgrade | undefined {
+  const commands = new Map<string, string>();
+  for (const server of after.servers) {
+    const former = before.servers.find(({ name }) => name === server.name);
+    const wasAllowed = former?.enabled === true && former.transport === "stdio";
+    if (!wasAllowed || server.enabled) continue;
+    // Every version lies in a folder of its own: that is no change.
+    const text = commandText(former).replaceAll(before.installPath ?? "\0", () => after.installPath ?? "");
+    commands.set(server.name, text);
+  }
+  if (before.version === after.version && commands.size === 0) return undefined;
+  return { version: before.version ?? "", commands };
+}
+
+/** Everything that decides what a program does. */
+export function commandText({ command = "", env = {}, cwd }: PluginInfo["servers"][number]): string {
+  const variables = Object.entries(env).map(([name, value]) => `${name}=${value}`);
+  return [...variables, command, ...(cwd ? [`(${cwd})`] : [])].join("\n");
+}

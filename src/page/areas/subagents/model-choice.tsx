@@ -1,0 +1,54 @@
+import type { ModelChoice } from "../../../shared/models/model-choice.ts";
+import type { SubagentThoughtLevel } from "../../../shared/prompts/subagent-names.ts";
+import type { SubagentDefinition } from "../../../shared/subagents/subagent-definition.ts";
+import { Field } from "../../ui/field.tsx";
+import { ChoiceMenu } from "../../ui/popup.tsx";
+import { texts } from "./texts.ts";
+
+interface ChoiceProps {
+  definition: SubagentDefinition;
+  models: readonly ModelChoice[];
+  change: (change: Partial<SubagentDefinition>) => void;
+}
+
+export function ModelChoiceMenu({ definition: { model }, models, change }: ChoiceProps) {
+  // One that is no longer offered stays as it is until the person chooses another.
+  const ids = [...new Set([...(model === "inherit" ? [] : [model]), ...models.map(({ id }) => id)])];
+  return (
+    <Field label={texts.model()}>
+      {() => (
+        <ChoiceMenu
+          name={texts.model()}
+          class="quiet"
+          choices={[
+            { value: "inherit", label: texts.modelOfSession() },
+            ...ids.map((id) => ({ value: id, label: id })),
+          ]}
+          chosen={model}
+          choose={(chosen) => change({ model: chosen, thoughtLevel: "inherit" })}
+        />
+      )}
+    </Field>
+  );
+}
+
+/** Whoever works with the session's model also thinks as much as the session. */
+export function EffortChoice({ definition, models, change }: ChoiceProps) {
+  const { model, thoughtLevel } = definition;
+  const levels = models.find(({ id }) => id === model)?.thoughtLevels ?? [];
+  if (model === "inherit" || levels.length === 0) return null;
+  const choices: readonly SubagentThoughtLevel[] = ["inherit", ...levels];
+  return (
+    <Field label={texts.effort()}>
+      {() => (
+        <ChoiceMenu
+          name={texts.effort()}
+          class="quiet"
+          choices={choices.map((level) => ({ value: level, label: texts.efforts[level]() }))}
+          chosen={thoughtLevel}
+          choose={(level) => change({ thoughtLevel: level })}
+        />
+      )}
+    </Field>
+  );
+}

@@ -1,0 +1,103 @@
+import { useId } from "preact/hooks";
+import type { SubagentDefinition, SubagentInfo } from "../../../shared/subagents/subagent-definition.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { Failure, useAction } from "../../ui/action.tsx";
+import { Field, Toggle } from "../../ui/field.tsx";
+import { PageTop } from "../../ui/page-top.tsx";
+import { numberText } from "../../ui/text.ts";
+import { EffortChoice, ModelChoiceMenu } from "./model-choice.tsx";
+import { SubagentForm } from "./subagent-form.tsx";
+import { type Offered, shortName } from "./subagents.tsx";
+import { texts, toolName } from "./texts.ts";
+
+interface PageProps {
+  agent: SubagentInfo;
+  folder: { cwd?: string };
+  offered: Offered;
+  changed: () => Promise<unknown>;
+  duplicate: (definition: SubagentDefinition) => void;
+  close: () => Promise<void>;
+}
+
+/** One subagent. The person's own are written here; of a ready-made one only the model changes, of others nothing. */
+export function SubagentPage({ agent, folder, offered, changed, duplicate, close }: PageProps) {
+  const { host } = useWorkbench();
+  const { run, problem } = useAction();
+  const label = useId();
+  const definition = definitionOf(agent);
+  const { scope } = agent.source;
+  if (scope === "personal") {
+    return <SubagentForm known={agent} draft={definition} {...{ folder, offered, changed, close }} />;
+  }
+  const identity = { ...folder, identity: agent };
+  const isPreset = scope === "preset";
+  const act = (request: () => Promise<unknown>) =>
+    void run(async () => {
+      await request();
+      await changed();
+    });
+  const save = (change: Partial<SubagentDefinition>) =>
+    act(() => host.request("subagents/save", { ...identity, definition: { ...definition, ...change } }));
+  const { name, description, tools, maxTurns, timeoutSeconds, enabled, overridden } = agent;
+  return (
+    <div class="subagents">
+      <PageTop title={shortName(agent)} up={{ title: texts.title(), go: () => void close() }}>
+        <span id={label} class="hidden-text">
+          {name}
+        </span>
+        {isPreset && (
+          <Toggle
+            labelledBy={label}
+            isOn={enabled}
+            turn={(isOn) => act(() => host.request("subagents/setEnabled", { ...identity, enabled: isOn }))}
+          />
+        )}
+      </PageTop>
+      <p class="dim lead">{description}</p>
+      <Failure message={problem} />
+      {isPreset && <ModelChoiceMenu definition={definition} models={offered.models} change={save} />}
+      {isPreset && <EffortChoice definition={definition} models={offered.models} change={save} />}
+      <Field label={texts.tools()}>{() => <span class="dim">{toolsText(tools)}</span>}</Field>
+      <Field label={texts.limits()}>
+        {() => <span class="dim">{texts.limitsOf(maxTurns, numberText(timeoutSeconds / 60))}</span>}
+      </Field>
+      <div class="actions finish">
+        {isPreset && overridden && (
+          <button
+            type="button"
+            class="button"
+            onClick={() => act(() => host.request("subagents/reset", identity))}
+          >
+            {texts.reset()}
+          </button>
+        )}
+        {!isPreset && (
+          <button
+            type="button"
+            class="button"
+            onClick={() => void run(() => host.request("subagents/openFile", identity))}
+          >
+            {texts.openFile()}
+          </button>
+        )}
+        <span class="grow" />
+        <button
+          type="button"
+          class="button quiet"
+          onClick={() => duplicate({ ...definition, name: shortName(agent) })}
+        >
+          {texts.duplicate()}
+        </button>
+      </div>
+    </div>
+  );
+}
+
+const toolsText = (tools: SubagentDefinition["tools"]) =>
+  tools === "inherit" ? texts.toolsOfSession() : tools.map(toolName).join(" · ") || texts.noTools();
+
+/** Without what the host has found out about it. */
+function definitionOf(agent: SubagentInfo): SubagentDefinition {
+  const { id, source, revision, effective, shadowedBy, overridden, ...definition } = agent;
+  return definition;
+}

@@ -1,0 +1,190 @@
+import { useEffect, useId, useState } from "preact/hooks";
+import type { ModelChoice } from "../../../shared/models/model-choice.ts";
+import type { AnswerOf } from "../../../shared/protocol/requests.ts";
+import type {
+  SubagentDefinition,
+  SubagentDiscovery,
+  SubagentInfo,
+  SubagentScope,
+} from "../../../shared/subagents/subagent-definition.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { Failure, useAction } from "../../ui/action.tsx";
+import { Toggle } from "../../ui/field.tsx";
+import { folderName } from "../../ui/folders.ts";
+import { Icon } from "../../ui/icons.tsx";
+import { PageTop } from "../../ui/page-top.tsx";
+import { ProjectChoice, useChosenProject } from "../../ui/project-choice.tsx";
+import { TaskRow } from "../../ui/task-row.tsx";
+import { SubagentForm } from "./subagent-form.tsx";
+import { SubagentPage } from "./subagent-page.tsx";
+import { texts } from "./texts.ts";
+import "./subagents.css";
+
+/** What a definition can choose from. */
+export interface Offered {
+  models: readonly ModelChoice[];
+  tools: readonly { id: string }[];
+}
+
+const EMPTY: SubagentDefinition = {
+  schemaVersion: 1,
+  name: "",
+  description: "",
+  enabled: true,
+  color: "accent",
+  model: "inherit",
+  thoughtLevel: "inherit",
+  tools: "inherit",
+  maxTurns: 20,
+  timeoutSeconds: 600,
+  systemPrompt: "",
+};
+
+/** The roles that the agent can hand work to, by where they come from. */
+export default function Subagents() {
+  const { host } = useWorkbench();
+  const project = useChosenProject();
+  const folder = project ? { cwd: project } : {};
+  const { run, problem } = useAction();
+  const [listed, setListed] = useState<AnswerOf<"subagents/list">>();
+  /** The one that is shown whole, by its id, or a new one that is being written. */
+  const [shown, show] = useState<string | SubagentDefinition>();
+  const read = () => run(async () => setListed(await host.request("subagents/list", folder)));
+  useEffect(() => void read(), [project]);
+
+  if (!listed) return <Failure message={problem} />;
+  const { agents } = listed.discovery;
+  const close = async () => {
+    await read();
+    show(undefined);
+  };
+  if (typeof shown === "object") {
+    return <SubagentForm draft={shown} folder={folder} offered={listed} changed={read} close={close} />;
+  }
+  const opened = agents.find(({ id }) => id === shown);
+  if (opened) {
+    return (
+      <SubagentPage
+        key={opened.id}
+        agent={opened}
+        folder={folder}
+        offered={listed}
+        changed={read}
+        duplicate={show}
+        close={close}
+      />
+    );
+  }
+  const from = (scope: SubagentScope) => agents.filter(({ source }) => source.scope === scope);
+  const group = (title: string, scope: SubagentScope) => (
+    <Group title={title} agents={from(scope)} folder={folder} open={show} changed={read} />
+  );
+  return (
+    <div class="subagents">
+      <PageTop title={texts.title()}>
+        <ProjectChoice />
+        <button type="button" class="button main" onClick={() => show(EMPTY)}>
+          <Icon name="plus" />
+          {texts.add()}
+        </button>
+      </PageTop>
+      <p class="dim lead">{texts.intro()}</p>
+      <Failure message={problem} />
+      {group(texts.groups.personal(), "personal")}
+      {group(texts.ofProject(folderName(project)), "project")}
+      {group(texts.groups.preset(), "preset")}
+      {group(texts.groups.plugin(), "plugin")}
+      <Problems {...listed.discovery} />
+    </div>
+  );
+}
+
+interface GroupProps {
+  title: string;
+  agents: readonly SubagentInfo[];
+  folder: { cwd?: string };
+  open: (id: string) => void;
+  changed: () => Promise<unknown>;
+}
+
+function Group({ title, agents, ...rest }: GroupProps) {
+  if (agents.length === 0) return null;
+  return (
+    <>
+      <h2>{title}</h2>
+      <ul class="brief who">
+        {agents.map((agent) => (
+          <Row key={agent.id} agent={agent} {...rest} />
+        ))}
+      </ul>
+    </>
+  );
+}
+
+function Row({
+  agent,
+  folder,
+  open,
+  changed,
+}: Omit<GroupProps, "title" | "agents"> & { agent: SubagentInfo }) {
+  const { host } = useWorkbench();
+  const { run, problem } = useAction();
+  const label = useId();
+  const { id, name, description, color, enabled, effective, source } = agent;
+  const isOwn = source.scope === "personal" || source.scope === "preset";
+  const turn = (isOn: boolean) =>
+    run(async () => {
+      await host.request("subagents/setEnabled", { ...folder, identity: agent, enabled: isOn });
+      await changed();
+    });
+  return (
+    <>
+      <li class={enabled && effective ? "" : "off"}>
+        <Icon name="agent" class={`who-${color}`} />
+        <b id={label}>{shortName(agent)}</b>
+        <span class="cut dim" title={description}>
+          {effective ? description : hiddenText(agent)}
+        </span>
+        <span class="actions">
+          {isOwn && effective && (
+            <Toggle labelledBy={label} isOn={enabled} turn={(isOn) => void turn(isOn)} />
+          )}
+          {source.scope === "project" && <span class="faint">.agents/agents</span>}
+          {source.scope === "plugin" && <span class="faint">{source.pluginId?.split("@")[0]}</span>}
+          <button
+            type="button"
+            class="button only-icon"
+            aria-label={texts.openNamed(name)}
+            title={texts.openNamed(name)}
+            onClick={() => open(id)}
+          >
+            <Icon name="right" />
+          </button>
+        </span>
+      </li>
+      <Failure message={problem} />
+    </>
+  );
+}
+
+/** A plugin's agent carries the plugin in its name, which stands beside it already. */
+export const shortName = ({ name }: SubagentInfo) => name.slice(name.lastIndexOf(":") + 1);
+
+function hiddenText({ shadowedBy }: SubagentInfo): string {
+  if (shadowedBy?.id.startsWith("invalid:")) return texts.hiddenByTwo();
+  return texts.hiddenBy[shadowedBy?.source.scope ?? "personal"]();
+}
+
+function Problems({ cwd, diagnostics }: SubagentDiscovery) {
+  if (diagnostics.length === 0) return null;
+  return (
+    <>
+      <h2>{texts.problems()}</h2>
+      <ul>
+        {diagnostics.map(({ path, message }) => (
+          <TaskRow key={path + message} name={path.replace(`${cwd}/`, "")} mark="failed" state={message} />
+        ))}
+      </ul>
+    </>
+  );
+}

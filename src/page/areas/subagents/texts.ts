@@ -1,0 +1,124 @@
+import type {
+  SubagentColor,
+  SubagentThoughtLevel,
+  SubagentToolId,
+} from "../../../shared/prompts/subagent-names.ts";
+import type { SubagentScope } from "../../../shared/subagents/subagent-definition.ts";
+import { count, text } from "../../ui/text.ts";
+
+export const texts = {
+  title: () => text("Subagentes", "Subagents"),
+  add: () => text("Novo subagente", "New subagent"),
+  intro: () =>
+    text(
+      "Especialistas a quem o agente entrega partes do trabalho. Para chamar um, escreva @ e o nome.",
+      "Specialists to whom the agent hands parts of the work. To call one, write @ and its name.",
+    ),
+  groups: {
+    personal: () => text("Seus", "Yours"),
+    preset: () => text("Prontos", "Ready-made"),
+    plugin: () => text("De plugins", "From plugins"),
+  },
+  ofProject: (project: string) => text(`Do projeto ${project}`, `Of the project ${project}`),
+  problems: () => text("Arquivos com problema", "Files with a problem"),
+  openNamed: (name: string) => text(`Abrir ${name}`, `Open ${name}`),
+  hiddenBy: {
+    project: () =>
+      text(
+        "Escondido: o projeto tem outro com este nome",
+        "Hidden: the project has another one of this name",
+      ),
+    personal: () =>
+      text("Escondido: você tem outro com este nome", "Hidden: you have another one of this name"),
+    preset: () => text("Escondido: há outro com este nome", "Hidden: there is another one of this name"),
+    plugin: () => text("Escondido: há outro com este nome", "Hidden: there is another one of this name"),
+  } satisfies Record<SubagentScope, () => string>,
+  hiddenByTwo: () => text("Escondido: dois arquivos usam este nome", "Hidden: two files use this name"),
+
+  does: () => text("O que faz", "What it does"),
+  name: () => text("Nome", "Name"),
+  nameHelp: () => text("Letras minúsculas, números e hífens.", "Lowercase letters, numbers and hyphens."),
+  description: () => text("Descrição", "Description"),
+  descriptionHelp: () =>
+    text(
+      "O agente a lê para saber quando entregar um trabalho a ele.",
+      "The agent reads it to know when to hand work to it.",
+    ),
+  instructions: () => text("Instruções", "Instructions"),
+
+  mayUse: () => text("O que pode usar", "What it may use"),
+  tools: () => text("Ferramentas", "Tools"),
+  toolsOfSession: () => text("As da sessão", "Those of the session"),
+  onlyThese: () => text("Só estas", "Only these"),
+  noTools: () => text("nenhuma", "none"),
+
+  modelAndLimits: () => text("Modelo e limites", "Model and limits"),
+  limits: () => text("Limites", "Limits"),
+  model: () => text("Modelo", "Model"),
+  modelOfSession: () => text("O da sessão", "That of the session"),
+  effort: () => text("Raciocínio", "Reasoning"),
+  efforts: {
+    inherit: () => text("Padrão do modelo", "The model’s default"),
+    off: () => text("Desligado", "Off"),
+    minimal: () => text("Mínimo", "Minimal"),
+    low: () => text("Baixo", "Low"),
+    medium: () => text("Médio", "Medium"),
+    high: () => text("Alto", "High"),
+    xhigh: () => text("Muito alto", "Very high"),
+    max: () => text("Máximo", "Maximum"),
+  } satisfies Record<SubagentThoughtLevel, () => string>,
+  turns: () => text("Respostas do modelo", "Answers of the model"),
+  time: () => text("Tempo", "Time"),
+  upTo: () => text("até", "up to"),
+  limitsOf: (turns: number, minutes: string) =>
+    count(
+      turns,
+      [`1 resposta do modelo, ${minutes} min`, `1 answer of the model, ${minutes} min`],
+      [`${turns} respostas do modelo, ${minutes} min`, `${turns} answers of the model, ${minutes} min`],
+    ),
+  color: () => text("Cor", "Color"),
+  colors: {
+    accent: () => text("Do aplicativo", "Of the application"),
+    blue: () => text("Azul", "Blue"),
+    green: () => text("Verde", "Green"),
+    amber: () => text("Âmbar", "Amber"),
+    purple: () => text("Roxo", "Purple"),
+    pink: () => text("Rosa", "Pink"),
+    teal: () => text("Turquesa", "Teal"),
+    neutral: () => text("Neutro", "Neutral"),
+  } satisfies Record<SubagentColor, () => string>,
+
+  openFile: () => text("Abrir o arquivo", "Open the file"),
+  reload: () => text("Recarregar", "Reload"),
+  reset: () => text("Voltar ao original", "Back to the original"),
+  duplicate: () => text("Duplicar para mudar o resto", "Duplicate to change the rest"),
+  cancel: () => text("Cancelar", "Cancel"),
+  save: () => text("Salvar", "Save"),
+  delete: () => text("Excluir…", "Delete…"),
+  deleteTitle: (name: string) => text(`Excluir ${name}?`, `Delete ${name}?`),
+  deleteDetail: () =>
+    text(
+      "O arquivo com as instruções dele é apagado. As conversas que ele já teve ficam.",
+      "The file with its instructions is deleted. The conversations that it has had stay.",
+    ),
+  deleteNow: () => text("Excluir", "Delete"),
+};
+
+const TOOLS: Record<string, () => string> = {
+  read: () => text("Ler arquivos", "Read files"),
+  grep: () => text("Buscar textos", "Search texts"),
+  glob: () => text("Achar arquivos", "Find files"),
+  ast_grep: () => text("Buscar por estrutura", "Search by structure"),
+  inspect_image: () => text("Ver imagens", "See pictures"),
+  lsp: () => text("Consultar tipos e usos", "Look up types and uses"),
+  bash: () => text("Executar comandos", "Run commands"),
+  edit: () => text("Editar arquivos", "Edit files"),
+  write: () => text("Escrever arquivos", "Write files"),
+  ast_edit: () => text("Editar por estrutura", "Edit by structure"),
+  browser_use: () => text("Usar o navegador", "Use the browser"),
+  ask: () => text("Fazer perguntas", "Ask questions"),
+  todo: () => text("Manter um plano", "Keep a plan"),
+} satisfies Record<SubagentToolId, () => string>;
+
+/** A tool of a connector is named by the connector's own words. */
+export const toolName = (id: string) => TOOLS[id]?.() ?? id.replace(/^mcp_+/, "").replace(/__/, ": ");

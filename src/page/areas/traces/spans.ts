@@ -1,0 +1,55 @@
+import type { ExecutionTraceEvent } from "../../../shared/traces/execution-trace.ts";
+
+/** A stretch of a run: one answer of the model, or one call of a tool. */
+export interface Span {
+  kind: "model" | "tool";
+  /** Of the tool. */
+  name: string;
+  /** Milliseconds since the run began. */
+  from: number;
+  to: number;
+  hasFailed: boolean;
+  /** The model was asked once more, after a failure. */
+  isRepeated: boolean;
+  /** Until it began to answer. */
+  firstOutputMs?: number;
+  /** What was sent and what came, as far as it was recorded. */
+  texts: readonly string[];
+}
+
+export function spansOf(events: readonly ExecutionTraceEvent[]): Span[] {
+  const ended = events.filter(
+    ({ kind, phase }) => (kind === "tool" || kind === "model_attempt") && phase === "completed",
+  );
+  return ended.map((event) => spanOf(event, events)).toSorted((a, b) => a.from - b.from);
+}
+
+function spanOf(event: ExecutionTraceEvent, events: readonly ExecutionTraceEvent[]): Span {
+  const isTool = event.kind === "tool";
+  const own = events.filter((other) =>
+    isTool
+      ? other.toolCallId !== undefined && other.toolCallId === event.toolCallId
+      : other.toolCallId === undefined && other.messageAttemptId === event.messageAttemptId,
+  );
+  const firstOutput = own.find(({ kind }) => kind === "first_output")?.durationMs;
+  return {
+    kind: isTool ? "tool" : "model",
+    name: isTool ? (event.name ?? "") : "",
+    from: Math.max(0, event.elapsedMs - (event.durationMs ?? 0)),
+    to: event.elapsedMs,
+    hasFailed: event.outcome === "error",
+    isRepeated: own.some(({ kind }) => kind === "retry"),
+    ...(firstOutput !== undefined && { firstOutputMs: firstOutput }),
+    texts: own.flatMap(({ content }) =>
+      [content?.prompt, content?.body].filter((text) => text !== undefined),
+    ),
+  };
+}
+
+/** How long the model and the tools worked, and what is left of the run. */
+export function sharesOf(spans: readonly Span[], totalMs: number) {
+  const sum = (kind: Span["kind"]) =>
+    spans.filter((span) => span.kind === kind).reduce((total, { from, to }) => total + to - from, 0);
+  const [model, tools] = [sum("model"), sum("tool")];
+  return { model, tools, rest: Math.max(0, totalMs - model - tools) };
+}

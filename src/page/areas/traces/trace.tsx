@@ -1,0 +1,146 @@
+import { useEffect, useState } from "preact/hooks";
+import type { ExecutionTraceEvent, ExecutionTraceSummary } from "../../../shared/traces/execution-trace.ts";
+import type { Host } from "../../host/bridge.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { Failure, useAction } from "../../ui/action.tsx";
+import { minuteClock } from "../../ui/clock.ts";
+import { PageTop } from "../../ui/page-top.tsx";
+import { useRoving } from "../../ui/roving.ts";
+import { elapsedText, momentText, spanText } from "../../ui/times.ts";
+import { type Span, sharesOf, spansOf } from "./spans.ts";
+import { texts } from "./texts.ts";
+import { titleOf } from "./traces.tsx";
+
+const PAGE = 100;
+/** Nobody looks through more, and each page is a request. */
+const MOST_EVENTS = 3000;
+
+interface TraceProps {
+  summary: ExecutionTraceSummary;
+  close: () => void;
+}
+
+/** One run: what took the time, then step by step. */
+export function Trace({ summary, close }: TraceProps) {
+  const workbench = useWorkbench();
+  const { go, host, models } = workbench;
+  const { run, problem } = useAction();
+  const [spans, setSpans] = useState<readonly Span[]>();
+  const { traceId, startedAt, model, durationMs, parentSessionId, sessionId } = summary;
+  useEffect(() => {
+    void run(async () => setSpans(spansOf(await readEvents(host, traceId))));
+  }, [traceId]);
+  const total = durationMs ?? spans?.at(-1)?.to ?? 0;
+  const facts = [
+    momentText(Date.parse(startedAt), minuteClock.value),
+    model && models.nameOf(model),
+    elapsedText(total),
+  ];
+  return (
+    <div class="trace">
+      <PageTop title={titleOf(workbench, summary)} up={{ title: texts.title(), go: close }}>
+        <button type="button" class="button" onClick={() => go.toSession(parentSessionId ?? sessionId)}>
+          {texts.openSession()}
+        </button>
+      </PageTop>
+      <p class="dim lead">{facts.filter(Boolean).join(" · ")}</p>
+      <Failure message={problem} />
+      {spans?.length === 0 && <p class="dim">{texts.noSteps()}</p>}
+      {spans && spans.length > 0 && (
+        <>
+          <Shares spans={spans} total={total} />
+          <Steps spans={spans} total={Math.max(total, 1)} />
+        </>
+      )}
+    </div>
+  );
+}
+
+async function readEvents(host: Host, traceId: string): Promise<ExecutionTraceEvent[]> {
+  const events: ExecutionTraceEvent[] = [];
+  for (let offset: number | undefined = 0; offset !== undefined && offset < MOST_EVENTS; ) {
+    const page: { events: ExecutionTraceEvent[]; nextOffset?: number } = await host.request(
+      "app/executionTrace/read",
+      { traceId, offset, limit: PAGE },
+    );
+    events.push(...page.events);
+    offset = page.nextOffset;
+  }
+  return events;
+}
+
+function Shares({ spans, total }: { spans: readonly Span[]; total: number }) {
+  const { model, tools, rest } = sharesOf(spans, total);
+  const shares = [
+    ["model", texts.model(), model],
+    ["tools", texts.tools(), tools],
+    ["rest", texts.rest(), rest],
+  ] as const;
+  return (
+    <>
+      <div class="shares" aria-hidden="true">
+        {shares.map(([kind, , time]) => (
+          <i key={kind} class={kind} style={{ flexGrow: time }} />
+        ))}
+      </div>
+      <ul class="legend">
+        {shares.map(([kind, name, time]) => (
+          <li key={kind}>
+            <i class={kind} aria-hidden="true" /> {name} <b>{spanText(time)}</b>
+          </li>
+        ))}
+      </ul>
+    </>
+  );
+}
+
+function Steps({ spans, total }: { spans: readonly Span[]; total: number }) {
+  const [chosen, setChosen] = useState<Span>();
+  const list = useRoving<HTMLDivElement>();
+  const nameOf = (span: Span) =>
+    span.kind === "tool" ? texts.tool(span.name) : span.isRepeated ? texts.modelAgain() : texts.model();
+  const percent = (time: number) => `${(100 * time) / total}%`;
+  return (
+    <>
+      <div class="steps" ref={list}>
+        {spans.map((span, index) => (
+          <button
+            type="button"
+            key={index}
+            data-stop
+            tabIndex={-1}
+            aria-pressed={span === chosen}
+            onClick={() => setChosen(span === chosen ? undefined : span)}
+          >
+            <span class="cut">{nameOf(span)}</span>
+            <span class="lane">
+              <i
+                class={`${span.kind}${span.hasFailed ? " failed" : ""}`}
+                style={{ left: percent(span.from), width: percent(span.to - span.from) }}
+              />
+            </span>
+            <span class="number">{spanText(span.to - span.from)}</span>
+          </button>
+        ))}
+      </div>
+      {chosen && (
+        <div class="inner">
+          <p class="dim">
+            {[
+              nameOf(chosen),
+              chosen.kind === "tool" && chosen.name,
+              chosen.firstOutputMs !== undefined && texts.firstOutput(spanText(chosen.firstOutputMs)),
+            ]
+              .filter(Boolean)
+              .join(" · ")}
+          </p>
+          {chosen.hasFailed && <p class="removed">{texts.failed()}</p>}
+          {chosen.texts.map((text, index) => (
+            <pre key={index}>{text}</pre>
+          ))}
+          {chosen.texts.length === 0 && <p class="faint">{texts.notSaved()}</p>}
+        </div>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,9 @@
+import { settingsArea } from "../../store/area.ts";
+import { texts } from "./texts.ts";
+
+export const usage = settingsArea({
+  id: "usage",
+  group: "account",
+  title: texts.title,
+  load: () => import("./usage.tsx"),
+});

@@ -1,0 +1,32 @@
+/** The marks of a list are no text, so a copy would lose its bullets and numbers. */
+export function keepListMarks(event: ClipboardEvent): void {
+  const selection = document.getSelection();
+  if (event.defaultPrevented || !event.clipboardData || !selection || selection.isCollapsed) return;
+  const range = selection.getRangeAt(0);
+  const items = [...document.querySelectorAll<HTMLLIElement>(".prose li")].filter((item) =>
+    range.intersectsNode(item),
+  );
+  const copy = document.createElement("div");
+  copy.append(range.cloneContents());
+  const copies = [...copy.querySelectorAll("li")];
+  // Within one item there is no list to be seen.
+  if (copies.length === 0 || copies.length !== items.length) return;
+  const html = copy.innerHTML;
+  copies.forEach((item, index) => {
+    item.prepend(markOf(items[index]));
+  });
+  // Only what is drawn has lines.
+  copy.className = "prose hidden-text";
+  copy.style.whiteSpace = "pre-wrap";
+  document.body.append(copy);
+  event.clipboardData.setData("text/plain", copy.innerText);
+  event.clipboardData.setData("text/html", html);
+  copy.remove();
+  event.preventDefault();
+}
+
+function markOf(item: HTMLLIElement | undefined): string {
+  const list = item?.parentElement;
+  if (!item || !(list instanceof HTMLOListElement)) return "- ";
+  return `${list.start + [...list.children].indexOf(item)}. `;
+}

@@ -1,0 +1,127 @@
+/** In pixels of the window. */
+export interface BrowserBounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface BrowserProblem {
+  code: "invalid-url" | "load-failed" | "crashed";
+  /** In the engine's words. */
+  description?: string;
+}
+
+/** Where the panel has room for a page. */
+export interface PanelBounds extends BrowserBounds {
+  /** How wide the workbench page is in the same pixels, which are larger than the window's when it is zoomed. */
+  pageWidth: number;
+}
+
+/** What one tab shows. */
+export interface BrowserState {
+  url: string;
+  title: string;
+  loading: boolean;
+  canGoBack: boolean;
+  canGoForward: boolean;
+  /** A page stands in the tab. */
+  ready: boolean;
+  /** Stands in the page's place. */
+  error: BrowserProblem | null;
+}
+
+export const EMPTY_BROWSER_STATE: Readonly<BrowserState> = {
+  url: "",
+  title: "",
+  loading: false,
+  canGoBack: false,
+  canGoForward: false,
+  ready: false,
+  error: null,
+};
+
+export interface BrowserTabSummary {
+  id: string;
+  /** The session whose agent may use the tab; null for one of the person's own. */
+  sessionId: string | null;
+  url: string;
+  title: string;
+  /** The agent waits until the person gives the session's tabs back. */
+  paused: boolean;
+  /** The agent's action that runs in the tab. */
+  activity: string | null;
+  /** The size in which the agent saw the page last. */
+  viewport: { width: number; height: number } | null;
+}
+
+/** Who uses the browser. The single values are those of the tab in sight. */
+export interface BrowserAutomationState
+  extends Pick<BrowserTabSummary, "sessionId" | "paused" | "activity" | "viewport"> {
+  activeTabId: string | null;
+  tabs: BrowserTabSummary[];
+}
+
+export interface BrowserControlRequest {
+  command: "attach" | "take_control" | "resume" | "select_tab" | "close_tab" | "resize";
+  /** The tab in sight when absent. */
+  tabId?: string;
+  sessionId?: string;
+  width?: number;
+  height?: number;
+}
+
+export interface BrowserHistoryEntry {
+  id: string;
+  url: string;
+  title: string;
+  /** In milliseconds since 1970. */
+  visitedAt: number;
+}
+
+/** A profile of an installed browser from which sign-ins can be brought. */
+export interface ForeignProfile {
+  id: string;
+  name: string;
+  /** Empty when nobody is signed in. */
+  account: string;
+}
+
+export type ProfilesFailure = "unsupported-platform" | "chrome-not-found" | "profiles-unreadable";
+
+export interface ForeignProfiles {
+  profiles: ForeignProfile[];
+  failure?: ProfilesFailure;
+}
+
+export type CookieImportFailure =
+  | "unsupported-platform"
+  | "profile-missing"
+  | "chrome-running"
+  | "database-unreadable"
+  | "keychain-unavailable"
+  | "import-failed"
+  | "import-in-progress";
+
+export type CookieImportResult =
+  { ok: true; imported: number; skipped: number } | { ok: false; failure: CookieImportFailure };
+
+/** The browser that opens links on this machine. */
+export interface DefaultBrowser {
+  name: string;
+  /** Address of a picture, "data:…". */
+  icon: string | null;
+}
+
+export const UNKNOWN_DEFAULT_BROWSER: Readonly<DefaultBrowser> = { name: "", icon: null };
+
+/** A key press inside a tab that belongs to the workbench. */
+export interface ForwardedShortcut {
+  key: string;
+  code: string;
+  ctrlKey: boolean;
+  metaKey: boolean;
+  shiftKey: boolean;
+  altKey: boolean;
+  repeat: boolean;
+}

@@ -1,0 +1,17 @@
+// Names under which people keep secrets, in the configuration of a connector.
+
+const SECRET_HEADER = /^(?:authorization|x-api-key|api-key|x-auth-token|x-token|cookie)$/i;
+const SECRET_ENV_NAME = /token|secret|key|password|passwd|auth|credential|cookie/i;
+
+export const isSecretHeader = (name: string) => SECRET_HEADER.test(name);
+export const isSecretVariable = (name: string) => SECRET_ENV_NAME.test(name);
+
+/** Under which variable the secret of a server's header, or of its environment, is kept. */
+export function secretVariableName(server: string, name: string): string {
+  const joined = `${server}_${name}`
+    .replace(/[^A-Za-z0-9_]+/g, "_")
+    .replace(/^_+|_+$/g, "")
+    .toUpperCase();
+  if (joined === "") return "MCP_SECRET_0";
+  return /^\d/.test(joined) ? `MCP_${joined}` : joined;
+}

@@ -1,0 +1,61 @@
+export interface PullRequestSummary {
+  number: number;
+  url?: string;
+  state?: string;
+  draft: boolean;
+  headBranch?: string;
+  baseBranch?: string;
+  updatedAt?: string;
+  headOwner?: string;
+  headRepository?: string;
+}
+
+export interface FailedCheck {
+  name: string;
+  /** The workflow run whose log tells why. */
+  runId?: number;
+}
+
+export interface CheckSummary {
+  passed: number;
+  failed: number;
+  pending: number;
+  skipped: number;
+  canceled: number;
+  total: number;
+  failures: FailedCheck[];
+}
+
+export interface ReviewComment {
+  id: number;
+  author: string;
+  body: string;
+  path?: string;
+  line?: number;
+  createdAt?: string;
+}
+
+/** What a branch's pull request is and how it fares. */
+export type BranchPullRequest =
+  | {
+      available: false;
+      /** The person has no command-line client yet. */
+      clientMissing?: true;
+    }
+  | {
+      available: true;
+      owner: string;
+      repository: string;
+      defaultBranch?: string;
+      repositoryUrl: string;
+      headRef: string;
+      pullRequest?: PullRequestSummary;
+      checks?: CheckSummary;
+      /** null when they could not be read. */
+      reviewComments: ReviewComment[] | null;
+    };
+
+export type PullRequestCreated =
+  | { ok: true; url: string }
+  | { ok: true; repositoryUrl: string; headRef: string }
+  | { ok: false; error: string };

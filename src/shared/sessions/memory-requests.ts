@@ -1,0 +1,28 @@
+import type { Method } from "../protocol/method.ts";
+import type { ProjectMemoryDefaults, ProjectMemoryState } from "./project-memory.ts";
+
+/** What the page last saw: of two windows the slower one is refused. */
+interface MemoryChange {
+  cwd: string;
+  expectedScopeId: string;
+  expectedRevision: number;
+  expectedDefaultRevision?: number;
+}
+
+/** Without an account, or without a folder on this computer, there is no memory. */
+type WithoutMemory = { state: null; reason: "sign-in" | "project" | "unsupported" };
+type Changed = { state: ProjectMemoryState };
+
+export interface MemoryMethods {
+  "memory/list": Method<{ cwd: string }, Changed | WithoutMemory>;
+  "memory/setEnabled": Method<MemoryChange & { enabled: boolean | null }, Changed>;
+  /** With an id it replaces that preference. */
+  "memory/save": Method<MemoryChange & { text: string; id?: string }, Changed>;
+  "memory/delete": Method<MemoryChange & { id: string }, Changed>;
+  "memory/clear": Method<MemoryChange, Changed>;
+  "memory/defaults": Method<undefined, { state: ProjectMemoryDefaults } | WithoutMemory>;
+  "memory/setDefaults": Method<
+    { expectedDefaultsId: string; expectedRevision: number; enabled: boolean },
+    { state: ProjectMemoryDefaults }
+  >;
+}

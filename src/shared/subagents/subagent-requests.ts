@@ -1,0 +1,37 @@
+import type { ModelChoice } from "../models/model-choice.ts";
+import type { SubagentDetails } from "../protocol/agent-events.ts";
+import type { Method, Nothing } from "../protocol/method.ts";
+import type {
+  SubagentDefinition,
+  SubagentDiscovery,
+  SubagentIdentity,
+  SubagentInfo,
+} from "./subagent-definition.ts";
+import type { SubagentRun } from "./subagent-run.ts";
+
+/** Without a folder the person's own definitions are meant. */
+interface Folder {
+  cwd?: string;
+}
+type Known = Folder & { identity: SubagentIdentity };
+
+export interface SubagentMethods {
+  /** `tools`: what a definition may name. */
+  "subagents/list": Method<
+    Folder & { sessionId?: string },
+    { discovery: SubagentDiscovery; models: ModelChoice[]; tools: { id: string }[] }
+  >;
+  /** Without an identity a new one is made. */
+  "subagents/save": Method<
+    Folder & { identity?: SubagentIdentity; definition: SubagentDefinition },
+    { agent: SubagentInfo }
+  >;
+  "subagents/setEnabled": Method<Known & { enabled: boolean }, { agent: SubagentInfo }>;
+  "subagents/delete": Method<Known, Nothing>;
+  /** Takes the person's changes of a preset back. */
+  "subagents/reset": Method<Known, { agent: SubagentInfo }>;
+  "subagents/openFile": Method<Known, Nothing>;
+  "subagents/runs": Method<{ sessionId: string }, { runs: SubagentRun[] }>;
+  "subagents/details": Method<{ sessionId: string; runId: string }, SubagentDetails>;
+  "subagents/cancel": Method<{ sessionId: string; runId: string }, Nothing>;
+}

@@ -1,0 +1,21 @@
+import { asArray, asString } from "../../../src/shared/text/json-values.ts";
+import type { Dialogue } from "./dialogue.ts";
+import type { Step } from "./steps.ts";
+import type { Language } from "./wishes.ts";
+
+/** Calls a tool by the end of its name. What the person wrote goes into the first thing that it asks for. */
+export function connectorStep(
+  { tool: wanted, text, language }: { tool: string; text: string; language: Language },
+  tools: Dialogue["tools"],
+): Step {
+  const found = tools.find(({ name }) => name === wanted || name.endsWith(`_${wanted}`));
+  const needed = asString(asArray(found?.parameters.required)?.[0]);
+  return {
+    tool: found?.name ?? wanted,
+    args: () => (needed === null || text === "" ? {} : { [needed]: text }),
+    tell({ output }) {
+      const told = output.trim().split("\n").at(-1) ?? "";
+      return language === "pt" ? `${wanted} respondeu: ${told}` : `${wanted} answered: ${told}`;
+    },
+  };
+}
