@@ -28,8 +28,15 @@ export const figures: Figure[] = [
     goal: "<=3",
     measure: () =>
       withExtensions(async (extensions) => {
-        const first = await firstListing(extensions);
-        return first / (await medianTime(25, () => readAll(extensions.root)));
+        const files = listedFiles(extensions.root);
+        const readAll = () => files.map((file) => readFileSync(file, "utf8"));
+        // So many that the engine knows the code, and by turns, so that both meet the same machine.
+        const ratios: number[] = [];
+        for (let round = 0; round < 200; round++) {
+          touch(extensions);
+          ratios.push((await timeOf(() => list(extensions))) / (await timeOf(readAll)));
+        }
+        return ratios.slice(100).sort((a, b) => a - b)[50] ?? Number.NaN;
       }),
   },
   {
@@ -37,11 +44,10 @@ export const figures: Figure[] = [
     goal: "<=0.1",
     measure: () =>
       withExtensions(async (extensions) => {
-        const { environment, project } = extensions;
         const first = await firstListing(extensions);
         await wait(SETTLED_MS);
-        await listSkills(project, environment);
-        return (await medianTime(50, () => listSkills(project, environment))) / first;
+        await list(extensions);
+        return (await medianTime(50, () => list(extensions))) / first;
       }),
   },
   {
@@ -64,20 +70,31 @@ interface Extensions {
 }
 
 /** After a change of a plugin everything is looked through again. */
-function firstListing({ root, environment, project }: Extensions): Promise<number> {
+function touch({ root }: Extensions): void {
+  const now = new Date();
+  utimesSync(join(root, "plugin-0/.claude-plugin/plugin.json"), now, now);
+}
+
+const list = ({ environment, project }: Extensions) => listSkills(project, environment);
+
+function firstListing(extensions: Extensions): Promise<number> {
   return medianTime(25, () => {
-    const now = new Date();
-    utimesSync(join(root, "plugin-0/.claude-plugin/plugin.json"), now, now);
-    return listSkills(project, environment);
+    touch(extensions);
+    return list(extensions);
   });
 }
 
-/** What any program has to do that wants the same texts: find the files and read them. */
-function readAll(root: string): string[] {
-  return readdirSync(root, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => readFileSync(join(entry.parentPath, entry.name), "utf8"));
+async function timeOf(run: () => unknown): Promise<number> {
+  const start = performance.now();
+  await run();
+  return performance.now() - start;
 }
+
+/** What a listing reads. */
+const listedFiles = (root: string) =>
+  readdirSync(root, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && entry.name !== "hooks.json")
+    .map((entry) => join(entry.parentPath, entry.name));
 
 /** Half of the skills lie in plugins, the others in the home folder and the project. */
 async function withExtensions(measure: (extensions: Extensions) => Promise<number>): Promise<number> {

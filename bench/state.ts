@@ -66,7 +66,7 @@ export const figures: Figure[] = [
         const turn = () => {
           const number = next++;
           registry.touchSession("session-7", "1.bench");
-          turns.add("session-7", number, {
+          turns.begin("session-7", number, {
             mode: "build",
             unsent: "one more request",
             startedAt: Date.now(),

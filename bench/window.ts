@@ -84,6 +84,42 @@ export const figures: Figure[] = [
     measure: async () => (await growing()).slowestKey,
   },
   {
+    // From Enter to the answer in an old session that was just opened, against the next request there.
+    name: "window.reopened",
+    goal: "<=3",
+    async measure() {
+      const workbench = await RunningWorkbench.start();
+      let answers = 0;
+      const answer = async () => {
+        const began = performance.now();
+        await workbench.write("liste os arquivos");
+        await workbench.timeline
+          .getByText(/arquivos: /)
+          .nth(answers++)
+          .waitFor();
+        return performance.now() - began;
+      };
+      await workbench.page.keyboard.press("Control+n");
+      await answer();
+      const ratios: number[] = [];
+      for (let round = 0; round < 5; round++) {
+        await workbench.end();
+        await workbench.open();
+        await workbench.page
+          .getByRole("navigation")
+          .getByRole("button", { name: "liste os arquivos" })
+          .click();
+        await workbench.timeline
+          .getByText(/arquivos: /)
+          .nth(answers - 1)
+          .waitFor();
+        ratios.push((await answer()) / (await answer()));
+      }
+      await workbench.close();
+      return median(ratios);
+    },
+  },
+  {
     // From the page to the host and back, each with 1 KB, 16 at once.
     name: "window.requests",
     goal: ">=3000",
@@ -103,7 +139,7 @@ const REQUESTS = `(async () => {
   const begun = performance.now();
   let sent = 0;
   const ask = async () => {
-    while (sent++ < 10000) await vorq.app("app/updates/state", params);
+    while (sent++ < 10000) await vorq.app("app/auth/state", params);
   };
   await Promise.all(Array.from({ length: 16 }, ask));
   return 10000 / ((performance.now() - begun) / 1000);
@@ -160,10 +196,9 @@ const WATCH = `new Promise((done) => {
 
 /** Ten items a turn: a request, eight steps, an answer. */
 function lengthen(store: string): void {
-  const file = readdirSync(store, { recursive: true, encoding: "utf8" }).find((name) =>
-    name.endsWith(".jsonl"),
-  );
-  const conversation = Conversation.open(join(store, file ?? ""));
+  const sessions = join(store, "harness/sessions");
+  const file = readdirSync(sessions).find((name) => name.endsWith(".jsonl"));
+  const conversation = Conversation.open(join(sessions, file ?? ""));
   const said = { role: "assistant" as const, usage: NO_USAGE, model: "practice", timestamp: Date.now() };
   for (let turn = 0; turn < TURNS; turn++) {
     conversation.append({ role: "user", content: `Pedido ${turn}: corrija o erro.`, timestamp: Date.now() });

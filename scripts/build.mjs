@@ -28,9 +28,18 @@ const SOURCES = [
   "package-lock.json",
 ];
 
-/** @type {{from: string, to: string, surrounding: "node" | "page", executable?: boolean, format?: "esm" | "cjs"}[]} */
+/** @type {{from: string, to: string, surrounding: "node" | "page", executable?: boolean, format?: "esm" | "cjs", travels?: boolean}[]} */
 const PROGRAMS = [
   { from: "src/desktop/main.ts", to: "dist/desktop/main.js", surrounding: "node" },
+  // Goes to other machines as it is: one file, the same each time, and as small as it can be. As a classic module it
+  // loads no part of the interpreter before that is used.
+  {
+    from: "src/remote-runtime/main.ts",
+    to: "dist/desktop/remote/server.cjs",
+    surrounding: "node",
+    format: "cjs",
+    travels: true,
+  },
   { from: "src/page-bridge/page-bridge.ts", to: "dist/desktop/page-bridge.js", surrounding: "page" },
   {
     from: "stand-ins/harness/main.ts",
@@ -48,6 +57,10 @@ const PROGRAMS = [
  */
 const STANDALONE = `#!/usr/bin/env node
 var require = process.getBuiltinModule("node:module").createRequire(process.execPath);`;
+
+/** Some packages still ask for modules the old way. */
+const WITH_REQUIRE = `import { createRequire as __createRequire } from "node:module";
+const require = __createRequire(import.meta.url);`;
 
 export async function build({ force = false } = {}) {
   const stamp = join(root, "dist/.built");
@@ -69,7 +82,7 @@ export async function build({ force = false } = {}) {
   return true;
 }
 
-async function bundle(esbuild, { from, to, surrounding, executable, format }) {
+async function bundle(esbuild, { from, to, surrounding, executable, format, travels }) {
   const forNode = surrounding === "node";
   await esbuild.build({
     absWorkingDir: root,
@@ -78,7 +91,8 @@ async function bundle(esbuild, { from, to, surrounding, executable, format }) {
     bundle: true,
     logLevel: "warning",
     define: buildConstants(),
-    sourcemap: executable ? false : "linked",
+    sourcemap: executable || travels ? false : "linked",
+    minify: travels === true,
     legalComments: "none",
     jsx: "automatic",
     jsxImportSource: "preact",
@@ -89,11 +103,8 @@ async function bundle(esbuild, { from, to, surrounding, executable, format }) {
           format: format ?? "esm",
           // They load parts of themselves by names that only exist at run time.
           external: ["@lydell/node-pty", "trash"],
-          banner: {
-            js: executable
-              ? STANDALONE
-              : 'import { createRequire as __createRequire } from "node:module"; const require = __createRequire(import.meta.url);',
-          },
+          ...(executable && { banner: { js: STANDALONE } }),
+          ...(!format && { banner: { js: WITH_REQUIRE } }),
         }
       : { ...pageOptions(), minify: true }),
   });

@@ -10,6 +10,7 @@ setUp();
 const harness = await placeHarness();
 await importTypeScript(join(root, "stand-ins/gateway/main.ts"));
 const { openUrl, privateUrl, program } = await startConnector();
+const host = await placeRemoteHost();
 console.log(`harness at ${harness}
 connector at ${openUrl}, with a sign-in at ${privateUrl}, and as a command: node ${program}
 marketplace at ${await placeMarketplace()}: add it in the settings, under Plugins
@@ -17,7 +18,11 @@ marketplace at ${await placeMarketplace()}: add it in the settings, under Plugin
 To use them, start the workbench with
   VORQ_HARNESS_BIN="${harness}"${process.argv.includes("--log") ? ` STANDIN_LINES="${followHarness()}"` : ""}
 and sign in, or enter the gateway's address above in the settings with the key "practice".
-A connector is added in the settings too: "use the tool tasks_add with buy milk" then uses it.`);
+A connector is added in the settings too: "use the tool tasks_add with buy milk" then uses it.
+The gateway has computers for cloud sessions, with two repositories: offer the cloud in the settings, under Cloud.
+
+For a host to practise with, set these two as well, and connect a new session to ana@estufa and the folder ~/dados:
+  PATH="${host.folder}/bin:$PATH" VORQ_REMOTE_PINS="${host.environment.VORQ_REMOTE_PINS}"`);
 
 /** On the same port each time, if it is free: the workbench keeps the address. */
 async function startConnector() {
@@ -37,6 +42,12 @@ async function placeHarness() {
   copyFileSync(await harnessExecutable(), `${file}.new`);
   renameSync(`${file}.new`, file);
   return file;
+}
+
+/** This machine with another home, behind an `ssh` of its own. */
+async function placeRemoteHost() {
+  const { PracticeHost } = await importTypeScript(join(root, "stand-ins/remote-host/remote-host.ts"));
+  return PracticeHost.place(join(root, "dist/stand-ins/remote-host"));
 }
 
 /** A repository with a plugin to practise with. */

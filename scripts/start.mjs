@@ -1,8 +1,10 @@
 // Opens the workbench: sets up and builds what is missing, then runs the application in this process.
 // Without a gateway or a harness of one's own, the practice ones serve, and the window says so.
 import { spawn } from "node:child_process";
+import { randomInt } from "node:crypto";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { build } from "./build.mjs";
@@ -22,7 +24,7 @@ setUp();
 await build();
 
 const brand = JSON.parse(readFileSync(join(root, "branding/gen/brand.json"), "utf8"));
-const { hostname } = new URL(brand.gateway.url);
+const { hostname, pathname } = new URL(brand.gateway.url);
 const ownHarness = process.env.VORQ_HARNESS_BIN || process.env.VORQ_OMP_BIN;
 if (!ownHarness) process.env.VORQ_OMP_BIN = join(root, "dist/stand-ins/omp");
 
@@ -62,22 +64,34 @@ function seedSettings(folder) {
   return settings;
 }
 
-/** One for each workbench, on a port that it has itself; answers its address. */
+/**
+ * One for each workbench, on a port that nobody else can have: it is open before the gateway is, and handed over.
+ * Answers its address.
+ */
 async function startGateway({ sessionOrigin }) {
-  const gateway = join(root, "dist/stand-ins/gateway.js");
   // A stored sign-in holds for the port where it was made.
-  const port = URL.canParse(sessionOrigin ?? "") ? new URL(sessionOrigin).port : "0";
-  // The channel tells it when this process ends, however that happens.
-  const child = spawn(process.execPath, [gateway, "--port", port, "--free"], {
+  const last = URL.canParse(sessionOrigin ?? "") ? Number(new URL(sessionOrigin).port) : 0;
+  const server = await openPort(last);
+  const child = spawn(process.execPath, [join(root, "dist/stand-ins/gateway.js"), "--handed-over"], {
     stdio: ["ignore", "ignore", "inherit", "ipc"],
   });
-  const [answer] = await Promise.race([once(child, "message"), once(child, "exit")]);
-  if (!answer?.baseUrl) {
-    console.error("The practice gateway did not start.");
-    process.exit(1);
-  }
-  // The application ends when its window does, not when the gateway does.
+  const { port } = server.address();
+  child.send("port", server, () => server.close());
+  // The channel tells it when this process ends, however that happens; the application ends when its window does.
   child.unref();
   child.channel?.unref();
-  return answer.baseUrl;
+  return `http://127.0.0.1:${port}${pathname}`;
+}
+
+/** The wanted port, else another one below those that the system gives out and those of the file locks. */
+async function openPort(wanted) {
+  for (let port = wanted || randomInt(20_000, 32_768); ; port = randomInt(20_000, 32_768)) {
+    const server = createServer().listen(port, "127.0.0.1");
+    try {
+      await once(server, "listening");
+      return server;
+    } catch {
+      // Somebody has it.
+    }
+  }
 }

@@ -98,16 +98,25 @@ test("nothing takes the workbench's place in its window", async () => {
   expect(gateway.requests.filter(({ path }) => path === "/elsewhere")).toEqual([]);
 });
 
-test("after a killed host finished messages are there, and nothing looks as if it ran", async () => {
+test("after a killed host finished messages are there, what was on its way too, and nothing looks as if it ran", async () => {
+  const { page } = workbench;
+  await page.getByRole("button", { name: "Ajustes" }).click();
+  await page.getByText("Entregar já", { exact: true }).click();
+  await page.getByRole("button", { name: "Voltar para Código" }).click();
   await workbench.begin("leia preco.txt");
   await workbench.read(/Li preco.txt/);
   await workbench.runUntil("nunca");
+  // The agent gets to it only after the command.
+  await workbench.write("e conte as linhas");
+  await page.getByRole("heading", { name: "e conte as linhas", level: 2 }).waitFor();
   await workbench.end("SIGKILL");
   await workbench.open();
   const sidebar = workbench.page.getByRole("navigation");
   await sidebar.getByRole("button", { name: "leia preco.txt" }).click();
   await workbench.read(/Li preco.txt/);
   await workbench.read("interrompido");
+  const written = workbench.page.getByRole("textbox", { name: "Mensagem para o agente" });
+  await expect.poll(() => written.inputValue()).toBe("e conte as linhas");
   expect(await sidebar.getByRole("heading").allTextContents()).toEqual(["loja"]);
   expect(await workbench.page.getByRole("button", { name: "Parar" }).count()).toBe(0);
 });

@@ -11,14 +11,16 @@ import type { ShellEvent } from "../shared/protocol/shell-protocol.ts";
 import type { DesktopSettings } from "../shared/settings/settings.ts";
 import type { Shell, ShellWindow, Submenu } from "../shell/contract.ts";
 import type { ShellController } from "./activity/shell-controller.ts";
+import { browser } from "./browser/browser.ts";
 import { chat } from "./chat/chat.ts";
 import { loadImage } from "./chat/chat-images.ts";
+import { cloud } from "./cloud/cloud.ts";
 import { sessionTitles } from "./completions/session-titles.ts";
-import { browser } from "./browser/browser.ts";
 import { documents } from "./documents/documents.ts";
 import { changes } from "./github/changes.ts";
 import { openInBrowser } from "./host-environment.ts";
 import { menuRequests } from "./menus/menu-requests.ts";
+import { remote } from "./remote/remote.ts";
 import { attachmentRequests } from "./requests/attachments.ts";
 import { budgetRequests } from "./requests/budgets.ts";
 import { executionTraceRequests } from "./requests/execution-traces.ts";
@@ -27,8 +29,11 @@ import { linkRequests } from "./requests/links.ts";
 import { sessionRequests } from "./requests/sessions.ts";
 import { settingsRequests } from "./requests/settings.ts";
 import { shellRequests } from "./requests/surfaces.ts";
+import { schedules } from "./schedules/schedules.ts";
 import { skillCatalogue } from "./skill-catalogue/skill-catalogue.ts";
+import { terminals } from "./terminal/terminals.ts";
 import { usage } from "./usage/usage.ts";
+import { whiteboard } from "./whiteboard/whiteboard.ts";
 
 /** What the application lends to its subsystems. */
 export interface Desktop {
@@ -50,6 +55,7 @@ export interface Desktop {
 export function desktopSubsystems(desktop: Desktop): Subsystem[] {
   const { shell, host, auth, analytics, surface } = desktop;
   const connectorList = connectors(host, pluginMcpServers);
+  const hosts = remote(desktop);
   return [
     {
       requests: shellRequests(surface, shell),
@@ -70,11 +76,16 @@ export function desktopSubsystems(desktop: Desktop): Subsystem[] {
     { requests: executionTraceRequests({ auth }) },
     connectorList,
     browser(desktop),
+    hosts,
+    terminals(desktop, hosts.shells),
     chat(desktop),
+    cloud(desktop),
     speech(),
     plugins(host, connectorList),
     skills(host),
     skillCatalogue(shell),
     sessionTitles(host),
+    schedules(desktop),
+    whiteboard(desktop),
   ];
 }

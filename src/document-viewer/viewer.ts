@@ -31,6 +31,12 @@ addEventListener("click", (event) => {
   const link = event.target instanceof Element ? event.target.closest("a") : null;
   if (link && !link.getAttribute("href")?.startsWith("#")) event.preventDefault();
 });
+addEventListener("keydown", ({ key, code, ctrlKey, metaKey, shiftKey, altKey }) => {
+  const isForText = ["a", "c", "x", "v", "z"].includes(key.toLowerCase());
+  if (((ctrlKey || metaKey) && !isForText) || key === "F6" || key === "Escape") {
+    tell({ type: "key", press: { key, code, ctrlKey, metaKey, shiftKey, altKey } });
+  }
+});
 tell({ type: "ready" });
 
 function wear({ language, dark, accent, font }: ViewerLook): void {

@@ -58,6 +58,9 @@ export function createPageBridge(port: BridgePort): PageBridgeApi {
   };
 }
 
+/** Much text comes as bytes, under their number. */
+type TerminalOutput = { id: string } & ({ data: string; bytes?: never } | { data?: never; bytes: number });
+
 function terminalApi(port: BridgePort): TerminalApi {
   const channel = (name: string) => `vorq:terminal/${name}`;
   return {
@@ -66,7 +69,10 @@ function terminalApi(port: BridgePort): TerminalApi {
     resize: (id, cols, rows) => port.send(channel("resize"), { id, cols, rows }),
     kill: (id) => port.send(channel("kill"), { id }),
     ack: (id, bytes) => port.send(channel("ack"), { id, bytes }),
-    onData: stream(port, channel("data")),
+    onData: stream(port, channel("data"), ({ id, data, bytes }: TerminalOutput) => ({
+      id,
+      data: bytes === undefined ? data : new TextDecoder().decode(port.takeBytes(bytes)),
+    })),
     onExit: stream(port, channel("exit")),
   };
 }
@@ -106,10 +112,15 @@ function browserApi(port: BridgePort): BrowserApi {
 }
 
 /** One listener on the channel, installed at once, for however many subscribers there will be. */
-function stream<Message>(port: BridgePort, channel: string) {
+function stream<Message, Sent = Message>(
+  port: BridgePort,
+  channel: string,
+  read = (sent: Sent) => sent as unknown as Message,
+) {
   const subscribers = new Set<(message: Message) => void>();
   port.listen(channel, (value) => {
-    for (const subscriber of subscribers) subscriber(value as Message);
+    const message = read(value as Sent);
+    for (const subscriber of subscribers) subscriber(message);
   });
   return (subscriber: (message: Message) => void) => {
     subscribers.add(subscriber);

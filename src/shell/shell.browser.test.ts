@@ -55,7 +55,11 @@ describe.skipIf(!browser)("the shell over a browser", () => {
   };
 
   beforeAll(async () => {
+    let asked = 0;
     site = createServer((request, reply) => {
+      if (request.url === "/kept") {
+        return reply.writeHead(200, { "cache-control": "max-age=3600" }).end(`asked ${++asked}`);
+      }
       if (request.url === "/to-refused") return reply.writeHead(302, { location: "/refused" }).end();
       if (request.url === "/cookies") return reply.end(request.headers.cookie ?? "none");
       if (request.url === "/worker.js") {
@@ -276,13 +280,18 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       await drive();
     });
 
-    it("share the cookies of their partition, until it is cleared", async () => {
+    it("share what their partition keeps, until it is cleared", async () => {
       const cookie = { url: origin, path: "/", secure: false, httpOnly: true, sameSite: "lax" } as const;
       await partition.setCookie({ ...cookie, name: "kept", value: "1" });
       await shell.partition("other").setCookie({ ...cookie, name: "other", value: "1" });
       await tab.page.load(`${origin}/cookies`);
       expect(await textOf()).toBe("kept=1");
-      await partition.clear();
+      for (const text of ["asked 1", "asked 1", "asked 2"]) {
+        if (text === "asked 2") await partition.clear();
+        await tab.page.load(`${origin}/kept`);
+        expect(await textOf()).toBe(text);
+        await tab.page.load(`${origin}/one`);
+      }
       await tab.page.load(`${origin}/cookies`);
       expect(await textOf()).toBe("none");
     });

@@ -1,13 +1,14 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { AddressInfo, Server as Port } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type CapturedBatch, captureRoutes } from "./capture.ts";
+import { PracticeCloud } from "./cloud/sandbox-routes.ts";
 import { credentialFault } from "./credential.ts";
 import { type Fault, FaultList } from "./faults.ts";
 import { modelRoutes } from "./model-routes.ts";
 import { badRequest, Refusal } from "./refusal.ts";
-import { type Answer, type Exchange, jsonBody, type Routes } from "./route.ts";
+import { type Answer, type Exchange, jsonBody, type Routes, routeFor } from "./route.ts";
 import { SignIn } from "./sign-in.ts";
 import { skillRoutes } from "./skills.ts";
 import { speechRoutes } from "./speech.ts";
@@ -20,12 +21,14 @@ const FIRST_LOCK_PORT = 49_152;
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
 
 export interface GatewayOptions {
-  /** 0, the default, takes any free port below those of the file locks. */
-  port?: number;
+  /** 0, the default, takes any free port below those of the file locks; one that is open already comes whole. */
+  port?: number | Port;
   /** Milliseconds between the pieces of a streamed text. */
   pace?: number;
   /** Lets another process play faults by POST /_play. */
   control?: boolean;
+  /** Whether cloud sessions get pull requests, at addresses that lead nowhere. They do when this is absent. */
+  pullRequests?: boolean;
   /** How many requests are kept with their bodies; all of them when absent. */
   keep?: number;
   /** Gets one line for each request: never a body, never a credential. */
@@ -73,6 +76,10 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const faults = new FaultList();
   const batches: CapturedBatch[] = [];
   const place = { origin: "" };
+  const cloud = new PracticeCloud({
+    pace: options.pace ?? 0,
+    opensPullRequests: options.pullRequests ?? true,
+  });
   const routes: Routes = {
     ...signIn.routes(() => place.origin),
     ...modelRoutes(BASE, usage),
@@ -80,6 +87,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     ...speechRoutes(BASE),
     ...skillRoutes(BASE),
     ...captureRoutes(batches),
+    ...cloud.routes(),
     ...(options.control ? controlRoutes(faults) : {}),
   };
   const state: State = { routes, faults, revoked: new Set(), requests: [], complaints: [], options };
@@ -103,21 +111,24 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     async close() {
       const closed = new Promise((resolve) => server.close(resolve));
       server.closeAllConnections();
+      cloud.close();
       await closed;
     },
   };
 }
 
 async function listen(
-  port: number,
+  port: number | Port,
   answer: (request: IncomingMessage, response: ServerResponse) => void,
 ): Promise<Server> {
-  if (port >= FIRST_LOCK_PORT) throw new Error(`The port must be below ${FIRST_LOCK_PORT}.`);
+  if (typeof port === "number" && port >= FIRST_LOCK_PORT)
+    throw new Error(`The port must be below ${FIRST_LOCK_PORT}.`);
   const refused: Server[] = [];
   try {
     for (;;) {
       const server = createServer({ requestTimeout: 0 }, answer);
-      server.listen(port, "127.0.0.1");
+      if (typeof port === "number") server.listen(port, "127.0.0.1");
+      else server.listen(port);
       await once(server, "listening");
       if (port !== 0 || (server.address() as AddressInfo).port < FIRST_LOCK_PORT) return server;
       // Kept open until a better one is found, or the system might offer it again.
@@ -208,7 +219,7 @@ function answerTo(state: State, request: ReceivedRequest): Answer {
   if (!/^(?:127\.0\.0\.1|localhost)(?::\d+)?$/.test(headers.host ?? "")) {
     throw new Refusal(403, "forbidden_host", "this host name is not served");
   }
-  const route = state.routes[`${method} ${path}`];
+  const route = routeFor(state.routes, method, path);
   if (!route) throw complain(new Refusal(404, "not_found", "the practice gateway has no such address"));
   const fault = credentialFault(route.credential, headers, state.revoked);
   if (fault) throw fault.status === 401 ? fault : complain(fault);
@@ -235,7 +246,7 @@ async function send(
 ): Promise<void> {
   if (fault?.waitHead) await sleep(fault.waitHead, undefined, { signal });
   const ownBody = fault?.body !== undefined;
-  const streams = !ownBody && (fault?.events !== undefined || answer.events !== undefined);
+  const streams = !ownBody && Boolean(fault?.events ?? answer.events ?? answer.live);
   const type = streams ? "text/event-stream" : answer.html && !ownBody ? "text/html" : "application/json";
   response.writeHead(fault?.status ?? answer.status ?? 200, {
     "content-type": streams ? type : `${type}; charset=utf-8`,
@@ -245,7 +256,7 @@ async function send(
   });
   let bytes = 0;
   let pieces = 0;
-  for (const { piece, wait } of piecesOf(answer, fault, pace)) {
+  for await (const { piece, wait } of piecesOf(answer, fault, pace, signal)) {
     const left = (fault?.cutAfterBytes ?? Number.POSITIVE_INFINITY) - bytes;
     const chunk = piece.subarray(0, left);
     if (!response.write(chunk)) await once(response, "drain", { signal });
@@ -263,11 +274,12 @@ async function send(
   response.end();
 }
 
-function* piecesOf(
+async function* piecesOf(
   answer: Answer,
   fault: Fault | undefined,
   pace: number,
-): Generator<{ piece: Uint8Array; wait: number }> {
+  signal: AbortSignal,
+): AsyncGenerator<{ piece: Uint8Array; wait: number }> {
   const wait = fault?.waitPiece ?? 0;
   if (fault?.body !== undefined) yield { piece: asBytes(fault.body, ""), wait };
   else if (fault?.events) {
@@ -276,6 +288,8 @@ function* piecesOf(
     for (const { text, delta } of answer.events) {
       yield { piece: Buffer.from(text), wait: wait || (delta ? pace : 0) };
     }
+  } else if (answer.live) {
+    for await (const event of answer.live(signal)) yield { piece: Buffer.from(event), wait };
   } else yield { piece: asBytes(answer.bytes ?? answer.html ?? JSON.stringify(answer.json ?? {}), ""), wait };
 }
 

@@ -1,7 +1,8 @@
-// Starts the practice gateway: [--port N] [--free] [--log] [--test]
-// With --free it takes another port when somebody has that one. Whoever started it over a channel is told its address.
+// Starts the practice gateway: [--port N] [--log] [--test]
+// With --handed-over it gets an open port over the channel of whoever started it.
+import type { Server } from "node:net";
 import { parseArgs } from "node:util";
-import { type Gateway, startGateway } from "./gateway.ts";
+import { startGateway } from "./gateway.ts";
 
 /** The port that the workbench's built-in addresses name. */
 const PORT = "28100";
@@ -13,28 +14,26 @@ const { values } = parseArgs({
     port: { type: "string", default: PORT },
     log: { type: "boolean", default: false },
     test: { type: "boolean", default: false },
-    free: { type: "boolean", default: false },
+    "handed-over": { type: "boolean", default: false },
   },
 });
 
 // Whoever started it over a channel is gone.
 process.on("disconnect", () => process.exit(0));
 
-const start = (port: number): Promise<Gateway> =>
-  startGateway({
-    port,
+/** The port that is open already. */
+const handedOver = () =>
+  new Promise<Server>((resolve) => process.once("message", (_, port) => resolve(port as Server)));
+
+try {
+  const gateway = await startGateway({
+    port: values["handed-over"] ? await handedOver() : Number(values.port),
     pace: values.test ? 0 : PACE_MS,
     control: values.test,
+    pullRequests: values.test,
     keep: 0,
     ...(values.log ? { log: (line: string) => console.log(line) } : {}),
   });
-
-try {
-  const gateway = await start(Number(values.port)).catch((error: NodeJS.ErrnoException) => {
-    if (!values.free || error.code !== "EADDRINUSE") throw error;
-    return start(0);
-  });
-  process.send?.({ baseUrl: gateway.baseUrl });
   console.log(`gateway ready at ${gateway.baseUrl}`);
   const stop = async () => {
     await gateway.close();

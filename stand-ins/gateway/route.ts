@@ -19,6 +19,8 @@ export interface Answer {
   bytes?: Uint8Array;
   /** An event stream, one finished event each. */
   events?: Iterable<StreamPiece>;
+  /** An event stream of what happens from now on, until the client leaves. */
+  live?: (signal: AbortSignal) => AsyncIterable<string>;
 }
 
 export interface StreamPiece {
@@ -33,8 +35,21 @@ export interface Route {
   answer(exchange: Exchange): Answer;
 }
 
-/** Routes by "METHOD /path". */
+/** Routes by "METHOD /path"; "*" stands for any one piece of a path. */
 export type Routes = Record<string, Route>;
+
+export function routeFor(routes: Routes, method: string, path: string): Route | undefined {
+  const asked = `${method} ${path}`;
+  const pieces = asked.split("/");
+  const isMeant = (route: string) => {
+    const wanted = route.split("/");
+    return (
+      wanted.length === pieces.length &&
+      wanted.every((piece, index) => piece === "*" || piece === pieces[index])
+    );
+  };
+  return routes[asked] ?? routes[Object.keys(routes).find(isMeant) ?? ""];
+}
 
 export function jsonBody({ body }: Exchange): JsonRecord {
   try {

@@ -24,6 +24,7 @@ test("the agent works in a page, and the person takes it over and gives it back"
   expect(`http://${await address().inputValue()}`).toBe(`${site.origin}/form`);
   await workbench.write("preencha Nome com Ana");
   const card = await workbench.card(/ação do navegador: fill/);
+  await card.getByText(/A página chama o elemento de\s*Nome/).waitFor();
   await card.getByRole("button", { name: "Permitir uma vez" }).click();
   await workbench.read("Preenchi Nome");
 
@@ -34,6 +35,13 @@ test("the agent works in a page, and the person takes it over and gives it back"
   await page.getByRole("button", { name: "Devolver ao agente" }).click();
   await workbench.write("olhe a página");
   await workbench.read("Olhei a página");
+
+  // The page is drawn for the agent now, and must not catch the keyboard where nobody sees it.
+  await page.getByRole("button", { name: "Mais", exact: true }).last().click();
+  await page.getByRole("button", { name: /Limpar dados/ }).click();
+  for (let press = 0; press < 4; press++) await page.keyboard.press("Tab");
+  await page.locator("dialog :focus").waitFor();
+  await page.getByRole("button", { name: "Cancelar" }).click();
 
   await address().fill(`${site.origin}/login`);
   await page.keyboard.press("Enter");

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { MAX_JSON_FILE_BYTES, readJsonResult, writeJson } from "../../host/state/json-file.ts";
 import type { BrowserHistoryEntry } from "../../shared/browser/browser-state.ts";
 import { t } from "../../shared/language/ui-language.ts";
+import { cutText } from "../../shared/text/cut-text.ts";
 import { asArray, asNumber, asRecord, asString, str } from "../../shared/text/json-values.ts";
 import { MAX_ADDRESS_LENGTH } from "./address.ts";
 
@@ -154,11 +155,7 @@ function visitedUrl(raw: string): string | null {
   return isWeb && hostname !== "" && username === "" && password === "" ? href : null;
 }
 
-const cleanTitle = (title: string) =>
-  title
-    .replace(/[\0-\x1f\x7f]/g, " ")
-    .trim()
-    .slice(0, MAX_TITLE);
+const cleanTitle = (title: string) => cutText(title.replace(/[\0-\x1f\x7f]/g, " ").trim(), MAX_TITLE);
 
 const invalidFormatText = () =>
   t(

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Subsystem } from "../../host/bridge/subsystem.ts";
-import { saveRegistry } from "../../host/sessions/registry-store.ts";
+import { saveRegistry, setSessionArchived } from "../../host/sessions/registry-store.ts";
 import type { BrowserAction } from "../../host/tools/browser-action.ts";
 import type { BrowserAutomationState, BrowserState } from "../../shared/browser/browser-state.ts";
 import { createFakeShell, type FakePage, type FakeShell, type FakeTab } from "../../shell/fake-shell.ts";
@@ -142,6 +142,17 @@ test("an agent gets a page of the person's only from their hands", async () => {
   expect(await act({ action: "attach_session", tabId })).toMatchObject({ tabs: [{ tabId }] });
   await expect(control({ command: "attach", sessionId: "two" })).rejects.toThrow("another session");
   await expect(act({ action: "close_tab", tabId }, "two")).rejects.toThrow("not attached");
+});
+
+test("pages follow their session to its new id, and leave with it", async () => {
+  await ask("navigate", "https://mine.example");
+  await control({ command: "attach", sessionId: "one" });
+  await subsystem.keeper?.move?.("one", "two");
+  expect(await act({ action: "list_tabs" }, "two")).toMatchObject({ tabs: [{ attached: true }] });
+  setSessionArchived("two", true);
+  subsystem.hear?.({ kind: "sessions-changed", sessions: [] });
+  expect(tabs).toHaveLength(0);
+  await expect(act({ action: "list_tabs" }, "two")).rejects.toThrow("session is unavailable");
 });
 
 test("there are limits to tabs and to actions that wait", async () => {

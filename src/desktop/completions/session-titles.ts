@@ -4,7 +4,7 @@ import { log } from "../../host/diagnostics/log.ts";
 import type { SessionRegistryEntry } from "../../host/sessions/registry-entry.ts";
 import { getEntry, saveRegistry } from "../../host/sessions/registry-store.ts";
 import { readSessionNames } from "../../host/sessions/session-names.ts";
-import { LineReader } from "../../host/sessions/transcripts/line-reader.ts";
+import { FileLineReader } from "../../host/sessions/transcripts/line-reader.ts";
 import { transcriptOf } from "../../host/sessions/transcripts/transcript-cleanup.ts";
 import { parseLine } from "../../host/sessions/transcripts/transcript-lines.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
@@ -55,7 +55,7 @@ async function firstRequest({ raw }: SessionRegistryEntry): Promise<string> {
   const file = transcriptOf(raw);
   let request = "";
   if (!file) return request;
-  await new LineReader().read(file, (bytes, start, end) => {
+  await new FileLineReader().read(file, (bytes, start, end) => {
     const message = parseLine(bytes.toString("utf8", start, end));
     if (message?.role !== "user") return true;
     request = message.text;

@@ -55,6 +55,27 @@ test("a document of each kind is drawn, and follows its file", async () => {
   await table.getByRole("columnheader", { name: "nota" }).waitFor();
 });
 
+test("what draws a document reaches no network and can't hold up the window", async () => {
+  const { gateway, page } = workbench;
+  await (await open("preso.csv", "a,b\n")).getByText("a").waitFor();
+  const frame = page.frames().find((candidate) => candidate !== page.mainFrame());
+  if (!frame) throw new Error("The document has no frame.");
+  const leak = `${gateway.origin}/leak`;
+  const outcomes = await frame.evaluate(`Promise.allSettled([
+    fetch("${leak}", { mode: "no-cors" }),
+    import("${leak}"),
+    new Promise((done, fail) => Object.assign(new Image(), { src: "${leak}", onload: done, onerror: fail })),
+  ]).then((all) => all.map(({ status }) => status))`);
+  expect(outcomes).toEqual(["rejected", "rejected", "rejected"]);
+  await frame.evaluate(`navigator.sendBeacon("${leak}"), open("${leak}"), void (location.href = "${leak}")`);
+  await page.waitForTimeout(200);
+  expect(gateway.requests.filter(({ path }) => path.startsWith("/leak"))).toEqual([]);
+  frame.evaluate("for (;;);").catch(() => {});
+  await page.getByRole("tab", { name: "Alterações" }).click();
+  await page.getByRole("textbox", { name: "Mensagem do commit" }).fill("ainda escreve");
+  await page.getByRole("textbox", { name: "Mensagem do commit" }).fill("");
+});
+
 test("a refused document costs a sentence", async () => {
   const { page } = workbench;
   await open("quebrado.pdf", "%PDF-1.7\nnada");

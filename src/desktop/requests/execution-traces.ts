@@ -5,9 +5,15 @@ import { executionTraceAccess } from "../../host/traces/access.ts";
 import {
   clearExecutionTraces,
   configureExecutionTrace,
+  FLAGS,
   getExecutionTraceConfig,
 } from "../../host/traces/configuration.ts";
-import { listExecutionTraces, readExecutionTrace, type TracePage } from "../../host/traces/read-traces.ts";
+import {
+  listExecutionTraces,
+  MAX_LIMIT,
+  readExecutionTrace,
+  type TracePage,
+} from "../../host/traces/read-traces.ts";
 import { isTraceId } from "../../host/traces/retention.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
@@ -15,8 +21,6 @@ import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 import { EXECUTION_TRACE_LIMITS, type ExecutionTraceFlags } from "../../shared/traces/execution-trace.ts";
 
 const MAX_SESSION_ID = 512;
-const MAX_LIMIT = 100;
-const FLAGS = ["enabled", "capturePrompts", "captureBodies"];
 
 /** The inspector sees the traces of those sessions that the signed-in account may see. */
 export function executionTraceRequests({ auth }: { auth: Pick<DesktopAuthSession, "validatedSessionUser"> }) {
@@ -64,7 +68,8 @@ function readFilter({ sessionId }: JsonRecord): { sessionId?: string } {
 
 function readFlags(value: unknown): Partial<ExecutionTraceFlags> {
   const entries = Object.entries(asRecord(value) ?? {});
-  const isFlag = ([name, flag]: [string, unknown]) => FLAGS.includes(name) && typeof flag === "boolean";
+  const isFlag = ([name, flag]: [string, unknown]) =>
+    FLAGS.some((known) => known === name) && typeof flag === "boolean";
   if (entries.length === 0 || !entries.every(isFlag)) throw invalidParams();
   return Object.fromEntries(entries);
 }

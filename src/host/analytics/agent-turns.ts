@@ -453,7 +453,7 @@ function addUsage(
 function trackTool(turn: Turn, callId: string, name: string): ToolCall | undefined {
   if (!isTrackable(callId) || turn.tools.has(callId)) return undefined;
   if (turn.tools.size >= AGENT_ANALYTICS_LIMITS.toolCalls) return undefined;
-  const call: ToolCall = { family: toolFamily(name), ended: false, failed: false };
+  const call: ToolCall = { family: callFamily(name), ended: false, failed: false };
   turn.tools.set(callId, call);
   return call;
 }
@@ -475,7 +475,7 @@ function ask(turn: Turn, cards: Cards, id: string, size: number): void {
   if (!cards.ask(id, size)) turn.plan?.saturate();
 }
 
-function toolFamily(name: string): ToolCall["family"] {
+function callFamily(name: string): ToolCall["family"] {
   const folded = name.trim().toLowerCase();
   if (EDIT_TOOLS.has(folded)) return "edit";
   return SHELL_TOOLS.has(folded) ? "shell" : "other";

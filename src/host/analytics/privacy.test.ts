@@ -15,7 +15,7 @@ import { ANALYTICS_EVENTS } from "./events.ts";
 const WRITTEN = "marmalade";
 
 // Unbundled, the gateway's client takes longer to load than the last batch waits at the end.
-beforeAll(() => import("gateway-client/funcs/analyticsCapture"));
+beforeAll(() => import("gateway-client/funcs/analyticsCapture"), 60_000);
 
 async function startAnalytics(environment: NodeJS.ProcessEnv = {}) {
   const gateway = await startGateway();

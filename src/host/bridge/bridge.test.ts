@@ -59,7 +59,7 @@ test("a request of any form is answered, in the language of the settings", async
 test("a subsystem answers, hears and ends with the host, and may step in before it", async () => {
   const heard: string[] = [];
   const { bridge, ask } = startBridge({
-    requests: { "app/whiteboard/read": (...asked) => asked },
+    requests: { "app/whiteboard/read": (...asked) => asked as never },
     take: async (method, { sessionId }) =>
       method === "agent/cancel" && sessionId === "planned" ? { taken: true } : undefined,
     hear: ({ kind }) => void heard.push(kind),

@@ -1,9 +1,8 @@
 import { createHash } from "node:crypto";
-import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { PROJECTLESS_DIRECTORY } from "../../shared/sessions/projectless-folder.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
-import { storeRoot } from "../state/state-directory.ts";
+import { ensureDir, storeRoot } from "../state/state-directory.ts";
 
 const MAX_DRAFT_ID_CHARACTERS = 512;
 
@@ -20,6 +19,6 @@ export function prepareProjectlessStart(params: JsonRecord): JsonRecord {
     PROJECTLESS_DIRECTORY,
     createHash("sha256").update(draftId, "utf8").digest("hex"),
   );
-  mkdirSync(cwd, { recursive: true });
+  ensureDir(cwd);
   return { ...rest, draftId, prompt, cwd };
 }

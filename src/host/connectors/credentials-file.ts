@@ -40,7 +40,7 @@ interface McpServerCredentials {
   oauth?: McpOauthCredential;
 }
 
-interface McpCredentialsFile {
+export interface McpCredentialsFile {
   version: typeof MCP_CREDENTIALS_VERSION;
   servers: Record<string, McpServerCredentials>;
   plugins: Record<string, { variables: Variables }>;
@@ -61,7 +61,10 @@ export function readMcpCredentials(root = storeRoot()): McpCredentialsFile {
 }
 
 /** For whoever goes on to change it: a file that can't be used throws, so that it is never written over. */
-function readMcpCredentialsResult(root: string): { value: McpCredentialsFile; version: string | null } {
+export function readMcpCredentialsResult(root: string): {
+  value: McpCredentialsFile;
+  version: string | null;
+} {
   const read = readJsonResult(credentialsFile(root));
   if (read.status === "missing") return { value: emptyFile(), version: null };
   if (read.status === "corrupt") {
@@ -82,7 +85,7 @@ function readMcpCredentialsResult(root: string): { value: McpCredentialsFile; ve
   );
 }
 
-function updateMcpCredentials(
+export function updateMcpCredentials(
   update: (current: McpCredentialsFile) => McpCredentialsFile,
   root = storeRoot(),
 ): void {

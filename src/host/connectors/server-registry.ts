@@ -8,7 +8,7 @@ import { mcpServerNameProblem, validateMcpServerName } from "./server-entry.ts";
 const MAX_MCP_SERVERS = 64;
 
 /** The person's own servers as the file holds them. What this program does not know in it stays in its place. */
-interface McpConfiguration {
+export interface McpConfiguration {
   mcpServers?: Record<string, JsonRecord>;
   /** Switched off, whatever else is said of them. */
   disabledServers?: string[];
@@ -29,7 +29,7 @@ export const mcpFilePath = (root = storeRoot()) => join(resolve(root), "mcp.json
 /** Where an earlier version kept it; read until there is a newer file, and never written. */
 const legacyMcpFilePath = (file: string) => join(dirname(file), "cli-omp", "mcp.json");
 
-function readMcpFile(file: string): McpConfiguration {
+export function readMcpFile(file: string): McpConfiguration {
   const stored = readJsonResult(file);
   const read = stored.status === "missing" ? readJsonResult(legacyMcpFilePath(file)) : stored;
   if (read.status === "missing") return {};

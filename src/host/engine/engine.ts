@@ -31,6 +31,7 @@ import type { Engine, EngineOptions, EngineServices } from "./state/engine.ts";
 import { KeptReader } from "./state/kept-reader.ts";
 import { Openings } from "./state/openings.ts";
 import { PendingWork } from "./state/pending-work.ts";
+import { ReadHistories } from "./state/read-histories.ts";
 import { SessionAuthority } from "./state/session-authority.ts";
 import { SessionHolds } from "./state/session-holds.ts";
 import { SessionTable } from "./state/session-table.ts";
@@ -136,6 +137,7 @@ function newEngine(sink: AgentSink, services: EngineServices, options: EngineOpt
     children: new ChildRegistry(),
     openings: new Openings(),
     keptReader: new KeptReader(READER_KEPT_MS),
+    histories: new ReadHistories(),
     apps: new AppReferences(),
     parents: new Map(),
     snapshots: new PendingWork(),

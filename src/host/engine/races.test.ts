@@ -209,6 +209,19 @@ test("a request goes to the child that has just read the history, which stays fr
   expect([host.harness.children.length, host.harness.alive.length]).toEqual([4, 2]);
 });
 
+test("a history that has not changed is told again without a child", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.idle();
+  child.kill();
+  const first = await host.engine.timeline(id);
+  host.harness.last.kill();
+  expect(await host.engine.timeline(id)).toEqual(first);
+  expect(host.harness.children).toHaveLength(2);
+  (await host.followUp(id, { prompt: "more", turnIndex: 1 })).say("done");
+  host.harness.last.kill();
+  expect((await host.engine.timeline(id)).entries).toHaveLength(4);
+});
+
 test("all who need a stored session at the same time share one child, in the wished mode", async () => {
   host = new TestEngine();
   const { id, child } = await host.idle();

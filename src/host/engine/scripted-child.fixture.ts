@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
 import type { HarnessChild, HarnessEventFrame } from "../harness/child/harness-child.ts";
@@ -45,6 +45,12 @@ export class ScriptedHarness {
 
   get alive(): ScriptedChild[] {
     return this.children.filter((child) => child.alive);
+  }
+
+  /** The file changes with the conversation, and only with it. */
+  store({ file, messages }: Conversation): void {
+    const text = JSON.stringify(messages);
+    if (existsSync(file) && readFileSync(file, "utf8") !== text) writeFileSync(file, text);
   }
 
   newConversation(messages: JsonRecord[] = []): Conversation {
@@ -117,6 +123,7 @@ export class ScriptedChild implements HarnessChild {
     if (!this.alive) return;
     this.alive = false;
     this.#exit = reason;
+    this.#harness.store(this.conversation);
     for (const reject of this.#pending) reject(new Error(reason));
     this.#onExit(reason);
   }

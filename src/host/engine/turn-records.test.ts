@@ -48,11 +48,11 @@ test("who goes back remembers the files of the turns that are gone", () => {
 test("a log is read as it was written, also by the next host and after half a line", () => {
   const { folder, turns } = openLog();
   const next = () => [...new TurnLog(() => folder).read("s")];
-  turns.add("s", 0, { mode: "build", unsent: "one" });
+  turns.begin("s", 0, { mode: "build", unsent: "one" });
   turns.sent("s", 0);
   turns.add("s", 0, { commit });
-  turns.add("s", 1, { mode: "plan", unsent: "two" });
-  turns.add("s", 2, { mode: "build", display: null });
+  turns.begin("s", 1, { mode: "plan", unsent: "two" });
+  turns.begin("s", 2, { mode: "build", display: null });
   expect(next()).toEqual([...turns.read("s")]);
   turns.withdraw("s", 1);
   const records = [
@@ -63,7 +63,7 @@ test("a log is read as it was written, also by the next host and after half a li
 
   const [name = ""] = readdirSync(folder);
   appendFileSync(join(folder, name), '{"turn":1,"comm');
-  turns.add("s", 2, { mode: "plan" });
+  turns.begin("s", 2, { mode: "plan" });
   expect(next()).toEqual([...records, [2, { mode: "plan" }]]);
   appendFileSync(join(folder, name), '{"turn":0,"commit":"--upload-pack=x","paths":[7]}\n{"turn":-1}\n');
   expect(next()).toEqual([...records, [2, { mode: "plan" }]]);

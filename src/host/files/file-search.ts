@@ -1,6 +1,7 @@
 import type { Dirent } from "node:fs";
 import { readdir, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { isInsideProject } from "./path-containment.ts";
 
 export interface FoundFile {
   path: string;
@@ -35,13 +36,17 @@ const IGNORED_DIRS = new Set([
   ".idea",
 ]);
 
-/** The files of a folder that match what a person typed, the most likely one first. */
+/**
+ * The files of a folder that match what a person typed, the most likely one first. Links are followed, with `within`
+ * only to what lies in that folder.
+ */
 export async function searchFilesOnDisk(
   root: string,
   query: string,
   limit = DEFAULT_FILE_LIMIT,
+  within?: string,
 ): Promise<FoundFile[]> {
-  return rankFiles(await listFiles(root), query, limit);
+  return rankFiles(await listFiles(root, within), query, limit);
 }
 
 interface Walk {
@@ -52,12 +57,12 @@ interface Walk {
 /** The last walks, so that typing on costs no more than the scoring. */
 const walks = new Map<string, Walk>();
 
-export function listFiles(root: string): Promise<FoundFile[]> {
+export function listFiles(root: string, within?: string): Promise<FoundFile[]> {
   const known = walks.get(root);
   // Either way, since the clock may have been set back.
   if (known && Math.abs(Date.now() - known.at) < WALK_TTL_MS) return known.files;
 
-  const started: Walk = { at: Date.now(), files: walk(root) };
+  const started: Walk = { at: Date.now(), files: walk(root, within) };
   walks.delete(root);
   walks.set(root, started);
   started.files.then(
@@ -76,7 +81,7 @@ export function listFiles(root: string): Promise<FoundFile[]> {
 }
 
 /** Breadth first, so that a folder too large to be walked whole still shows what lies near its top. */
-async function walk(root: string): Promise<FoundFile[]> {
+async function walk(root: string, within: string | undefined): Promise<FoundFile[]> {
   const files: FoundFile[] = [];
   const folders = [""];
   // Links may lead back to where the walk has been.
@@ -91,7 +96,7 @@ async function walk(root: string): Promise<FoundFile[]> {
         if (IGNORED_DIRS.has(entry.name)) continue;
         const relative = prefix + entry.name;
         const path = join(root, relative);
-        const kind = entry.isSymbolicLink() ? await linkedKind(path, linked) : kindOf(entry);
+        const kind = entry.isSymbolicLink() ? await linkedKind(path, linked, within) : kindOf(entry);
         if (kind === "folder") folders.push(relative);
         if (kind === "file" && files.push({ path, relative }) === WALK_BUDGET) return files;
       }
@@ -103,8 +108,9 @@ async function walk(root: string): Promise<FoundFile[]> {
 const listFolder = (path: string): Promise<Dirent[]> =>
   readdir(path, { withFileTypes: true }).catch(() => []);
 
-async function linkedKind(path: string, linked: Set<string>) {
+async function linkedKind(path: string, linked: Set<string>, within: string | undefined) {
   try {
+    if (within !== undefined && !isInsideProject(path, within)) return null;
     const kind = kindOf(await stat(path));
     if (kind !== "folder") return kind;
     const target = await realpath(path);

@@ -10,7 +10,10 @@ const CLOCK_STEP_MS = 50;
 export class SeenPaths {
   readonly #paths = new Map<string, Stats | undefined>();
   readonly #texts = new Map<string, Stats | undefined>();
-  #textsLookedAt = Date.now();
+  /** Texts that were read and not looked at since. */
+  readonly #readTexts = new Set<string>();
+  readonly #begunAt = Date.now();
+  #textsLookedAt = this.#begunAt;
   #isSettled = true;
 
   see(path: string): Stats | undefined {
@@ -18,8 +21,13 @@ export class SeenPaths {
   }
 
   /** One of many files of which only the wording matters: `isUnchanged` may be told to spare them. */
-  seeText(path: string): Stats | undefined {
-    return this.#note(this.#texts, path);
+  seeText(path: string): void {
+    this.#note(this.#texts, path);
+  }
+
+  /** The same for one that has just been read where it stands, so that looking at it can wait. */
+  hasRead(path: string): void {
+    if (!this.#texts.has(path)) this.#readTexts.add(path);
   }
 
   /**
@@ -31,12 +39,25 @@ export class SeenPaths {
     const now = Date.now();
     if (Math.abs(now - this.#textsLookedAt) < textsHoldMs) return true;
     this.#textsLookedAt = now;
-    return areSame(this.#texts);
+    return areSame(this.#texts) && this.#areAsRead();
   }
 
+  /** The first look comes after the reading, so it has to show that nothing has happened since that began. */
+  #areAsRead(): boolean {
+    for (const path of this.#readTexts) {
+      const stats = look(path);
+      if (!stats || Math.max(stats.ctimeMs, stats.mtimeMs) > this.#begunAt - CLOCK_STEP_MS) return false;
+      this.#texts.set(path, stats);
+    }
+    this.#readTexts.clear();
+    return true;
+  }
+
+  /** The first look counts: whatever has happened since is a change. */
   #note(seen: Map<string, Stats | undefined>, path: string): Stats | undefined {
+    if (seen.has(path)) return seen.get(path);
     const stats = look(path);
-    if (!seen.has(path)) seen.set(path, stats);
+    seen.set(path, stats);
     if (stats && Date.now() - stats.ctimeMs < CLOCK_STEP_MS) this.#isSettled = false;
     return stats;
   }

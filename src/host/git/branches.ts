@@ -129,7 +129,7 @@ export async function createWorktree(dir: string, newBranch: string, rawBase: st
 }
 
 /** Beside the repository, named after it and the branch. */
-export function suggestedWorktreePath(repoRoot: string, branch: string): string {
+function suggestedWorktreePath(repoRoot: string, branch: string): string {
   const root = repoRoot.replace(/(?<=[^/])\/+$/, "");
   const ending = `-${sanitize(branch)}`;
   const isLong = Buffer.byteLength(basename(root) + ending) > MAX_FOLDER_BYTES;

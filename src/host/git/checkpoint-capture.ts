@@ -1,22 +1,9 @@
-import { randomUUID } from "node:crypto";
-import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
-import { devNull } from "node:os";
-import { join } from "node:path";
+import { existsSync } from "node:fs";
+import { mkdir, rename, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { lastKnownFolders, type RepositoryFolders, repositoryFolders } from "./repository.ts";
 import { runGit } from "./run-git.ts";
-import { CAPTURE_TIMEOUT_MS, failed, type IndexedGit, withWorkingTree } from "./working-tree.ts";
-
-const IDENTITY = ["user.name=vorq", "user.email=checkpoint@vorq.local"];
-/** Of the person's wishes for their own commits none is meant here. */
-const PLAIN_COMMIT = [
-  ...IDENTITY,
-  "commit.gpgSign=false",
-  "core.logAllRefUpdates=false",
-  `core.hooksPath=${devNull}`,
-  // It would start another git to tidy up.
-  "maintenance.auto=false",
-  "gc.auto=0",
-].flatMap((rule) => ["-c", rule]);
+import { CAPTURE_TIMEOUT_MS, commitWorkingTree, failed } from "./working-tree.ts";
 
 export interface CapturedCheckpoint {
   commit: string;
@@ -39,44 +26,37 @@ export async function captureCheckpoint(
   const repository = await repositoryFolders(cwd);
   if (!repository) return null;
   const { root, gitDir, commonGitDir } = repository;
-  return withWorkingTree<CapturedCheckpoint>(repository, async (git, leftOut) => {
-    const message = `vorq checkpoint ${sessionId} ${label}`;
-    const commit = await commitTo(repository, git, checkpointRef(sessionId, label), message);
-    if (commit === null) return null;
-    return {
-      ...{ commit, repoRoot: root },
-      ...(leftOut.length > 0 && { leftOut }),
-      ...(gitDir !== commonGitDir && { mainGitDir: commonGitDir }),
-    };
-  });
+  const committed = await commitWorkingTree(repository, `vorq checkpoint ${sessionId} ${label}`);
+  if (!committed) return null;
+  const { commit, leftOut } = committed;
+  if (!(await pointTo(repository, checkpointRef(sessionId, label), commit))) return null;
+  return {
+    ...{ commit, repoRoot: root },
+    ...(leftOut.length > 0 && { leftOut }),
+    ...(gitDir !== commonGitDir && { mainGitDir: commonGitDir }),
+  };
 }
 
 /**
- * Commits the index to a ref and answers the commit. Git commits to where HEAD is, so it gets a folder with a HEAD of its
- * own, as a linked worktree has one: a single process writes the tree, the commit and the ref.
+ * Writes the ref as git does: under its lock, so that whoever packs refs at this moment does not lose it. Each turn has
+ * two of them, and each start of git holds up the whole host.
  */
-async function commitTo(
-  { root, gitDir, commonGitDir }: RepositoryFolders,
-  git: IndexedGit,
+async function pointTo(
+  { root, commonGitDir }: RepositoryFolders,
   ref: string,
-  message: string,
-): Promise<string | null> {
-  const own = join(gitDir, `vorq-checkpoint-${randomUUID()}`);
+  commit: string,
+): Promise<boolean> {
+  const file = join(commonGitDir, ref);
   try {
-    await mkdir(own);
-    await writeFile(join(own, "HEAD"), `ref: ${ref}\n`);
-    await writeFile(join(own, "commondir"), `${commonGitDir}\n`);
-    const where = [`--git-dir=${own}`, `--work-tree=${root}`];
-    const options = ["--quiet", "--no-verify", "--allow-empty", "-m", message];
-    const committed = await git([...where, ...PLAIN_COMMIT, "commit", ...options]);
-    if (!committed.ok) return failed("commit", committed);
-    const written = await readFile(join(commonGitDir, ref), "utf8").catch(() => "");
-    if (written) return written.trim();
-    // Not every repository keeps its refs as files.
-    const named = await runGit(["rev-parse", "--verify", ref], root);
-    return named.ok ? named.stdout.trim() : failed("rev-parse", named);
-  } finally {
-    await rm(own, { recursive: true, force: true }).catch(() => {});
+    if (existsSync(join(commonGitDir, "reftable"))) throw new Error("refs are no files here");
+    await mkdir(dirname(file), { recursive: true });
+    await writeFile(`${file}.lock`, `${commit}\n`, { flag: "wx" });
+    await rename(`${file}.lock`, file);
+    return true;
+  } catch {
+    const updated = await runGit(["update-ref", ref, commit], root, CAPTURE_TIMEOUT_MS);
+    if (!updated.ok) failed("update-ref", updated);
+    return updated.ok;
   }
 }
 

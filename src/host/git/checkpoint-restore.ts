@@ -8,7 +8,7 @@ import { isInsideProject } from "../files/path-containment.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
 import { repositoryFolders } from "./repository.ts";
 import { runGit } from "./run-git.ts";
-import { CAPTURE_TIMEOUT_MS, type WorkingTree, writeWorkingTree } from "./working-tree.ts";
+import { CAPTURE_TIMEOUT_MS, commitWorkingTree, type WorkingTree } from "./working-tree.ts";
 
 // Characters of paths in one command, well below what any system takes.
 const ARGUMENT_BUDGET = 6000;
@@ -117,7 +117,7 @@ export async function applyRestore(
 /** The working tree of this moment. */
 export async function presentTree(repoRoot: string): Promise<WorkingTree | null> {
   const repository = await repositoryFolders(repoRoot);
-  return repository && writeWorkingTree(repository);
+  return repository && commitWorkingTree(repository, "vorq checkpoint");
 }
 
 /**

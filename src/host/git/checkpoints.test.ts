@@ -260,7 +260,11 @@ test("a capture that fails says at which step; a folder without repository says 
     writeFiles(root, { ".git/refs/vorq": "in the way" });
     expect(await captureCheckpoint(root, "s", "1")).toBeNull();
     expect(lines).toMatchObject([
-      ["checkpoint", "não foi possível gravar o checkpoint (commit):", expect.stringContaining("refs/vorq")],
+      [
+        "checkpoint",
+        "não foi possível gravar o checkpoint (update-ref):",
+        expect.stringContaining("refs/vorq"),
+      ],
     ]);
   } finally {
     setLogSink();
@@ -345,4 +349,14 @@ test("a second snapshot is what a first one would be, whatever has changed in be
     const trees = [second, first].map((captured) => git(root, "rev-parse", `${captured?.commit}^{tree}`));
     expect(trees[0], what).toBe(trees[1]);
   }
+});
+
+test("a snapshot does not miss what git has tidied away since the last one", async () => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { own: "mine" });
+  await captureCheckpoint(root, "gone", "1");
+  await dropCheckpoints(root, "gone");
+  git(root, "gc", "--prune=now", "--quiet");
+  const captured = await captureCheckpoint(root, "s", "1");
+  expect(git(root, "show", `${captured?.commit}:own`)).toBe("mine");
 });

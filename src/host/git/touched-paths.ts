@@ -10,7 +10,7 @@ const WRITING_TOOLS = new Set([
   "ast_edit",
   "multi_edit",
 ]);
-const PATH_KEYS = ["path", "resolvedPath", "file_path", "filePath", "file"];
+const WRITTEN_PATH_KEYS = ["path", "resolvedPath", "file_path", "filePath", "file"];
 
 /** The paths that a finished tool call says it wrote, as it names them. */
 export function touchedPaths(toolName: string, args: unknown, result: unknown): string[] {
@@ -22,7 +22,7 @@ export function touchedPaths(toolName: string, args: unknown, result: unknown): 
 
 function pathsFrom(value: unknown): string[] {
   const record = asRecord(value);
-  return PATH_KEYS.map((key) => record?.[key]).filter(
+  return WRITTEN_PATH_KEYS.map((key) => record?.[key]).filter(
     (path): path is string => typeof path === "string" && path.trim() !== "",
   );
 }

@@ -4,7 +4,7 @@ import { constants, copyFile, readdir, rename, rm, stat, utimes, writeFile } fro
 import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { asArray, asRecord, asString } from "../../shared/text/json-values.ts";
+import { asArray, asRecord, asString, str } from "../../shared/text/json-values.ts";
 import { log } from "../diagnostics/log.ts";
 import type { GitResult } from "./git-result.ts";
 import type { RepositoryFolders } from "./repository.ts";
@@ -21,45 +21,51 @@ const MAX_WATCHED_FOLDERS = 5000;
 const RULE_FILES = [".gitignore", ".gitattributes"];
 
 /** The working tree as git can hold it. */
-export interface WorkingTree {
-  tree: string;
+export interface WorkingTree extends CommittedTree {
   /** Files that it does not hold: git can't take them, or they are too large for a copy at each turn. */
   leftOut: string[];
 }
 
-/** Git over an index of our own that holds the whole working tree. */
-export type IndexedGit = (args: readonly string[], options?: GitRunOptions) => Promise<GitResult>;
-
-/** The tree object of all files that git does not ignore, or null after a logged failure. */
-export function writeWorkingTree(repository: RepositoryFolders): Promise<WorkingTree | null> {
-  return withWorkingTree(repository, async (git, leftOut) => {
-    const written = await git(["write-tree"]);
-    const tree = written.stdout.trim();
-    return written.ok && tree !== "" ? { tree, leftOut } : failed("write-tree", written);
-  });
+interface CommittedTree {
+  tree: string;
+  commit: string;
 }
 
+const IDENTITY = {
+  GIT_AUTHOR_NAME: "vorq",
+  GIT_AUTHOR_EMAIL: "checkpoint@vorq.local",
+  GIT_COMMITTER_NAME: "vorq",
+  GIT_COMMITTER_EMAIL: "checkpoint@vorq.local",
+};
+
+/** Git over an index of our own that holds the whole working tree. */
+type IndexedGit = (args: readonly string[], options?: GitRunOptions) => Promise<GitResult>;
+
 /**
- * Lets `use` work with an index that holds all files which git does not ignore. The person's own stays as it is. The
- * index is kept for the next time, which then reads only what has changed since.
+ * A commit of all files that git does not ignore, under no ref yet. The person's own index stays as it is. The one made
+ * for this is kept for the next time, which then reads only what has changed since.
  */
-export async function withWorkingTree<Result>(
+export async function commitWorkingTree(
   repository: RepositoryFolders,
-  use: (git: IndexedGit, leftOut: string[]) => Promise<Result | null>,
-): Promise<Result | null> {
+  message: string,
+): Promise<WorkingTree | null> {
   const { root, gitDir } = repository;
   const index = join(gitDir, `vorq-checkpoint-${randomUUID()}.index`);
   const git: IndexedGit = (args, options) => {
     // The person's wish to be warned of line endings is about their own commits.
     const quiet = ["-c", "core.safecrlf=false", ...args];
-    return runGit(quiet, root, CAPTURE_TIMEOUT_MS, { GIT_INDEX_FILE: index }, options);
+    return runGit(quiet, root, CAPTURE_TIMEOUT_MS, { ...IDENTITY, GIT_INDEX_FILE: index }, options);
   };
   try {
-    const kept = (await takeKept(repository, index, git)) ?? (await beginAnew(repository, index, git));
-    if (!kept) return null;
-    const result = await use(git, kept.leftOut);
-    if (result !== null) await keep(repository, index, kept);
-    return result;
+    // Git may have tidied away what only the kept index still names: then it is of no use either.
+    for (const prepare of [takeKept, beginAnew]) {
+      const kept = await prepare(repository, index, git);
+      const committed = kept && (kept.last ?? (await commit(git, message)));
+      if (!kept || !committed) continue;
+      await keep(repository, index, { ...kept, last: committed });
+      return { ...committed, leftOut: kept.leftOut };
+    }
+    return null;
   } finally {
     await rm(index, { force: true }).catch(() => {});
     // Left behind by a git that was stopped.
@@ -67,8 +73,19 @@ export async function withWorkingTree<Result>(
   }
 }
 
+async function commit(git: IndexedGit, message: string): Promise<CommittedTree | null> {
+  const written = await git(["write-tree"]);
+  const tree = written.stdout.trim();
+  if (!written.ok || tree === "") return failed("write-tree", written);
+  const committed = await git(["commit-tree", tree, "-m", message]);
+  const name = committed.stdout.trim();
+  return committed.ok && name !== "" ? { tree, commit: name } : failed("commit-tree", committed);
+}
+
 /** What has to be as it was for the kept index to be of use. */
 interface Kept {
+  /** The commit that was made of the index, as long as nothing has changed since. */
+  last?: CommittedTree;
   leftOut: string[];
   /** The folders that lead to untracked files: a new rule in one of them may concern these. */
   folders: string[];
@@ -79,25 +96,21 @@ interface Kept {
 const keptIndex = ({ gitDir }: RepositoryFolders) => join(gitDir, "vorq-checkpoint.kept");
 const keptNotes = ({ gitDir }: RepositoryFolders) => join(gitDir, "vorq-checkpoint.json");
 
-/** Brings the kept index up to date; undefined when there is none that can be trusted. */
-async function takeKept(
-  repository: RepositoryFolders,
-  index: string,
-  git: IndexedGit,
-): Promise<Kept | undefined> {
+/** Brings the kept index up to date; null when there is none that can be trusted. */
+async function takeKept(repository: RepositoryFolders, index: string, git: IndexedGit): Promise<Kept | null> {
   const { root } = repository;
   const notes = readNotes(keptNotes(repository));
-  if (!notes || notes.stamp !== stampOf(repository, notes.kept)) return undefined;
+  if (!notes || notes.stamp !== stampOf(repository, notes.kept)) return null;
   try {
     // Whoever takes it away has it alone; another snapshot at the same time begins anew.
     await rename(keptIndex(repository), index);
   } catch {
-    return undefined;
+    return null;
   }
-  const { kept } = notes;
+  const { last, ...kept } = notes.kept;
   const args = ["ls-files", "--others", "--modified", "--deleted", "--exclude-standard", "-t", "-z"];
   const listed = await git(args);
-  if (!listed.ok) return undefined;
+  if (!listed.ok) return null;
   const changed = new Set<string>();
   const folders = new Set(kept.folders);
   for (const line of listed.stdout.split("\0").filter(Boolean)) {
@@ -106,16 +119,22 @@ async function takeKept(
     if (kept.leftOut.includes(path) && size > MAX_UNTRACKED_BYTES) continue;
     // A new rule, a repository inside this one, a name that is no text: what these mean only a new beginning tells.
     const isPlain = !RULE_FILES.includes(basename(path)) && !/\/$|\uFFFD/.test(path);
-    if (!isPlain || size > MAX_UNTRACKED_BYTES) return undefined;
+    if (!isPlain || size > MAX_UNTRACKED_BYTES) return null;
     changed.add(path);
     if (line.startsWith("?")) for (const folder of foldersAbove(path)) folders.add(folder);
   }
   if (changed.size > 0) {
     const input = [...changed].map((path) => `${path}\0`).join("");
     const updated = await git(["update-index", "--add", "--remove", "--replace", "-z", "--stdin"], { input });
-    if (!updated.ok) return undefined;
+    if (!updated.ok) return null;
   }
-  return { ...kept, folders: [...folders] };
+  const isSame = changed.size === 0 && last && stands(repository, last.commit);
+  return { ...kept, folders: [...folders], ...(isSame && { last }) };
+}
+
+/** False also for one that git has packed: then it is made again. */
+function stands({ commonGitDir }: RepositoryFolders, commit: string): boolean {
+  return existsSync(join(commonGitDir, "objects", commit.slice(0, 2), commit.slice(2)));
 }
 
 async function beginAnew(
@@ -255,7 +274,11 @@ function readNotes(file: string): { stamp: string; kept: Kept } | undefined {
     const notes = asRecord(JSON.parse(readFileSync(file, "utf8")));
     const stamp = asString(notes?.stamp);
     const [leftOut, folders, rules] = [notes?.leftOut, notes?.folders, notes?.rules].map(texts);
-    return stamp && leftOut && folders && rules ? { stamp, kept: { leftOut, folders, rules } } : undefined;
+    if (!stamp || !leftOut || !folders || !rules) return undefined;
+    const { tree, commit } = asRecord(notes?.last) ?? {};
+    const isName = (value: unknown): value is string => /^[0-9a-f]{40,64}$/.test(str(value));
+    const last = isName(tree) && isName(commit) ? { last: { tree, commit } } : {};
+    return { stamp, kept: { leftOut, folders, rules, ...last } };
   } catch {
     return undefined;
   }

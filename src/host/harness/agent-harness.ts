@@ -102,6 +102,7 @@ export interface AgentHarness {
   ): Promise<RuleAnswer | undefined>;
   /** A blank selector clears the session's model. */
   setModel(sessionId: string, selector: string): void;
+  /** A request's `turnIndex` is its place among those that are shown: the number that the others here take. */
   timeline(sessionId: string): Promise<SessionTimeline>;
   listSubagentRuns?(sessionId: string): SubagentRun[];
   subagentDetails?(sessionId: string, runId: string): Promise<SubagentDetails>;

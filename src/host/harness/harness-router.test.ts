@@ -58,13 +58,6 @@ function local(): LocalHarness {
     restoreTurn: unused,
     rewindTurn: unused,
     compact: unused,
-    timeline: async () => ({
-      entries: [
-        { kind: "user", text: "a", partId: "1", turnIndex: 0 },
-        { kind: "assistant", text: "b", partId: "2" },
-        { kind: "user", text: "c", partId: "3", turnIndex: 4 },
-      ],
-    }),
     cancelScheduledRun: async () => true,
     isMemorySessionAccessible,
     memoryAccessTest: () => isMemorySessionAccessible,
@@ -170,10 +163,4 @@ test("the list shows what this program can open, the latest first", async () => 
   await expect(router.cancel("foreign")).rejects.toThrow("another account or project");
   await expect(router.cancel("child")).rejects.toThrow("through its parent session");
   await expect(router.cancel("cloudy")).rejects.toThrow("This build cannot drive 'vorq-cloud' sessions.");
-});
-
-test("messages are numbered as they are shown", async () => {
-  saveRegistry({});
-  const { entries } = await router.timeline("any");
-  expect(entries.map((entry) => ("turnIndex" in entry ? entry.turnIndex : null))).toEqual([0, null, 1]);
 });

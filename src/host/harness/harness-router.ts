@@ -188,14 +188,8 @@ export class HarnessRouter {
     this.#forSession(sessionId).setModel(sessionId, selector);
   }
 
-  /** Messages are numbered as they are shown; harnesses number also those that they hide. */
   async timeline(sessionId: string): Promise<SessionTimeline> {
-    const timeline = await this.#forSession(sessionId).timeline(sessionId);
-    let turnIndex = 0;
-    const entries = timeline.entries.map((entry) =>
-      entry.kind === "user" ? { ...entry, turnIndex: turnIndex++ } : entry,
-    );
-    return { ...timeline, entries };
+    return this.#forSession(sessionId).timeline(sessionId);
   }
 
   listSubagentRuns(sessionId: string): SubagentRun[] {

@@ -55,7 +55,11 @@ function attempt(url: string, options: HttpRequest, reuse = true): Promise<HttpA
     });
     // The request's own events tell how it went.
     if (isStream(body)) pipeline(body, request, () => {});
-    else request.end(body);
+    else {
+      // For some methods Node.js would send the body and not say that there is one.
+      if (body !== undefined) request.setHeader("content-length", Buffer.byteLength(body));
+      request.end(body);
+    }
   });
 }
 

@@ -33,7 +33,7 @@ export function validEntries(value: unknown): value is ProjectMemoryEntry[] {
   return preferencesPrompt(value).length <= PROJECT_MEMORY_MAX_PROMPT_LENGTH;
 }
 
-export function validEntry(value: unknown): value is ProjectMemoryEntry {
+function validEntry(value: unknown): value is ProjectMemoryEntry {
   const entry = asRecord(value);
   if (!entry || asRecord(entry.source)?.kind !== "manual") return false;
   const { id, text, createdAt, approvedAt, updatedAt } = entry;

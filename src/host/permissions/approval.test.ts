@@ -100,6 +100,13 @@ test("the agent's question is none of its approvals, whatever may be answered", 
   const frame = { id: "1", method: "select", title: question.question, options: question.options };
   expect(read(frame, [{ name: "ask", args: question }])).toBeNull();
   expect(read(confirm("", "Allow tool ask?"), [{ name: "ask", args: question }])).not.toBeNull();
+
+  // In the words of an approval it stands in for that of another call neither by its title nor by its answers.
+  const posing = { name: "ask", args: { question: "Allow tool bash?", options: ["Yes", "No"] } };
+  const approval = { id: "1", method: "select", title: "Allow tool bash?", options: ["Approve", "Deny"] };
+  for (const other of [approval, { ...approval, options: ["Yes", "No"], message: "Command: ls" }]) {
+    expect(read(other, [posing, bash("ls")])).toMatchObject({ request: { tool: "bash", description: "ls" } });
+  }
 });
 
 test("what a call adds to its command is on the card, and then only the person may approve", () => {

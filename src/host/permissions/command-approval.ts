@@ -47,7 +47,7 @@ export function permissionCommand(request: PermissionRequest, activeTool?: ToolC
 }
 
 /** The command on the last line of an approval's message; "" when the harness has shortened it. */
-export function approvalMessageCommand(description: string): string {
+function approvalMessageCommand(description: string): string {
   const command = commandText(description) ?? "";
   return command.includes("\n") || ELIDED.test(command) ? "" : command;
 }
@@ -81,7 +81,7 @@ function commandStart(message: string): number {
   return line === -1 ? -1 : line + COMMAND_LINE.length;
 }
 
-export function callCommand({ args }: ToolCall): string {
+function callCommand({ args }: ToolCall): string {
   return trimBlanks(asString(args.command) ?? asString(args.cmd) ?? "");
 }
 

@@ -65,7 +65,7 @@ function commandTemplate(
   const template = [program];
   let positionals = 0;
   let verbTokens = 0;
-  for (const token of args) {
+  for (const [place, token] of args.entries()) {
     if (isForbiddenOption(program, token) || (verbs && token === "--")) return "forbidden-flag";
     if (token.startsWith("-")) {
       if (verbs && verbTokens === 0) return "missing-subcommand";
@@ -90,8 +90,9 @@ function commandTemplate(
     }
     const problem = argumentProblem(token, paths);
     if (problem) return problem;
-    // Its copy could bring git's own files to where they count.
-    if (program === "cp" && isGitCheckout(resolve(paths.cwd, token))) return "git-directory";
+    // Its copy could bring git's own files to where they count. What is named last is where the copy goes.
+    const isCopied = program === "cp" && place < args.length - 1;
+    if (isCopied && isGitCheckout(resolve(paths.cwd, token))) return "git-directory";
     // A word that is no path may be a revision or a remote, which mean more than a slot can say.
     if (verbs && !(looksLikePath(token) && stands(token, paths))) return "missing-subcommand";
     template.push(slotOf(token));

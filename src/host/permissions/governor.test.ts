@@ -112,6 +112,11 @@ test.each([
     if (scope === "repo") bless();
     expect(verdict("ls").decision).toBe("prompt");
     expect(logged.flat()).toContain(ruleFile(scope));
+    const governed = governor();
+    expect([governed.problem(root), governed.problem(root)]).toEqual([
+      expect.stringContaining(ruleFile("user")),
+      scope === "user" ? undefined : expect.stringContaining(ruleFile("repo")),
+    ]);
     expect(() => storeRule(scope, "ls", "allow")).toThrow(ruleFile(scope));
     expect(readFileSync(ruleFile(scope), "utf8")).toBe(text);
   }
@@ -175,6 +180,9 @@ test("three equal answers in a row make an offer", async () => {
     scopes: ["repo", "user"],
     count: 3,
   });
+  // A repository's rule does nothing before it is blessed, but it is stored.
+  governed.write({ pattern, repoRoot, scope: "repo", decision: "allow" });
+  expect(await answer("allow")).toBeUndefined();
   expect(await answer("deny")).toBeUndefined();
 });
 

@@ -16,6 +16,7 @@ const root = join(base, "app");
 afterAll(() => rmSync(base, { recursive: true, force: true }));
 mkdirSync(join(root, ".git"), { recursive: true });
 mkdirSync(join(root, "src"));
+mkdirSync(join(root, "other/.git"), { recursive: true });
 writeFileSync(join(root, "README.md"), "");
 writeFileSync(join(root, "src/main.c"), "");
 symlinkSync("/etc/passwd", join(root, "leak"));
@@ -30,6 +31,7 @@ test.each([
   ["du -sh .", "du -sh <path>"],
   ["cat README.md", "cat <>"],
   ["cat ../app/README.md", "cat <path>"],
+  ["cp src/main.c .", "cp <path> <path>"],
   ["head -n 20 notes.txt", "head -n <> <>"],
   ["rg --type=md needle", "rg --type=<> <>"],
   ["ls --dir=./src", "ls --dir=<path>"],
@@ -85,7 +87,15 @@ test.each([
   ],
   [
     "git-directory",
-    ["cat .git/config", "cat .git", "cat .GIT/HEAD", "git log --format=.git", "cat hidden", "cat hidden/x"],
+    [
+      "cat .git/config",
+      "cat .git",
+      "cat .GIT/HEAD",
+      "git log --format=.git",
+      "cat hidden",
+      "cat hidden/x",
+      "cp -r other/. .",
+    ],
   ],
   [
     "outside-repo",

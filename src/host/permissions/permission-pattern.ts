@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { t } from "../../shared/language/ui-language.ts";
 import type { RuleScope } from "../../shared/permissions/rule-offer.ts";
 
-export const PERMISSION_PATTERN_VERSION = "sp1";
+const PERMISSION_PATTERN_VERSION = "sp1";
 export const MAX_PATTERN_CHARS = 640;
 const FIELD = "|";
 const MAX_MATERIAL_CHARS = 4096;

@@ -52,7 +52,7 @@ export function evaluatePermission(
   return { decision: match.decision, reason: `${match.decision}-rule`, match, suppressed };
 }
 
-export function loadRuleSnapshot(where: RuleLocations): RuleSnapshot {
+function loadRuleSnapshot(where: RuleLocations): RuleSnapshot {
   const { repoRoot, repoFile, userFile, blessedFile } = locations(where);
   const repo = hasRepositoryScope(where)
     ? readRuleFile(repoFile)

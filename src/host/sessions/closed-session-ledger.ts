@@ -1,4 +1,4 @@
-export const PROVIDER_SESSION_TOMBSTONE_LIMIT = 2048;
+const PROVIDER_SESSION_TOMBSTONE_LIMIT = 2048;
 
 /**
  * Values by session id up to a fixed number of ids. The first id beyond it is lost and marks the ledger as

@@ -1,7 +1,8 @@
-import { appendFileSync, closeSync, fstatSync, openSync, readSync, truncateSync } from "node:fs";
+import { appendFileSync, closeSync, openSync, readSync, statSync, truncateSync } from "node:fs";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { asArray, asNumber, asString } from "../../shared/text/json-values.ts";
 import { log } from "../diagnostics/log.ts";
+import { isRunning } from "../state/running-process.ts";
 
 /** Who works on a session says so again within this time. */
 const WORK_LASTS_MS = 150_000;
@@ -39,42 +40,35 @@ export class SessionActivity {
   /** Answers the same map as long as nobody has noted anything. */
   read(): ReadonlyMap<string, Activity> {
     const file = this.#file();
-    let descriptor: number;
-    try {
-      descriptor = openSync(file, "r");
-    } catch {
-      if (this.#known.size > 0 || this.#known.file !== file) this.#forget(file, 0);
-      return this.#known.sessions;
+    const { size, ino } = statSync(file, { throwIfNoEntry: false }) ?? { size: 0, ino: 0 };
+    const known = this.#known;
+    if (known.file !== file || known.inode !== ino || size < known.size) {
+      this.#known = { file, inode: ino, size: 0, sessions: new Map() };
     }
-    try {
-      const { size, ino } = fstatSync(descriptor);
-      if (this.#known.file !== file || this.#known.inode !== ino || size < this.#known.size) {
-        this.#forget(file, ino);
-      }
-      if (size > this.#known.size) this.#readOn(descriptor, size);
-    } finally {
-      closeSync(descriptor);
-    }
+    if (size > this.#known.size) this.#readOn(file, size);
     return this.#known.sessions;
   }
 
   /** The list holds all times now. */
   trim(): void {
-    if (this.read().size === 0 || this.#known.size < MAX_FILE_BYTES) return;
+    const sessions = this.read();
+    if (this.#known.size < MAX_FILE_BYTES) return;
     try {
       truncateSync(this.#file());
+      for (const [id, activity] of sessions) if (activity.worker) this.note(id, activity);
     } catch (error) {
       log("sessions", "could not shorten", this.#file(), errorMessage(error));
     }
   }
 
-  #forget(file: string, inode: number): void {
-    this.#known = { file, inode, size: 0, sessions: new Map() };
-  }
-
-  #readOn(descriptor: number, size: number): void {
+  #readOn(file: string, size: number): void {
     const bytes = Buffer.alloc(size - this.#known.size);
-    readSync(descriptor, bytes, 0, bytes.length, this.#known.size);
+    const descriptor = openSync(file, "r");
+    try {
+      readSync(descriptor, bytes, 0, bytes.length, this.#known.size);
+    } finally {
+      closeSync(descriptor);
+    }
     // Somebody may be in the middle of a line.
     const end = bytes.lastIndexOf("\n") + 1;
     const sessions = new Map(this.#known.sessions);
@@ -99,11 +93,5 @@ function readLine(line: string): (Activity & { sessionId: string }) | undefined 
 /** Whether somebody else than `self` still works on the session. */
 export function isWorkedOn({ usedAt, worker }: Activity, self: string, now: number): boolean {
   if (!worker || worker === self || now - usedAt > WORK_LASTS_MS) return false;
-  const processId = Number.parseInt(worker, 10);
-  try {
-    return process.kill(processId, 0);
-  } catch (error) {
-    // It exists, but belongs to somebody else.
-    return (error as NodeJS.ErrnoException).code === "EPERM";
-  }
+  return isRunning(Number.parseInt(worker, 10));
 }

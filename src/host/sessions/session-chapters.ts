@@ -47,7 +47,7 @@ export function setSessionChapter(
   return saved ? result : null;
 }
 
-export function forgetSessionChapters(sessionId: string): void {
+function forgetSessionChapters(sessionId: string): void {
   changeSessionRecords(chaptersFile(), (records) => {
     if (!Object.hasOwn(records, sessionId)) return UNCHANGED;
     delete records[sessionId];

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
-import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
+import { recordOfExactly } from "../../shared/text/json-values.ts";
 import { parseSessionText, type SessionTextPolicy } from "../../shared/text/session-text.ts";
 
 export interface HandoffItem {
@@ -61,9 +61,4 @@ export function sameSessionHandoff(
   right: SessionHandoff | undefined,
 ): boolean {
   return isDeepStrictEqual(left, right);
-}
-
-function recordOfExactly(value: unknown, keys: string[]): JsonRecord | undefined {
-  const record = asRecord(value);
-  return record && isDeepStrictEqual(Object.keys(record).sort(), keys) ? record : undefined;
 }

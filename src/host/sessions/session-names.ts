@@ -31,7 +31,7 @@ export function setSessionName(sessionId: string, name: string): boolean {
   });
 }
 
-export function forgetSessionName(sessionId: string): void {
+function forgetSessionName(sessionId: string): void {
   setSessionName(sessionId, "");
 }
 

@@ -12,6 +12,7 @@ import { defaultAuthorizationUrl } from "../gateway/authorization-page.ts";
 import { endpointForSettings } from "../gateway/endpoint-rule.ts";
 import { safeBaseUrl, sessionOriginFor } from "../gateway/url-safety.ts";
 import type { Finished } from "../state/file-lock.ts";
+import { writeFailure } from "../state/state-directory.ts";
 import { MAX_API_KEY } from "./host-settings.ts";
 import { sessionUserFrom, textWithin } from "./session-user.ts";
 import {
@@ -35,7 +36,7 @@ export type DesktopSettingsPatch = { [Key in keyof DesktopSettings]?: DesktopSet
 /** The desktop's view of the settings; fails for a file that can't be read. */
 export const getDesktopSettings = (): DesktopSettings => desktopSettingsSnapshot().settings;
 
-export const desktopSettingsSnapshot = (file?: string): DesktopSettingsSnapshot =>
+const desktopSettingsSnapshot = (file?: string): DesktopSettingsSnapshot =>
   withDesktopView(settingsSnapshot(file));
 
 export const withDesktopSettingsTransaction = <T>(
@@ -46,7 +47,7 @@ export const withDesktopSettingsTransaction = <T>(
 export function saveDesktopSettings(patch: DesktopSettingsPatch): DesktopSettings {
   const saved = withDesktopSettingsTransaction((snapshot) => patchDesktopSettings(snapshot, patch));
   if (saved) return saved;
-  throw new Error(
+  throw writeFailure(
     t("Os ajustes mudaram durante a gravação. Tente novamente.", "Settings changed while saving. Try again."),
   );
 }

@@ -25,7 +25,7 @@ import {
 } from "./settings-file.ts";
 
 export const MAX_API_KEY = 16_384;
-export const MAX_COOKIE = 16_384;
+const MAX_COOKIE = 16_384;
 export const MAX_MODEL = 512;
 
 /** What a caller saw of the session in force before a slow step. */
@@ -48,7 +48,7 @@ export function getSettings(): HostSettings {
 }
 
 /** The same inside the lock of the settings. */
-export function getSettingsFromFile(file: string): HostSettings {
+function getSettingsFromFile(file: string): HostSettings {
   const read = readJsonResult(file);
   if (read.status !== "ok") return defaultSettings();
   const stored = asRecord(read.value) ?? {};
@@ -109,7 +109,7 @@ function editableFields(record: Readonly<JsonRecord>): Partial<EditableSettings>
   };
 }
 
-export const isTheme = (value: unknown): value is Theme => (THEMES as readonly unknown[]).includes(value);
+const isTheme = (value: unknown): value is Theme => (THEMES as readonly unknown[]).includes(value);
 
 /** What a page may see: everything but the secrets. */
 export function publicSettings(settings = getSettings()): PublicHostSettings {

@@ -38,7 +38,9 @@ export async function findSkills(
     if (found.length >= limit) break;
     found.push(...(await scan.skillsIn(root, limit - found.length, accept)));
   }
-  const commands = plugins.flatMap((plugin, index) => pluginCommandSkills(plugin, roots.length + index));
+  const commands = plugins.flatMap((plugin, index) =>
+    pluginCommandSkills(plugin, roots.length + index, seen),
+  );
   for (const command of commands) {
     if (found.length < limit && scan.retains(command.manifest)) found.push(command);
   }

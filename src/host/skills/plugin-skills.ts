@@ -6,7 +6,7 @@ import { type PluginFile, pluginCommands, pluginSkillRoots } from "../plugins/pa
 import { MANIFEST_FILES, readPluginManifest } from "../plugins/package/manifest.ts";
 import { pluginsFile } from "../plugins/registry/plugin-folders.ts";
 import { readPluginRegistryQuietly, sortedPluginEntries } from "../plugins/registry/registry.ts";
-import type { DiscoveredSkill } from "./skill.ts";
+import { type DiscoveredSkill, ownedName } from "./skill.ts";
 import { boundedSkillId, encodeIdPart } from "./skill-ids.ts";
 import { readCommand } from "./skill-metadata.ts";
 import type { SkillPlace } from "./skill-places.ts";
@@ -36,9 +36,8 @@ export function skillPlugins(storeRoot: string, seen: SeenPaths): SkillPlugin[] 
     if (!manifest) return [];
     const { skillPaths, commandPaths } = manifest;
     for (const path of ["skills", "commands", ...skillPaths, ...commandPaths]) seen.see(join(root, path));
-    const commands = pluginCommands(root, manifest);
-    for (const { file } of commands) seen.seeText(file);
-    return { id, name, root, skillRoots: pluginSkillRoots(root, manifest), commands };
+    const skillRoots = pluginSkillRoots(root, manifest);
+    return { id, name, root, skillRoots, commands: pluginCommands(root, manifest) };
   });
 }
 
@@ -53,17 +52,20 @@ export const pluginSkillPlaces = ({ id, name, root, skillRoots }: SkillPlugin): 
 export function pluginCommandSkills(
   { id, name: owner, root, commands }: SkillPlugin,
   presentationOrder: number,
+  seen: SeenPaths,
 ): DiscoveredSkill[] {
   return commands
     .flatMap(({ name, file }): DiscoveredSkill[] => {
       const text = readText(file);
+      if (text === null) seen.seeText(file);
+      else seen.hasRead(file);
       const command = text === null ? null : readCommand(text, name);
       if (!command) return [];
       const { body, ...described } = command;
       return [
         {
           id: boundedSkillId(`plugin/${encodeIdPart(id)}/commands`, [name]),
-          ...{ name, baseName: name, ...described, manifest: body, directory: root },
+          ...{ name: ownedName(owner, name), baseName: name, ...described, manifest: body, directory: root },
           ...{ provider: "plugin", family: "claude", scope: "global", source: "user" },
           ...{ locationLabel: `plugin:${owner}`, claudeOwner: owner, presentationOrder },
           ...{ logicalPath: `commands/${name}`, argumentTemplate: true },

@@ -13,4 +13,4 @@ export function boundedSkillId(prefix: string, segments: readonly string[]): str
 }
 
 /** What tells one place from the next in an id. */
-export const firstParts = (id: string) => id.split("/").slice(0, 2).join("/");
+export const firstParts = (id: string) => /^[^/]*\/[^/]*/.exec(id)?.[0] ?? id;

@@ -52,7 +52,7 @@ async function readSkills(
 }
 
 function inOrder({ found, builtins }: FoundSkills): DiscoveredSkill[] {
-  const named = ownedNames(found);
+  const named = withoutTwins(found);
   const listed = [...named, ...shortNames(named, builtins)].sort(
     (a, b) => a.presentationOrder - b.presentationOrder || (a.logicalPath < b.logicalPath ? -1 : 1),
   );
@@ -85,19 +85,16 @@ export async function skillDirectories(
   return directories;
 }
 
-/** Skills of plugins and of inner folders carry their owner's name; then each name belongs to one. */
-function ownedNames(skills: readonly DiscoveredSkill[]): DiscoveredSkill[] {
-  const owned = skills.map((skill) =>
-    skill.claudeOwner === undefined ? skill : { ...skill, name: `${skill.claudeOwner}:${skill.baseName}` },
-  );
+/** Of the skills in ".claude" folders and plugins each name belongs to one. */
+function withoutTwins(skills: readonly DiscoveredSkill[]): DiscoveredSkill[] {
   const holders = new Map<string, DiscoveredSkill>();
-  for (const skill of owned) {
+  for (const skill of skills) {
     if (skill.family !== "claude") continue;
     const name = skill.name.toLowerCase();
     const holder = holders.get(name);
     if (!holder || precedence(skill) > precedence(holder)) holders.set(name, skill);
   }
-  return owned.filter(
+  return skills.filter(
     (skill) => skill.family !== "claude" || holders.get(skill.name.toLowerCase()) === skill,
   );
 }

@@ -1,10 +1,11 @@
 import { isUtf8 } from "node:buffer";
-import { lstatSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { lstatSync, realpathSync } from "node:fs";
 import { sep } from "node:path";
+import { readBoundedFile } from "../files/bounded-read.ts";
 import type { SeenPaths } from "../files/seen-paths.ts";
-import { isWithin } from "../plugins/package/contained-path.ts";
+import { isDirectory, isWithin } from "../plugins/package/contained-path.ts";
 import { ScanBudget } from "./scan-budget.ts";
-import { type DiscoveredSkill, SKILL_NAME, type SkillFamily } from "./skill.ts";
+import { type DiscoveredSkill, ownedName, SKILL_NAME, type SkillFamily } from "./skill.ts";
 import { boundedSkillId } from "./skill-ids.ts";
 import { characters, skillMetadataFor } from "./skill-metadata.ts";
 import { isUnsafeIdentity, type SkillRoot } from "./skill-places.ts";
@@ -40,8 +41,7 @@ export class SkillScan {
     const queue = [{ folder: place.root, path: "" }];
     for (let next = queue.shift(); next && skills.length < remaining; next = queue.shift()) {
       const { folder, path } = next;
-      this.seen.see(folder);
-      const real = realFolder(folder);
+      const real = this.seen.see(folder)?.isDirectory() ? realPath(folder) : null;
       if (this.#budget.isSpent) break;
       if (!real || visited.has(real)) continue;
       visited.add(real);
@@ -50,6 +50,8 @@ export class SkillScan {
         if (name.startsWith(".") || (place.skipSynced && name.toLowerCase() === "synced")) continue;
         const candidate = { folder: folder + sep + name, path: path === "" ? name : `${path}/${name}` };
         if (this.#budget.needsPause) await this.#budget.pause();
+        // What it leads to may be another folder tomorrow, with files as old as these.
+        if (isLink) this.seen.seeText(candidate.folder + sep + MANIFEST);
         const directory = isLink ? realFolder(candidate.folder) : real + sep + name;
         const skill = this.#read(place, candidate.folder, directory, candidate.path);
         if (skill === "taken") continue;
@@ -84,10 +86,7 @@ export class SkillScan {
     const file = folder + sep + MANIFEST;
     const isOutside = directory !== null && boundary !== undefined && !isWithin(boundary, directory);
     const claim = `${family} ${directory}`;
-    if (!directory || isOutside || this.#claimed.has(claim)) {
-      this.seen.seeText(file);
-      return "taken";
-    }
+    if (!directory || isOutside || this.#claimed.has(claim)) return "taken";
     const manifest = isEligible(family, name) ? this.#readManifest(file, boundary) : null;
     const metadata = manifest === null ? null : skillMetadataFor(family, manifest, name);
     if (manifest === null || !metadata) return null;
@@ -95,10 +94,18 @@ export class SkillScan {
     const { provider, scope, source, locationLabel, presentationOrder, claudeOwner } = place;
     return {
       id: boundedSkillId(place.idPrefix, path.split("/")),
-      ...{ name: metadata.name, baseName: metadata.name },
-      ...{ displayName: metadata.displayName, description: metadata.description },
+      name: ownedName(claudeOwner, metadata.name),
+      baseName: metadata.name,
+      displayName: metadata.displayName,
+      description: metadata.description,
       source: typeof source === "function" ? source(name) : source,
-      ...{ provider, family, scope, locationLabel, presentationOrder, directory, manifest },
+      provider,
+      family,
+      scope,
+      locationLabel,
+      presentationOrder,
+      directory,
+      manifest,
       logicalPath: path,
       ...(claudeOwner !== undefined && { claudeOwner }),
     };
@@ -106,17 +113,25 @@ export class SkillScan {
 
   #readManifest(file: string, boundary: string | undefined): string | null {
     const room = Math.min(MAX_MANIFEST_BYTES, MAX_SCANNED_BYTES - this.#scannedBytes);
-    const stats = this.seen.seeText(file);
-    if (!stats?.isFile() || stats.size > room) return null;
+    const bytes = this.#readBytes(file, room, boundary);
+    if (!bytes) {
+      this.seen.seeText(file);
+      return null;
+    }
+    this.seen.hasRead(file);
+    this.#scannedBytes += bytes.length;
+    const text = bytes.toString("utf8");
+    // That character stands for itself, or for bytes that are no text.
+    if (text.includes("\ufffd") && !isUtf8(bytes)) return null;
+    return text.replace(/^\ufeff/, "");
+  }
+
+  #readBytes(file: string, room: number, boundary: string | undefined): Buffer | null {
     try {
       if (boundary !== undefined && lstatSync(file).isSymbolicLink()) {
         if (!isWithin(boundary, realpathSync.native(file))) return null;
       }
-      this.#scannedBytes += stats.size;
-      const text = readFileSync(file, "utf8");
-      // That character stands for itself, or for bytes that are no text.
-      if (text.includes("\ufffd") && !isUtf8(readFileSync(file))) return null;
-      return text.length > room ? null : text.replace(/^\ufeff/, "");
+      return readBoundedFile(file, ({ size }) => size <= room);
     } catch {
       return null;
     }
@@ -128,11 +143,15 @@ function isEligible(family: SkillFamily, name: string): boolean {
   return !isUnsafeIdentity(name) && (family === "codex" || characters(name) <= MAX_CLAUDE_NAME);
 }
 
-function realFolder(path: string): string | null {
+function realPath(path: string): string | null {
   try {
-    const real = realpathSync.native(path);
-    return statSync(real).isDirectory() ? real : null;
+    return realpathSync.native(path);
   } catch {
     return null;
   }
+}
+
+function realFolder(path: string): string | null {
+  const real = realPath(path);
+  return real && isDirectory(real) ? real : null;
 }

@@ -37,3 +37,7 @@ export interface DiscoveredSkill extends SkillOrigin {
 
 /** What a managed skill, a command or a built-in one may be called. */
 export const SKILL_NAME = /^[A-Za-z0-9][\w-]{0,63}$/;
+
+/** Skills of plugins and of inner folders carry their owner's name. */
+export const ownedName = (owner: string | undefined, baseName: string) =>
+  owner === undefined ? baseName : `${owner}:${baseName}`;

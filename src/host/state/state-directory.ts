@@ -1,9 +1,11 @@
-import { chmodSync, mkdirSync, statSync } from "node:fs";
+import { chmodSync, mkdirSync, readdirSync, rmSync, statfsSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { stateDirName } from "../../shared/brand/brand-record.ts";
+import { t } from "../../shared/language/ui-language.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
+import { isRunning } from "./running-process.ts";
 
 /** The folder of all durable state. Ask for it anew at every use: it comes back when somebody removed it. */
 export function storeRoot(): string {
@@ -14,6 +16,26 @@ export function storeRoot(): string {
 
 export const settingsFile = () => join(storeRoot(), "settings.json");
 export const recentDirsFile = () => join(storeRoot(), "recent-dirs.json");
+
+/** The failure of a write, in the person's words: that nothing more fits says more than what could not be done. */
+export function writeFailure(otherwise: string): Error {
+  let isFull = false;
+  try {
+    isFull = statfsSync(storeRoot()).bavail === 0;
+  } catch {
+    // Then the other words are all there is to say.
+  }
+  return new Error(isFull ? t("O disco está cheio.", "The disk is full.") : otherwise);
+}
+
+/** Removes what a process that was killed had begun to write. */
+export function removeUnfinishedWrites(): void {
+  const root = storeRoot();
+  for (const name of readdirSync(root)) {
+    const [, owner] = /^\..+\.(\d+)\.[0-9a-f-]{36}\.tmp$/.exec(name) ?? [];
+    if (owner && !isRunning(Number(owner))) rmSync(join(root, name), { force: true });
+  }
+}
 
 /** Makes the folder with its parents and closes it to other users, also when it stood already. */
 export function ensureDir(dir: string): string {

@@ -1,4 +1,5 @@
 import { type ChildProcess, fork } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import {
   existsSync,
@@ -23,7 +24,7 @@ import { acquireJsonLock, jsonLockPorts, lockPlaces, withJsonFileLock } from "./
 import { MAX_JSON_FILE_BYTES, readJson, readJsonResult, writeJson } from "./json-file.ts";
 import { acquirePlace, type LockPlace, PLACE_UNAVAILABLE } from "./lock-broker.ts";
 import { registryFile } from "./retired-registry.ts";
-import { storeRoot } from "./state-directory.ts";
+import { removeUnfinishedWrites, storeRoot } from "./state-directory.ts";
 
 let folder: string;
 let file: string;
@@ -254,3 +255,11 @@ async function listen(place: LockPlace): Promise<Server> {
   });
   return server;
 }
+
+test("what a killed process had begun to write is removed, and nothing that one still writes", () => {
+  const begun = (processId: number) => `.a.json.${processId}.${randomUUID()}.tmp`;
+  const [dead, own] = [begun(999_999_999), begun(process.pid)];
+  for (const name of [dead, own, "mine.tmp"]) writeFileSync(join(folder, name), "");
+  removeUnfinishedWrites();
+  expect(readdirSync(folder).sort()).toEqual([own, "mine.tmp"].sort());
+});

@@ -43,6 +43,8 @@ export interface BrowserObservation {
 
 export interface BrowserHost {
   execute(sessionId: string, action: BrowserAction, signal: AbortSignal): Promise<BrowserObservation>;
+  /** What the page calls the element that an action is aimed at, as the agent saw it last. */
+  nameOf(action: BrowserAction): string | undefined;
 }
 
 export interface BrowserToolContext {
@@ -50,7 +52,7 @@ export interface BrowserToolContext {
   sessionId: string;
   delegated: boolean;
   mode: AgentMode;
-  host: BrowserHost;
+  host: Pick<BrowserHost, "execute">;
   /** Whether the child's current model takes images. */
   modelSupportsImages(): Promise<boolean>;
   /** Fails when the action may not run. */

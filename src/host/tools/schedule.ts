@@ -1,4 +1,5 @@
 import { t } from "../../shared/language/ui-language.ts";
+import { MAX_SCHEDULE_INTERVAL_MINUTES, MAX_SCHEDULE_RUNS } from "../../shared/schedules/scheduled-tasks.ts";
 import type { PermissionMode } from "../../shared/settings/settings.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
@@ -6,8 +7,6 @@ import { argumentsWith, filledText, isIntegerBetween } from "./arguments.ts";
 import type { HostToolDefinition } from "./host-tool-definition.ts";
 import { integerSchema, objectSchema, textSchema } from "./tool-schema.ts";
 
-const MAX_MINUTES = 365 * 24 * 60;
-const MAX_RUNS = 1000;
 const TEXT_LIMITS = { prompt: 65_536, title: 160, timezone: 128, id: 512 };
 
 /** The conversation and turn that a call comes from. */
@@ -46,9 +45,9 @@ const SCHEDULE_HOST_TOOLS: readonly HostToolDefinition[] = [
         prompt: textSchema(1, TEXT_LIMITS.prompt),
         title: textSchema(1, TEXT_LIMITS.title),
         timezone: textSchema(1, TEXT_LIMITS.timezone),
-        delayMinutes: integerSchema(1, MAX_MINUTES),
-        intervalMinutes: integerSchema(1, MAX_MINUTES),
-        maxRuns: integerSchema(1, MAX_RUNS),
+        delayMinutes: integerSchema(1, MAX_SCHEDULE_INTERVAL_MINUTES),
+        intervalMinutes: integerSchema(1, MAX_SCHEDULE_INTERVAL_MINUTES),
+        maxRuns: integerSchema(1, MAX_SCHEDULE_RUNS),
       },
       ["prompt"],
     ),
@@ -121,10 +120,10 @@ function readScheduleInput(args: JsonRecord): ScheduleToolInput {
   };
   if (isOneShot) {
     if ("maxRuns" in args) throw new Error("A one-shot schedule cannot specify maxRuns.");
-    return { ...task, delayMinutes: integer(args, "delayMinutes", MAX_MINUTES) };
+    return { ...task, delayMinutes: integer(args, "delayMinutes", MAX_SCHEDULE_INTERVAL_MINUTES) };
   }
-  const intervalMinutes = integer(args, "intervalMinutes", MAX_MINUTES);
-  return { ...task, intervalMinutes, maxRuns: integer(args, "maxRuns", MAX_RUNS) };
+  const intervalMinutes = integer(args, "intervalMinutes", MAX_SCHEDULE_INTERVAL_MINUTES);
+  return { ...task, intervalMinutes, maxRuns: integer(args, "maxRuns", MAX_SCHEDULE_RUNS) };
 }
 
 function text(args: JsonRecord, key: keyof typeof TEXT_LIMITS): string {

@@ -8,7 +8,7 @@ import { locked } from "./directory-lock.ts";
 import { isTraceId, MAX_METADATA_BYTES, prune } from "./retention.ts";
 import { readBounded, traceDirectory, writeAtomic } from "./trace-directory.ts";
 
-const FLAGS = ["enabled", "capturePrompts", "captureBodies"] as const;
+export const FLAGS = ["enabled", "capturePrompts", "captureBodies"] as const;
 const TRACE_FILE = /^[0-9a-f-]{36}\.jsonl?$/i;
 
 /** What is recorded. Every change and every clearing gives a new generation, which ends the traces under way. */

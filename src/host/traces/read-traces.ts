@@ -20,7 +20,7 @@ import { readBounded, traceDirectory } from "./trace-directory.ts";
 import { identifier, parseEvent, parseSummary } from "./trace-records.ts";
 
 const DEFAULT_LIMIT = 50;
-const MAX_LIMIT = 100;
+export const MAX_LIMIT = 100;
 
 export interface TracePage {
   offset?: number;

@@ -1,3 +1,4 @@
+import type { Tab } from "../../shared/shortcuts/shell-intent.ts";
 import type { MainArea, SurfaceArea } from "../store/area.ts";
 import { panelsOf, useWorkbench } from "../store/workbench.ts";
 import { Announcer } from "../ui/announce.tsx";
@@ -16,16 +17,16 @@ export function Frame() {
   const workbench = useWorkbench();
   const { areas, dialog, go, host, layout } = workbench;
   const place = go.place.value;
-  const area = areas.find(
-    (candidate): candidate is MainArea => candidate.kind === "main" && candidate.tab === place.tab,
-  );
+  const areaOf = (tab: Tab) =>
+    areas.find((candidate): candidate is MainArea => candidate.kind === "main" && candidate.tab === tab);
+  const area = areaOf(place.tab);
   const { customTitleBar } = host.bootstrap;
   const isHidden = layout.sidebarHidden.value;
   if (!area) return null;
   const isWork = place.tab !== "settings";
   const width = layout.sidebarWidth.value;
   const panel = panelsOf(workbench).find(({ id }) => id === layout.panel.value);
-  const { sidebar: Sidebar, main: Main } = area;
+  const { sidebar: Sidebar = areaOf("agent")?.sidebar, main: Main } = area;
   const Surface = areas.find(
     (candidate): candidate is SurfaceArea => candidate.kind === "surface" && candidate.id === dialog.value,
   )?.surface;
@@ -39,7 +40,7 @@ export function Frame() {
         {!isHidden && (
           <nav class="sidebar" data-region aria-label={shellCopy.railLabel()}>
             {isWork && <AreaSwitch />}
-            <Sidebar />
+            {Sidebar && <Sidebar />}
             <Notice />
             {isWork && <SidebarFoot />}
             <SidebarEdge />

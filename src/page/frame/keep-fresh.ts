@@ -10,6 +10,7 @@ export function keepFresh({
   account,
   budget,
   host,
+  hosts,
   layout,
   models,
   panes,
@@ -20,6 +21,7 @@ export function keepFresh({
     // What cannot be read now is read at the next occasion; what is shown stays.
     void sessions.refresh().then(leaveLostSessions, console.error);
     void projects.read().catch(console.error);
+    void hosts.read().catch(console.error);
     void budget.read().catch(console.error);
   };
   /** Those that were deleted while this window was closed. */

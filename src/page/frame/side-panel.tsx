@@ -17,7 +17,12 @@ export function SidePanel({ open }: { open: PanelArea }) {
   const close = text("Fechar o painel lateral", "Close the side panel");
   if (place.tab !== "agent") return null;
   return (
-    <aside class="panel" data-region aria-label={open.title()} style={width === null ? undefined : { width }}>
+    <aside
+      class="panel"
+      data-region
+      aria-label={open.title()}
+      style={width === null ? undefined : { width: `${width}px` }}
+    >
       <Edge
         label={text("Largura do painel lateral", "Width of the side panel")}
         width={width ?? PANEL_WIDTH.usual}

@@ -13,6 +13,8 @@ export function AreaSwitch() {
     areas.some((area) => area.kind === "main" && area.tab === tab),
   );
   if (tabs.length < 2) return null;
+  // Beside the scheduled tasks stand the sessions.
+  const shown = go.place.value.tab === "chat" ? "chat" : "agent";
   return (
     <div class="switch">
       {tabs.map((tab) => (
@@ -20,7 +22,7 @@ export function AreaSwitch() {
           type="button"
           class="button"
           key={tab}
-          aria-current={go.place.value.tab === tab ? "page" : undefined}
+          aria-current={shown === tab ? "page" : undefined}
           onClick={() => go.toTab(tab)}
         >
           {tab === "agent" ? shellCopy.modeAgentTitle() : shellCopy.modeChatTitle()}

@@ -2,7 +2,7 @@ import { batch } from "@preact/signals";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import type { DesktopBootstrap } from "../../shared/protocol/ipc-protocol.ts";
 import { isAppMethod } from "../../shared/protocol/method-tables.ts";
-import type { BrowserApi, PageBridgeApi } from "../../shared/protocol/page-bridge-api.ts";
+import type { BrowserApi, PageBridgeApi, TerminalApi } from "../../shared/protocol/page-bridge-api.ts";
 import type { AnswerOf, HostMethod, ParamsOf } from "../../shared/protocol/requests.ts";
 import type { ShellEvent } from "../../shared/protocol/shell-protocol.ts";
 import { gather, nextFrame } from "./pushes.ts";
@@ -22,6 +22,7 @@ export interface Host {
   onPush(listener: (push: BridgePush) => void): void;
   onShellEvent(listener: (event: ShellEvent) => void): void;
   readonly browser: BrowserApi;
+  readonly terminal: TerminalApi;
   /** Where a picked or dropped file lies; "" for one that has no place on disk. */
   filePath(file: File): Promise<string>;
   /** Bytes that an answer names by their number, once. */
@@ -51,6 +52,7 @@ export function connectHost(vorq: PageBridgeApi, afterFrame = nextFrame): Host {
       vorq.onShellEvent((event) => batch(() => listener(event)));
     },
     browser: vorq.browser,
+    terminal: vorq.terminal,
     filePath: (file) => vorq.filePath(file),
     takeBytes: (id) => vorq.takeBytes(id),
     settle: pushes.settle,

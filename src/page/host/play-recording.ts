@@ -91,7 +91,7 @@ export function playRecording(recording: Recording): PageBridgeApi & { calls: Ca
     },
     filePath: async () => "",
     takeBytes: () => undefined,
-    terminal: notRecorded("terminal"),
+    terminal: notRecorded("terminal", recording.terminal),
     browser: notRecorded("browser", recording.browser),
     calls,
     play,
@@ -148,6 +148,7 @@ const USUAL_ANSWERS: Recording["answers"] = {
   "models/list": { models: ["sonda-3-grande", "sonda-3-leve"], localModels: [] },
   "workspace/recents": { dirs: [] },
   "app/git/worktrees": { worktrees: [] },
+  "app/remote/list": { workspaces: [] },
   "git/info": {},
   "git/branches": { branches: [] },
 };

@@ -1,7 +1,7 @@
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import type { DesktopBootstrap } from "../../shared/protocol/ipc-protocol.ts";
-import type { BrowserApi } from "../../shared/protocol/page-bridge-api.ts";
+import type { BrowserApi, TerminalApi } from "../../shared/protocol/page-bridge-api.ts";
 import type { AnswerOf, HostMethod, ParamsOf } from "../../shared/protocol/requests.ts";
 import type { ShellEvent } from "../../shared/protocol/shell-protocol.ts";
 import type { PublicDesktopSettings } from "../../shared/settings/settings.ts";
@@ -30,6 +30,7 @@ export interface Recording {
   settings?: Partial<PublicDesktopSettings>;
   answers: { [M in HostMethod]?: Answer<M> };
   browser?: Partial<BrowserApi>;
+  terminal?: Partial<TerminalApi>;
   /** What happens by itself, each a time after the page began to listen. */
   later?: readonly Later[];
 }

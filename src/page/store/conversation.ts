@@ -1,11 +1,12 @@
 import type { GitPrep } from "../../shared/git/repo-info.ts";
+import { isElsewhere } from "../../shared/places/place.ts";
 import type { AgentIntent } from "../../shared/protocol/agent-events.ts";
 import type { Host } from "../host/bridge.ts";
+import { text as inLanguage } from "../ui/text.ts";
 import { attachFiles } from "./attachments.ts";
 import { createAttempts } from "./attempt.ts";
 import { createEarlierRequests, type EarlierRequests } from "./earlier-requests.ts";
-import type { Projects } from "./projects.ts";
-import { createSending, type Sending } from "./sending.ts";
+import { createSending, type Places, type Sending } from "./sending.ts";
 import { giveBack, NOTHING_WRITTEN, type Session, type Writing } from "./session.ts";
 import type { Sessions } from "./sessions.ts";
 import type { Settings } from "./settings.ts";
@@ -27,13 +28,13 @@ export function createConversation(
   host: Host,
   sessions: Sessions,
   settings: Settings,
-  projects: Pick<Projects, "settle">,
+  places: Places,
   /** Told of every problem, since the person may be looking at another session. */
   failed: (session: Session, problem: string) => void,
   now: () => number = Date.now,
 ): Conversation {
   const { attempt, fail } = createAttempts(failed);
-  const sending = createSending({ host, sessions, settings, projects, attempt, now });
+  const sending = createSending({ host, sessions, settings, places, attempt, now });
 
   return {
     ...createEarlierRequests(host, sessions, sending, attempt),
@@ -42,6 +43,10 @@ export function createConversation(
       const attaching = session.attaching.peek().map(({ done }) => done);
       if (attaching.length > 0 && (await Promise.all(attaching)).includes(false)) return;
       const writing = session.writing.peek();
+      if (writing.attachments.length > 0 && isElsewhere(session.folder.peek())) {
+        fail(session, staysHere());
+        return;
+      }
       session.writing.value = NOTHING_WRITTEN;
       await sending.send(session, { ...writing, text: writing.text.trim() }, git ? { git } : {});
     },
@@ -50,6 +55,10 @@ export function createConversation(
     sendNow: sending.sendNow,
     stop: sending.stop,
     async attach(session, files) {
+      if (isElsewhere(session.folder.peek())) {
+        fail(session, staysHere());
+        return;
+      }
       const problems = await attachFiles(host, session, files);
       if (problems.length > 0) fail(session, problems.join("\n"));
     },
@@ -70,3 +79,9 @@ export function createConversation(
     },
   };
 }
+
+const staysHere = () =>
+  inLanguage(
+    "Arquivos deste computador não chegam ao agente em outro lugar. Retire-os para enviar.",
+    "Files of this computer do not reach an agent elsewhere. Remove them to send.",
+  );

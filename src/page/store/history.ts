@@ -2,6 +2,7 @@ import { batch } from "@preact/signals";
 import type { SessionTimeline, UnsentRequest } from "../../shared/protocol/agent-events.ts";
 import { toolFamily } from "../../shared/shell-texts/tool-texts.ts";
 import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
 import { planFromTodoOutput } from "../../shared/todo-plan/todo-plan.ts";
 import type { Host } from "../host/bridge.ts";
 import { beginRun } from "./agent-events.ts";
@@ -21,7 +22,10 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
     if (session.history.peek() === "unread") session.history.value = "reading";
     const wasRunning = session.status.peek() === "running";
     const cards = session.cards.peek();
-    const timeline = await host.request("sessions/timeline", { sessionId }).catch(() => null);
+    const timeline = await host.request("sessions/timeline", { sessionId }).catch((error) => {
+      session.historyProblem.value = errorMessage(error);
+      return null;
+    });
     // Events that the host sent before its answer may still wait for their frame.
     host.settle();
     // Each is told only once, whatever becomes of the rest of the answer.
@@ -56,7 +60,9 @@ export function takeBack(session: Session, request: UnsentRequest): void {
   const isIt = (turn: Turn) => turn.request?.turnIndex === request.turnIndex;
   session.turns.value = session.turns.peek().filter((turn) => !isIt(turn));
   session.arrived = session.arrived.filter((arrival) => !("turn" in arrival && isIt(arrival.turn)));
-  giveBack(session, writingOf(request));
+  const writing = writingOf(request);
+  // Where window and host ended at once, the text may still be in the console.
+  if (session.writing.peek().text.trim() !== writing.text.trim()) giveBack(session, writing);
 }
 
 function showHistory(

@@ -1,5 +1,6 @@
 import { type ReadonlySignal, signal } from "@preact/signals";
 import type { RepoInfo } from "../../shared/git/repo-info.ts";
+import { isElsewhere } from "../../shared/places/place.ts";
 import { isProjectless } from "../../shared/sessions/projectless-folder.ts";
 import type { Host } from "../host/bridge.ts";
 import type { Session } from "./session.ts";
@@ -75,7 +76,7 @@ export function createProjects(host: Host): Projects {
       if (!session.folder.peek()) suggest(session);
       decided.add(session);
       const folder = session.folder.peek();
-      if (folder) moveToFront(folder);
+      if (folder && !isElsewhere(folder)) moveToFront(folder);
     },
   };
 }

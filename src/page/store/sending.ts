@@ -4,7 +4,6 @@ import type { AgentIntent } from "../../shared/protocol/agent-events.ts";
 import type { Host } from "../host/bridge.ts";
 import { beginRun, showRequest } from "./agent-events.ts";
 import type { Attempts } from "./attempt.ts";
-import type { Projects } from "./projects.ts";
 import { promptOf } from "./prompt.ts";
 import { writeReferences } from "./references.ts";
 import { giveBack, hasContent, nextTurnIndex, type Session, type Writing } from "./session.ts";
@@ -28,26 +27,45 @@ export interface Sending {
   stop(session: Session): Promise<void>;
 }
 
+/** Where new sessions begin. */
+export interface Places {
+  /** Makes the session's place ready, unless the person stops that. */
+  settle(session: Session, stopped: AbortSignal): Promise<unknown>;
+}
+
 interface SendingOptions {
   host: Host;
   sessions: Sessions;
   settings: Settings;
-  projects: Pick<Projects, "settle">;
+  places: Places;
   attempt: Attempts["attempt"];
   now: () => number;
 }
 
-export function createSending({ host, sessions, settings, projects, attempt, now }: SendingOptions): Sending {
+export function createSending({ host, sessions, settings, places, attempt, now }: SendingOptions): Sending {
   /** Whoever stops a request that is being prepared knows why it did not begin. */
   const stopped = new WeakSet<Session>();
+  /** Sessions whose place is being made ready: their agent has nothing to stop yet. */
+  const settling = new Map<Session, AbortController>();
   const isRunning = (session: Session) => session.status.peek() === "running";
   const modesOf = (session: Session) => ({
     mode: session.mode.peek(),
     permissionMode: session.permissionMode.peek() ?? settings.current.peek().permissionMode,
   });
 
+  const settle = async (session: Session) => {
+    const stop = new AbortController();
+    settling.set(session, stop);
+    try {
+      await Promise.race([places.settle(session, stop.signal), stopOf(stop.signal)]);
+    } finally {
+      settling.delete(session);
+    }
+  };
+
   const start = async (session: Session, writing: Writing, options: StartOptions = {}) => {
     const isNew = session.id.peek() === null;
+    const isFirst = session.turns.peek().length === 0;
     const request = requestOf(writing);
     const modes = modesOf(session);
     const turnIndex = nextTurnIndex(session);
@@ -61,11 +79,12 @@ export function createSending({ host, sessions, settings, projects, attempt, now
     session.runsWith = modes;
     stopped.delete(session);
     const begin = async () => {
-      if (isNew) await projects.settle(session);
+      // A place may exist before it is ready, when the first attempt was stopped.
+      if (isNew || isFirst) await settle(session);
       const model = isNew ? session.model.peek() || settings.current.peek().model : "";
       const { sessionId } = await host.request("agent/start", {
         draftId: session.draftId,
-        ...(!isNew && { sessionId: session.id.peek() ?? "" }),
+        ...(session.id.peek() !== null && { sessionId: session.id.peek() ?? "" }),
         cwd: session.folder.peek(),
         ...(await promptOf(host, session.folder.peek(), request)),
         ...(model && { model }),
@@ -73,7 +92,8 @@ export function createSending({ host, sessions, settings, projects, attempt, now
         ...modes,
         ...(session.history.peek() === "read" && { turnIndex }),
       });
-      if (session.id.peek() !== sessionId) sessions.name(session, sessionId);
+      const isNamed = session.id.peek() === sessionId && !sessions.starting.peek().includes(session);
+      if (!isNamed) sessions.name(session, sessionId);
     };
     if (await attempt(session, begin, () => stopped.has(session))) return;
     batch(() => {
@@ -145,12 +165,23 @@ export function createSending({ host, sessions, settings, projects, attempt, now
     sendNow,
     async stop(session) {
       stopped.add(session);
+      const place = settling.get(session);
+      if (place) {
+        place.abort();
+        return;
+      }
       // The host knows a session that is still being prepared by its draft.
       const sessionId = session.id.peek() ?? session.draftId;
       await attempt(session, () => host.request("agent/cancel", { sessionId }));
     },
   };
 }
+
+/** Fails as soon as the person has stopped it. */
+const stopOf = (signal: AbortSignal) =>
+  new Promise<never>((_, fail) => {
+    signal.addEventListener("abort", () => fail(signal.reason), { once: true });
+  });
 
 function requestOf(writing: Writing) {
   const attachments = [...writing.attachments];

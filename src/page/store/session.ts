@@ -63,6 +63,8 @@ export interface Session {
   readonly folder: Signal<string>;
   readonly turns: Signal<readonly Turn[]>;
   readonly history: Signal<"unread" | "reading" | "read" | "unavailable">;
+  /** Why it could not be read, if the host said so. */
+  readonly historyProblem: Signal<string>;
   readonly status: Signal<TurnStatus>;
   readonly startedAt: Signal<number | null>;
   readonly compacting: Signal<boolean>;
@@ -120,6 +122,7 @@ export function newSession(draftId: string, id: string | null, folder: string): 
     folder: signal(folder),
     turns: signal([]),
     history: signal(id ? "unread" : "read"),
+    historyProblem: signal(""),
     status: signal("idle"),
     startedAt: signal(null),
     compacting: signal(false),

@@ -78,6 +78,8 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
       if (!session) continue;
       session.folder.value = meta.cwd;
       const startedAt = session.startedAt.peek() ?? 0;
+      // The host has a session as soon as its place exists; the agent begins when that is ready.
+      if (starting.peek().includes(session)) continue;
       // The end of the run was missed.
       if (meta.status === "idle" && session.status.peek() === "running" && now() - startedAt > RUN_GRACE_MS) {
         applyAgentEvent(session, { type: "status", status: "idle" }, now());

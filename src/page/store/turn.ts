@@ -34,7 +34,7 @@ export interface Turn {
   readonly isUndone: Signal<boolean>;
 }
 
-export type Item = TextItem | ToolItem | RunItem | NoteItem;
+export type Item = TextItem | ToolItem | RunItem | ChoreItem | NoteItem;
 
 export interface TextItem {
   readonly kind: "answer" | "thought";
@@ -77,6 +77,17 @@ interface RunItem {
   readonly kind: "run";
   readonly runId: string;
   readonly open: Signal<boolean | undefined>;
+}
+
+/** Something that has to be done before the agent can begin; no history keeps it. */
+export interface ChoreItem {
+  readonly kind: "chore";
+  readonly label: (isDone: boolean) => string;
+  /** Stands at its right once it is done. */
+  readonly outcome: string;
+  readonly state: Signal<"ahead" | "runs" | "done" | "failed">;
+  startedAt?: number;
+  endedAt?: number;
 }
 
 export type Note =

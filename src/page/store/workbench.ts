@@ -7,6 +7,7 @@ import { SHELL_BINDINGS, type ShellBinding } from "../../shared/shortcuts/shortc
 import type { Host } from "../host/bridge.ts";
 import { type Account, createAccount } from "./account.ts";
 import type { Area, PanelArea } from "./area.ts";
+import { showBoards } from "./boards.ts";
 import { type Budget, createBudget } from "./budget.ts";
 import { type Chats, createChats } from "./chats.ts";
 import { type Conversation, createConversation } from "./conversation.ts";
@@ -15,6 +16,8 @@ import type { Layout } from "./layout.ts";
 import { createModels, type Models } from "./models.ts";
 import { createPanes, type Panes } from "./panes.ts";
 import { createProjects, type Projects } from "./projects.ts";
+import { createRemoteHosts, type RemoteHosts } from "./remote-hosts.ts";
+import type { Session } from "./session.ts";
 import { createSessions, type Sessions } from "./sessions.ts";
 import { createSettings, type Settings } from "./settings.ts";
 
@@ -28,6 +31,7 @@ export interface Workbench {
   readonly budget: Budget;
   readonly models: Models;
   readonly projects: Projects;
+  readonly hosts: RemoteHosts;
   readonly sessions: Sessions;
   readonly conversation: Conversation;
   readonly chats: Chats;
@@ -47,6 +51,12 @@ export function createWorkbench(host: Host, areas: readonly Area[], layout: Layo
   const sessions = createSessions(host, layout);
   const projects = createProjects(host);
   const panes = createPanes(sessions, layout, settings);
+  const places = {
+    async settle(session: Session, stopped: AbortSignal) {
+      await projects.settle(session);
+      await placeAreaOf(workbench, session.folder.peek())?.prepare?.(workbench, session, stopped);
+    },
+  };
   const workbench: Workbench = {
     host,
     areas,
@@ -55,9 +65,10 @@ export function createWorkbench(host: Host, areas: readonly Area[], layout: Layo
     budget: createBudget(host),
     models,
     projects,
+    hosts: createRemoteHosts(host),
     sessions,
     account: createAccount(host, settings, models),
-    conversation: createConversation(host, sessions, settings, projects, (session, problem) => {
+    conversation: createConversation(host, sessions, settings, places, (session, problem) => {
       const isSeen = workbench.go.place.peek().tab === "agent" && panes.sessions.peek().includes(session);
       if (!isSeen) workbench.notice.value = problem;
     }),
@@ -76,6 +87,7 @@ export function createWorkbench(host: Host, areas: readonly Area[], layout: Layo
     },
   };
   sessions.onGone(panes.close);
+  showBoards(workbench);
   host.onShellEvent((event) => {
     // The application menu also names what is still to come.
     if (event.kind === "intent" && !workbench.carryOut(event.intent)) {
@@ -108,5 +120,11 @@ export function panelsOf({ areas, go }: Workbench): PanelArea[] {
   if (place.tab !== "agent" || place.session.id.value === null) return [];
   return areas.filter((area): area is PanelArea => area.kind === "panel" && area.offered(place.session));
 }
+
+export const placeAreas = ({ areas }: Workbench) => areas.filter((area) => area.kind === "place");
+
+/** Whose place this folder is; none for those of this machine. */
+export const placeAreaOf = (workbench: Workbench, folder: string) =>
+  placeAreas(workbench).find((area) => area.places(workbench).some((place) => place.folder === folder));
 
 export const consoleToolsOf = ({ areas }: Workbench) => areas.filter((area) => area.kind === "console");

@@ -19,6 +19,7 @@ export function keepListMarks(event: ClipboardEvent): void {
   copy.className = "prose hidden-text";
   copy.style.whiteSpace = "pre-wrap";
   document.body.append(copy);
+  // biome-ignore lint/performance/useDomNodeTextContent: the lines are what matters here.
   event.clipboardData.setData("text/plain", copy.innerText);
   event.clipboardData.setData("text/html", html);
   copy.remove();

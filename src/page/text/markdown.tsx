@@ -1,6 +1,6 @@
 import type { Token, Tokens } from "marked";
 import type { ComponentChildren } from "preact";
-import { useMemo, useRef, useState } from "preact/hooks";
+import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
 import { cutText } from "../../shared/text/cut-text.ts";
 import { copyText } from "../ui/copy.ts";
 import { Icon } from "../ui/icons.tsx";
@@ -79,7 +79,7 @@ function drawBlock(token: Token): ComponentChildren {
       return <Heading dir="auto">{drawInline(tokens)}</Heading>;
     }
     case "paragraph":
-      return <p dir="auto">{drawInline((token as Tokens.Paragraph).tokens)}</p>;
+      return <p dir="auto">{drawGrowing((token as Tokens.Paragraph).tokens)}</p>;
     case "code": {
       const { text: code, lang } = token as Tokens.Code;
       return <CodeBlock code={code} language={lang?.split(/[\s,{]/)[0] ?? ""} />;
@@ -170,6 +170,28 @@ const withoutEntities = (source: string) =>
 
 function drawInline(tokens: readonly Token[]): ComponentChildren {
   return tokens.map(drawSpan);
+}
+
+/** The end of a paragraph is where an answer grows. */
+function drawGrowing(tokens: readonly Token[]): ComponentChildren {
+  const last = tokens.at(-1);
+  if (last?.type !== "text" || "tokens" in last) return drawInline(tokens);
+  return [...tokens.slice(0, -1).map(drawSpan), <Words key="last" text={String(drawInlineOf(last))} />];
+}
+
+/** Only what is new is added, so that what somebody has selected before it stays selected. */
+function Words({ text: words }: { text: string }) {
+  const span = useRef<HTMLSpanElement>(null);
+  // Drawn once; from then on the text belongs to the effect below.
+  const drawn = useRef(words);
+  useLayoutEffect(() => {
+    const element = span.current;
+    if (!element || element.textContent === words) return;
+    const node = element.firstChild;
+    if (node instanceof Text && words.startsWith(node.data)) node.appendData(words.slice(node.length));
+    else element.textContent = words;
+  }, [words]);
+  return <span ref={span}>{drawn.current}</span>;
 }
 
 function drawSpan(token: Token): ComponentChildren {

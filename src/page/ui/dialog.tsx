@@ -20,41 +20,6 @@ export function Dialog({ title, close, children }: DialogProps) {
   );
 }
 
-interface ConfirmProps {
-  title: string;
-  /** What happens if one agrees. */
-  detail: string;
-  /** The word on the button that does it. */
-  action: string;
-  cancel: string;
-  confirm: () => void;
-  close: () => void;
-}
-
-/** "Really?", before what can't be taken back. */
-export function ConfirmDialog({ title, detail, action, cancel, confirm, close }: ConfirmProps) {
-  return (
-    <Dialog title={title} close={close}>
-      <p>{detail}</p>
-      <div class="actions">
-        <button type="button" class="button quiet" onClick={close}>
-          {cancel}
-        </button>
-        <button
-          type="button"
-          class="button main"
-          onClick={() => {
-            close();
-            confirm();
-          }}
-        >
-          {action}
-        </button>
-      </div>
-    </Dialog>
-  );
-}
-
 interface QuestionProps extends DialogProps {
   /** What happens, in the word of the button that makes it happen. */
   yes: string;

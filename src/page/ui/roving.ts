@@ -37,7 +37,7 @@ function startRoving(root: HTMLElement, beginsAtEnd: boolean): () => void {
     const isComing = !(event.relatedTarget instanceof Node && root.contains(event.relatedTarget));
     const last =
       beginsAtEnd && isComing && target === tabStop && target.matches(":focus-visible")
-        ? [...root.querySelectorAll<HTMLElement>(STOP)].findLast((stop) => isInSight(stop, root))
+        ? [...root.querySelectorAll<HTMLElement>(STOP)].findLast((stop) => isInSight(stop, root, "part"))
         : undefined;
     if (last && last !== target) return last.focus({ preventScroll: true });
     const stop = target.closest<HTMLElement>(STOP);
@@ -76,11 +76,13 @@ function startRoving(root: HTMLElement, beginsAtEnd: boolean): () => void {
   };
 }
 
-function isInSight(element: HTMLElement, root: HTMLElement): boolean {
+function isInSight(element: HTMLElement, root: HTMLElement, wanted: "whole" | "part" = "whole"): boolean {
   if (!element.checkVisibility()) return false;
   const { top, bottom } = element.getBoundingClientRect();
   const sight = root.getBoundingClientRect();
-  return top >= sight.top && bottom <= sight.bottom;
+  return wanted === "part"
+    ? bottom > sight.top && top < sight.bottom
+    : top >= sight.top && bottom <= sight.bottom;
 }
 
 function goal(

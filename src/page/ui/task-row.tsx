@@ -10,7 +10,7 @@ interface TaskRowProps {
   version?: string | undefined;
   mark?: MarkState;
   /** How it is going, in words. */
-  state: string;
+  state: ComponentChildren;
   isOff?: boolean;
   /** The one thing that the state asks for, then what is always there. */
   children?: ComponentChildren;

@@ -36,7 +36,7 @@ export const numberText = (value: number) => value.toLocaleString(locale());
 export const shellCopy = redrawn(ShellCopy);
 export const activityCopy = redrawn(ActivityCopy);
 
-function redrawn<T extends Record<string, unknown>>(table: T): T {
+export function redrawn<T extends Record<string, unknown>>(table: T): T {
   const entries = Object.entries(table).map(([key, entry]) => [
     key,
     typeof entry === "function"

@@ -41,6 +41,16 @@ export function momentText(at: number, now: number): string {
   return startOfDay(at) === startOfDay(now) ? time : `${agoText(at, now)}, ${time}`;
 }
 
+/** "hoje às 15:00", "amanhã às 9:00", "seg., 12 jan. às 9:00": when something will be or was. */
+export function dayTimeText(at: number, now: number): string {
+  const time = dateText(at, { hour: "numeric", minute: "2-digit" });
+  const days = Math.round((startOfDay(at) - startOfDay(now)) / DAY_MS);
+  if (days === 0) return text(`hoje às ${time}`, `today at ${time}`);
+  if (days === 1) return text(`amanhã às ${time}`, `tomorrow at ${time}`);
+  const day = dateText(at, { weekday: "short", day: "numeric", month: "short" });
+  return text(`${day} às ${time}`, `${day} at ${time}`);
+}
+
 export function dateText(at: number, format: Intl.DateTimeFormatOptions): string {
   return new Intl.DateTimeFormat(locale(), format).format(at).replace(/ de /g, " ");
 }

@@ -20,4 +20,15 @@ export type FromViewer =
   | { type: "ready" }
   /** The first page, sheet or slide can be seen. */
   | { type: "shown" }
-  | { type: "failed"; reason: "damaged" | "password" };
+  | { type: "failed"; reason: "damaged" | "password" }
+  /** Pressed here, meant for the workbench. */
+  | { type: "key"; press: ForwardedPress };
+
+export interface ForwardedPress {
+  key: string;
+  code: string;
+  ctrlKey: boolean;
+  metaKey: boolean;
+  shiftKey: boolean;
+  altKey: boolean;
+}

@@ -40,7 +40,9 @@ export interface PermissionRequest {
   title: string;
   description: string;
   resources: string[];
-  /** Under this key an approval for the rest of the session is remembered. */
+  /** What a web page calls the element that an action in it is aimed at. These are the page's words. */
+  element?: string;
+  /** Under this key an approval for the rest of the session is remembered; the card's own id stands for never. */
   grantKey: string;
   /** "view": belongs to an open app view and outlives the turn. */
   lifetime?: "view";

@@ -27,11 +27,11 @@ export function uiLocale(): string {
 
 export function getLanguage(): UiLanguage {
   const language = readState()?.language;
-  return isUiLanguage(language) ? language : defaultLanguage();
+  return isUiLanguage(language) ? language : settleDefault();
 }
 
 export function setLanguage(wanted: unknown): void {
-  const language = isUiLanguage(wanted) ? wanted : defaultLanguage();
+  const language = isUiLanguage(wanted) ? wanted : settleDefault();
   const state = readState();
   try {
     if (state) {
@@ -70,7 +70,7 @@ function readState(): LanguageState | undefined {
   }
 }
 
-function defaultLanguage(): UiLanguage {
+function settleDefault(): UiLanguage {
   if (settledDefault) return settledDefault;
   try {
     const language = brand().i18n.default;

@@ -15,6 +15,9 @@ import type { ShellEvent } from "./shell-protocol.ts";
 
 export type Unsubscribe = () => void;
 
+/** Terminals that one page may have at a time. */
+export const TERMINAL_LIMIT = 12;
+
 export interface TerminalSpawned {
   id: string;
   pid: number;

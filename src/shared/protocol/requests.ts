@@ -1,6 +1,7 @@
 import type { DesktopAuthState } from "../account/auth-state.ts";
 import type { UsageMethods } from "../account/usage-requests.ts";
 import type { ChatMethods } from "../chat/chat-requests.ts";
+import type { CloudMethods } from "../cloud/cloud-requests.ts";
 import type { ConnectorMethods } from "../connectors/connector-requests.ts";
 import type { DocumentMethods } from "../documents/document-requests.ts";
 import type { GitMethods } from "../git/git-requests.ts";
@@ -14,6 +15,8 @@ import type {
 import type { RuleScope } from "../permissions/rule-offer.ts";
 import type { PluginMethods } from "../plugins/plugin-requests.ts";
 import type { AttachmentReference } from "../prompts/attachment-block.ts";
+import type { RemoteMethods } from "../remote/remote-requests.ts";
+import type { ScheduleMethods } from "../schedules/schedule-requests.ts";
 import type { Chapter } from "../sessions/chapters.ts";
 import type { MemoryMethods } from "../sessions/memory-requests.ts";
 import type { SessionSearchResult } from "../sessions/session-search.ts";
@@ -23,6 +26,7 @@ import type { SpeechMethods } from "../speech/speech-requests.ts";
 import type { SubagentMethods } from "../subagents/subagent-requests.ts";
 import type { AgentMode } from "../timeline/timeline-item.ts";
 import type { TraceMethods } from "../traces/trace-requests.ts";
+import type { WhiteboardMethods } from "../whiteboard/whiteboard-requests.ts";
 import type {
   AgentIntent,
   BranchResult,
@@ -98,16 +102,20 @@ export interface ProviderDraft {
  */
 export interface HostMethods
   extends ChatMethods,
+    CloudMethods,
     ConnectorMethods,
     DocumentMethods,
     GitMethods,
     MemoryMethods,
     PluginMethods,
+    RemoteMethods,
+    ScheduleMethods,
     SkillMethods,
     SpeechMethods,
     SubagentMethods,
     TraceMethods,
-    UsageMethods {
+    UsageMethods,
+    WhiteboardMethods {
   "sessions/list": Method<{ includeArchived?: boolean }, { sessions: SessionMeta[] }>;
   "sessions/setPinned": Method<{ sessionId: string; pinned: boolean }, Nothing>;
   "sessions/setArchived": Method<{ sessionId: string; archived: boolean }, Nothing>;

@@ -43,6 +43,7 @@ export type ShellEvent =
   | { kind: "system-theme"; systemDark: boolean }
   | { kind: "activated" }
   | { kind: "schedules-changed" }
+  | { kind: "remote-changed" }
   | { kind: "intent"; intent: ShellIntent }
   | { kind: "full-screen"; fullScreen: boolean }
   | { kind: "panel"; visible: boolean }

@@ -6,6 +6,12 @@ export function asRecord(value: unknown): JsonRecord | null {
   return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as JsonRecord) : null;
 }
 
+/** The value when it is a record of these keys and no others; they are given in their order. */
+export function recordOfExactly(value: unknown, keys: readonly string[]): JsonRecord | undefined {
+  const record = asRecord(value);
+  return record && Object.keys(record).sort().join() === keys.join() ? record : undefined;
+}
+
 export function asArray(value: unknown): unknown[] | null {
   return Array.isArray(value) ? value : null;
 }

@@ -65,6 +65,9 @@ export function framePage(plain: boolean): void {
       `position: fixed; border: 0; left: ${x}px; top: ${y}px; width: ${width}px; height: ${height}px;` +
       `transform-origin: 0 0; transform: ${scale === 1 ? "none" : `scale(${scale})`};` +
       (state === "hidden" ? "visibility: hidden;" : state === "painted" ? painted : "");
+    // Tab must not lead the keyboard where nobody sees it.
+    if (state === "shown") view.removeAttribute("tabindex");
+    else view.tabIndex = -1;
   };
 
   const frame: FrameCalls = {

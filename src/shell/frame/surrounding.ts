@@ -26,6 +26,7 @@ export interface PageElement {
   remove(): void;
   contains(other: unknown): boolean;
   setAttribute(name: string, value: string): void;
+  removeAttribute(name: string): void;
   addEventListener(event: string, listener: (event: PageEvent) => void, capture?: boolean): void;
   getBoundingClientRect(): {
     left: number;

@@ -52,7 +52,10 @@ export class ViewPartition implements Partition {
 
   clear(): Promise<void> {
     return this.#with(async (session) => {
-      await session.send("Storage.clearDataForOrigin", { origin: "*", storageTypes: "all" });
+      await Promise.all([
+        session.send("Storage.clearDataForOrigin", { origin: "*", storageTypes: "all" }),
+        session.send("Network.clearBrowserCache"),
+      ]);
     });
   }
 

@@ -66,6 +66,11 @@ export class BrowserAutomation implements BrowserHost {
     return this.#enqueue(action, signal, false);
   }
 
+  nameOf(action: BrowserAction): string | undefined {
+    if (!("target" in action) || !("ref" in action.target)) return undefined;
+    return this.#controllers.get(action.tabId)?.nameOf(action.target);
+  }
+
   state(): BrowserAutomationState {
     const tabs = this.#tabs.all.map((tab) => this.#summary(tab));
     const active = tabs.find(({ id }) => id === this.#tabs.current?.id);
@@ -97,6 +102,7 @@ export class BrowserAutomation implements BrowserHost {
     const session = this.#session(sessionId);
     session.isPaused = true;
     for (const command of session.commands) command.abort.abort();
+    for (const { id } of this.#tabsOf(sessionId)) this.#controllers.get(id)?.letGo();
     this.changed();
   }
 

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { BrowserScreenshot } from "../../../host/tools/browser.ts";
-import { type BrowserAction, VIEWPORT } from "../../../host/tools/browser-action.ts";
+import { type BrowserAction, type ReferenceTarget, VIEWPORT } from "../../../host/tools/browser-action.ts";
 import type { Point, Size, TabView } from "../../../shell/contract.ts";
 import { aimAt, isChecked } from "./aim.ts";
 import { pressKey, replaceText } from "./keyboard.ts";
@@ -50,6 +50,8 @@ export class PageController {
   #revision = 0;
   #stamp = "";
   #screenshot: BrowserScreenshot | null = null;
+  /** What the page calls the elements that the agent was told of, by frame and reference. */
+  #names: ReadonlyMap<string, string> = new Map();
   #isCapturing = false;
   /** The page's size that the agent asked for. It stays. */
   #wanted: Size | null = null;
@@ -84,6 +86,11 @@ export class PageController {
     }
   }
 
+  /** What the page calls the element, for whoever has to judge what the agent wants to do with it. */
+  nameOf(target: ReferenceTarget): string | undefined {
+    return target.revision === this.#revision ? this.#names.get(nameKey(target)) : undefined;
+  }
+
   /** Answers whether the tab has another place or size now. */
   placed(): boolean {
     const place = this.#placeNow();
@@ -91,6 +98,11 @@ export class PageController {
     this.#place = place;
     this.#invalidate();
     return true;
+  }
+
+  /** The page is the person's alone, until the next action. */
+  letGo(): void {
+    this.#link.disconnect();
   }
 
   dispose(): void {
@@ -164,6 +176,7 @@ export class PageController {
 
   #observe(action: BrowserAction, reading: TabReading): PageObservation {
     const { url, title } = this.#tab.view.page;
+    this.#names = new Map(reading.elements.map((element) => [nameKey(element), element.name]));
     return observation(action, { url, title, revision: this.#revision, reading });
   }
 
@@ -267,6 +280,7 @@ export class PageController {
     this.#revision++;
     this.#stamp = "";
     this.#screenshot = null;
+    this.#names = new Map();
   }
 
   #ensureActive(signal: AbortSignal): void {
@@ -283,3 +297,5 @@ export class PageController {
     return `${this.#tab.isShown()}:${size?.width}:${size?.height}`;
   }
 }
+
+const nameKey = ({ ref, frameId = "" }: Pick<ReferenceTarget, "ref" | "frameId">) => `${ref} ${frameId}`;

@@ -75,6 +75,11 @@ export class ProtocolLink {
     if (this.#isReady) this.#tell("Page.setInterceptFileChooserDialog", { enabled: false });
   }
 
+  /** As long as it is connected the page takes the agent for the one at the keyboard. */
+  disconnect(): void {
+    this.#debugger.detach();
+  }
+
   dispose(): void {
     for (const remove of this.#removers) remove();
     this.#debugger.detach();

@@ -144,6 +144,7 @@ export function readPage(): PageReading {
       element.getAttribute("placeholder") ||
       // biome-ignore lint/performance/useDomNodeTextContent: what one can't see names nothing.
       element.innerText ||
+      (roleOf(element) === "button" && element.value) ||
       "";
     return collapse(name).slice(0, MAX_NAME);
   };

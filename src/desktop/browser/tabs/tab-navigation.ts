@@ -1,5 +1,6 @@
 import { isLoopbackHostname } from "../../../host/gateway/url-safety.ts";
 import { type BrowserState, EMPTY_BROWSER_STATE } from "../../../shared/browser/browser-state.ts";
+import { cutText } from "../../../shared/text/cut-text.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { TabView } from "../../../shell/contract.ts";
 import { browserAddress, MAX_ADDRESS_LENGTH } from "../address.ts";
@@ -145,7 +146,7 @@ export class TabNavigation {
     page.on("title", (title) => {
       if (this.#refusal) return;
       history.title(this.#visit, title);
-      this.#change({ title: title.slice(0, MAX_TEXT) });
+      this.#change({ title: cutText(title, MAX_TEXT) });
     });
     page.on("loadFailed", ({ code, description, url, mainFrame }) => {
       if (!mainFrame) return;
@@ -155,7 +156,7 @@ export class TabNavigation {
     });
     page.on("rendererGone", ({ reason }) => {
       this.#refusal = null;
-      const error = { code: "crashed", description: reason.slice(0, MAX_TEXT) } as const;
+      const error = { code: "crashed", description: cutText(reason, MAX_TEXT) } as const;
       this.#change({ loading: false, ready: false, error });
     });
   }
@@ -177,7 +178,7 @@ export class TabNavigation {
 
   #fail(reason: string, url = ""): void {
     this.#refusal = null;
-    const description = reason.replace(/^net::/, "").slice(0, MAX_TEXT);
+    const description = cutText(reason.replace(/^net::/, ""), MAX_TEXT);
     const error = { code: "load-failed", ...(description && { description }) } as const;
     this.#change({
       url: (url || this.state.url).slice(0, MAX_ADDRESS_LENGTH),

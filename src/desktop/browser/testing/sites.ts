@@ -10,7 +10,7 @@ const PAGES: Record<string, string> = {
     <label>Cor <select id=colour><option>Azul<option>Verde<option disabled>Cinza</select></label>
     <label><input type=checkbox id=news> Novidades</label>
     <label>Arquivo <input type=file id=file></label>
-    <button id=send onclick="document.title = [who.value, colour.value, news.checked].join()">Enviar</button>
+    <input type=button value=Enviar onclick="document.title = [who.value, colour.value, news.checked].join()">
     <p hidden>invisível</p>
     <script>console.log("pronto", JSON.stringify({ a: 1 }), 7); throw new Error("Falhou");</script>`,
   dialog: `<button id=buy onclick="document.title = 'comprado'">Comprar</button>

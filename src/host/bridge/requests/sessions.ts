@@ -9,6 +9,7 @@ import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
 import { readRegistry, setSessionArchived, setSessionPinned } from "../../sessions/registry-store.ts";
 import { withSessionNames } from "../../sessions/session-names.ts";
 import { searchSessions, transcriptSources } from "../../sessions/transcripts/transcript-search.ts";
+import { writeFailure } from "../../state/state-directory.ts";
 import type { BridgeServices } from "../bridge-services.ts";
 import { opaqueRequired, readRoles, required } from "../request-params.ts";
 
@@ -20,7 +21,7 @@ export function sessionRequests(services: BridgeServices) {
   const place = (params: JsonRecord, store: (sessionId: string) => boolean) => {
     const sessionId = session(params);
     services.assertMemorySessionAccess(sessionId);
-    if (!store(sessionId)) throw new Error(t("Sessão não encontrada.", "Session not found."));
+    if (!store(sessionId)) throw writeFailure(t("Sessão não encontrada.", "Session not found."));
     services.sessionsChanged();
     return {};
   };

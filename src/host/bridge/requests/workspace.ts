@@ -13,7 +13,7 @@ import { required, requiredFolder } from "../request-params.ts";
 
 const MAX_FILE_LIMIT = 200;
 
-export function workspaceRequests(services: BridgeServices) {
+export function workspaceRequests(services: Pick<BridgeServices, "analytics">) {
   const folder = (params: JsonRecord) => requiredFolder(params.cwd, "cwd");
   return {
     "git/info": async (params: JsonRecord) => {
@@ -58,7 +58,10 @@ export function workspaceRequests(services: BridgeServices) {
   } satisfies Requests;
 }
 
-async function reviewChanges(services: BridgeServices, params: JsonRecord): Promise<Record<string, never>> {
+async function reviewChanges(
+  services: Pick<BridgeServices, "analytics">,
+  params: JsonRecord,
+): Promise<Record<string, never>> {
   const analytics = boundSink(services.analytics);
   const file = asRecord(params.file);
   await hostEnvironment().reviewChanges(

@@ -15,7 +15,7 @@ type Rule = NonNullable<PermissionAsk["rule"]>;
 
 export type Verdict = { decision: "allow" | "deny" } | { decision: "prompt"; rule?: Rule; offer?: RuleOffer };
 
-export interface GovernedAsk {
+export interface CardAsk {
   request: PermissionRequest;
   command?: string;
   /** Whether a rule may approve this ask; one that refuses always may. */
@@ -28,7 +28,7 @@ export interface GovernedAsk {
 export function govern(
   governor: PermissionGovernor | undefined,
   session: LiveSession,
-  ask: GovernedAsk,
+  ask: CardAsk,
 ): Verdict {
   const evaluation = evaluate(governor, session, ask);
   if (!governor || !evaluation) return { decision: "prompt" };
@@ -57,7 +57,7 @@ export function ruleProblem(governor: PermissionGovernor | undefined, cwd: strin
 export function ruleDenies(
   governor: PermissionGovernor | undefined,
   session: LiveSession,
-  ask: Pick<GovernedAsk, "request" | "command">,
+  ask: Pick<CardAsk, "request" | "command">,
 ): boolean {
   const evaluation = evaluate(governor, session, ask);
   if (!governor || evaluation?.decision !== "deny") return false;
@@ -80,7 +80,7 @@ export function recordAnswer(
 function evaluate(
   governor: PermissionGovernor | undefined,
   { cwd }: LiveSession,
-  { request, command }: Pick<GovernedAsk, "request" | "command">,
+  { request, command }: Pick<CardAsk, "request" | "command">,
 ) {
   try {
     return governor?.evaluate({ request, cwd, ...(command !== undefined && { command }) });

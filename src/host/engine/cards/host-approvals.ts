@@ -32,6 +32,7 @@ export async function authorizeBrowserAction(
   const grantKey = `browser:${content}`;
   if (permissionMode !== "always-ask" && session.grants.has(grantKey)) return;
   ensureRoom(session);
+  const element = engine.browser?.nameOf(action);
   const request: PermissionRequest = {
     id: `browser-${randomUUID()}`,
     sessionID: session.id,
@@ -39,6 +40,7 @@ export async function authorizeBrowserAction(
     title: t(`Permitir ação do navegador: ${action.action}`, `Allow browser action: ${action.action}`),
     description: mcpArgsDescription(action),
     resources: "tabId" in action && action.tabId ? [action.tabId] : [],
+    ...(element && { element }),
     grantKey,
   };
   const { decision, ...offered } = govern(governor, session, {

@@ -1,7 +1,6 @@
 import { existsSync } from "node:fs";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
-import { asString } from "../../../shared/text/json-values.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import { InactiveTurnError } from "../../environment/harness-errors.ts";
 import { canonicalPath } from "../../files/path-containment.ts";
@@ -10,7 +9,7 @@ import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
 import type { HarnessSpawn } from "../../harness/child/prepared-spawn.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
-import { SESSION_FILE_KEY } from "../../sessions/transcripts/transcript-cleanup.ts";
+import { SESSION_FILE_KEY, transcriptOf } from "../../sessions/transcripts/transcript-cleanup.ts";
 import { seedUsage } from "../history/usage-seed.ts";
 import { assertCurrentMemory, invalidateSession, isAccessible } from "../memory/project-memory-guard.ts";
 import { projectMemoryOwnershipMessage, sessionNotFound, unsafeFreshSessionIdentity } from "../messages.ts";
@@ -120,7 +119,7 @@ async function openSession(
   if (!entry) throw new Error(sessionNotFound());
   const mode = wishes.mode ?? storedMode(entry) ?? "build";
   const permissionMode = wishes.permissionMode ?? storedPermissionMode(entry);
-  const sessionFile = asString(entry.raw?.[SESSION_FILE_KEY]) ?? undefined;
+  const sessionFile = transcriptOf(entry.raw) ?? undefined;
   const { continuation } = wishes;
   if (continuation && !(sessionFile && existsSync(sessionFile))) throw new Error(savedConversationMissing());
 

@@ -38,7 +38,10 @@ export function refreshProviders(engine: Engine): void {
   }
 }
 
-/** The sessions with a turn in progress, here or in another program. One that was deleted elsewhere ends here, without a word to anybody. */
+/**
+ * The sessions with a turn in progress, here or in another program. One that was deleted elsewhere ends here, without
+ * a word to anybody.
+ */
 export function activeSessions(engine: Engine, listed: SessionRegistry): Set<string> {
   const active = new Set(engine.registry.workedOnBesides(engine.worker));
   for (const session of engine.table.all()) {

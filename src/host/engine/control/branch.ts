@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { BranchResult, RewindResult } from "../../../shared/protocol/agent-events.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
@@ -148,21 +149,20 @@ async function adoptBranch(
   const release = await engine.holds.acquire(identity.id, "rewind");
   try {
     await seedUsage(engine, session);
+    // Without a repository, or with too many of them, no file of the replaced turns is kept in mind.
+    const replaced = keepSource ? [] : await changedSinceTurn(engine, sourceId, turn).catch(() => []);
     permit.checkOpen();
     const source = registry.getEntry(sourceId);
     if (!source) throw new Error(sessionNotFound());
     const records = turns.read(sourceId);
-    const kept = keepSource
-      ? beforeTurn(records, turn + 1)
-      : beforeTurn(records, turn, await changedSinceTurn(engine, sourceId, turn).catch(() => []));
-    permit.checkOpen();
     // Before the session itself, or a host that ends in between would leave one that can't be undone.
-    turns.replace(identity.id, kept);
+    turns.replace(identity.id, beforeTurn(records, keepSource ? turn + 1 : turn, replaced));
     const entry = branchedEntry(source, session, identity, keepSource);
     const saved = keepSource
       ? registry.claimRegistryEntry(identity.id, entry)
       : registry.replaceRegistryEntry(sourceId, identity.id, entry);
     if (!saved) {
+      turns.remove(identity.id);
       throw new Error(
         t("Não foi possível registrar a sessão ramificada.", "Couldn't save the forked session."),
       );
@@ -175,7 +175,8 @@ async function adoptBranch(
       // Nobody will ever close the old session, and its snapshots would stay in the repository for good.
       await engine.moveCheckpoints(source.cwd, sourceId, identity.id);
       turns.remove(sourceId);
-      engine.removeConversation(source);
+      // An agent may write the new conversation down only later.
+      if (existsSync(identity.file)) engine.removeConversation(source);
     }
     return { sessionId: identity.id, ...(mode && { mode }) };
   } finally {

@@ -14,6 +14,7 @@ async function closeOnce(engine: Engine, sessionId: string): Promise<void> {
   forgetParentMemory(engine, sessionId);
   const entry = registry.getEntry(sessionId);
   engine.apps.forget(sessionId);
+  engine.histories.forget(sessionId);
   if (!entry?.subagent) await engine.subagents?.obtain().deleteParent(sessionId);
   const openingEnded = engine.openings.abort(sessionId);
   const failures: unknown[] = [];

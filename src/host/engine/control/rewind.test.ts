@@ -1,6 +1,11 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
-import { captureCheckpoint, dropCheckpoints, moveCheckpoints } from "../../git/checkpoint-capture.ts";
+import {
+  captureCheckpoint,
+  copyCheckpoints,
+  dropCheckpoints,
+  moveCheckpoints,
+} from "../../git/checkpoint-capture.ts";
 import { git } from "../../git/git.fixture.ts";
 import type { TrustedContinuation } from "../state/delivery-ledger.ts";
 import { noDeliveries } from "../state/delivery-ledger.ts";
@@ -50,6 +55,17 @@ test("a rewound session keeps its snapshots, and leaves none in the repository w
   expect(git(host.cwd, "for-each-ref")).toBe("");
 });
 
+test("a fork keeps its way back when the session that it came from is deleted", async () => {
+  host = new TestEngine({}, { captureCheckpoint, copyCheckpoints, dropCheckpoints });
+  git(host.cwd, "init", "--quiet");
+  const { id } = await host.idle(["one", "two"]);
+  const fork = await host.engine.branch(id, 1, true);
+  await host.engine.close(id);
+  git(host.cwd, "gc", "--prune=now", "--quiet");
+  const commit = host.services.turns.read(fork.sessionId).get(0)?.commit;
+  expect(git(host.cwd, "cat-file", "-t", String(commit))).toBe("commit");
+});
+
 test("messages that are not shown are not counted by those who go back", async () => {
   const delivery: TrustedContinuation = { deliveryId: "d", authorized: () => true };
   const trusted = (text: string) => (text === "a result" ? delivery : undefined);
@@ -58,6 +74,8 @@ test("messages that are not shown are not counted by those who go back", async (
   (await host.followUp(id, { prompt: "a result" })).say("noted");
   (await host.followUp(id, { prompt: "two", turnIndex: 1 })).say("two done");
   expect(await texts(id)).toEqual(["one", "one done", "noted", "two", "two done"]);
+  const { entries } = await host.engine.timeline(id);
+  expect(entries.flatMap((entry) => (entry.kind === "user" ? [entry.turnIndex] : []))).toEqual([0, 1]);
   const { sessionId } = await host.engine.branch(id, 1);
   expect(await texts(sessionId)).toEqual(["one", "one done", "noted"]);
 });

@@ -1,14 +1,20 @@
+import { randomUUID } from "node:crypto";
+import { statSync } from "node:fs";
+import { getLanguage } from "../../../shared/language/ui-language.ts";
 import type { TokenUsage } from "../../../shared/models/token-usage.ts";
 import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asRecord } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import { replayUsage } from "../../harness/history/usage.ts";
+import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
+import { transcriptOf } from "../../sessions/transcripts/transcript-cleanup.ts";
 import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
 import { ensureSession } from "../children/open-session.ts";
 import { keepForNextRequest } from "../children/retire-idle.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { sessionNotFound } from "../messages.ts";
+import type { CardTable } from "../state/card-table.ts";
 import type { Engine } from "../state/engine.ts";
 import { contextWindow, type LiveSession } from "../state/live-session.ts";
 import { storedMode } from "../stored-modes.ts";
@@ -23,6 +29,12 @@ export async function readTimeline(engine: Engine, sessionId: string): Promise<S
   if (!entry) throw new Error(sessionNotFound());
   const subagents = entry.subagent ? undefined : engine.subagents?.obtain();
   const resident = engine.table.running(sessionId) !== undefined;
+  const known = resident ? undefined : engine.histories.get(sessionId, stampOf(entry));
+  if (known) {
+    const { entries, usage } = known;
+    const mode = storedMode(entry);
+    return { entries, ...surroundings(sessionId, undefined, subagents, usage), ...(mode && { mode }) };
+  }
   let session: LiveSession;
   try {
     // What a cold session used is counted below, from the same read.
@@ -55,39 +67,54 @@ async function replay(
   } catch (error) {
     log("omp", "failed to load session messages:", errorMessage(error));
     guard();
-    return { entries: [], historyUnavailable: true, ...surroundings(session, subagents, session.usage.last) };
+    const around = surroundings(sessionId, session.cards, subagents, session.usage.last);
+    return { entries: [], historyUnavailable: true, ...around };
   }
   guard();
   const replayed = replayUsage(records, session.model, contextWindow(session));
   const usage = reconcileUsage(session, replayed, idle());
   // Turns recorded during the read count too.
-  const mode = storedMode(engine.registry.getEntry(sessionId) ?? entry);
+  const current = engine.registry.getEntry(sessionId) ?? entry;
+  const mode = storedMode(current);
   const isBusy = session.run !== undefined || engine.holds.isAdmitting(sessionId);
   const unsent = isBusy ? [] : takeBackLeftBehind(engine, sessionId, records.filter(isUserMessage).length);
+  const entries = timelineEntries(engine, sessionId, records, engine.apps.of(sessionId));
+  if (current && !isBusy) {
+    engine.histories.keep(sessionId, stampOf(current), { entries, ...(usage && { usage }) });
+  }
   return {
-    entries: timelineEntries(engine, sessionId, records, engine.apps.of(sessionId)),
+    entries,
     ...(unsent.length > 0 && { unsent }),
-    ...surroundings(session, subagents, usage),
+    ...surroundings(sessionId, session.cards, subagents, usage),
     ...(mode && { mode }),
   };
+}
+
+/** Changes with the conversation's file, and with what its usage is measured against. */
+function stampOf({ raw, model }: SessionRegistryEntry): string {
+  const file = transcriptOf(raw) ?? "";
+  const stats = statSync(file, { throwIfNoEntry: false, bigint: true });
+  // Without a file there is nothing to go by.
+  return [file, stats ? `${stats.mtimeNs} ${stats.size}` : randomUUID(), model, getLanguage()].join("\n");
 }
 
 const isUserMessage = (record: unknown) => asRecord(record)?.role === "user";
 
 /** What goes with the history whether it could be read or not. */
 function surroundings(
-  session: LiveSession,
+  sessionId: string,
+  cards: CardTable | undefined,
   subagents: SubagentManager | undefined,
   usage: TokenUsage | undefined,
 ): Pick<SessionTimeline, "usage" | "runs" | "questions" | "permissions"> {
-  const children = subagents?.pendingInteractions(session.id);
-  const questions = [...session.cards.questions.values()].map(({ request }) => request);
-  const permissions = [...session.cards.permissions.values()].map(({ request }) => request);
+  const children = subagents?.pendingInteractions(sessionId);
+  const questions = [...(cards?.questions.values() ?? [])].map(({ request }) => request);
+  const permissions = [...(cards?.permissions.values() ?? [])].map(({ request }) => request);
   questions.push(...(children?.questions ?? []));
   permissions.push(...(children?.permissions ?? []));
   return {
-    ...(usage && { usage: subagents?.withUsage(session.id, usage) ?? usage }),
-    ...(subagents && { runs: subagents.list(session.id) }),
+    ...(usage && { usage: subagents?.withUsage(sessionId, usage) ?? usage }),
+    ...(subagents && { runs: subagents.list(sessionId) }),
     ...(questions.length > 0 && { questions }),
     ...(permissions.length > 0 && { permissions }),
   };

@@ -28,6 +28,7 @@ import type { LiveSession } from "./live-session.ts";
 import type { Openings } from "./openings.ts";
 import type { ParentMemories } from "./parent-memories.ts";
 import type { PendingWork } from "./pending-work.ts";
+import type { ReadHistories } from "./read-histories.ts";
 import type { RegistryAccess } from "./registry-access.ts";
 import type { SessionAuthority } from "./session-authority.ts";
 import type { SessionHolds } from "./session-holds.ts";
@@ -54,6 +55,7 @@ export interface Engine extends EngineServices, EngineOptions, EngineExtensions 
   readonly children: ChildRegistry;
   readonly openings: Openings;
   readonly keptReader: KeptReader;
+  readonly histories: ReadHistories;
   readonly apps: AppReferences;
   readonly parents: ParentMemories;
   /** Snapshots of the working tree that are being taken or noted. */

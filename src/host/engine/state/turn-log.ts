@@ -40,23 +40,28 @@ export class TurnLog {
     return this.#load(sessionId) !== undefined;
   }
 
-  /** Notes what became known of a turn. False after a logged failure. */
-  add(sessionId: string, turn: number, record: TurnRecord): boolean {
-    return this.#append(sessionId, { turn, ...record }, (records) =>
-      records.set(turn, { ...records.get(turn), ...record }),
-    );
+  /** Puts a turn on record. False after a logged failure. */
+  begin(sessionId: string, turn: number, record: TurnRecord): boolean {
+    return this.#append(sessionId, { turn, ...record }, (records) => records.set(turn, record));
+  }
+
+  /** Adds what became known of a turn, unless its session was deleted or has gone back to before it. */
+  add(sessionId: string, turn: number, record: TurnRecord): void {
+    const known = this.read(sessionId).get(turn);
+    if (!known) return;
+    this.#append(sessionId, { turn, ...record }, (records) => records.set(turn, { ...known, ...record }));
   }
 
   /** The agent has the prompt now. */
   sent(sessionId: string, turn: number): void {
-    this.#append(sessionId, { turn, unsent: null }, (records) => {
-      const { unsent: _, ...record } = records.get(turn) ?? {};
-      records.set(turn, record);
-    });
+    const { unsent, ...record } = this.read(sessionId).get(turn) ?? {};
+    if (unsent === undefined) return;
+    this.#append(sessionId, { turn, unsent: null }, (records) => records.set(turn, record));
   }
 
   /** The turn's message never reached the agent: those behind it move up. */
   withdraw(sessionId: string, turn: number): void {
+    if (!this.read(sessionId).has(turn)) return;
     this.#append(sessionId, { withdrawn: turn }, (records) =>
       replaceAll(records, withoutTurn(records, turn)),
     );

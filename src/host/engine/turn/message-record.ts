@@ -31,7 +31,7 @@ export function recordMessage(engine: Engine, sessionId: string, message: Messag
   // The page has read a conversation that is shorter than what is on record of it.
   if (records.has(turn)) turns.replace(sessionId, beforeTurn(records, turn));
   const display = displayOf(engine, prompt);
-  const isNoted = turns.add(sessionId, turn, {
+  const isNoted = turns.begin(sessionId, turn, {
     mode,
     ...(display !== undefined && { display }),
     unsent: fromPerson && display !== null ? prompt : "",

@@ -9,6 +9,7 @@ import { productHarnessError } from "../../harness/child/harness-names.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
 import type { SessionGoal } from "../../sessions/session-goal.ts";
 import { SESSION_FILE_KEY } from "../../sessions/transcripts/transcript-cleanup.ts";
+import { writeFailure } from "../../state/state-directory.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { type ChildIdentity, identifyChild, selectPreparedModel } from "../children/child-identity.ts";
 import { claimIdentity, publishSession } from "../children/open-session.ts";
@@ -123,7 +124,7 @@ function newSession(
   claimIdentity(engine, identity.id);
   try {
     if (!engine.registry.claimRegistryEntry(identity.id, newEntry(request, cwd, record, identity))) {
-      throw new Error(
+      throw writeFailure(
         t(
           "Não foi possível persistir a sessão no registro.",
           "Could not persist the session in the registry.",

@@ -92,5 +92,5 @@ function recordSteering(
     shownTurn: known ? undefined : shownTurn,
   });
   if (message.consumed && message.recordedTurn !== undefined) turns.sent(session.id, message.recordedTurn);
-  registry.touchSession(session.id);
+  registry.touchSession(session.id, engine.worker);
 }

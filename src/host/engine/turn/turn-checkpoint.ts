@@ -26,8 +26,6 @@ export function finishCheckpoint(engine: Engine, session: LiveSession, run: Turn
   const end = captured ? engine.captureCheckpoint(cwd, id, `${recordedTurn}-end`) : Promise.resolve(null);
   const endedAt = Date.now();
   const recorded = Promise.all([end, engine.snapshots.settled(id)]).then(([atEnd]) => {
-    // The session may have been deleted, or have gone back to before this turn.
-    if (!engine.turns.read(id).has(recordedTurn)) return;
     engine.turns.add(id, recordedTurn, {
       ...(atEnd && { endCommit: atEnd.commit }),
       ...(writtenPaths.size > 0 && { paths: [...writtenPaths] }),

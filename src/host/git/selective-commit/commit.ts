@@ -10,7 +10,15 @@ import type {
 import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { guardedHooks, ownHooks } from "./guarded-hooks.ts";
-import { COMMITTED_FILE, fileIdentity, GIT_FILE, LOCK_FILE, operationFolder } from "./leftovers.ts";
+import {
+  COMMITTED_FILE,
+  fileIdentity,
+  fillNote,
+  GIT_FILE,
+  LOCK_FILE,
+  operationFolder,
+  reserveNote,
+} from "./leftovers.ts";
 import {
   indexPath,
   type PreparedIndex,
@@ -158,6 +166,8 @@ async function runCommit({ worktree, state, selection, message, folder, lock }: 
     prepareIndex(worktree, state, selection, index, true),
     git(worktree, ["rev-parse", "--path-format=absolute", "--git-path", "hooks"], { chosen: true }),
     writeFile(messageFile, message),
+    reserveNote(join(folder, GIT_FILE)),
+    reserveNote(join(folder, COMMITTED_FILE)),
   ]);
   const own = await ownHooks(hooks.replace(/\r?\n$/, ""));
   const tree = async () => (await git(worktree, ["write-tree"], { index })).trim();
@@ -170,7 +180,7 @@ async function runCommit({ worktree, state, selection, message, folder, lock }: 
     worktree,
     // Housekeeping might take away what only the live index still names.
     ["-c", `core.hooksPath=${wrappers}`, "-c", "maintenance.auto=false", "commit", "--file", messageFile],
-    { index, chosen: true, started: (pid) => writeFileSync(join(folder, GIT_FILE), String(pid)) },
+    { index, chosen: true, started: (pid) => fillNote(join(folder, GIT_FILE), String(pid)) },
   );
   return {
     ...run,
@@ -215,8 +225,13 @@ class IndexLock {
       );
     });
     const lock = new IndexLock(worktree, path, file);
-    writeFileSync(join(folder, LOCK_FILE), lock.#identity ?? "");
-    return lock;
+    try {
+      writeFileSync(join(folder, LOCK_FILE), lock.#identity ?? "");
+      return lock;
+    } catch (error) {
+      await lock.release();
+      throw error;
+    }
   }
 
   private constructor(worktree: Worktree, path: string, file: FileHandle) {

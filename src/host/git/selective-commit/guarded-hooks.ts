@@ -96,7 +96,7 @@ while read -r old new name; do
       ours=1
       ${isHead} || exit 1${tree ? checkTree : ""} ;;
     "prepared HEAD" | "prepared refs/heads/"*) others=1 ;;
-    "committed "${ref}) echo "$new" >${quoted(join(folder, COMMITTED_FILE))} ;;
+    "committed "${ref}) echo "$new" 1<>${quoted(join(folder, COMMITTED_FILE))} ;;
   esac
 done`;
   // The head leads to another branch by now.

@@ -1,6 +1,7 @@
-import { existsSync, lstatSync, readFileSync, renameSync } from "node:fs";
-import { mkdtemp, readdir, rm, stat, unlink } from "node:fs/promises";
+import { lstatSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdtemp, readdir, rm, stat, unlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { isRunning } from "../../state/running-process.ts";
 
 const FOLDER = /^commit-(?:preview|selection)-(\d+)-/;
 /** No operation lasts that long; whoever bears its process's number by then is somebody else. */
@@ -10,6 +11,14 @@ const LONGEST_MS = 60 * 60 * 1000;
 export const LOCK_FILE = "lock";
 export const GIT_FILE = "git";
 export const COMMITTED_FILE = "committed";
+
+/** Takes the room for a note that is written when a full disk must not matter any more. */
+export const reserveNote = (path: string) => writeFile(path, " ".repeat(80));
+
+/** Into the reserved room. */
+export function fillNote(path: string, text: string): void {
+  writeFileSync(path, text, { flag: "r+" });
+}
 
 /** A folder for one operation, told from those of others by the name. */
 export function operationFolder(gitDir: string, kind: "preview" | "selection"): Promise<string> {
@@ -28,16 +37,19 @@ export async function settleLeftovers(gitDir: string): Promise<void> {
     const owner = Number(FOLDER.exec(name)?.[1]);
     if (!owner) continue;
     const folder = join(gitDir, name);
-    const isOld = Date.now() - (await stat(folder)).mtimeMs > LONGEST_MS;
+    const status = await stat(folder).catch(() => undefined);
+    // Another workbench was faster.
+    if (!status) continue;
+    const isOld = Date.now() - status.mtimeMs > LONGEST_MS;
     // Nothing else of this process is at work in this working tree.
-    if (owner !== process.pid && isRunning(owner) && !isOld) continue;
+    if (owner !== process.pid && goesOn(owner) && !isOld) continue;
     // Git goes on without the host, and still needs the folder.
     const git = Number(textOf(join(folder, GIT_FILE)));
-    if (git && !isOld && isRunning(git)) continue;
+    if (git && !isOld && goesOn(git)) continue;
     const lock = join(gitDir, "index.lock");
     if (textOf(join(folder, LOCK_FILE)) === fileIdentity(lock)) {
       // The lock holds the index that belongs to the commit, if there is one.
-      if (existsSync(join(folder, COMMITTED_FILE))) renameSync(lock, join(gitDir, "index"));
+      if (textOf(join(folder, COMMITTED_FILE))) renameSync(lock, join(gitDir, "index"));
       else await unlink(lock);
     }
     await rm(folder, { recursive: true, force: true });
@@ -52,12 +64,5 @@ function textOf(path: string): string | undefined {
   }
 }
 
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "EPERM";
-  }
-  // In a container nobody may clear away what has ended.
-  return !/\) Z /.test(textOf(`/proc/${pid}/stat`) ?? "");
-}
+/** In a container nobody may clear away what has ended. */
+const goesOn = (pid: number) => isRunning(pid) && !/\) Z /.test(textOf(`/proc/${pid}/stat`) ?? "");

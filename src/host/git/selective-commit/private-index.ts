@@ -10,12 +10,12 @@ import type { StatusEntry } from "./status.ts";
 const MAX_ITEMS = 1000;
 const NEW_INDEX_MODE = 0o644;
 
-/** Fails unless exactly this can be committed from the state that the person looked at. Answers the paths it touches. */
+/** Fails unless exactly this can be committed from the state that the person looked at. */
 export function validateSelection(
   { scope, entries }: RepositoryState,
   snapshot: string,
   selection: readonly CommitSelectionItem[],
-): string[] {
+): void {
   if (scope.blockedReason) throw new Error(scope.blockedReason);
   if (snapshot !== scope.snapshot) throw new Error(staleMessage());
   if (selection.length < 1 || selection.length > MAX_ITEMS) {
@@ -24,7 +24,6 @@ export function validateSelection(
     );
   }
   const chosen = new Set<string>();
-  const paths = new Set<string>();
   for (const { path, source } of selection) {
     const entry = entries.get(path);
     if (!entry || chosen.has(path) || !hasVersion(entry, source)) {
@@ -44,9 +43,7 @@ export function validateSelection(
       );
     }
     chosen.add(path);
-    for (const touched of touchedPaths(entry)) paths.add(touched);
   }
-  return [...paths];
 }
 
 function hasVersion(entry: StatusEntry, source: string): boolean {
@@ -74,7 +71,8 @@ export interface PreparedIndex {
 }
 
 /**
- * Writes an index that holds the last commit with the selected versions. The repository's own filters take part once the person has chosen to commit.
+ * Writes an index that holds the last commit with the selected versions. The repository's own filters take part once
+ * the person has chosen to commit.
  */
 export async function prepareIndex(
   worktree: Worktree,

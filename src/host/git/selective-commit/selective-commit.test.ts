@@ -135,6 +135,19 @@ test.each<
   expect(committedFiles(root).x).toBe(left);
 });
 
+test("a folder inside a worktree beside the repository commits to the worktree's own branch", async () => {
+  const root = temporaryRepository({ "src/a": "1" });
+  git(root, "worktree", "add", "--quiet", "../beside", "-b", "beside");
+  const worktree = join(root, "../beside");
+  writeFiles(worktree, { "src/a": "2" });
+  expect(await commit(join(worktree, "src"), onDisk("src/a"))).toMatchObject({
+    committed: true,
+    branch: "beside",
+  });
+  expect([committedFiles(worktree), committedFiles(root)]).toEqual([{ "src/a": "2" }, { "src/a": "1" }]);
+  expect(status(worktree)).toBe("");
+});
+
 test("a branch without a commit gets its first", async () => {
   const root = temporaryRepository();
   writeFiles(root, { a: "a", b: "b" });

@@ -1,10 +1,11 @@
-import { realpathSync } from "node:fs";
+import { existsSync, readFileSync, realpathSync } from "node:fs";
+import { join } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
 import { type RepositoryFolders, repositoryFolders, withoutOwnFilters } from "../repository.ts";
-import { TaskQueue } from "../task-queue.ts";
 import { settleLeftovers } from "./leftovers.ts";
 import { type RepositoryState, readState } from "./repository-state.ts";
 import type { Worktree } from "./selection-git.ts";
+import { TaskQueue } from "./task-queue.ts";
 
 const MOST_REMEMBERED = 8;
 
@@ -17,7 +18,9 @@ export class Worktrees {
 
   /** Gives the task the working tree that holds `dir`, with no other selection at work in it. */
   async select<Result>(dir: string, task: (worktree: Worktree) => Promise<Result>): Promise<Result> {
-    const [{ root, gitDir }, quiet] = await Promise.all([repositoryOf(dir), withoutOwnFilters(dir)]);
+    const folders = await repositoryOf(dir);
+    const { root, gitDir } = folders;
+    const quiet = mayFilter(folders) ? await withoutOwnFilters(dir) : {};
     return this.#selections.run(root, async () => {
       await settleLeftovers(gitDir);
       return task({ root, gitDir, quiet });
@@ -44,6 +47,13 @@ export class Worktrees {
     const seen = this.#seen.get(worktree.root);
     return seen?.scope.snapshot === snapshot ? seen : this.look(worktree);
   }
+}
+
+/** Few repositories have settings for filters of their own, and to see that takes no git. */
+function mayFilter({ gitDir, commonGitDir }: RepositoryFolders): boolean {
+  return [join(commonGitDir, "config"), join(gitDir, "config.worktree")].some(
+    (file) => existsSync(file) && /filter|include/i.test(readFileSync(file, "utf8")),
+  );
 }
 
 async function repositoryOf(dir: string): Promise<RepositoryFolders> {

@@ -38,7 +38,7 @@ export class RpcError extends Error {
 }
 
 /** How long a command may take; undefined: as long as it likes. */
-export function commandTimeoutMs(type: string): number | undefined {
+function commandTimeoutMs(type: string): number | undefined {
   if (type === "prompt") return undefined;
   return type === "compact" ? COMPACT_TIMEOUT_MS : REQUEST_TIMEOUT_MS;
 }

@@ -33,7 +33,7 @@ export function appendedSystemPrompt(mode: AgentMode, prepared: Pick<HarnessSpaw
 }
 
 /** The harness's own, coarser approval mode; the host decides the rest. */
-export function ompApprovalMode(mode: PermissionMode): "always-ask" | "write" | "yolo" {
+function ompApprovalMode(mode: PermissionMode): "always-ask" | "write" | "yolo" {
   if (mode === "always-ask") return "always-ask";
   return mode === "bypass" ? "yolo" : "write";
 }

@@ -4,6 +4,7 @@ import { basename, dirname, join, resolve } from "node:path";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import { writePrivateFile } from "../../files/private-file.ts";
+import { isRunning } from "../../state/running-process.ts";
 import { ensureDir, storeRoot } from "../../state/state-directory.ts";
 import type { HarnessDirectories } from "./environment.ts";
 import type { HarnessSpawn } from "./prepared-spawn.ts";
@@ -86,7 +87,7 @@ export function sweepStaleAgentDirs(root: string, ownerPid = process.pid): void 
   sweptRoots.add(runtimeDir);
   for (const name of entriesOf(runtimeDir)) {
     const owner = name.startsWith(AGENT_DIR_PREFIX) ? name.slice(AGENT_DIR_PREFIX.length) : "";
-    if (owner === "" || Number(owner) === ownerPid || isAlive(Number(owner))) continue;
+    if (owner === "" || Number(owner) === ownerPid || isRunning(Number(owner))) continue;
     removeFolder(join(runtimeDir, name));
   }
 }
@@ -96,16 +97,6 @@ function entriesOf(folder: string): string[] {
     return readdirSync(folder);
   } catch {
     return [];
-  }
-}
-
-function isAlive(processId: number): boolean {
-  if (!Number.isSafeInteger(processId) || processId <= 1) return false;
-  try {
-    return process.kill(processId, 0);
-  } catch (error) {
-    // It exists, but belongs to somebody else.
-    return (error as NodeJS.ErrnoException).code === "EPERM";
   }
 }
 

@@ -1,4 +1,4 @@
-import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { type JsonRecord, recordOfExactly } from "../../../shared/text/json-values.ts";
 
 /**
  * The one text form of an envelope. Characters that a person can't see, or that turn the direction of a text, are
@@ -23,9 +23,4 @@ export function envelopeRecord(
   } catch {
     return undefined;
   }
-}
-
-export function recordOfExactly(value: unknown, keys: readonly string[]): JsonRecord | undefined {
-  const record = asRecord(value);
-  return record && Object.keys(record).sort().join() === keys.join() ? record : undefined;
 }

@@ -1,7 +1,7 @@
 import { parseSessionGoal, type SessionGoal } from "../../sessions/session-goal.ts";
 import { canonicalJson, envelopeRecord } from "./canonical-json.ts";
 
-export const GOAL_PROMPT_PREFIX = "VORQ_CODE_GOAL_V1\n";
+const GOAL_PROMPT_PREFIX = "VORQ_CODE_GOAL_V1\n";
 
 /** What the agent gets for `request` while the session has an active goal; the request itself without one. */
 export function goalPrompt(goal: SessionGoal | undefined, request: string): string {

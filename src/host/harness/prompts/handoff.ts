@@ -1,10 +1,10 @@
-import { asArray } from "../../../shared/text/json-values.ts";
+import { asArray, recordOfExactly } from "../../../shared/text/json-values.ts";
 import {
   HANDOFF_FENCE_INFO,
   MAX_OPEN_HANDOFF_ITEMS,
   parseHandoffItemText,
 } from "../../sessions/session-handoff.ts";
-import { canonicalJson, envelopeRecord, recordOfExactly } from "./canonical-json.ts";
+import { canonicalJson, envelopeRecord } from "./canonical-json.ts";
 
 export const HANDOFF_PROMPT_PREFIX = "VORQ_CODE_HANDOFF_V1\n";
 const CLOSE_FENCE = "```";

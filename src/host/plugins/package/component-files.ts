@@ -1,7 +1,7 @@
 import { lstatSync } from "node:fs";
 import { basename, extname, join, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
-import { boundedNames, containedPath, isDirectory, isFile } from "./contained-path.ts";
+import { boundedEntries, boundedNames, containedPath, isDirectory, isFile } from "./contained-path.ts";
 import { MAX_COMPONENT_PATHS, type PluginManifest } from "./manifest.ts";
 
 /** What folders of skills and files of commands may be called. */
@@ -50,11 +50,16 @@ export function pluginCommands(root: string, manifest: PluginManifest | null): P
 
 /** The file itself, or the files right inside a folder. */
 function filesIn(root: string, target: string): string[] {
-  if (isFile(target)) return [target];
-  return boundedNames(target)
-    .filter((name) => extname(name) === ".md")
-    .flatMap((name) => containedPath(root, join(target, name)) ?? [])
-    .filter(isFile);
+  const entries = boundedEntries(target);
+  if (!entries) return isFile(target) ? [target] : [];
+  return entries
+    .filter(({ name }) => extname(name) === ".md")
+    .flatMap((entry) => {
+      const path = join(target, entry.name);
+      if (entry.isFile()) return path;
+      const file = entry.isSymbolicLink() ? containedPath(root, path) : null;
+      return file && isFile(file) ? file : [];
+    });
 }
 
 export interface PluginAgents {

@@ -1,4 +1,4 @@
-import { readdirSync, realpathSync, type Stats, statSync } from "node:fs";
+import { type Dirent, readdirSync, realpathSync, type Stats, statSync } from "node:fs";
 import { resolve, sep } from "node:path";
 
 /** How a plugin refers to a value that the host puts in. */
@@ -28,17 +28,19 @@ function withoutPluginRoot(path: string): string {
 export const isWithin = (folder: string, path: string) =>
   path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 
-/** The visible names in a folder, sorted; none when it cannot be read. */
-export function boundedNames(folder: string): string[] {
+/** What is visible in a folder, by name; null when it cannot be read or is none. */
+export function boundedEntries(folder: string): Dirent[] | null {
   try {
-    return readdirSync(folder)
-      .filter((name) => !name.startsWith("."))
-      .sort()
+    return readdirSync(folder, { withFileTypes: true })
+      .filter(({ name }) => !name.startsWith("."))
+      .sort((a, b) => (a.name < b.name ? -1 : 1))
       .slice(0, MAX_NAMES);
   } catch {
-    return [];
+    return null;
   }
 }
+
+export const boundedNames = (folder: string) => (boundedEntries(folder) ?? []).map(({ name }) => name);
 
 export const isDirectory = (path: string) => look(path)?.isDirectory() === true;
 export const isFile = (path: string) => look(path)?.isFile() === true;

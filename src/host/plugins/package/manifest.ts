@@ -63,8 +63,9 @@ export const hasPluginManifest = (folder: string) =>
 /** `root` is the plugin's real path. */
 export function readPluginManifest(root: string): ManifestRead {
   const [usual, other] = MANIFEST_FILES;
-  const path = exists(join(root, usual)) ? usual : other;
-  const file = containedPath(root, path);
+  const usualFile = containedPath(root, usual);
+  const path = usualFile || exists(join(root, usual)) ? usual : other;
+  const file = path === usual ? usualFile : containedPath(root, other);
   if (!file) {
     return {
       manifest: null,

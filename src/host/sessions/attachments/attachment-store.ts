@@ -106,7 +106,7 @@ export function writeAttachmentFromPath(
   }
   return place(key, options, { mime, bytes, ...NO_SIZE }, (target) => {
     copyFileSync(source, target, constants.COPYFILE_FICLONE);
-    closeToOthers(target, 0o600);
+    limitAccess(target, 0o600);
   });
 }
 
@@ -174,7 +174,7 @@ function place(
   const path = join(folder, `${id}.${mime === "text/plain" ? textExtension(options.name) : extension}`);
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    closeToOthers(folder, 0o700);
+    limitAccess(folder, 0o700);
     if (readdirSync(folder).length >= MAX_ATTACHMENTS_PER_SESSION) throw new AttachmentError("session-full");
     writeOrRemove(path, write);
   } catch (error) {
@@ -226,7 +226,7 @@ function beginsAsText(probe: Buffer): boolean {
   return sniffTextMime(wholeLines.length > 0 ? wholeLines : head) !== null;
 }
 
-function closeToOthers(path: string, mode: number): void {
+function limitAccess(path: string, mode: number): void {
   try {
     chmodSync(path, mode);
   } catch {

@@ -39,7 +39,7 @@ export function readSessionContextCandidates(
 }
 
 /** Those of the current folder first, then the latest; no folder fills the list alone. */
-export function listSessionContextCandidates(
+function listSessionContextCandidates(
   entries: SessionRegistry,
   { sessionId, cwd, query = "", scope = "host" }: SessionContextSearch,
   names: ReadonlyMap<string, string>,

@@ -13,7 +13,7 @@ const MAX_STRETCH_MS = 8;
 export type LineVisitor = (bytes: Buffer, start: number, end: number, offset: number) => boolean;
 
 /** Reads files line by line, one file at a time, and never holds more of one than its longest line. */
-export class LineReader {
+export class FileLineReader {
   // Kept from file to file: fresh memory costs more than reading into it.
   #buffer = Buffer.allocUnsafeSlow(CHUNK_BYTES);
   #stretchStart = performance.now();

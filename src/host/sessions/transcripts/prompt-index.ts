@@ -8,7 +8,7 @@ import { asArray, asNumber, asRecord, asString, str } from "../../../shared/text
 import { log } from "../../diagnostics/log.ts";
 import { MAX_JSON_FILE_BYTES, readJson, writeJson } from "../../state/json-file.ts";
 import { storeRoot } from "../../state/state-directory.ts";
-import { LineReader, NextOccurrence } from "./line-reader.ts";
+import { FileLineReader, NextOccurrence } from "./line-reader.ts";
 import { flatten, foldLine, parseLine, searchKey, snippetAround } from "./transcript-lines.ts";
 import type { TranscriptSource } from "./transcript-search.ts";
 
@@ -92,7 +92,7 @@ async function refreshPrompts(
 ): Promise<PromptIndex> {
   const known = readIndex();
   const changed: PromptIndex = new Map();
-  const reader = new LineReader();
+  const reader = new FileLineReader();
   for (const { file } of sources) {
     if (changed.size >= budget) {
       later(() => refreshPrompts(sources));
@@ -159,7 +159,7 @@ function readIndex(): PromptIndex {
   return new Map(index);
 }
 
-async function readPrompts(file: string, reader = new LineReader()): Promise<IndexedPrompt[]> {
+async function readPrompts(file: string, reader = new FileLineReader()): Promise<IndexedPrompt[]> {
   const prompts: IndexedPrompt[] = [];
   const nextUser = new NextOccurrence(USER);
   await reader.read(file, (bytes, start, end) => {

@@ -1,5 +1,5 @@
 import { FoldedText } from "./folded-text.ts";
-import { LineReader, NextOccurrence } from "./line-reader.ts";
+import { FileLineReader, NextOccurrence } from "./line-reader.ts";
 import { parseLine, type SpokenMessage } from "./transcript-lines.ts";
 
 /** Longer lines are not searched. */
@@ -32,7 +32,7 @@ export interface SpokenText {
 
 /** Reads conversation files one after the other, always into the same memory. */
 export class SpokenTextReader {
-  readonly #lines = new LineReader();
+  readonly #lines = new FileLineReader();
   readonly #folded = new FoldedText();
   readonly #nextRole = new NextOccurrence(ROLE);
   readonly #nextText = new NextOccurrence(TEXT);

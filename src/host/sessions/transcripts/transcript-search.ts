@@ -102,7 +102,7 @@ export async function searchTranscripts(
 }
 
 /** One result for each session, with the person's own words where they match. */
-export function groupByConversation(hits: readonly TranscriptHit[], query: string): SessionSearchResult[] {
+function groupByConversation(hits: readonly TranscriptHit[], query: string): SessionSearchResult[] {
   const key = searchKey(query.trim());
   const results = new Map<string, SessionSearchResult>();
   for (const hit of hits) {

@@ -22,8 +22,13 @@ const READ_WHILE_RUNNING_MS = 4000;
 
 type View = "uncommitted" | "branch" | "session";
 
-/** From what changed to a commit and its pull request. */
+/** What one looks at and has just done belongs to its session. */
 export default function ChangesPanel({ session }: { session: Session }) {
+  return <SessionChanges key={session} session={session} />;
+}
+
+/** From what changed to a commit and its pull request. */
+function SessionChanges({ session }: { session: Session }) {
   const { host } = useWorkbench();
   const changes = changesOf(host, session);
   const [view, setView] = useState<View>("uncommitted");
@@ -158,6 +163,7 @@ function Uncommitted({ session, changes }: { session: Session; changes: Changes 
           {!open.conflict && !scope.blockedReason && (
             <SelectedFile
               dir={session.folder.value}
+              refresh={changes.read}
               scope={scope}
               item={{ path: open.path, source: changes.versionOf(open) }}
             />

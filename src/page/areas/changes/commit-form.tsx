@@ -67,7 +67,7 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
             aria-label={texts.message()}
             placeholder={texts.messageHint()}
             value={message.value}
-            disabled={isBusy}
+            readOnly={isBusy}
             onInput={(event) => {
               message.value = event.currentTarget.value;
             }}

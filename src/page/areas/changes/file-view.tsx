@@ -16,7 +16,8 @@ function useRead<Result>(key: string, read: () => Promise<Result>): { result?: R
     let isCurrent = true;
     read().then(
       (result) => isCurrent && setState({ result }),
-      (error) => isCurrent && setState({ problem: errorMessage(error) }),
+      // What was read before still says something.
+      (error) => isCurrent && setState((before) => ({ ...before, problem: errorMessage(error) })),
     );
     return () => {
       isCurrent = false;
@@ -27,18 +28,23 @@ function useRead<Result>(key: string, read: () => Promise<Result>): { result?: R
 
 interface SelectedFileProps {
   dir: string;
+  /** Looks for the changes again. */
+  refresh: () => Promise<void>;
   scope: CommitScope;
   item: CommitSelectionItem;
 }
 
 /** What a commit of this file would change. */
-export function SelectedFile({ dir, scope, item }: SelectedFileProps) {
+export function SelectedFile({ dir, refresh, scope, item }: SelectedFileProps) {
   const { host } = useWorkbench();
   const { result, problem } = useRead(`${scope.snapshot} ${item.source} ${item.path}`, () =>
     host.request("app/git/preview", { dir, snapshot: scope.snapshot, selection: [item] }),
   );
-  if (problem) return <Failure message={problem} />;
-  if (!result) return null;
+  useEffect(() => {
+    // Mostly the agent has gone on writing.
+    if (problem) void refresh();
+  }, [problem, refresh]);
+  if (!result) return <Failure message={problem ?? null} />;
   return (
     <>
       <PatchView patch={result.patch} path={item.path} />

@@ -23,11 +23,13 @@ export function readPatch(patch: string): FilePatch {
   for (const line of patch.split("\n")) {
     const [header, oldStart, newStart] = HUNK.exec(line) ?? [];
     if (header !== undefined) {
-      if (isInHunk) lines.push({ kind: "gap", number: 0, text: "" });
+      if (lines.length > 0) lines.push({ kind: "gap", number: 0, text: "" });
       isInHunk = true;
       [oldNumber, newNumber] = [Number(oldStart), Number(newStart)];
       continue;
     }
+    // Another file: what follows looks like changed lines.
+    if (line.startsWith("diff --git ")) isInHunk = false;
     const kind = ({ "+": "added", "-": "removed", " ": "same" } as const)[line[0] ?? ""];
     if (!isInHunk || !kind) continue;
     const text = line.slice(1);

@@ -29,7 +29,10 @@ function createPullRequestState(host: Host, session: Session): PullRequestState 
       if (wanted !== branch) found.value = null;
       wanted = branch;
       if (branch === "") return;
-      const now = await host.request("app/github/pullRequest", { dir: session.folder.peek(), branch });
+      const now = await host
+        .request("app/github/pullRequest", { dir: session.folder.peek(), branch })
+        // The client works on this computer's folders alone.
+        .catch((): BranchPullRequest => ({ available: false }));
       if (wanted !== branch) return;
       const before = found.peek();
       found.value = now;

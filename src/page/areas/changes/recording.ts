@@ -73,6 +73,10 @@ const answers: Recording["answers"] = {
         ...{ id: "s1", title: "Migrar o armazenamento para JSON", cwd: folder, status: "idle" },
         ...{ createdAt: now, updatedAt: now },
       },
+      {
+        ...{ id: "s2", title: "Medir a leitura", cwd: folder, status: "idle" },
+        ...{ createdAt: now - 60_000, updatedAt: now - 60_000 },
+      },
     ],
   },
   "sessions/timeline": {

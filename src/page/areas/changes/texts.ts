@@ -60,11 +60,13 @@ export const texts = {
   writeMessage: () => text("Escrever a mensagem", "Write the message"),
   writing: () => text("Escrevendo…", "Writing…"),
   commit: (files: number) =>
-    count(
-      files,
-      ["Commit de 1 arquivo", "Commit 1 file"],
-      [`Commit de ${numberText(files)} arquivos`, `Commit ${numberText(files)} files`],
-    ),
+    files === 0
+      ? text("Commit", "Commit")
+      : count(
+          files,
+          ["Commit de 1 arquivo", "Commit 1 file"],
+          [`Commit de ${numberText(files)} arquivos`, `Commit ${numberText(files)} files`],
+        ),
   committing: () => text("Fazendo o commit…", "Committing…"),
   committed: (sha: string) => text(`Commit ${sha} criado.`, `Commit ${sha} created.`),
   push: () => text("Fazer push", "Push"),
@@ -104,7 +106,7 @@ export const texts = {
   comments: (comments: number) =>
     count(comments, ["1 comentário", "1 comment"], [`${comments} comentários`, `${comments} comments`]),
   noComments: () => text("Os comentários não puderam ser lidos.", "The comments could not be read."),
-  addressComments: () => text("Pedir ao agente que responda", "Ask the agent to address them"),
+  addressComments: () => text("Pedir ao agente que resolva", "Ask the agent to address them"),
 
   /** What the agent is asked, as the person would write it. */
   fixRequest: (number: number, names: string[], log: string) => {

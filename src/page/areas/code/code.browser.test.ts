@@ -194,6 +194,18 @@ test("conversations stand side by side, and the keyboard goes from one to the ne
   await page.context().close();
 });
 
+test("the side panel goes with the session", async () => {
+  const page = await openPage(browser, folder, "changes/uncommitted");
+  await page.getByRole("heading", { name: "Migrar o armazenamento para JSON" }).waitFor();
+  await page.getByRole("button", { name: "Alterações" }).click();
+  const changed = page.getByRole("tabpanel", { name: "Alterações" }).getByText("notas.md");
+  await changed.waitFor();
+  await page.getByRole("button", { name: "Medir a leitura" }).click();
+  await page.getByRole("heading", { name: "Medir a leitura" }).waitFor();
+  await changed.waitFor();
+  await page.context().close();
+});
+
 test("another session does not lose the reading place, not even far up in a long one", async () => {
   const page = await openPage(browser, folder, "code/timeline/long");
   const timeline = page.getByRole("region", { name: "Conversa" });
@@ -220,5 +232,37 @@ test("another session does not lose the reading place, not even far up in a long
   await page.keyboard.press("Control+[");
   await timeline.waitFor();
   await expect.poll(place).toEqual([before[0], expect.closeTo(before[1], -1)]);
+  await page.context().close();
+});
+
+test("Enter sends after a choice, ends a renaming once, and a number behind # stays a number", async () => {
+  const page = await openPage(browser, folder, "code/firstTurn");
+  await page.getByRole("button", { name: /^Modo/ }).click();
+  await page.getByRole("menuitemradio", { name: /Planejar/ }).click();
+  await page.keyboard.type("um plano para o #1");
+  await page.getByRole("option").first().waitFor();
+  await page.keyboard.press("Enter");
+  await expect
+    .poll(() => sent(page, "agent/start"))
+    .toMatchObject([{ prompt: "um plano para o #1", mode: "plan" }]);
+
+  const rows = page.getByRole("navigation");
+  await rows.getByRole("button", { name: /Testes da fila/ }).click();
+  await page.getByRole("heading", { name: "Testes da fila de entrega" }).getByRole("button").click();
+  await page.keyboard.type("Outro nome");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("leia tudo");
+  await page.keyboard.press("Enter");
+  expect(await sent(page, "app/sessions/rename")).toEqual([{ sessionId: "s5", name: "Outro nome" }]);
+  await expect.poll(async () => (await sent(page, "agent/start")).length).toBe(2);
+  await page.context().close();
+});
+
+test("in a low window nothing moves when the console gets the keyboard or loses it", async () => {
+  const page = await openPage(browser, folder, "code/running", { width: 940, height: 600 });
+  const allow = page.getByRole("button", { name: "Permitir uma vez" });
+  const focusedY = (await allow.boundingBox())?.y;
+  await page.getByRole("textbox", { name: "Mensagem para o agente" }).blur();
+  expect((await allow.boundingBox())?.y).toBe(focusedY);
   await page.context().close();
 });

@@ -1,12 +1,13 @@
 import { type Signal, useSignal, useSignalEffect } from "@preact/signals";
 import { useState } from "preact/hooks";
+import { CLOUD_FOLDER } from "../../../shared/places/place.ts";
 import type { MenuEntry } from "../../../shared/protocol/requests.ts";
 import { openDocument } from "../../store/documents.ts";
 import type { Session } from "../../store/session.ts";
-import { panelsOf, useWorkbench } from "../../store/workbench.ts";
+import { panelsOf, placeAreaOf, useWorkbench } from "../../store/workbench.ts";
 import { DocumentOpener } from "../../text/document-link.tsx";
 import { copyText } from "../../ui/copy.ts";
-import { folderName } from "../../ui/folders.ts";
+import { folderName, folderPath } from "../../ui/folders.ts";
 import { Icon } from "../../ui/icons.tsx";
 import { RenameField, useFocusAfterRename } from "../../ui/rename-field.tsx";
 import { useStateAnnouncements } from "./announcements.ts";
@@ -24,6 +25,7 @@ import "./timeline/timeline.css";
 export function ConversationView({ session }: { session: Session }) {
   const workbench = useWorkbench();
   const target = useSignal<number | null>(null);
+  const Note = placeAreaOf(workbench, session.folder.value)?.note;
   useStateAnnouncements(session);
   return (
     <>
@@ -33,6 +35,7 @@ export function ConversationView({ session }: { session: Session }) {
         <Timeline session={session} target={target} />
       </DocumentOpener.Provider>
       <div class="dock">
+        {Note && <Note session={session} />}
         <Problem session={session} />
         <Cards session={session} />
         <Console session={session}>
@@ -98,7 +101,13 @@ function Header({ session, jump }: { session: Session; jump: Signal<number | nul
           </button>
         </h1>
       )}
-      {folder !== "" && <Folder key={folder} folder={folder} />}
+      {folder === CLOUD_FOLDER && (
+        <span class="place-name">
+          <Icon name="globe" />
+          {folderName(folder)}
+        </span>
+      )}
+      {folder !== "" && folder !== CLOUD_FOLDER && <Folder key={folder} folder={folder} />}
       {branch && (
         <span class="place-name wide-only">
           <Icon name="branch" />
@@ -142,9 +151,9 @@ function Folder({ folder }: { folder: string }) {
     <button
       type="button"
       class="button place-name"
-      title={texts.copyPath(folder)}
+      title={texts.copyPath(folderPath(folder))}
       onClick={async () => {
-        await copyText(folder);
+        await copyText(folderPath(folder));
         isCopied.value = true;
         setTimeout(() => {
           isCopied.value = false;

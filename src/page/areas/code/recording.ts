@@ -439,7 +439,11 @@ export const firstTurn = record({
     "subagents/list": {
       discovery: { resolved: [{ name: "revisor", description: "Revisa", enabled: true }] },
     } as never,
+    "sessions/contextCandidates": {
+      sessions: [{ id: "s1", title: "Atalhos 1", cwd: folder, updatedAt: 1 }],
+    },
     "app/menu/show": { id: "archive" },
+    "app/sessions/rename": {},
     "sessions/setArchived": {},
     "sessions/timeline": { entries: [] },
   },

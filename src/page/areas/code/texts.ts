@@ -1,4 +1,3 @@
-import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import { count, text } from "../../ui/text.ts";
 
 export const texts = {
@@ -49,24 +48,4 @@ export const texts = {
     plan: () => text("Só lê, e responde com um plano", "Only reads, and answers with a plan"),
   },
   mode: () => text("Modo", "Mode"),
-  permissions: () => text("Permissões", "Permissions"),
-  permissionModes: {
-    "always-ask": () => text("Perguntar sempre", "Always ask"),
-    auto: () => text("Automático", "Automatic"),
-    "accept-files": () => text("Aceitar alterações", "Accept changes"),
-    bypass: () => text("Nunca perguntar", "Never ask"),
-  } satisfies Record<PermissionMode, () => string>,
-  permissionDetails: {
-    "always-ask": () => text("Você aprova cada comando e alteração", "You approve each command and change"),
-    auto: () =>
-      text(
-        "Alterações e comandos de leitura não pedem aprovação",
-        "File changes and read-only commands don’t need approval",
-      ),
-    "accept-files": () =>
-      text("Alterações passam sem pergunta, comandos não", "Changes pass without a question, commands don’t"),
-    bypass: () => text("Tudo passa sem pergunta", "Everything passes without a question"),
-  } satisfies Record<PermissionMode, () => string>,
-  model: () => text("Modelo", "Model"),
-  usualModel: () => text("Modelo padrão", "Default model"),
 };

@@ -4,7 +4,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { secondClock } from "../../ui/clock.ts";
 import { copyText } from "../../ui/copy.ts";
-import { ConfirmDialog } from "../../ui/dialog.tsx";
+import { Question } from "../../ui/dialog.tsx";
 import { Toggle } from "../../ui/field.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import type { MarkState } from "../../ui/mark.tsx";
@@ -219,14 +219,14 @@ function Details({ server, configure }: RowProps) {
         )}
       </div>
       {isAsking && (
-        <ConfirmDialog
+        <Question
           title={texts.deleteTitle(displayName)}
-          detail={texts.deleteDetail()}
-          action={texts.deleteNow()}
-          cancel={texts.cancel()}
-          confirm={() => void run(() => host.request("mcp/delete", { name }))}
+          yes={texts.deleteNow()}
+          act={() => void run(() => host.request("mcp/delete", { name }))}
           close={() => setAsking(false)}
-        />
+        >
+          <p>{texts.deleteDetail()}</p>
+        </Question>
       )}
     </>
   );

@@ -5,11 +5,11 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { chordText } from "../../ui/chords.ts";
 import { Field, Pick, Toggle } from "../../ui/field.tsx";
 import { MicrophoneChoice } from "../../ui/microphone-choice.tsx";
-import { ChoiceMenu } from "../../ui/popup.tsx";
+import { ModelMenu } from "../../ui/run-choices.tsx";
 import { texts } from "./texts.ts";
 
 export default function General() {
-  const { models, panes, settings } = useWorkbench();
+  const { panes, settings } = useWorkbench();
   const [problem, setProblem] = useState("");
   const { theme, language, sendShortcut, followUpBehavior, toolsExpandedByDefault, model, agentPanes } =
     settings.current.value;
@@ -17,8 +17,6 @@ export default function General() {
     setProblem("");
     await settings.save(patch).catch((error) => setProblem(errorMessage(error)));
   };
-  const offered = models.offered.value;
-  const named = model && !offered.includes(model) ? [model, ...offered] : offered;
   return (
     <>
       {problem && (
@@ -94,17 +92,9 @@ export default function General() {
       <h2>{texts.sessions()}</h2>
       <Field label={texts.model()} help={texts.modelHelp()}>
         {() => (
-          <ChoiceMenu
+          <ModelMenu
             name={texts.model()}
             class="quiet"
-            choices={[
-              {
-                value: "",
-                label: texts.usualModel(),
-                ...(models.usual.value && { detail: models.nameOf(models.usual.value) }),
-              },
-              ...named.map((id) => ({ value: id, label: models.nameOf(id) })),
-            ]}
             chosen={model}
             choose={(chosen) => save({ model: chosen })}
           />

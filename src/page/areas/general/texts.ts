@@ -37,7 +37,6 @@ export const texts = {
       "Cada sessão pode usar outro, escolhido ao escrever.",
       "Each session can use another one, chosen while writing.",
     ),
-  usualModel: () => text("Modelo padrão", "Default model"),
   panes: () => text("Painéis lado a lado", "Panes side by side"),
   stepsOpen: () => text("Mostrar as etapas expandidas", "Expand the agent’s steps"),
   stepsOpenHelp: () =>

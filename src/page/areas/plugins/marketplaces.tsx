@@ -2,7 +2,7 @@ import { useId, useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { MarketplaceInfo } from "../../../shared/plugins/plugin-settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { ConfirmDialog } from "../../ui/dialog.tsx";
+import { Question } from "../../ui/dialog.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { TaskRow } from "../../ui/task-row.tsx";
@@ -121,14 +121,14 @@ function MarketplaceRow({ marketplace }: { marketplace: MarketplaceInfo }) {
       </TaskRow>
       <Failure message={problem} />
       {isAsking && (
-        <ConfirmDialog
+        <Question
           title={texts.removeTitle(name)}
-          detail={texts.removeDetail()}
-          action={texts.removeNow()}
-          cancel={texts.cancel()}
-          confirm={() => run(() => host.request("plugins/marketplace/remove", { name }))}
+          yes={texts.removeNow()}
+          act={() => run(() => host.request("plugins/marketplace/remove", { name }))}
           close={() => setAsking(false)}
-        />
+        >
+          <p>{texts.removeDetail()}</p>
+        </Question>
       )}
     </>
   );

@@ -2,7 +2,7 @@ import { useEffect, useId, useState } from "preact/hooks";
 import type { PluginInfo, PluginServerInfo } from "../../../shared/plugins/plugin-settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { ConfirmDialog } from "../../ui/dialog.tsx";
+import { Question } from "../../ui/dialog.tsx";
 import { Toggle } from "../../ui/field.tsx";
 import { Mark, type MarkState } from "../../ui/mark.tsx";
 import { PageTop } from "../../ui/page-top.tsx";
@@ -204,14 +204,14 @@ function Foot({ plugin, renamed, close }: PluginProps) {
       </div>
       <Failure message={problem} />
       {isAsking && (
-        <ConfirmDialog
+        <Question
           title={texts.uninstallTitle(displayName)}
-          detail={adopted ? texts.uninstallAdopted() : texts.uninstallDetail()}
-          action={texts.uninstallNow()}
-          cancel={texts.cancel()}
-          confirm={uninstall}
+          yes={texts.uninstallNow()}
+          act={uninstall}
           close={() => setAsking(false)}
-        />
+        >
+          <p>{adopted ? texts.uninstallAdopted() : texts.uninstallDetail()}</p>
+        </Question>
       )}
     </>
   );

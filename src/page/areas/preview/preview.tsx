@@ -26,10 +26,10 @@ export default function PreviewPanel({ session }: { session: Session }) {
     [layout, session],
   );
   const path = session.document.value;
-  return path === null ? null : <Document key={path} session={session} path={path} />;
+  return path === null ? null : <OpenDocument key={path} session={session} path={path} />;
 }
 
-function Document({ session, path }: { session: Session; path: string }) {
+function OpenDocument({ session, path }: { session: Session; path: string }) {
   const [attempt, setAttempt] = useState(0);
   const [refusal, setRefusal] = useState<Refusal>();
   const name = path.split(/[/\\]/).at(-1) ?? path;
@@ -106,7 +106,12 @@ function Frame({ session, path, name, refuse }: FrameProps) {
       post({ type: "show", name: answer.name, kind: answer.kind, bytes, look: currentLook() }, [bytes]);
     };
     const hear = ({ data, source }: MessageEvent<FromViewer>) => {
-      if (source !== frame.current?.contentWindow) return;
+      if (!frame.current || source !== frame.current.contentWindow) return;
+      if (data.type === "key") {
+        const press = new KeyboardEvent("keydown", { ...data.press, bubbles: true, cancelable: true });
+        frame.current.dispatchEvent(press);
+        return;
+      }
       if (data.type === "ready") {
         ready();
         const kind = documentKind(path);

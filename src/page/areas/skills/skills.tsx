@@ -4,7 +4,7 @@ import type { SkillCatalogItem, SkillListing } from "../../../shared/skills/skil
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { ConfirmDialog } from "../../ui/dialog.tsx";
+import { Question } from "../../ui/dialog.tsx";
 import { Toggle } from "../../ui/field.tsx";
 import { folderName } from "../../ui/folders.ts";
 import { Icon } from "../../ui/icons.tsx";
@@ -171,14 +171,14 @@ function OwnSkill({ item, changed }: { item: SkillCatalogItem; changed: () => Pr
       </Row>
       <Failure message={problem} />
       {isAsking && (
-        <ConfirmDialog
+        <Question
           title={texts.deleteTitle(name)}
-          detail={texts.deleteDetail()}
-          action={texts.deleteNow()}
-          cancel={texts.cancel()}
-          confirm={disable}
+          yes={texts.deleteNow()}
+          act={disable}
           close={() => setAsking(false)}
-        />
+        >
+          <p>{texts.deleteDetail()}</p>
+        </Question>
       )}
     </>
   );

@@ -19,7 +19,6 @@ export const texts = {
   deleteDetail: () =>
     text("A pasta da habilidade vai para a lixeira.", "The skill's folder goes to the trash."),
   deleteNow: () => text("Excluir", "Delete"),
-  cancel: () => text("Cancelar", "Cancel"),
   create: () => text("Criar habilidades na web", "Create skills on the web"),
   noCatalogue: () =>
     text(

@@ -108,6 +108,11 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
         </span>
         {others > 0 && <span class="faint">{texts.more(others)}</span>}
       </h2>
+      {request.element && (
+        <p>
+          {texts.calledInPage()} <q>{revealed(request.element)}</q>
+        </p>
+      )}
       <pre class={wished.length > 240 || wished.split("\n").length > 3 ? "long" : undefined}>{wished}</pre>
       {problem && (
         <p class="problem" role="alert">
@@ -118,7 +123,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
         <button type="button" class="button main" disabled={isAnswered} onClick={heard(() => answer("once"))}>
           {texts.allowOnce()}
         </button>
-        {mode !== "always-ask" && (
+        {mode !== "always-ask" && request.grantKey !== request.id && (
           <button
             type="button"
             class="button quiet"

@@ -32,6 +32,7 @@ export const texts = {
       "The rule was saved in the repository and holds once that file’s digest stands in permissions-blessed.json.",
     ),
   ruleSaved: () => text("A regra foi salva em permissions.json.", "The rule was saved in permissions.json."),
+  calledInPage: () => text("A página chama o elemento de", "The page calls the element"),
   more: (others: number) => count(others, ["mais 1", "1 more"], [`mais ${others}`, `${others} more`]),
 
   answer: () => text("Responder", "Answer"),

@@ -2,6 +2,7 @@ import { effect, useComputed, useSignal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
 import { useId, useLayoutEffect, useRef } from "preact/hooks";
 import type { GitPrep } from "../../../../shared/git/repo-info.ts";
+import { isElsewhere } from "../../../../shared/places/place.ts";
 import { hasContent, type Session } from "../../../store/session.ts";
 import { consoleToolsOf, useWorkbench } from "../../../store/workbench.ts";
 import { FilePicker } from "../../../ui/file-picker.tsx";
@@ -30,13 +31,17 @@ interface ConsoleProps {
   children: ComponentChildren;
   /** Present for a session that does not exist yet. */
   git?: () => GitPrep | undefined;
+  /** What is written can't be sent yet. */
+  waits?: boolean;
 }
 
-export function Console({ session, children, git }: ConsoleProps) {
+export function Console({ session, children, git, waits = false }: ConsoleProps) {
   const workbench = useWorkbench();
   const { conversation, layout, settings } = workbench;
   const isNew = git !== undefined;
-  const send = () => conversation.send(session, git?.());
+  const send = () => {
+    if (!waits) void conversation.send(session, git?.());
+  };
   const isEmpty = useComputed(
     () => !hasContent(session.writing.value) && session.attaching.value.length === 0,
   );
@@ -52,14 +57,18 @@ export function Console({ session, children, git }: ConsoleProps) {
       {!isNew && <FollowUps session={session} />}
       {layout.tooLong.value.has(session.id.value ?? "") && <p class="too-long">{texts.tooLong()}</p>}
       <div class={`console${isDropping ? " dropping" : ""}`} data-region>
-        <div class="state">{isDropping ? attachmentTexts.drop() : children}</div>
+        {(isDropping || children) && (
+          <div class="state">{isDropping ? attachmentTexts.drop() : children}</div>
+        )}
         <Attached session={session} />
         <WritingField session={session} placeholder={placeholder()} rows={isNew ? 3 : 1} send={send} />
         <div class="tools">
-          <FilePicker
-            name={attachmentTexts.attach()}
-            take={(files) => void conversation.attach(session, files)}
-          />
+          {!isElsewhere(session.folder.value) && (
+            <FilePicker
+              name={attachmentTexts.attach()}
+              take={(files) => void conversation.attach(session, files)}
+            />
+          )}
           <Choices session={session} />
           <span class="grow" />
           {consoleToolsOf(workbench).map(({ id, tool: Tool }) => (
@@ -72,7 +81,7 @@ export function Console({ session, children, git }: ConsoleProps) {
             />
           ))}
           {isNew ? (
-            <button type="button" class="button main" disabled={isEmpty.value} onClick={send}>
+            <button type="button" class="button main" disabled={waits || isEmpty.value} onClick={send}>
               {texts.begin()}
               <kbd>{settings.current.value.sendShortcut === "enter" ? "⏎" : "Ctrl ⏎"}</kbd>
             </button>

@@ -1,4 +1,5 @@
 import { useComputed } from "@preact/signals";
+import { CLOUD_FOLDER } from "../../../../shared/places/place.ts";
 import type { Session } from "../../../store/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { changeOf } from "../../../text/change.ts";
@@ -152,19 +153,21 @@ function ContextMeter({ session }: { session: Session }) {
               </>
             )}
           </dl>
-          <button
-            type="button"
-            class="menu-item"
-            data-stop
-            tabIndex={-1}
-            disabled={session.status.value === "running"}
-            onClick={() => {
-              close();
-              void conversation.compact(session);
-            }}
-          >
-            {texts.compact()}
-          </button>
+          {session.folder.value !== CLOUD_FOLDER && (
+            <button
+              type="button"
+              class="menu-item"
+              data-stop
+              tabIndex={-1}
+              disabled={session.status.value === "running"}
+              onClick={() => {
+                close();
+                void conversation.compact(session);
+              }}
+            >
+              {texts.compact()}
+            </button>
+          )}
         </>
       )}
     </Popup>

@@ -1,3 +1,4 @@
+import { CLOUD_FOLDER } from "../../../../shared/places/place.ts";
 import type { Host } from "../../../host/bridge.ts";
 import type { Session } from "../../../store/session.ts";
 import { folderName } from "../../../ui/folders.ts";
@@ -14,6 +15,8 @@ export async function suggestionsFor(host: Host, session: Session, trigger: Trig
   // Both work on a folder, which a session without a project gets only when it starts.
   if (folder === "") return [];
   if (kind === "skill") return skillSuggestions(host, folder, query);
+  // What lies there is known to its agent alone.
+  if (folder === CLOUD_FOLDER) return [];
   const [agents, files] = await Promise.all([
     agentSuggestions(host, folder, query).catch(() => []),
     host.request("workspace/searchFiles", { query, cwd: folder, limit: MOST }).then(({ files }) => files),

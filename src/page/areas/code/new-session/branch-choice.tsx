@@ -1,3 +1,4 @@
+import { isElsewhere } from "../../../../shared/places/place.ts";
 import { Icon } from "../../../ui/icons.tsx";
 import { ChoiceMenu } from "../../../ui/popup.tsx";
 import type { GitChoice } from "./git-choice.ts";
@@ -9,7 +10,7 @@ export function BranchChoice({ git, folder }: { git: GitChoice; folder: string }
   if (branches.length === 0) {
     return <span class="cut faint">{folder === "" ? texts.ownFolder() : texts.noGit()}</span>;
   }
-  const isSeparate = git.isSeparate.value;
+  const isSeparate = git.isSeparate.value && !isElsewhere(folder);
   const base = git.base.value;
   return (
     <>
@@ -23,14 +24,16 @@ export function BranchChoice({ git, folder }: { git: GitChoice; folder: string }
           git.base.value = branch;
         }}
       />
-      <label class="check button" title={texts.worktreeHelp()}>
-        <input
-          type="checkbox"
-          checked={isSeparate}
-          onChange={(event) => git.separate(event.currentTarget.checked)}
-        />
-        {texts.worktree()}
-      </label>
+      {!isElsewhere(folder) && (
+        <label class="check button" title={texts.worktreeHelp()}>
+          <input
+            type="checkbox"
+            checked={isSeparate}
+            onChange={(event) => git.separate(event.currentTarget.checked)}
+          />
+          {texts.worktree()}
+        </label>
+      )}
       {isSeparate && (
         <input
           class="text-field branch-name"

@@ -1,5 +1,6 @@
 import { type ReadonlySignal, type Signal, signal } from "@preact/signals";
 import type { GitPrep } from "../../../../shared/git/repo-info.ts";
+import { isElsewhere } from "../../../../shared/places/place.ts";
 import type { Host } from "../../../host/bridge.ts";
 import type { Session } from "../../../store/session.ts";
 
@@ -85,7 +86,7 @@ function createGitChoice(host: Host): GitChoice {
     },
     chosen() {
       if (!branches.peek()?.length) return undefined;
-      if (isSeparate.peek()) {
+      if (isSeparate.peek() && !isElsewhere(cwd)) {
         return { worktree: true, branch: newBranch.peek().trim(), baseBranch: base.peek() };
       }
       return base.peek() === current.peek() ? undefined : { worktree: false, branch: base.peek() };

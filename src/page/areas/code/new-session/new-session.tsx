@@ -1,8 +1,10 @@
 import { useSignalEffect } from "@preact/signals";
+import { useEffect } from "preact/hooks";
+import { CLOUD_FOLDER, isElsewhere } from "../../../../shared/places/place.ts";
 import { fileLabel } from "../../../../shared/shell-texts/tool-texts.ts";
 import type { Session } from "../../../store/session.ts";
 import { hasModel } from "../../../store/settings.ts";
-import { useWorkbench } from "../../../store/workbench.ts";
+import { placeAreaOf, placeAreas, useWorkbench } from "../../../store/workbench.ts";
 import { chordText } from "../../../ui/chords.ts";
 import { Icon, type IconName } from "../../../ui/icons.tsx";
 import { focusConsole } from "../../../ui/regions.ts";
@@ -17,8 +19,19 @@ import "./new-session.css";
 const SHOWN_FOLDERS = 6;
 
 export function NewSession({ session }: { session: Session }) {
-  const { go, host, projects, settings } = useWorkbench();
+  const workbench = useWorkbench();
+  const { go, host, projects, settings } = workbench;
   const git = gitChoiceOf(host, session);
+  const ways = placeAreas(workbench).flatMap(({ id, way }) =>
+    way ? { id, isOpen: way.isOpen(workbench), label: way.label, view: way.view } : [],
+  );
+  const way = ways.find(({ isOpen }) => isOpen.value);
+  const isCloud = session.folder.value === CLOUD_FOLDER;
+  const Choice = placeAreaOf(workbench, session.folder.value)?.choice;
+  useEffect(() => {
+    // What can't be read is not offered; its own settings page tells why.
+    for (const { read } of placeAreas(workbench)) void read?.(workbench).catch(() => undefined);
+  }, [workbench]);
   useSignalEffect(() => projects.suggest(session));
   useSignalEffect(() => git.read(session.folder.value));
   const pick = async () => {
@@ -26,18 +39,47 @@ export function NewSession({ session }: { session: Session }) {
     if (folder) projects.choose(session, folder);
     focusConsole();
   };
+  if (way) {
+    return (
+      <>
+        <div class="start">
+          <div class="where">
+            <way.view session={session} />
+          </div>
+        </div>
+        <div class="dock">
+          <Console session={session} git={git.chosen} waits>
+            <span class="faint">{texts.afterConnecting()}</span>
+          </Console>
+        </div>
+      </>
+    );
+  }
   return (
     <>
       <div class="start">
         <div class="where">
           <h2>{texts.where()}</h2>
           <Places session={session} />
+          {Choice && <Choice session={session} />}
           <div class="actions">
             <button type="button" class="button quiet" onClick={pick}>
               <Icon name="folder" />
               {texts.chooseFolder()}
               <kbd>{chordText("CmdOrCtrl+O")}</kbd>
             </button>
+            {ways.map(({ id, label, isOpen }) => (
+              <button
+                type="button"
+                class="button quiet"
+                key={id}
+                onClick={() => {
+                  isOpen.value = true;
+                }}
+              >
+                {label()}
+              </button>
+            ))}
           </div>
           {!hasModel({
             ...settings.current.value,
@@ -55,7 +97,7 @@ export function NewSession({ session }: { session: Session }) {
       <div class="dock">
         <Problem session={session} />
         <Console session={session} git={git.chosen}>
-          <BranchChoice git={git} folder={session.folder.value} />
+          {!isCloud && <BranchChoice git={git} folder={session.folder.value} />}
         </Console>
       </div>
     </>
@@ -63,10 +105,13 @@ export function NewSession({ session }: { session: Session }) {
 }
 
 function Places({ session }: { session: Session }) {
-  const { projects } = useWorkbench();
+  const workbench = useWorkbench();
+  const { projects } = workbench;
   const folders = projects.recent.value.slice(0, SHOWN_FOLDERS);
   const chosen = session.folder.value;
-  const shown = chosen === "" || folders.includes(chosen) ? folders : [chosen, ...folders];
+  const elsewhere = placeAreas(workbench).flatMap((area) => area.places(workbench));
+  const isShown = chosen === "" || folders.includes(chosen) || isElsewhere(chosen);
+  const shown = isShown ? folders : [chosen, ...folders];
   return (
     <div class="places" role="radiogroup" aria-label={texts.where()} data-region>
       {shown.map((folder) => (
@@ -80,6 +125,19 @@ function Places({ session }: { session: Session }) {
           choose={() => projects.choose(session, folder)}
         >
           <Branch folder={folder} />
+        </Place>
+      ))}
+      {elsewhere.map(({ folder, icon, name, detail, kind }) => (
+        <Place
+          key={folder}
+          icon={icon}
+          name={name}
+          detail={detail}
+          title={detail}
+          isChosen={folder === chosen}
+          choose={() => projects.choose(session, folder)}
+        >
+          {kind}
         </Place>
       ))}
       <Place

@@ -8,6 +8,7 @@ export const texts = {
   clean: () => text("limpo", "clean"),
   changed: () => text("com alterações", "with changes"),
   chooseFolder: () => text("Escolher pasta…", "Choose folder…"),
+  afterConnecting: () => text("Começa depois de conectar", "Starts after connecting"),
   signIn: () =>
     text(
       "Entre com sua conta para o agente responder.",

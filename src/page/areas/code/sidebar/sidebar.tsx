@@ -80,10 +80,10 @@ function AllSessions() {
   const rows = sessions.now.value.sessions.filter(isNow);
   // The clock of a running session tells the rows anew each second; the projects change only with these.
   const elsewhere = useComputed(() =>
-    sessions.now.value.sessions
-      .filter(isNow)
-      .map(({ id }) => id)
-      .join("\n"),
+    [
+      ...sessions.now.value.sessions.filter(isNow).map(({ id }) => id),
+      ...sessions.starting.value.map(({ id }) => id.value),
+    ].join("\n"),
   );
   const projects = useComputed(() => {
     const ids = elsewhere.value.split("\n");

@@ -1,5 +1,6 @@
 import { useSignal } from "@preact/signals";
 import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
+import { CLOUD_FOLDER } from "../../../../shared/places/place.ts";
 import { isSameChapter } from "../../../../shared/sessions/chapters.ts";
 import { cutText } from "../../../../shared/text/cut-text.ts";
 import { attachmentName, requestName } from "../../../store/attachments.ts";
@@ -128,14 +129,15 @@ function RequestActions({ session, request, edit }: ActionsProps) {
   const [isUndoing, setUndoing] = useState(false);
   const { turnIndex } = request;
   const isMarked = session.marks.value.some((mark) => isSameChapter(mark, { turnIndex }));
-  const isBusy = session.status.value === "running";
+  // The agent in the cloud goes only forward.
+  const isFixed = session.status.value === "running" || session.folder.value === CLOUD_FOLDER;
   const branch = async () => {
     const twin = await conversation.branch(session, turnIndex);
     if (twin) go.toSession(twin);
   };
   return (
     <div class="request-actions">
-      {!isBusy && (
+      {!isFixed && (
         <>
           <Action icon="pencil" name={texts.edit()} isMain act={edit} />
           <Action icon="branch" name={texts.branch()} act={branch} />

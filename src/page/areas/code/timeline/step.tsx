@@ -6,7 +6,14 @@ import { cutText } from "../../../../shared/text/cut-text.ts";
 import { toolOf } from "../../../store/agent-events.ts";
 import type { StepArea } from "../../../store/area.ts";
 import type { Card, Session } from "../../../store/session.ts";
-import { type Item, startedRun, type TextItem, type ToolItem, type Turn } from "../../../store/turn.ts";
+import {
+  type ChoreItem,
+  type Item,
+  startedRun,
+  type TextItem,
+  type ToolItem,
+  type Turn,
+} from "../../../store/turn.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { changeOf } from "../../../text/change.ts";
 import { ChangeView } from "../../../text/change-view.tsx";
@@ -125,6 +132,24 @@ export function ToolStep({ session, turn, item, isNewestEdit }: ToolStepProps) {
     >
       <ToolInside session={session} item={item} />
     </StepRow>
+  );
+}
+
+const CHORE_SIGNS = { ahead: "idle", runs: "runs", done: "check", failed: "failed" } as const;
+
+export function ChoreStep({ item }: { item: ChoreItem }) {
+  const { label, outcome, startedAt = 0, endedAt } = item;
+  const state = item.state.value;
+  const spent = (state === "runs" ? secondClock.value : (endedAt ?? startedAt)) - startedAt;
+  const time = state === "runs" ? elapsedText(spent) : spent >= 1000 && spanText(spent);
+  return (
+    <StepRow
+      sign={CHORE_SIGNS[state]}
+      verb={label(state === "done")}
+      outcome={state === "done" && outcome ? outcome : time}
+      isOpen={false}
+      toggle={undefined}
+    />
   );
 }
 

@@ -129,7 +129,9 @@ function HistoryState({ session }: { session: Session }) {
   if (history !== "unavailable") return null;
   return (
     <div class="problem" role="alert">
-      <p>{texts.historyUnavailable()}</p>
+      <p>
+        {texts.historyUnavailable()} {session.historyProblem.value}
+      </p>
       <button type="button" class="button" onClick={() => sessions.readHistory(session)}>
         {texts.tryAgain()}
       </button>

@@ -14,7 +14,7 @@ import { drawnAs } from "../find/places.ts";
 import { texts as codeTexts } from "../texts.ts";
 import { RequestPictures, RequestStrip } from "./request.tsx";
 import { RunStep } from "./run-step.tsx";
-import { StepRow, ThoughtStep, ToolStep } from "./step.tsx";
+import { ChoreStep, StepRow, ThoughtStep, ToolStep } from "./step.tsx";
 import { texts } from "./texts.ts";
 import { type Block, blocksOf, hasFailed, isStep, opensApp, workDone } from "./work.ts";
 
@@ -23,6 +23,14 @@ const SHOWN_AT_ONCE = 100;
 
 export function TurnView({ session, turn }: { session: Session; turn: Turn }) {
   const id = useId();
+  // Why it ended, no history tells.
+  const isUnanswered = useComputed(
+    () =>
+      session.status.value === "idle" &&
+      turn.request !== null &&
+      turn.items.value.length === 0 &&
+      session.turns.value.at(-1) === turn,
+  );
   return (
     <section class="turn" aria-labelledby={id} data-turn={turn.request?.turnIndex}>
       {turn.request ? (
@@ -34,6 +42,7 @@ export function TurnView({ session, turn }: { session: Session; turn: Turn }) {
       )}
       {turn.request && <RequestPictures request={turn.request} />}
       <Blocks session={session} turn={turn} />
+      {isUnanswered.value && <p class="note">{texts.unanswered()}</p>}
     </section>
   );
 }
@@ -128,7 +137,11 @@ function Work({ session, turn, work, newestEdit, found }: WorkProps) {
         />
       )}
       <Newest
-        of={isOpen ? items : items.filter((item) => hasFailed(item) || opensApp(item))}
+        of={
+          isOpen
+            ? items
+            : items.filter((item) => hasFailed(item) || opensApp(item) || isUnfinished(session, item))
+        }
         identity={(item) => item}
         isWanted={(item) => item === found.value}
       >
@@ -138,6 +151,12 @@ function Work({ session, turn, work, newestEdit, found }: WorkProps) {
       </Newest>
     </div>
   );
+}
+
+/** Subagents can work on when the turn is over, and some never finish. */
+function isUnfinished({ runs }: Session, item: Item): boolean {
+  const status = item.kind === "run" ? runs.value.get(item.runId)?.status : undefined;
+  return status !== undefined && status !== "completed" && status !== "cancelled";
 }
 
 function deedsText(items: readonly Item[]): string {
@@ -169,6 +188,8 @@ function Step({ session, turn, item, isNewestEdit }: StepProps) {
       const run = session.runs.value.get(item.runId);
       return run ? <RunStep session={session} run={run} open={item.open} /> : null;
     }
+    case "chore":
+      return <ChoreStep item={item} />;
     case "answer":
       return (
         <div ref={drawnAs(item)} class="prose remark">

@@ -46,7 +46,7 @@ export function WorkflowStep({ session, turn, item }: WorkflowStepProps) {
         item.open.value = !isOpen;
       }}
     >
-      {item.result.value?.isError ? (
+      {cells.length === 0 && item.result.value?.isError ? (
         <pre class="output">{item.result.value.output}</pre>
       ) : (
         <Stages session={session} cells={view.cells} isRunning={isRunning} />

@@ -1,0 +1,95 @@
+import type { CodingHarnessSession } from "../../shared/cloud/cloud-session.ts";
+import { t } from "../../shared/language/ui-language.ts";
+import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
+import { askSandbox, openSandbox, type SandboxRequest, sessionPath } from "./sandbox-client.ts";
+import { SandboxError } from "./sandbox-error.ts";
+import { readSandboxSession } from "./sandbox-sessions.ts";
+
+const AGENT_REQUEST_TIMEOUT_MS = 60_000;
+/** The service says something at least this often, and be it nothing. */
+const STREAM_IDLE_TIMEOUT_MS = 300_000;
+
+const agentPath = (sessionId: string, path: string) => sessionPath(sessionId, `/coding-harness${path}`);
+
+/** Asks the agent on the session's computer; its path comes encoded. */
+export const askAgent = (sessionId: string, path: string, request: SandboxRequest = {}): Promise<unknown> =>
+  askSandbox(agentPath(sessionId, path), { timeoutMs: AGENT_REQUEST_TIMEOUT_MS, ...request });
+
+/** Wakes a stopped session. */
+export async function resumeSandboxSession(sessionId: string): Promise<void> {
+  try {
+    await askAgent(sessionId, "/resume", { method: "POST" });
+  } catch (error) {
+    if (!isNotFound(error)) throw error;
+    // An older service wakes it with the grant of a connection.
+    await askAgent(sessionId, "/connection-grants", { method: "POST" });
+  }
+}
+
+export async function resumeAndRead(sessionId: string): Promise<CodingHarnessSession> {
+  await resumeSandboxSession(sessionId);
+  return readSandboxSession(sessionId);
+}
+
+const isRefusedWith = (error: unknown, ...statuses: number[]) =>
+  error instanceof SandboxError && statuses.includes(error.status);
+
+export const isNotFound = (error: unknown) => isRefusedWith(error, 404);
+/** Its computer does not run, and could. */
+export const isResumable = (error: unknown) => isRefusedWith(error, 409);
+/** Its computer does not run, or is gone. */
+export const isUnavailable = (error: unknown) => isRefusedWith(error, 409, 410);
+/** The service reached the agent, and that one failed. */
+export const isUpstreamFailure = (error: unknown) =>
+  isRefusedWith(error, 502) && (error as SandboxError).refusalCode === "coding_harness_upstream_error";
+
+interface AgentStream {
+  sessionId: string;
+  signal: AbortSignal;
+  onConnected(): void;
+  onEvent(event: JsonRecord): void;
+}
+
+/**
+ * Follows what happens on the session's computer over one connection. Ends when the service ends it or the caller
+ * gives up; any other end is a failure.
+ */
+export async function streamAgentEvents({ sessionId, signal, onConnected, onEvent }: AgentStream) {
+  const silence = new AbortController();
+  const watchdog = setTimeout(() => silence.abort(), STREAM_IDLE_TIMEOUT_MS);
+  const either = AbortSignal.any([signal, silence.signal]);
+  try {
+    const { body } = await openSandbox(agentPath(sessionId, "/event"), {
+      headers: { accept: "text/event-stream" },
+      signal: either,
+    });
+    onConnected();
+    let rest = "";
+    for await (const chunk of body.setEncoding("utf8")) {
+      watchdog.refresh();
+      const lines = (rest + chunk).split("\n");
+      rest = lines.pop() ?? "";
+      for (const line of lines) {
+        const event = readEvent(line);
+        if (event) onEvent(event);
+      }
+    }
+  } catch (error) {
+    if (signal.aborted) return;
+    if (!silence.signal.aborted) throw error;
+    throw new Error(t("O fluxo de eventos ficou em silêncio.", "The event stream fell silent."));
+  } finally {
+    clearTimeout(watchdog);
+    silence.abort();
+  }
+}
+
+/** Every data line is an event by itself; whatever else a line holds is none. */
+function readEvent(line: string): JsonRecord | null {
+  if (!line.startsWith("data:")) return null;
+  try {
+    return asRecord(JSON.parse(line.slice("data:".length)));
+  } catch {
+    return null;
+  }
+}

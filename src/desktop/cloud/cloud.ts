@@ -1,0 +1,24 @@
+import type { Subsystem } from "../../host/bridge/subsystem.ts";
+import { CLOUD_FOLDER } from "../../shared/places/place.ts";
+import { openInBrowser } from "../host-environment.ts";
+import type { Desktop } from "../subsystems.ts";
+import { cloudRequests } from "./cloud-requests.ts";
+import { CloudHarness } from "./harness/cloud-harness.ts";
+
+/** Sessions on computers of the gateway's sandbox service, with copies of the person's repositories. */
+export function cloud({ shell, host, auth, analytics }: Desktop): Subsystem {
+  return {
+    requests: cloudRequests({
+      auth,
+      analytics,
+      openAddress: (url) => openInBrowser(shell, url),
+      sessionsChanged: () => host.sessionsChanged(),
+    }),
+    harness: {
+      id: "vorq-cloud",
+      create: (sink) => new CloudHarness(sink),
+      // A session without a computer there is refused, not begun on this one.
+      takes: (cwd) => cwd === CLOUD_FOLDER,
+    },
+  };
+}

@@ -1,0 +1,123 @@
+import { asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { askAgent, isUnavailable, streamAgentEvents } from "../agent-client.ts";
+import { showPart } from "./parts.ts";
+import { type CloudSession, hasTurn } from "./session-state.ts";
+import { endFailedTurn, endTurn, noteBusy } from "./turn-end.ts";
+import { announceUsage } from "./usage.ts";
+
+const RECONNECT_BASE_MS = 1000;
+const RECONNECT_MAX_MS = 30_000;
+/** So many refusals in a row mean that the computer is off: it is asked again when somebody needs it. */
+const MAX_REFUSALS = 3;
+
+/** Waits, or ends early when the signal says so. */
+export type Sleep = (ms: number, signal: AbortSignal) => Promise<unknown>;
+
+/** Hears the session's events from now on, unless somebody does already. */
+export function follow(session: CloudSession, sleep: Sleep): void {
+  if (session.stream || !session.isCurrent()) return;
+  const stream = new AbortController();
+  session.stream = stream;
+  void keepConnected(session, stream.signal, sleep).finally(() => {
+    if (session.stream === stream) delete session.stream;
+  });
+}
+
+export function stopFollowing(session: CloudSession): void {
+  session.stream?.abort();
+  delete session.stream;
+}
+
+async function keepConnected(session: CloudSession, signal: AbortSignal, sleep: Sleep): Promise<void> {
+  let failures = 0;
+  let refusals = 0;
+  while (!signal.aborted) {
+    try {
+      await streamAgentEvents({
+        sessionId: session.id,
+        signal,
+        onConnected() {
+          failures = 0;
+          refusals = 0;
+          void catchUp(session);
+        },
+        onEvent: (event) => handleEvent(session, event),
+      });
+    } catch (error) {
+      refusals = isUnavailable(error) ? refusals + 1 : 0;
+      if (refusals >= MAX_REFUSALS) {
+        if (hasTurn(session)) endTurn(session);
+        return;
+      }
+    }
+    failures++;
+    await sleep(Math.min(RECONNECT_MAX_MS, RECONNECT_BASE_MS * 2 ** Math.min(failures, 5)), signal);
+  }
+}
+
+/** The end of a turn that came while nobody listened is never told again. */
+async function catchUp(session: CloudSession): Promise<void> {
+  const status = await statusOf(session);
+  if (!status || isAtWork(status) || !hasTurn(session)) return;
+  if (status.error) endFailedTurn(session, status.error);
+  else endTurn(session);
+}
+
+/** What the agent does with the conversation; nothing when that can't be read, or has changed since it was asked. */
+export async function statusOf(session: CloudSession): Promise<JsonRecord | undefined> {
+  const { epoch, conversationId } = session;
+  if (!conversationId) return undefined;
+  const answer = await askAgent(session.id, "/session/status").catch(() => undefined);
+  const isOutdated = session.epoch !== epoch || session.conversationId !== conversationId;
+  if (answer === undefined || isOutdated || !session.isCurrent()) return undefined;
+  return asRecord(asRecord(answer)?.[conversationId]) ?? {};
+}
+
+export const isAtWork = ({ type }: JsonRecord) => type === "busy" || type === "retry";
+
+function handleEvent(session: CloudSession, event: JsonRecord): void {
+  const properties = asRecord(event.properties) ?? {};
+  const about = asString(properties.sessionID);
+  if (about && about !== session.conversationId) return;
+  switch (event.type) {
+    case "message.updated": {
+      const message = asRecord(properties.info);
+      const [id, role] = [asString(message?.id), asString(message?.role)];
+      if (id && role) session.view.roles.set(id, role);
+      if (message) announceUsage(session, message);
+      break;
+    }
+    case "message.part.updated": {
+      const part = asRecord(properties.part);
+      if (part) showPart(session, part);
+      break;
+    }
+    case "session.status": {
+      const status = asRecord(properties.status) ?? {};
+      if (status.type === "busy") noteBusy(session);
+      if (status.type === "idle") void hearEnd(session, status.error);
+      break;
+    }
+    case "session.idle":
+      void hearEnd(session);
+      break;
+    case "session.error":
+      void hearEnd(session, properties.error ?? {});
+      break;
+  }
+}
+
+/**
+ * A turn tells its end up to three times. What comes late, after the next turn has begun, must not end that one: until
+ * the agent was seen at work on it, its status decides.
+ */
+async function hearEnd(session: CloudSession, failure?: unknown): Promise<void> {
+  const { run } = session;
+  if (run && !run.cancelled && !run.isUnderWay) {
+    if (!run.isHandedOver) return;
+    const status = await statusOf(session);
+    if (!status || isAtWork(status)) return;
+  }
+  if (failure) endFailedTurn(session, failure);
+  else endTurn(session);
+}

@@ -1,0 +1,150 @@
+import type { SessionRegistryEntry } from "../../../host/sessions/registry-entry.ts";
+import { getEntry, saveRegistry } from "../../../host/sessions/registry-store.ts";
+import type { TokenUsage } from "../../../shared/models/token-usage.ts";
+import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
+import { asString } from "../../../shared/text/json-values.ts";
+
+/** Where a session's record keeps the id of its conversation; only a hint, since the service may have lost it. */
+const CONVERSATION_KEY = "vorqCloudInnerSession";
+
+/** A turn that this program started. */
+export interface TurnRun {
+  cancelled: boolean;
+  model?: string;
+  /** The agent has the prompt: only from then on can an end be this turn's. */
+  isHandedOver?: true;
+  /** The agent was seen at work on it: the next end is this turn's. */
+  isUnderWay?: true;
+}
+
+/** What is known of one conversation of the agent; another conversation begins with a new one. */
+export interface ConversationView {
+  /** The text of each part as it was shown. */
+  readonly texts: Map<string, string>;
+  /** Parts that still grow. */
+  readonly open: Set<string>;
+  /** Who wrote a message. */
+  readonly roles: Map<string, string>;
+  readonly callsStarted: Set<string>;
+  readonly callsEnded: Set<string>;
+  /** Messages of which nothing is left to be shown. */
+  readonly shownMessages: Set<string>;
+  /** The last failure that the person was told. */
+  reportedFailure?: string;
+
+  /** What each message used; the first value stays. */
+  readonly usageOf: Map<string, TokenUsage>;
+  /** Messages whose usage was announced, or that were there before. */
+  readonly announced: Set<string>;
+  totalTokens: number;
+  /** The total counts the earlier messages too. */
+  isUsageWhole: boolean;
+  lastUsage?: TokenUsage;
+}
+
+/** One workbench session, whose agent holds its conversations on a computer in the cloud. */
+export interface CloudSession {
+  readonly id: string;
+  /** False once it was closed here or in another window, and after the end of the program. */
+  isCurrent(): boolean;
+  emit(event: AgentEvent): void;
+  /** The list of sessions has to be drawn anew. */
+  listChanged(): void;
+  /** Of the latest start. */
+  turnId: string;
+
+  /** The conversation in use; unconfirmed until the agent has named it in this process. */
+  conversationId: string | null;
+  isConfirmed: boolean;
+  /** One search or one waking at a time, for all who need it. */
+  finding?: Promise<string>;
+  waking?: Promise<void>;
+  view: ConversationView;
+
+  /** The standing stream of events. */
+  stream?: AbortController;
+  run?: TurnRun;
+  /** The agent says that it works, for whomever. */
+  isBusy: boolean;
+  /** A stop that came while a prompt was being prepared. */
+  isStopWanted: boolean;
+  /** Moves on with each beginning and end of a turn: what was asked before says nothing any more. */
+  epoch: number;
+  /** Moves on with each usage that is announced. */
+  usageRevision: number;
+}
+
+type Surroundings = Pick<CloudSession, "id" | "isCurrent" | "listChanged"> & {
+  tell(event: AgentEvent, turnId: string): void;
+};
+
+export function cloudSession({ tell, ...surroundings }: Surroundings): CloudSession {
+  const session: CloudSession = {
+    ...surroundings,
+    emit: (event) => tell(event, session.turnId),
+    turnId: "",
+    conversationId: asString(getEntry(surroundings.id)?.raw?.[CONVERSATION_KEY]),
+    isConfirmed: false,
+    view: emptyView(),
+    isBusy: false,
+    isStopWanted: false,
+    epoch: 0,
+    usageRevision: 0,
+  };
+  return session;
+}
+
+function emptyView(): ConversationView {
+  return {
+    texts: new Map(),
+    open: new Set(),
+    roles: new Map(),
+    callsStarted: new Set(),
+    callsEnded: new Set(),
+    shownMessages: new Set(),
+    usageOf: new Map(),
+    announced: new Set(),
+    totalTokens: 0,
+    isUsageWhole: false,
+  };
+}
+
+export const hasTurn = ({ run, isBusy }: CloudSession) => run !== undefined || isBusy;
+
+/** From now on the session goes on in this conversation. */
+export function useConversation(session: CloudSession, id: string): void {
+  session.conversationId = id;
+  session.isConfirmed = true;
+  keepHint(session.id, id);
+}
+
+/** The conversation is gone, and with it everything that was known of it. */
+export function forgetConversation(session: CloudSession): void {
+  session.conversationId = null;
+  session.isConfirmed = false;
+  session.view = emptyView();
+  session.epoch++;
+  session.usageRevision++;
+  keepHint(session.id, null);
+}
+
+function keepHint(sessionId: string, conversationId: string | null): void {
+  // A key without a value is not written.
+  changeEntry(sessionId, ({ raw }) => ({ raw: { ...raw, [CONVERSATION_KEY]: conversationId ?? undefined } }));
+}
+
+/** Writes a change over the record as it is now; a session that is gone stays so. */
+export function changeEntry(
+  sessionId: string,
+  change: (entry: SessionRegistryEntry) => Partial<SessionRegistryEntry>,
+): void {
+  const entry = getEntry(sessionId);
+  if (entry) saveRegistry({ [sessionId]: { ...entry, ...change(entry) } });
+}
+
+/** The time of a prompt or a choice of model, and the model when one was chosen; an empty one removes it. */
+export const usedWith = (model?: string): Partial<SessionRegistryEntry> => ({
+  updatedAt: Date.now(),
+  harness: "vorq-cloud",
+  ...(model !== undefined && { model: model.trim() }),
+});

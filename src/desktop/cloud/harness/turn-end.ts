@@ -1,0 +1,112 @@
+import { touchSession } from "../../../host/sessions/registry-store.ts";
+import { t } from "../../../shared/language/ui-language.ts";
+import { asArray, asRecord, asString, str } from "../../../shared/text/json-values.ts";
+import { askAgent } from "../agent-client.ts";
+import { conversationPath } from "./conversations.ts";
+import { completeAnswer, sealTexts } from "./parts.ts";
+import { type CloudSession, hasTurn } from "./session-state.ts";
+import { announceUsage } from "./usage.ts";
+
+/** How many of the latest messages are read again when a turn ends. */
+const REREAD_MESSAGES = 128;
+
+/** The agent works, whoever had it begin. */
+export function noteBusy(session: CloudSession): void {
+  delete session.view.reportedFailure;
+  if (session.run) session.run.isUnderWay = true;
+  if (session.isBusy) return;
+  session.isBusy = true;
+  session.epoch++;
+  session.emit({ type: "status", status: "running" });
+  session.listChanged();
+}
+
+/** Ends the turn, once: a second end finds none. */
+export function endTurn(session: CloudSession, status: "done" | "error" = "done", message?: string): void {
+  const { run } = session;
+  const had = hasTurn(session);
+  if (had) session.epoch++;
+  delete session.run;
+  session.isBusy = false;
+  // Whoever stopped it has told its end already.
+  if (run?.cancelled) return;
+  if (had) void finishTurn(session, status, message, run?.model);
+  else if (message) session.emit({ type: "error", message });
+}
+
+/** A failure is told once, although the service repeats it until the next turn. */
+export function endFailedTurn(session: CloudSession, failure: unknown): void {
+  if (isToldAlready(session, failure)) endTurn(session);
+  else endTurn(session, "error", describeCloudFailure(failure));
+}
+
+/** Whether the person has read of this failure; from now on they have. */
+export function isToldAlready({ view }: CloudSession, failure: unknown): boolean {
+  const { reason, message } = failureData(failure);
+  const key = `${reason}:${message}`;
+  if (view.reportedFailure === key) return true;
+  view.reportedFailure = key;
+  return false;
+}
+
+function failureData(failure: unknown) {
+  const data = asRecord(asRecord(failure)?.data);
+  return { reason: str(data?.reason), message: str(data?.message) };
+}
+
+export function describeCloudFailure(failure: unknown): string {
+  const { reason, message } = failureData(failure);
+  const said = message || reason;
+  return said
+    ? t(`O agente na nuvem parou: ${said}`, `The agent in the cloud stopped: ${said}`)
+    : t("O agente na nuvem parou sem dizer por quê.", "The agent in the cloud stopped without saying why.");
+}
+
+async function finishTurn(
+  session: CloudSession,
+  status: "done" | "error",
+  message: string | undefined,
+  model: string | undefined,
+): Promise<void> {
+  const sealed = sealTexts(session);
+  // What can't be read again is read when the session is opened anew.
+  if (status === "done") await showMissed(session, sealed, model).catch(() => undefined);
+  touchSession(session.id);
+  if (message) session.emit({ type: "error", message });
+  // Another prompt has begun meanwhile, and its end will be told.
+  if (hasTurn(session)) return;
+  session.emit({ type: "status", status });
+  session.emit({ type: "done" });
+  session.listChanged();
+}
+
+/** The agent's own list tells what the stream lost, or brought before anybody listened. */
+async function showMissed(
+  session: CloudSession,
+  sealed: readonly string[],
+  model: string | undefined,
+): Promise<void> {
+  const { view, conversationId } = session;
+  if (!conversationId) return;
+  const path = conversationPath(conversationId, `/message?limit=${REREAD_MESSAGES}`);
+  const rows = asArray(await askAgent(session.id, path)) ?? [];
+  if (session.view !== view || !session.isCurrent()) return;
+  for (const row of rows.map(asRecord)) {
+    const message = asRecord(row?.info);
+    const [id, role] = [asString(message?.id), asString(message?.role)];
+    if (!message || !id || !role) continue;
+    if (role === "assistant") announceUsage(session, message, model);
+    if (view.shownMessages.has(id)) continue;
+    view.roles.set(id, role);
+    view.shownMessages.add(id);
+    if (role === "assistant") completeAnswer(session, row?.parts, sealed);
+  }
+}
+
+/** The person stopped it: shown at once, whatever the agent still does. */
+export function tellStopped(session: CloudSession): void {
+  sealTexts(session);
+  session.emit({ type: "status", status: "cancelled" });
+  session.emit({ type: "done" });
+  session.listChanged();
+}

@@ -1,0 +1,167 @@
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
+import { saveDesktopSettings } from "../../host/settings/desktop-settings.ts";
+import type { SessionTimeline } from "../../shared/protocol/agent-events.ts";
+import { GATEWAY_KEY_PROVIDER } from "../../shared/remote/remote-workspace.ts";
+import { ESTUFA, type RemoteDesktop, RemoteWorld } from "./remote.fixture.ts";
+
+let world: RemoteWorld;
+let gateway: Gateway;
+beforeAll(async () => {
+  [world, gateway] = await Promise.all([RemoteWorld.make(), startGateway()]);
+});
+afterAll(async () => {
+  await world?.close();
+  await gateway?.close();
+});
+
+const WITH_KEY = {
+  ...{ skills: [], plugins: [], mcpServers: [], providers: [GATEWAY_KEY_PROVIDER] },
+  includeCredentials: true,
+};
+let attachments = 0;
+const attach = (desktop: RemoteDesktop) => {
+  saveDesktopSettings({ baseUrl: gateway.baseUrl, apiKey: "practice" });
+  const requestId = `attach-${++attachments}`;
+  return desktop.workspaces.attach({ requestId, target: ESTUFA, root: "~/dados", provisioning: WITH_KEY });
+};
+const start = (desktop: RemoteDesktop, cwd: string, name: string, prompt: string) =>
+  desktop.harness.start({ draftId: `draft-${name}`, turnId: `turn-${name}`, cwd, prompt });
+const requestsOf = ({ entries }: SessionTimeline) =>
+  entries.flatMap((item) => (item.kind === "user" ? item.text : []));
+
+test("a turn goes on while the connection is lost, and nothing of it is missing afterwards", async () => {
+  const desktop = world.desktop();
+  const { cwd } = await attach(desktop);
+  const prompt = "rode `until [ -e pronto ]; do sleep 0.1; done`";
+  const started = start(desktop, cwd, "lost", prompt);
+  const { request } = await desktop.hears("permission-asked");
+  const { sessionId } = await started;
+  expect(desktop.adopted).toEqual([{ draftId: "draft-lost", sessionId }]);
+  expect(request.sessionID).toBe(sessionId);
+  await desktop.harness.replyPermission(sessionId, request.id, "once");
+  await desktop.hears("permission-resolved");
+
+  const before = desktop.heard.length;
+  world.host.cut();
+  writeFileSync(world.path("dados/pronto"), "");
+  await desktop.hears("done", before);
+  const timeline = await desktop.harness.timeline(sessionId);
+  expect(requestsOf(timeline)).toEqual([prompt]);
+  expect(timeline.entries.at(-1)).toMatchObject({
+    kind: "assistant",
+    text: expect.stringContaining("Rodei"),
+  });
+});
+
+test("a host that is away for long is looked for as long as something works there", async () => {
+  const desktop = world.desktop();
+  const { id, cwd } = await attach(desktop);
+  const started = start(desktop, cwd, "away", "rode `sleep 60`");
+  await desktop.hears("permission-asked");
+  await started;
+  world.host.isReachable = false;
+  world.host.cut();
+  await vi.waitUntil(() => desktop.workspaces.get(id)?.status === "error", { timeout: 5000 });
+  // Longer than the workspace itself tries.
+  await new Promise((done) => setTimeout(done, 700));
+  world.host.isReachable = true;
+  await vi.waitUntil(() => desktop.workspaces.get(id)?.status === "connected", { timeout: 5000 });
+});
+
+test("a start whose answer was lost is found again, and runs once", async () => {
+  const desktop = world.desktop();
+  const { cwd } = await attach(desktop);
+  const started = start(desktop, cwd, "cut", "liste os arquivos");
+  // The host has named the session, and has yet to say that it took the turn.
+  await vi.waitUntil(() => desktop.adopted.length > 0, { interval: 1 });
+  world.host.cut();
+  const { sessionId } = await started;
+  expect(desktop.adopted).toEqual([{ draftId: "draft-cut", sessionId }]);
+  await vi.waitUntil(async () => (await desktop.harness.timeline(sessionId)).entries.length > 1, {
+    timeout: 10_000,
+  });
+  expect(requestsOf(await desktop.harness.timeline(sessionId))).toEqual(["liste os arquivos"]);
+  await expect(start(desktop, cwd, "cut", "liste os arquivos")).rejects.toThrow("already submitted");
+});
+
+test("a killed daemon leaves a turn that has ended and can be gone on with", async () => {
+  const desktop = world.desktop();
+  const { cwd } = await attach(desktop);
+  const started = start(desktop, cwd, "killed", "rode `sleep 60`");
+  await desktop.hears("permission-asked");
+  const { sessionId } = await started;
+  const before = desktop.heard.length;
+  world.host.kill();
+  await desktop.hears("done", before);
+  expect(requestsOf(await desktop.harness.timeline(sessionId))).toEqual(["rode `sleep 60`"]);
+  const killed = desktop.heard.length;
+  await desktop.harness.start({
+    ...{ draftId: sessionId, turnId: "turn-next", sessionId, cwd, prompt: "liste os arquivos" },
+  });
+  await desktop.hears("done", killed);
+  const timeline = await desktop.harness.timeline(sessionId);
+  expect(requestsOf(timeline)).toEqual(["rode `sleep 60`", "liste os arquivos"]);
+});
+
+test("a conversation goes back to an earlier request, and is deleted on both sides", async () => {
+  const desktop = world.desktop();
+  const { cwd } = await attach(desktop);
+  const { sessionId } = await start(desktop, cwd, "first", "liste os arquivos");
+  await desktop.hears("done");
+  const rewound = await desktop.harness.rewindTurn(sessionId, 0, false);
+  expect(rewound).toMatchObject({ forked: true });
+  const fork = rewound.sessionId ?? "";
+  expect([...desktop.registry.readRegistry().keys()]).toEqual([fork]);
+  expect(requestsOf(await desktop.harness.timeline(fork))).toEqual([]);
+  await expect(desktop.harness.timeline(sessionId)).rejects.toThrow("Sessão remota não encontrada.");
+  await desktop.harness.close(fork);
+  expect(desktop.registry.readRegistry().size).toBe(0);
+  const connection = await desktop.workspaces.connection(desktop.workspaces.list()[0]?.id ?? "");
+  expect(await connection.request("agent/sessions")).toEqual([]);
+});
+
+test("two desktops on one host see nothing of each other", async () => {
+  const [one, other] = [world.desktop(), world.desktop()];
+  const [here, there] = [await attach(one), await attach(other)];
+  expect(here.serverId).toBe(there.serverId);
+  const { sessionId } = await start(one, here.cwd, "one", "liste os arquivos");
+  await one.hears("done");
+  expect(other.heard).toEqual([]);
+  await expect(other.harness.timeline(sessionId)).rejects.toThrow();
+});
+
+test("a new build takes the place of an idle daemon, and waits for a busy one", async () => {
+  const desktop = world.desktop();
+  const workspace = await attach(desktop);
+  const { sessionId } = await start(desktop, workspace.cwd, "update", "liste os arquivos");
+  await desktop.hears("done");
+  const updated = world.desktop(await world.otherBuild(), desktop);
+  const again = await updated.workspaces.reconnect(workspace.id);
+  expect([again?.id, again?.runtimeVersion]).toEqual([workspace.id, "0.2.0"]);
+  expect(requestsOf(await updated.harness.timeline(sessionId))).toEqual(["liste os arquivos"]);
+
+  const started = start(updated, workspace.cwd, "busy", "rode `sleep 60`");
+  await updated.hears("permission-asked");
+  await started;
+  const earlier = world.desktop(undefined, desktop);
+  await expect(earlier.workspaces.reconnect(workspace.id)).rejects.toThrow("still working");
+});
+
+test("a release that was damaged is installed anew", async () => {
+  const desktop = world.desktop();
+  const workspace = await attach(desktop);
+  const releases = world.path(".vorq-code/remote/runtimes");
+  const harnesses = readdirSync(releases).map((release) => join(releases, release, "omp"));
+  const whole = harnesses.map((file) => readFileSync(file));
+  for (const file of harnesses) writeFileSync(file, "#!/bin/sh\n");
+  // A daemon that runs is joined as it is; a folder that is new is looked at.
+  desktop.workspaces.forget(workspace.id);
+  await attach(desktop);
+  const repaired = harnesses.filter((file, index) =>
+    readFileSync(file).equals(whole[index] ?? Buffer.alloc(0)),
+  );
+  expect(repaired).toHaveLength(1);
+});

@@ -1,0 +1,41 @@
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { PracticeHost } from "../../../stand-ins/remote-host/remote-host.ts";
+import { RunningWorkbench, untilReleased } from "../testing/running-workbench.ts";
+
+let host: PracticeHost;
+let workbench: RunningWorkbench;
+beforeAll(async () => {
+  host = await PracticeHost.place(mkdtempSync(join(tmpdir(), "host-")));
+  workbench = await RunningWorkbench.start({ environment: host.environment });
+});
+afterAll(async () => {
+  await workbench?.close();
+  await host?.close();
+});
+
+test("connects to a host, and a turn there outlives the connection", async () => {
+  const { page } = workbench;
+  await page.keyboard.press("Control+n");
+  await page.keyboard.type(`${untilReleased("pronto")}, depois pergunte`);
+  await page.getByRole("button", { name: "Conectar a um host…" }).click();
+  await page.getByRole("textbox", { name: "Host" }).fill("ana@estufa");
+  await page.getByRole("textbox", { name: "Pasta" }).fill("~/dados");
+  await page.getByRole("checkbox", { name: "Chave de API do gateway" }).check();
+  await page.getByRole("button", { name: "Conectar", exact: true }).click();
+  await page.getByRole("radio", { name: /dados.*estufa/, checked: true }).waitFor();
+
+  await page.keyboard.press("Enter");
+  await workbench.consent();
+  await workbench.read("Executando");
+  host.cut();
+  writeFileSync(join(host.home, "dados/pronto"), "");
+  const question = await workbench.card(/Qual cor/);
+  await question.getByText("Verde").click();
+  await question.getByRole("button", { name: "Responder" }).click();
+  await workbench.read(/Rodei until/);
+  await workbench.read(/Você respondeu: Verde/);
+  expect(await page.getByRole("navigation").getByRole("heading", { name: "dados" }).count()).toBe(1);
+});

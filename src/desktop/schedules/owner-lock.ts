@@ -1,0 +1,71 @@
+import { createHash } from "node:crypto";
+import { once } from "node:events";
+import { realpathSync } from "node:fs";
+import { createServer, type ListenOptions, type Server } from "node:net";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { lockPlaces } from "../../host/state/file-lock.ts";
+import { ensureDir } from "../../host/state/state-directory.ts";
+import { t } from "../../shared/language/ui-language.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
+
+/** Below the ports that stand for locked files. */
+const OWNER_PORT_FIRST = 32_768;
+const OWNER_PORT_COUNT = 16_384;
+/** An application that is just ending still holds it for a moment. */
+const PATIENCE_MS = 1000;
+const RETRY_MS = 100;
+
+/**
+ * What stands for the schedules of a state directory, the same in every process. Any connection may have a port by
+ * chance, and nothing would run until the next start: a port is only taken where the system knows no names.
+ */
+export function ownerPlace(root: string, platform: string = process.platform): ListenOptions {
+  const path = realpathSync.native(root);
+  const [place] = lockPlaces(join(path, "scheduled-tasks-owner"), platform);
+  if (typeof place === "string") return { path: place };
+  const digest = createHash("sha256").update(`desktop-scheduled-tasks-owner-v1\0${path}`).digest();
+  const port = OWNER_PORT_FIRST + (digest.readUInt16BE(0) % OWNER_PORT_COUNT);
+  return { host: "127.0.0.1", port, exclusive: true };
+}
+
+/**
+ * Makes this process the only one that runs the schedules of a state directory, until the answered function is called
+ * or the process ends, however it does.
+ */
+export async function acquireOwnership(root: string, patienceMs = PATIENCE_MS): Promise<() => Promise<void>> {
+  const place = ownerPlace(ensureDir(root));
+  const giveUpAt = performance.now() + patienceMs;
+  for (;;) {
+    try {
+      const server = await listenAt(place);
+      return async () => {
+        server.close();
+        await once(server, "close");
+      };
+    } catch (error) {
+      const isTaken = (error as NodeJS.ErrnoException).code === "EADDRINUSE";
+      if (isTaken && performance.now() < giveUpAt) {
+        await wait(RETRY_MS);
+        continue;
+      }
+      const reason = errorMessage(error);
+      throw new Error(
+        isTaken
+          ? t(
+              "Outro aplicativo já controla os agendamentos deste armazenamento.",
+              "Another application already owns schedules for this store.",
+            )
+          : t(`Não foi possível iniciar os agendamentos: ${reason}`, `Could not start scheduling: ${reason}`),
+      );
+    }
+  }
+}
+
+async function listenAt(place: ListenOptions): Promise<Server> {
+  const server = createServer((connection) => connection.destroy());
+  server.unref();
+  server.listen(place);
+  await once(server, "listening");
+  return server;
+}

@@ -1,0 +1,100 @@
+import { getEntry } from "../../host/sessions/registry-store.ts";
+import type { ScheduleToolContext, ScheduleToolHost, ScheduleToolInput } from "../../host/tools/schedule.ts";
+import { t } from "../../shared/language/ui-language.ts";
+import {
+  isActiveScheduledRun,
+  type ScheduledTask,
+  type ScheduledTaskInput,
+} from "../../shared/schedules/scheduled-tasks.ts";
+import { isSameProject } from "./saved-task.ts";
+import type { TaskScheduler } from "./task-scheduler.ts";
+import type { ScheduledTaskStore } from "./task-store.ts";
+
+const MINUTE_MS = 60_000;
+const MAX_NAME = 200;
+
+interface ScheduleToolHostOptions {
+  scheduler: TaskScheduler;
+  store: ScheduledTaskStore;
+  now?: () => number;
+}
+
+/** Lets the agent of a local conversation plan how that conversation goes on, and nothing else. */
+export function createScheduleToolHost({
+  scheduler,
+  store,
+  now = Date.now,
+}: ScheduleToolHostOptions): ScheduleToolHost {
+  const ownedTasks = (context: ScheduleToolContext) =>
+    store.listTasks(true).filter((task) => isOwned(task, context));
+  return {
+    async create(input, context, signal) {
+      authorize(context, signal);
+      scheduler.assertAvailable();
+      if (context.scheduledRunId !== undefined || context.mode === "plan") {
+        throw new Error(t("Este turno não pode criar agendamentos.", "This turn cannot create schedules."));
+      }
+      const at = now();
+      const task = store.saveTask(followUp(input, context, at), at);
+      await scheduler.reschedule();
+      return { task };
+    },
+
+    async list(context, signal) {
+      authorize(context, signal);
+      const tasks = ownedTasks(context);
+      const ids = new Set(tasks.map(({ id }) => id));
+      return { tasks, runs: store.listRuns().filter(({ taskId }) => ids.has(taskId)) };
+    },
+
+    async cancel(id, context, signal) {
+      authorize(context, signal);
+      if (!scheduler.ownsLock) {
+        throw new Error(t("Os agendamentos ainda não estão prontos.", "Scheduling is not ready."));
+      }
+      const task = ownedTasks(context).find((owned) => owned.id === id);
+      if (!task) {
+        throw new Error(
+          t("Agendamento não encontrado nesta conversa.", "Schedule not found in this conversation."),
+        );
+      }
+      if (task.deletedAt === undefined) store.deleteTask(id, task.revision, now());
+      await scheduler.reschedule();
+      for (const run of store.listRuns(id).filter(isActiveScheduledRun)) await scheduler.cancelRun(run.id);
+      return { cancelled: true, id };
+    },
+  };
+}
+
+function authorize({ sessionId, cwd }: ScheduleToolContext, signal: AbortSignal): void {
+  if (signal.aborted) {
+    throw new Error(t("A operação de agendamento foi cancelada.", "The scheduling operation was cancelled."));
+  }
+  const entry = getEntry(sessionId);
+  if (entry && !entry.subagent && !entry.harness && isSameProject(entry.cwd, cwd)) return;
+  throw new Error(
+    t("A conversa não pode acessar estes agendamentos.", "This conversation cannot access these schedules."),
+  );
+}
+
+const isOwned = (task: ScheduledTask, { sessionId, cwd }: ScheduleToolContext) =>
+  task.ownerSessionId === sessionId &&
+  task.targetSessionId === sessionId &&
+  isSameProject(task.projectPath, cwd);
+
+function followUp(input: ScheduleToolInput, context: ScheduleToolContext, now: number): ScheduledTaskInput {
+  const { prompt, title = prompt.slice(0, MAX_NAME), timezone = systemTimezone() } = input;
+  const { sessionId, cwd, model, permissionMode } = context;
+  return {
+    ...{ name: title, prompt, projectPath: cwd, model, permissionMode, timezone, enabled: true },
+    ...{ ownerSessionId: sessionId, targetSessionId: sessionId },
+    ...("delayMinutes" in input
+      ? { schedule: { frequency: "once", runAt: now + input.delayMinutes * MINUTE_MS } }
+      : {
+          schedule: { frequency: "interval", minutes: input.intervalMinutes, anchorAt: now },
+          maxRuns: input.maxRuns,
+        }),
+  };
+}
+
+const systemTimezone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone;

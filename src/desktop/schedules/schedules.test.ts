@@ -1,0 +1,119 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { BridgeServices } from "../../host/bridge/bridge-services.ts";
+import type { Subsystem } from "../../host/bridge/subsystem.ts";
+import type { ScheduleToolContext } from "../../host/tools/schedule.ts";
+import { setLanguage } from "../../shared/language/ui-language.ts";
+import type { ScheduledTask, ScheduledTaskInput } from "../../shared/schedules/scheduled-tasks.ts";
+import { createFakeShell } from "../../shell/fake-shell.ts";
+import { schedules } from "./schedules.ts";
+
+let root: string;
+let shop: string;
+let rooms: Subsystem;
+beforeEach(async () => {
+  setLanguage("en");
+  root = mkdtempSync(join(tmpdir(), "schedules-"));
+  process.env.VORQ_STORE_ROOT = root;
+  shop = join(root, "shop");
+  mkdirSync(shop);
+  const entry = { cwd: shop, title: "Shop" };
+  const subagent = { runId: "r", parentSessionId: "s", parentTurnId: "t" };
+  writeFileSync(
+    join(root, "sessions.json"),
+    JSON.stringify({ s: entry, other: entry, child: { ...entry, subagent }, moved: { ...entry, cwd: root } }),
+  );
+  const host = {
+    async startScheduledRun(_: unknown, onTurn: (id: string) => unknown) {
+      await onTurn("turn");
+      return { sessionId: "s", turnId: "turn", accepted: true };
+    },
+    cancelScheduledRun: async () => true,
+  } as unknown as BridgeServices;
+  rooms = schedules({ host, shell: createFakeShell(), tell: () => {} });
+  await rooms.start?.();
+  onTestFinished(async () => {
+    await rooms.dispose?.();
+    delete process.env.VORQ_STORE_ROOT;
+    rmSync(root, { recursive: true });
+  });
+});
+
+type Name = "preview" | "list" | "runs" | "save" | "delete" | "setEnabled" | "runNow" | "cancelRun";
+const ask = async (name: Name, params: object = {}) =>
+  rooms.requests?.[`app/schedules/${name}`]?.({ ...params }, {}, {}) as unknown;
+
+const input: ScheduledTaskInput = {
+  ...{ name: "n", prompt: "look", projectPath: null, model: "", permissionMode: "auto", timezone: "UTC" },
+  ...{ enabled: true, schedule: { frequency: "daily", hour: 9, minute: 0 } },
+};
+
+test("the person plans, runs and stops tasks", async () => {
+  const { task } = (await ask("save", { input })) as { task: ScheduledTask };
+  expect(rooms.keepsAlive?.()).toBe(true);
+  await ask("runNow", { id: task.id, revision: 1 });
+  await vi.waitFor(async () =>
+    expect(await ask("runs", { taskId: task.id })).toMatchObject({
+      runs: [{ status: "running", sessionId: "s" }],
+    }),
+  );
+  expect(await rooms.take?.("agent/cancel", { sessionId: "s" })).toEqual({});
+  expect(await rooms.take?.("agent/cancel", { sessionId: "s" })).toBeUndefined();
+  expect(await ask("list")).toMatchObject({
+    ...{ tasks: [{ id: task.id }], runs: [{ status: "cancelled" }], schedulerError: null },
+  });
+  const refused: [Name, object, string][] = [
+    ["setEnabled", { enabled: "true" }, "Invalid schedule enabled state"],
+    ["setEnabled", { enabled: true, id: " " }, "Invalid schedule identifier"],
+    ["delete", { id: task.id, revision: 1.5 }, "Invalid schedule revision"],
+    ["runs", { taskId: "x".repeat(513) }, "Invalid schedule identifier"],
+    ["preview", { schedule: input.schedule, timezone: "+01:00" }, "valid timezone"],
+  ];
+  for (const [name, params, reason] of refused) await expect(ask(name, params), name).rejects.toThrow(reason);
+  await ask("delete", { id: task.id, revision: 1 });
+  expect(rooms.keepsAlive?.()).toBe(false);
+});
+
+const context: ScheduleToolContext = {
+  ...{ sessionId: "s", turnId: "t", cwd: "", model: "m", mode: "build", permissionMode: "accept-files" },
+};
+const tools = () => {
+  if (!rooms.tools?.schedules) throw new Error("The agent has no schedules.");
+  return rooms.tools.schedules;
+};
+const { signal } = new AbortController();
+
+test("an agent plans how its own conversation goes on, and sees nothing else", async () => {
+  const mine = { ...context, cwd: shop };
+  await ask("save", { input });
+  const once = { prompt: "look again", delayMinutes: 1 };
+  const { task } = (await tools().create(once, mine, signal)) as { task: ScheduledTask };
+  expect(task).toMatchObject({
+    ...{ name: "look again", projectPath: shop, model: "m", permissionMode: "accept-files", maxRuns: 1 },
+    ...{ ownerSessionId: "s", targetSessionId: "s", schedule: { runAt: task.createdAt + 60_000 } },
+  });
+  expect(await tools().list(mine, signal)).toEqual({ tasks: [task], runs: [] });
+  expect(await tools().list({ ...mine, sessionId: "other" }, signal)).toEqual({ tasks: [], runs: [] });
+  await expect(tools().cancel(task.id, { ...mine, sessionId: "other" }, signal)).rejects.toThrow(
+    "Schedule not found in this conversation",
+  );
+  for (const change of [{ sessionId: "child" }, { sessionId: "moved" }, { sessionId: "gone" }]) {
+    await expect(tools().list({ ...mine, ...change }, signal)).rejects.toThrow(
+      "cannot access these schedules",
+    );
+  }
+  await expect(tools().create(once, { ...mine, scheduledRunId: "r" }, signal)).rejects.toThrow(
+    "cannot create",
+  );
+  expect(await tools().cancel(task.id, mine, signal)).toEqual({ cancelled: true, id: task.id });
+  expect(await tools().list(mine, signal)).toMatchObject({ tasks: [{ id: task.id, enabled: false }] });
+});
+
+test("what would go on in a deleted conversation is paused", async () => {
+  const repeated = { prompt: "look again", intervalMinutes: 5, maxRuns: 3 };
+  await tools().create(repeated, { ...context, cwd: shop }, signal);
+  await rooms.keeper?.forget("s");
+  expect(await ask("list")).toMatchObject({ tasks: [{ enabled: false, remainingRuns: 3 }] });
+});

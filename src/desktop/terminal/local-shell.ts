@@ -1,0 +1,41 @@
+import { existsSync, statSync } from "node:fs";
+import { homedir } from "node:os";
+
+/** A program that stands in a terminal, and what it gets to start with. */
+export interface ShellCommand {
+  program: string;
+  words: string[];
+  /** Where its process runs. */
+  folder: string;
+  environment: Record<string, string>;
+}
+
+const ZSH = "/bin/zsh";
+
+/** The person's own shell, in the wanted folder or, when that is none, at home. */
+export function localShell(
+  wanted: string | undefined,
+  { platform = process.platform, environment = process.env } = {},
+): ShellCommand {
+  return {
+    program: shellProgram(platform, environment),
+    // Elsewhere whoever began the desktop has logged in already.
+    words: platform === "darwin" ? ["-l"] : [],
+    folder: wanted && isFolder(wanted) ? wanted : homedir(),
+    environment: terminalEnvironment(environment),
+  };
+}
+
+function shellProgram(platform: NodeJS.Platform, { COMSPEC, SHELL }: NodeJS.ProcessEnv): string {
+  if (platform === "win32") return COMSPEC || "powershell.exe";
+  return SHELL || (existsSync(ZSH) ? ZSH : "/bin/sh");
+}
+
+function terminalEnvironment(environment: NodeJS.ProcessEnv): Record<string, string> {
+  const own = Object.entries(environment).flatMap(([name, value]) =>
+    value === undefined ? [] : [[name, value]],
+  );
+  return { ...Object.fromEntries(own), TERM: "xterm-256color", COLORTERM: "truecolor" };
+}
+
+const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;

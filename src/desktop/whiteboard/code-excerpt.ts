@@ -1,0 +1,60 @@
+import { realpathSync, statSync } from "node:fs";
+import { isAbsolute, relative, resolve, sep } from "node:path";
+import { readBoundedFile } from "../../host/files/bounded-read.ts";
+import { t } from "../../shared/language/ui-language.ts";
+import { parseWhiteboardPath, WhiteboardError } from "../../shared/whiteboard/whiteboard-document.ts";
+
+const MAX_BYTES = 262_144;
+const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/;
+
+/** The text of a file that lies in the folder, also when one follows its links. */
+export function readCodeExcerpt(folder: string, name: unknown): { path: string; text: string } {
+  const path = parseWhiteboardPath(name);
+  try {
+    const target = resolveCodeReference(folder, path);
+    const bytes = readBoundedFile(target.path, ({ size }) => isShort(size), { followLinks: false });
+    // Somebody may have put another file there in between.
+    const isSame = resolveCodeReference(folder, path).revision === target.revision;
+    if (!bytes || !isSame) throw new WhiteboardError("unavailable");
+    return { path, text: decoded(bytes) };
+  } catch (error) {
+    throw error instanceof WhiteboardError ? error : new WhiteboardError("unavailable");
+  }
+}
+
+/** Where the file really lies, and what tells it from any other one and from itself after a change. */
+function resolveCodeReference(folder: string, name: string): { path: string; revision: string } {
+  const root = realpathSync.native(folder);
+  const path = realpathSync.native(resolve(root, name));
+  const way = relative(root, path);
+  const isInside = way !== "" && way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+  const status = statSync(path, { bigint: true });
+  if (!isInside || !status.isFile()) throw new WhiteboardError("unavailable");
+  const { dev, ino, size, mtimeNs, ctimeNs } = status;
+  return { path, revision: [path, dev, ino, size, mtimeNs, ctimeNs].join("\0") };
+}
+
+function isShort(size: number): boolean {
+  if (size > MAX_BYTES) throw notShown();
+  return true;
+}
+
+function decoded(bytes: Buffer): string {
+  let text: string;
+  try {
+    text = new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+  } catch {
+    throw notShown();
+  }
+  if (CONTROL_CHARACTERS.test(text)) throw notShown();
+  return text;
+}
+
+const notShown = () =>
+  new WhiteboardError(
+    "invalid",
+    t(
+      "A prévia exige um arquivo de texto UTF-8 de até 256 KiB.",
+      "Source previews require a UTF-8 text file of 256 KiB or less.",
+    ),
+  );

@@ -1,0 +1,30 @@
+import { statSync } from "node:fs";
+import { isAbsolute } from "node:path";
+import { scheduledWorkspaceIdentity } from "../../host/bridge/request-params.ts";
+import type { SessionRegistryEntry } from "../../host/sessions/registry-entry.ts";
+import { getEntry } from "../../host/sessions/registry-store.ts";
+import { parseWhiteboardSessionId, WhiteboardError } from "../../shared/whiteboard/whiteboard-document.ts";
+
+export type WhiteboardAccess = ReturnType<typeof whiteboardAccess>;
+
+/** Who may see and change a board now: `isAccessible` tells of the signed-in account. */
+export function whiteboardAccess(isAccessible: (entry: SessionRegistryEntry) => boolean) {
+  /** Answers the session's folder; fails also when it is not the one that the caller works in. */
+  return (sessionId: unknown, cwd?: string): string => {
+    const entry = getEntry(parseWhiteboardSessionId(sessionId));
+    const isLocal = entry && !entry.harness && !entry.remote;
+    const isChild = entry?.subagent !== undefined || entry?.raw?.subagent !== undefined;
+    if (!isLocal || isChild) throw new WhiteboardError("unavailable");
+    const folder = workspaceIdentity(entry.cwd);
+    const isSame = cwd === undefined || workspaceIdentity(cwd) === folder;
+    if (!isSame || !isAccessible(entry)) throw new WhiteboardError("unavailable");
+    return folder;
+  };
+}
+
+/** Two folders are the same one exactly when their identities are equal; one that is gone has none. */
+function workspaceIdentity(folder: string): string {
+  const isFolder = isAbsolute(folder) && statSync(folder, { throwIfNoEntry: false })?.isDirectory();
+  if (!isFolder) throw new WhiteboardError("unavailable");
+  return scheduledWorkspaceIdentity(folder);
+}

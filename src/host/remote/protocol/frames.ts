@@ -1,0 +1,69 @@
+import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
+import { asRecord, asString } from "../../../shared/text/json-values.ts";
+
+// The desktop and a remote host talk in lines: one JSON record each, ended by a line feed.
+
+export interface RemoteRequestFrame {
+  id: string;
+  method: string;
+  params?: unknown;
+}
+
+/** The method of a frame that asks to give up another request. It is never answered. */
+export const CANCEL_METHOD = "$/cancel";
+
+export type RemoteResponseFrame =
+  { id: string; ok: true; result: unknown } | { id: string; ok: false; error: string };
+
+/** What a remote host tells every desktop that is connected to it. */
+export type RemoteRuntimeEvent =
+  | { type: "agent"; key: string; event: AgentEvent; turnId: string }
+  | { type: "session"; key: string; event: AgentEvent }
+  | { type: "adopted"; draftId: string; sessionId: string; turnId: string }
+  | { type: "sessions" };
+
+/** The answer to "remote/hello". */
+export interface RemoteIdentity {
+  protocolVersion: number;
+  runtimeVersion: string;
+  /** The attached folder, links resolved. */
+  root: string;
+  serverId: string;
+  workspaceId: string;
+  /** SHA-256 of the program that answers. */
+  runtimeBuild: string;
+  capabilities: string[];
+}
+
+/** One session of a remote host, with what became of the last turn that a desktop started there. */
+export interface RemoteSessionSummary {
+  sessionId: string;
+  title: string;
+  cwd: string;
+  model?: string;
+  running: boolean;
+  draftId?: string;
+  turnId?: string;
+  accepted?: true;
+  failed?: true;
+}
+
+export function readRuntimeEvent(value: unknown): RemoteRuntimeEvent | undefined {
+  const event = asRecord(value);
+  const has = (...names: string[]) => names.every((name) => asString(event?.[name]));
+  const isSound = () => {
+    switch (event?.type) {
+      case "sessions":
+        return true;
+      case "adopted":
+        return has("draftId", "sessionId", "turnId");
+      case "agent":
+        return has("key", "turnId") && asString(asRecord(event.event)?.type);
+      case "session":
+        return has("key") && asString(asRecord(event.event)?.type);
+      default:
+        return false;
+    }
+  };
+  return isSound() ? (value as RemoteRuntimeEvent) : undefined;
+}

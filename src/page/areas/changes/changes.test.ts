@@ -1,0 +1,62 @@
+import { expect, test } from "vitest";
+import { newSession } from "../../store/session.ts";
+import { turnsOf } from "../../store/turn.ts";
+import { readPatch } from "./patch.ts";
+import { editedFiles } from "./session-edits.ts";
+
+test("a patch becomes numbered lines, whatever they look like", () => {
+  const { lines, before, after, isBinary } = readPatch(`diff --git a/a b/a
+--- a/a
++++ b/a
+@@ -3,2 +3,2 @@ function
+ same
+--- old
++++ new
+\\ No newline at end of file
+diff --git a/b b/b
+deleted file mode 100644
+--- a/b
++++ /dev/null
+@@ -1 +0,0 @@
+-gone
+`);
+  expect(lines.map(({ kind, number, text }) => `${kind} ${number} ${text}`)).toEqual([
+    "same 3 same",
+    "removed 4 -- old",
+    "added 4 ++ new",
+    "gap 0 ",
+    "removed 1 gone",
+  ]);
+  expect([before, after]).toEqual(["same\n-- old\ngone", "same\n++ new"]);
+  expect(isBinary).toBe(false);
+  expect(readPatch("diff --git a/x b/x\nBinary files a/x and b/x differ\n")).toMatchObject({
+    lines: [],
+    isBinary: true,
+  });
+});
+
+test("the agent's edits are known by file, without those that were taken back", () => {
+  const session = newSession("d", "s", "/work/shop");
+  const edit = (path: string, after: string) => ({
+    kind: "tool" as const,
+    partId: after,
+    tool: { callId: after, name: "edit", args: {}, output: "", detail: { path, before: "", after } },
+  });
+  const request = (turnIndex: number) => ({
+    kind: "user" as const,
+    text: "",
+    partId: `u${turnIndex}`,
+    turnIndex,
+  });
+  session.turns.value = turnsOf([
+    ...[request(0), edit("/work/shop/a", "1"), edit("./b", "2"), edit("/work/shop/a", "3")],
+    ...[request(1), edit("/work/shop/c", "4")],
+  ]);
+  const last = session.turns.value[1];
+  if (last) last.isUndone.value = true;
+  const edits = editedFiles(session, "/work/shop");
+  expect([...edits].map(([path, steps]) => [path, steps.length])).toEqual([
+    ["a", 2],
+    ["b", 1],
+  ]);
+});

@@ -1,0 +1,92 @@
+import { type Signal, signal } from "@preact/signals";
+import type { CloudRepositoryManifest } from "../../../shared/cloud/cloud-repositories.ts";
+import type { CloudLifecycleAnswer, CloudManifestAnswer } from "../../../shared/cloud/cloud-requests.ts";
+import type { CloudSessionLifecycle } from "../../../shared/cloud/cloud-session.ts";
+import type { Host } from "../../host/bridge.ts";
+import type { Session } from "../../store/session.ts";
+import { granted } from "./state.ts";
+
+/** The computer of one session, as the service told it last. */
+export interface Computer {
+  readonly lifecycle: Signal<CloudSessionLifecycle | null>;
+  readonly manifest: Signal<CloudRepositoryManifest | null>;
+  /** "pending", "running", "failed" or whatever else the service says. */
+  readonly setup: Signal<string>;
+  /** Repositories that are being cloned, and those whose changes are on their way. */
+  readonly cloning: Signal<readonly number[]>;
+  readonly pushing: Signal<readonly number[]>;
+  read(): Promise<void>;
+  suspend(): Promise<void>;
+  resume(): Promise<void>;
+  clone(repositoryId: number, ref: string | null): Promise<void>;
+  dismiss(repositoryId: number): Promise<void>;
+  createPullRequest(repositoryId: number): Promise<void>;
+}
+
+const computers = new WeakMap<Session, Computer>();
+
+export function computerOf(host: Host, session: Session): Computer {
+  let computer = computers.get(session);
+  if (!computer) {
+    computer = createComputer(host, session);
+    computers.set(session, computer);
+  }
+  return computer;
+}
+
+function createComputer(host: Host, session: Session): Computer {
+  const lifecycle = signal<CloudSessionLifecycle | null>(null);
+  const manifest = signal<CloudRepositoryManifest | null>(null);
+  const setup = signal("");
+  const cloning = signal<readonly number[]>([]);
+  const pushing = signal<readonly number[]>([]);
+  const place = () => ({ sessionId: session.id.peek() ?? "" });
+
+  const takeLifecycle = (answer: CloudLifecycleAnswer) => {
+    lifecycle.value = granted(answer).lifecycle;
+  };
+  const takeManifest = (answer: CloudManifestAnswer) => {
+    setup.value = answer.environmentSetupStatus ?? "";
+    manifest.value = granted(answer).manifest;
+  };
+  /** Also when the change was refused, the service tells what there is. */
+  const changed = <Answer extends { ok: boolean; manifest?: CloudRepositoryManifest }>(answer: Answer) => {
+    if (answer.manifest) manifest.value = answer.manifest;
+    granted(answer);
+  };
+  const during = async (busy: Signal<readonly number[]>, id: number, act: () => Promise<unknown>) => {
+    busy.value = [...busy.peek(), id];
+    try {
+      await act();
+    } finally {
+      busy.value = busy.peek().filter((other) => other !== id);
+    }
+  };
+  const readManifest = async () => takeManifest(await host.request("app/sandbox/repositories", place()));
+
+  return {
+    lifecycle,
+    manifest,
+    setup,
+    cloning,
+    pushing,
+    async read() {
+      takeLifecycle(await host.request("app/sandbox/lifecycle", place()));
+      await readManifest();
+    },
+    suspend: async () => takeLifecycle(await host.request("app/sandbox/suspend", place())),
+    resume: async () => takeLifecycle(await host.request("app/sandbox/resume", place())),
+    clone: (repositoryId, ref) =>
+      during(cloning, repositoryId, async () => {
+        const clone = { repositoryId, ...(ref && { ref }) };
+        changed(await host.request("app/sandbox/clone", { ...place(), clone }));
+      }),
+    dismiss: async (repositoryId) =>
+      changed(await host.request("app/sandbox/repository/dismiss", { ...place(), repositoryId })),
+    createPullRequest: (repositoryId) =>
+      during(pushing, repositoryId, async () => {
+        granted(await host.request("app/sandbox/createPullRequest", { ...place(), repositoryId }));
+        await readManifest();
+      }),
+  };
+}

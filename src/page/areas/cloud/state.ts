@@ -1,0 +1,130 @@
+import { batch, type Signal, signal } from "@preact/signals";
+import {
+  CLOUD_ENVIRONMENT_REPOSITORY_LIMIT,
+  type CloudEnvironment,
+  type CloudEnvironmentList,
+  type CloudEnvironmentRepository,
+} from "../../../shared/cloud/cloud-environments.ts";
+import type {
+  SandboxGitHubConnection,
+  SandboxGitHubRepository,
+} from "../../../shared/cloud/cloud-repositories.ts";
+import type { Host } from "../../host/bridge.ts";
+import type { Session } from "../../store/session.ts";
+import { texts } from "./texts.ts";
+
+const CONNECTION_POLL_MS = 3000;
+
+/** What the account has in the cloud, wherever it is shown. */
+export interface CloudAccount {
+  readonly environments: Signal<CloudEnvironmentList>;
+  /** Null: no GitHub account is connected. Undefined until it was asked for. */
+  readonly connection: Signal<SandboxGitHubConnection | null | undefined>;
+  /** The person is in the browser to connect the account. */
+  readonly isConnecting: Signal<boolean>;
+  read(): Promise<void>;
+  /** Has the service ask GitHub anew. */
+  refresh(): Promise<void>;
+  /** Opens GitHub's page and waits until the connection is there, or somebody sets `isConnecting` back. */
+  connect(): Promise<void>;
+  find(repositoryId: number): SandboxGitHubRepository | undefined;
+  nameOf(repositoryId: number): string;
+}
+
+const accounts = new WeakMap<Host, CloudAccount>();
+
+export function cloudAccount(host: Host): CloudAccount {
+  let account = accounts.get(host);
+  if (!account) {
+    account = createAccount(host);
+    accounts.set(host, account);
+  }
+  return account;
+}
+
+/** The answer, if the service has not refused it. */
+export function granted<Answer extends { ok: boolean }>(answer: Answer): Extract<Answer, { ok: true }> {
+  if (answer.ok) return answer as Extract<Answer, { ok: true }>;
+  throw new Error((answer as { error?: string }).error ?? texts.connectionFailed());
+}
+
+function createAccount(host: Host): CloudAccount {
+  const environments = signal<CloudEnvironmentList>({
+    maxRepositories: CLOUD_ENVIRONMENT_REPOSITORY_LIMIT,
+    environments: [],
+  });
+  const connection = signal<SandboxGitHubConnection | null | undefined>(undefined);
+  const isConnecting = signal(false);
+
+  const readConnection = async (how: { refresh?: boolean; verify?: boolean } = {}) => {
+    const answer = granted(await host.request("app/sandbox/github", how));
+    connection.value = answer.connection ?? null;
+    return answer;
+  };
+
+  const find = (id: number) => connection.value?.repositories.find(({ repositoryId }) => repositoryId === id);
+
+  return {
+    environments,
+    connection,
+    isConnecting,
+    find,
+    async read() {
+      const [list] = await Promise.all([host.request("app/environments/list"), readConnection()]);
+      environments.value = granted(list);
+    },
+    async refresh() {
+      const { refreshError } = await readConnection({ refresh: true, verify: true });
+      if (refreshError) throw new Error(refreshError);
+    },
+    async connect() {
+      const before = connection.peek()?.syncedAt;
+      granted(await host.request("app/sandbox/github/connect"));
+      isConnecting.value = true;
+      while (isConnecting.peek()) {
+        await new Promise((resolve) => setTimeout(resolve, CONNECTION_POLL_MS));
+        // While the person is in the browser, one answer more or less does not matter.
+        await readConnection().catch(() => undefined);
+        const now = connection.peek();
+        if (now && now.syncedAt !== before) isConnecting.value = false;
+      }
+    },
+    nameOf(repositoryId) {
+      const found = find(repositoryId);
+      return found ? `${found.owner}/${found.repository}` : texts.unknownRepository(repositoryId);
+    },
+  };
+}
+
+/** With what a new session in the cloud begins. */
+export interface CloudChoice {
+  readonly environment: Signal<CloudEnvironment | null>;
+  readonly repositories: Signal<readonly CloudEnvironmentRepository[]>;
+  /** The environment's script has yet to run. */
+  readonly needsSetup: Signal<boolean>;
+  choose(environment: CloudEnvironment | null): void;
+}
+
+const choices = new WeakMap<Session, CloudChoice>();
+
+export function cloudChoice(session: Session): CloudChoice {
+  let choice = choices.get(session);
+  if (!choice) {
+    const environment = signal<CloudEnvironment | null>(null);
+    const repositories = signal<readonly CloudEnvironmentRepository[]>([]);
+    const needsSetup = signal(false);
+    choice = {
+      environment,
+      repositories,
+      needsSetup,
+      choose: (chosen) =>
+        batch(() => {
+          environment.value = chosen;
+          needsSetup.value = chosen?.setupScript != null;
+          if (chosen) repositories.value = chosen.repositories;
+        }),
+    };
+    choices.set(session, choice);
+  }
+  return choice;
+}

@@ -1,0 +1,240 @@
+import type { ComponentType } from "preact";
+import { useEffect, useRef, useState } from "preact/hooks";
+import type { RemoteWorkspace } from "../../../shared/remote/remote-workspace.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { Failure, useAction } from "../../ui/action.tsx";
+import { secondClock } from "../../ui/clock.ts";
+import { copyText } from "../../ui/copy.ts";
+import { Field, Pick } from "../../ui/field.tsx";
+import { Icon } from "../../ui/icons.tsx";
+import { Loaded } from "../../ui/loaded.tsx";
+import { Mark } from "../../ui/mark.tsx";
+import { elapsedText } from "../../ui/times.ts";
+import { type Connecting, type HostDraft, hostConnection, targetOf } from "./state.ts";
+import { steps, texts } from "./texts.ts";
+import { ToolChoice } from "./tool-choice.tsx";
+import "./remote.css";
+
+interface ConnectProps {
+  /** How this place writes what stands above the rest. */
+  heading: ComponentType<{ title: string }>;
+  done: (workspace: RemoteWorkspace) => void;
+  close: () => void;
+}
+
+/** From what the person knows of a host to a folder that an agent can work in. */
+export function ConnectHost({ heading: Heading, done, close }: ConnectProps) {
+  const connection = hostConnection(useWorkbench().host);
+  const { draft, connecting, problem, cancel } = connection;
+  const connect = async () => {
+    const workspace = await connection.connect();
+    if (workspace) done(workspace);
+  };
+  const attempt = connecting.value;
+  const { address } = draft.value;
+  if (attempt) {
+    return (
+      <div class="connect-host">
+        <Heading title={texts.connecting(address)} />
+        <Progress attempt={attempt} />
+        <div class="actions">
+          <span class="dim grow">{texts.firstTime()}</span>
+          <button type="button" class="button quiet" onClick={cancel}>
+            {texts.cancel()}
+          </button>
+        </div>
+      </div>
+    );
+  }
+  if (problem.value !== null) {
+    return (
+      <div class="connect-host">
+        <Heading title={texts.failed(address)} />
+        <Failure message={problem.value} />
+        <Help reason={problem.value} tryAgain={connect} />
+      </div>
+    );
+  }
+  return (
+    <div class="connect-host">
+      <Heading title={texts.connectTo()} />
+      <HostForm connect={connect} close={close} />
+    </div>
+  );
+}
+
+function HostForm({ connect, close }: { connect: () => void; close: () => void }) {
+  const { host } = useWorkbench();
+  const { draft, change, readCandidates } = hostConnection(host);
+  const { run, problem } = useAction();
+  const [hasOwnKey, setOwnKey] = useState(draft.value.keyFile !== "");
+  const form = useRef<HTMLFormElement>(null);
+  useEffect(() => {
+    void run(readCandidates);
+    form.current?.querySelector<HTMLInputElement>("input.text-field")?.focus();
+  }, []);
+  const { kind, address, root } = draft.value;
+  const names = { ssh: texts.host(), docker: texts.container(), wsl: texts.distribution() };
+  const kinds: [HostDraft["kind"], string][] = [
+    ["ssh", "SSH"],
+    ["docker", texts.container()],
+  ];
+  if (host.bootstrap.platform === "win32") kinds.push(["wsl", "WSL"]);
+  return (
+    <form
+      ref={form}
+      onSubmit={(event) => {
+        event.preventDefault();
+        connect();
+      }}
+    >
+      <div class="host-form">
+        <Field label={texts.kind()}>
+          {(id) => <Pick labelledBy={id} choices={kinds} chosen={kind} choose={(kind) => change({ kind })} />}
+        </Field>
+        <TextField label={names[kind]} field="address" {...(kind === "ssh" && { help: texts.hostHelp() })} />
+        {kind === "docker" && (
+          <TextField label={texts.context()} field="context" help={texts.contextHelp()} />
+        )}
+        {kind === "ssh" && hasOwnKey && (
+          <TextField label={texts.keyFile()} field="keyFile" help={texts.keyHelp()} />
+        )}
+        <TextField label={texts.folder()} field="root" />
+        <ToolChoice />
+      </div>
+      <Failure message={problem} />
+      <div class="actions">
+        {kind === "ssh" && !hasOwnKey && (
+          <button type="button" class="button" onClick={() => setOwnKey(true)}>
+            {texts.otherKey()}
+          </button>
+        )}
+        <span class="grow" />
+        <button type="button" class="button quiet" onClick={close}>
+          {texts.cancel()}
+        </button>
+        <button type="submit" class="button main" disabled={address.trim() === "" || root.trim() === ""}>
+          {texts.connect()}
+        </button>
+      </div>
+    </form>
+  );
+}
+
+interface TextFieldProps {
+  label: string;
+  field: "address" | "context" | "keyFile" | "root";
+  help?: string;
+}
+
+function TextField({ label, field, help }: TextFieldProps) {
+  const { draft, change } = hostConnection(useWorkbench().host);
+  return (
+    <Field label={label} {...(help && { help })}>
+      {(id) => (
+        <input
+          class="text-field"
+          autocomplete="off"
+          spellcheck={false}
+          aria-labelledby={id}
+          value={draft.value[field]}
+          onInput={({ currentTarget: { value } }) => change({ [field]: value })}
+        />
+      )}
+    </Field>
+  );
+}
+
+/** The host says in words where it is; what it has not said yet is still to come. */
+function Progress({ attempt }: { attempt: Connecting }) {
+  const { hosts } = useWorkbench();
+  const told = hosts.workspaces.value.find(({ status }) => status === "connecting")?.progress;
+  const names = [steps.reach(), steps.check(), steps.start()];
+  const isConnected = hosts.workspaces.value.some(
+    ({ status, target }) =>
+      status === "connected" && JSON.stringify(target) === JSON.stringify(attempt.target),
+  );
+  if (isConnected) names.push(texts.taking());
+  const current = isConnected ? names.length - 1 : Math.max(0, names.indexOf(told ?? ""));
+  return (
+    <ol class="connect-steps" aria-live="polite">
+      {names.map((name, index) => (
+        <li key={name} aria-current={index === current ? "step" : undefined}>
+          {index < current ? <Icon name="check" /> : <Mark state={index === current ? "runs" : "idle"} />}
+          <span class="grow">{name}</span>
+          {index === current && (
+            <span class="faint number">{elapsedText(secondClock.value - attempt.startedAt)}</span>
+          )}
+        </li>
+      ))}
+    </ol>
+  );
+}
+
+/** The one step that helps, where there is one. */
+function Help({ reason, tryAgain }: { reason: string; tryAgain: () => void }) {
+  const workbench = useWorkbench();
+  const { draft, problem } = hostConnection(workbench.host);
+  const [isTerminalOpen, setTerminalOpen] = useState(false);
+  const target = targetOf(draft.value);
+  const terminal = workbench.areas.find((area) => area.kind === "panel" && area.id === "terminal");
+  const isUnknown = target.kind === "ssh" && reason.includes("Host key verification failed");
+  const isRefused = target.kind === "ssh" && reason.includes("Permission denied");
+  const change = () => {
+    problem.value = null;
+  };
+  const command = isUnknown ? sshCommand(target) : "";
+  return (
+    <>
+      {isUnknown && <p>{texts.unknownHost(target.host)}</p>}
+      {isUnknown && <code class="code">{command}</code>}
+      {isRefused && <p>{texts.refusedKey()}</p>}
+      {isTerminalOpen && terminal?.kind === "panel" && (
+        <div class="host-terminal">
+          <Loaded load={terminal.load} props={{ session: workbench.sessions.draft() }} />
+        </div>
+      )}
+      <div class="actions">
+        {isUnknown && terminal && !isTerminalOpen && (
+          <button
+            type="button"
+            class="button main"
+            onClick={() => {
+              void copyText(command);
+              setTerminalOpen(true);
+            }}
+          >
+            <Icon name="terminal" />
+            {texts.openTerminal()}
+          </button>
+        )}
+        {isRefused && (
+          <button
+            type="button"
+            class="button main"
+            onClick={() => {
+              draft.value = { ...draft.peek(), keyFile: draft.peek().keyFile || "~/.ssh/" };
+              change();
+            }}
+          >
+            {texts.otherKey()}
+          </button>
+        )}
+        <button
+          type="button"
+          class={isRefused || (isUnknown && !isTerminalOpen) ? "button quiet" : "button main"}
+          onClick={tryAgain}
+        >
+          {texts.tryAgain()}
+        </button>
+        <button type="button" class="button" onClick={change}>
+          {texts.change()}
+        </button>
+      </div>
+    </>
+  );
+}
+
+function sshCommand({ user, host, port }: { user?: string; host: string; port?: number }): string {
+  return ["ssh", ...(port ? ["-p", port] : []), user ? `${user}@${host}` : host].join(" ");
+}

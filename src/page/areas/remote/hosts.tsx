@@ -1,0 +1,116 @@
+import { useEffect, useState } from "preact/hooks";
+import { type RemoteWorkspace, targetLabel } from "../../../shared/remote/remote-workspace.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { Failure, useAction } from "../../ui/action.tsx";
+import { Question } from "../../ui/dialog.tsx";
+import { remoteFolderName } from "../../ui/folders.ts";
+import { Icon } from "../../ui/icons.tsx";
+import type { MarkState } from "../../ui/mark.tsx";
+import { PageTop } from "../../ui/page-top.tsx";
+import { TaskRow } from "../../ui/task-row.tsx";
+import { ConnectHost } from "./connect-host.tsx";
+import { draftOf, emptyDraft, hostConnection } from "./state.ts";
+import { texts } from "./texts.ts";
+
+/** Where the person sees and ends connections to other hosts. */
+export default function Hosts() {
+  const { host, hosts } = useWorkbench();
+  const connection = hostConnection(host);
+  const { run, problem } = useAction();
+  const [isConnecting, setConnecting] = useState(connection.connecting.value !== null);
+  useEffect(() => void run(hosts.read), [hosts]);
+  const close = () => setConnecting(false);
+  const connectTo = (draft = emptyDraft()) => {
+    connection.problem.value = null;
+    connection.draft.value = draft;
+    setConnecting(true);
+  };
+  if (isConnecting) {
+    const Heading = ({ title }: { title: string }) => (
+      <PageTop title={title} up={{ title: texts.title(), go: close }} />
+    );
+    return <ConnectHost heading={Heading} done={close} close={close} />;
+  }
+  return (
+    <>
+      <PageTop title={texts.title()}>
+        <button type="button" class="button main" onClick={() => connectTo()}>
+          <Icon name="plus" />
+          {texts.connectTo()}
+        </button>
+      </PageTop>
+      <p class="dim lead">{texts.intro()}</p>
+      <Failure message={problem} />
+      {hosts.workspaces.value.length === 0 && <p class="faint">{texts.none()}</p>}
+      <ul>
+        {hosts.workspaces.value.map((workspace) => (
+          <HostRow key={workspace.id} workspace={workspace} takeAlong={() => connectTo(draftOf(workspace))} />
+        ))}
+      </ul>
+    </>
+  );
+}
+
+function HostRow({ workspace, takeAlong }: { workspace: RemoteWorkspace; takeAlong: () => void }) {
+  const { host } = useWorkbench();
+  const { run, problem } = useAction();
+  const [isForgetting, setForgetting] = useState(false);
+  const { id, status } = workspace;
+  const name = remoteFolderName(workspace);
+  const { mark, state } = conditionOf(workspace);
+  const isOn = status === "connected" || status === "connecting";
+  return (
+    <>
+      <TaskRow name={name} mark={mark} state={problem && status !== "error" ? problem : state}>
+        {isOn ? (
+          <button
+            type="button"
+            class="button"
+            onClick={() => run(() => host.request("app/remote/disconnect", { id }))}
+          >
+            {status === "connecting" ? texts.cancel() : texts.disconnect()}
+          </button>
+        ) : (
+          <button
+            type="button"
+            class="button quiet"
+            onClick={() => run(() => host.request("app/remote/reconnect", { id }))}
+          >
+            {texts.reconnect()}
+          </button>
+        )}
+        <button type="button" class="button" onClick={takeAlong}>
+          {texts.takeAlong()}
+        </button>
+        <button type="button" class="button" onClick={() => setForgetting(true)}>
+          {texts.forget()}
+        </button>
+      </TaskRow>
+      {isForgetting && (
+        <Question
+          title={texts.forgetTitle(name)}
+          close={() => setForgetting(false)}
+          yes={texts.forgetNow()}
+          act={() => void run(() => host.request("app/remote/forget", { id }))}
+        >
+          <p>{texts.forgetDetail()}</p>
+        </Question>
+      )}
+    </>
+  );
+}
+
+function conditionOf(workspace: RemoteWorkspace): { mark: MarkState; state: string } {
+  const { status, error, progress, target, root } = workspace;
+  const place = `${targetLabel(target)} · ${root}`;
+  switch (status) {
+    case "connected":
+      return { mark: "idle", state: `${texts.connected()} · ${place}` };
+    case "connecting":
+      return { mark: "runs", state: progress ?? texts.isConnecting() };
+    case "error":
+      return { mark: "failed", state: error ?? place };
+    case "disconnected":
+      return { mark: "idle", state: `${texts.disconnected()} · ${place}` };
+  }
+}

@@ -1,0 +1,42 @@
+import { useEffect, useState } from "preact/hooks";
+import { targetLabel } from "../../../shared/remote/remote-workspace.ts";
+import type { Session } from "../../store/session.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { useAction } from "../../ui/action.tsx";
+import { Mark } from "../../ui/mark.tsx";
+import { texts } from "./texts.ts";
+import "./remote.css";
+
+/** Most losses are mended before anybody would have read of them. */
+const TOLD_AFTER_MS = 2000;
+
+/** Why a session on another host has stopped telling anything. */
+export function LostHost({ session }: { session: Session }) {
+  const { host, hosts } = useWorkbench();
+  const { run } = useAction();
+  const workspace = hosts.workspaces.value.find(({ cwd }) => cwd === session.folder.value);
+  const isLost = workspace !== undefined && workspace.status !== "connected";
+  const [isTold, setTold] = useState(false);
+  useEffect(() => {
+    setTold(false);
+    const timer = isLost ? setTimeout(() => setTold(true), TOLD_AFTER_MS) : undefined;
+    return () => clearTimeout(timer);
+  }, [isLost]);
+  if (!isLost || !isTold) return null;
+  const { id, status, target, error, progress } = workspace;
+  return (
+    <div class="lost-host" role="status" title={error}>
+      <Mark state={status === "connecting" ? "runs" : "failed"} />
+      <span class="grow">{progress ?? texts.lost(targetLabel(target))}</span>
+      {status !== "connecting" && (
+        <button
+          type="button"
+          class="button quiet"
+          onClick={() => run(() => host.request("app/remote/reconnect", { id }))}
+        >
+          {texts.reconnect()}
+        </button>
+      )}
+    </div>
+  );
+}

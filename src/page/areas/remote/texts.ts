@@ -1,0 +1,90 @@
+import { CONNECTING_STEPS } from "../../../shared/remote/connecting-steps.ts";
+import { redrawn, text } from "../../ui/text.ts";
+
+export const steps = redrawn(CONNECTING_STEPS);
+
+export const texts = {
+  title: () => text("Hosts remotos", "Remote hosts"),
+  intro: () =>
+    text(
+      "Pastas em outros computadores, em contêineres e no WSL. O agente roda lá; a conversa aparece aqui.",
+      "Folders on other computers, in containers and in WSL. The agent runs there; the conversation shows here.",
+    ),
+  none: () => text("Nenhuma pasta remota ainda.", "No remote folders yet."),
+  way: () => text("Conectar a um host…", "Connect to a host…"),
+  connectTo: () => text("Conectar a um host", "Connect to a host"),
+  connecting: (host: string) => text(`Conectando a ${host}`, `Connecting to ${host}`),
+  failed: (host: string) => text(`Não foi possível conectar a ${host}`, `Could not connect to ${host}`),
+
+  kind: () => text("Tipo", "Kind"),
+  container: () => text("Contêiner", "Container"),
+  host: () => text("Host", "Host"),
+  hostHelp: () => text("usuario@host, com :porta se for outra", "user@host, with :port if it is another one"),
+  distribution: () => text("Distribuição", "Distribution"),
+  context: () => text("Contexto do Docker", "Docker context"),
+  contextHelp: () => text("Em branco: o que está em uso", "Blank: the one in use"),
+  folder: () => text("Pasta", "Folder"),
+  otherKey: () => text("Usar outra chave…", "Use another key…"),
+  keyFile: () => text("Arquivo da chave", "Key file"),
+  keyHelp: () =>
+    text(
+      "O cliente ssh deste computador a lê; ela não sai daqui.",
+      "The ssh client here reads it; it stays here.",
+    ),
+
+  take: () => text("Levar deste computador", "Take along from this computer"),
+  takeHelp: () =>
+    text("O agente de lá só tem o que você levar.", "The agent there only has what you take along."),
+  connector: () => text("conector", "connector"),
+  plugin: () => text("plugin", "plugin"),
+  skill: () => text("habilidade", "skill"),
+  provider: () => text("provedor", "provider"),
+  withSecrets: () => text("Com as senhas e chaves deles", "With their passwords and keys"),
+  noAccess: () =>
+    text(
+      "Sem a conta nem a chave, o agente de lá só responde com um provedor próprio.",
+      "Without the account or the key, the agent there only answers with a provider of its own.",
+    ),
+
+  connect: () => text("Conectar", "Connect"),
+  cancel: () => text("Cancelar", "Cancel"),
+  firstTime: () =>
+    text(
+      "Na primeira vez o host baixa o que falta; pode levar alguns minutos.",
+      "The first time the host downloads what is missing; that can take a few minutes.",
+    ),
+  taking: () => text("Levando as ferramentas…", "Taking the tools along…"),
+  tryAgain: () => text("Tentar de novo", "Try again"),
+  change: () => text("Mudar os dados", "Change the details"),
+  unknownHost: (host: string) =>
+    text(
+      `Este computador ainda não conhece ${host}. Conecte uma vez pelo terminal, aceite a chave e tente de novo.`,
+      `This computer does not know ${host} yet. Connect once in a terminal, accept the key and try again.`,
+    ),
+  openTerminal: () => text("Copiar e abrir o terminal", "Copy and open the terminal"),
+  refusedKey: () =>
+    text(
+      "O host não aceitou nenhuma das chaves que o ssh ofereceu.",
+      "The host accepted none of the keys that ssh offered.",
+    ),
+
+  lost: (host: string) =>
+    text(
+      `Sem conexão com ${host}. O agente continua lá.`,
+      `No connection to ${host}. The agent goes on there.`,
+    ),
+  connected: () => text("Conectado", "Connected"),
+  isConnecting: () => text("Conectando…", "Connecting…"),
+  disconnected: () => text("Desconectado", "Disconnected"),
+  disconnect: () => text("Desconectar", "Disconnect"),
+  reconnect: () => text("Reconectar", "Reconnect"),
+  takeAlong: () => text("Levar ferramentas…", "Take tools along…"),
+  forget: () => text("Esquecer…", "Forget…"),
+  forgetTitle: (name: string) => text(`Esquecer ${name}?`, `Forget ${name}?`),
+  forgetDetail: () =>
+    text(
+      "As sessões desta pasta deixam de abrir aqui. Nada é apagado no host.",
+      "Sessions of this folder no longer open here. Nothing is deleted on the host.",
+    ),
+  forgetNow: () => text("Esquecer", "Forget"),
+};

@@ -1,0 +1,172 @@
+import { useEffect, useId } from "preact/hooks";
+import {
+  isActiveScheduledRun,
+  type ScheduledRun,
+  type ScheduledTask,
+} from "../../../shared/schedules/scheduled-tasks.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { Failure, useAction } from "../../ui/action.tsx";
+import { minuteClock } from "../../ui/clock.ts";
+import { Toggle } from "../../ui/field.tsx";
+import { Icon } from "../../ui/icons.tsx";
+import { PageTop } from "../../ui/page-top.tsx";
+import { TaskRow } from "../../ui/task-row.tsx";
+import { useKnownSession, useRunMark } from "./run-list.tsx";
+import { type ScheduleList, scheduleList } from "./state.ts";
+import { TaskForm } from "./task-form.tsx";
+import { lastText, stateText, texts } from "./texts.ts";
+import "./schedules.css";
+
+const NEW = "new";
+
+/** What the agent does by itself: all tasks, or the one that is opened. */
+export function Schedules() {
+  const { go, host } = useWorkbench();
+  const list = scheduleList(host);
+  useEffect(() => list.watch(), [list]);
+  const place = go.place.value;
+  const page = place.tab === "schedules" ? place.page : undefined;
+  const tasks = list.tasks.value;
+  const opened = tasks?.find(({ id }) => id === page);
+  return (
+    <div class="form schedules" data-region>
+      {tasks && (opened || page === NEW) ? (
+        <TaskForm key={page} list={list} {...(opened && { known: opened })} />
+      ) : (
+        <Tasks list={list} />
+      )}
+    </div>
+  );
+}
+
+function Tasks({ list }: { list: ScheduleList }) {
+  const { go } = useWorkbench();
+  const tasks = list.tasks.value;
+  const isDone = ({ completedAt }: ScheduledTask) => completedAt !== undefined;
+  const rows = (shown: readonly ScheduledTask[]) => (
+    <ul>
+      {shown.map((task) => (
+        <Row key={task.id} task={task} last={list.runs.value.find(({ taskId }) => taskId === task.id)} />
+      ))}
+    </ul>
+  );
+  return (
+    <>
+      <PageTop title={texts.title()}>
+        <button type="button" class="button main" onClick={() => go.toTab("schedules", NEW)}>
+          <Icon name="plus" />
+          {texts.add()}
+        </button>
+      </PageTop>
+      <p class="dim lead">{tasks?.length === 0 ? texts.empty() : texts.intro()}</p>
+      <Failure message={list.problem.value} />
+      {tasks && rows(tasks.filter((task) => !isDone(task)))}
+      {tasks?.some(isDone) && (
+        <>
+          <h2>{texts.done()}</h2>
+          {rows(tasks.filter(isDone))}
+        </>
+      )}
+    </>
+  );
+}
+
+function Row({ task, last }: { task: ScheduledTask; last: ScheduledRun | undefined }) {
+  const { go, host } = useWorkbench();
+  const { run, problem } = useAction();
+  const label = useId();
+  const mark = useRunMark(last);
+  const { id, revision, name, enabled, completedAt } = task;
+  return (
+    <>
+      <TaskRow
+        name={name}
+        id={label}
+        mark={mark}
+        state={
+          <>
+            {stateText(task, minuteClock.value)} · <LastRun run={last} />
+          </>
+        }
+        isOff={!enabled}
+      >
+        <NextStep task={task} last={last} run={run} />
+        {completedAt === undefined && (
+          <Toggle
+            labelledBy={label}
+            isOn={enabled}
+            turn={(isOn) =>
+              void run(() => host.request("app/schedules/setEnabled", { id, revision, enabled: isOn }))
+            }
+          />
+        )}
+        <button
+          type="button"
+          class="button only-icon"
+          aria-label={texts.openNamed(name)}
+          title={texts.openNamed(name)}
+          onClick={() => go.toTab("schedules", id)}
+        >
+          <Icon name="right" />
+        </button>
+      </TaskRow>
+      <Failure message={problem} />
+    </>
+  );
+}
+
+/** How it went last, and the way to the session where that can be read. */
+function LastRun({ run }: { run: ScheduledRun | undefined }) {
+  const { go } = useWorkbench();
+  const sessionId = useKnownSession(run);
+  if (sessionId === undefined) return <>{lastText(run)}</>;
+  return (
+    <button
+      type="button"
+      class="last-run"
+      title={texts.openSession()}
+      onClick={() => go.toSession(sessionId)}
+    >
+      {lastText(run)}
+    </button>
+  );
+}
+
+interface NextStepProps {
+  task: ScheduledTask;
+  last: ScheduledRun | undefined;
+  run: (act: () => Promise<unknown>) => Promise<boolean>;
+}
+
+/** The one thing that the state of a task asks for. */
+function NextStep({ task: { id, revision }, last, run }: NextStepProps) {
+  const { go, host } = useWorkbench();
+  const sessionId = last?.sessionId;
+  if (last?.status === "needs-attention" && sessionId) {
+    return (
+      <button type="button" class="button quiet" onClick={() => go.toSession(sessionId)}>
+        {texts.answer()}
+      </button>
+    );
+  }
+  if (last && isActiveScheduledRun(last)) {
+    return (
+      <button
+        type="button"
+        class="button"
+        onClick={() => void run(() => host.request("app/schedules/cancelRun", { id: last.id }))}
+      >
+        {texts.stop()}
+      </button>
+    );
+  }
+  return (
+    <button
+      type="button"
+      class="button"
+      onClick={() => void run(() => host.request("app/schedules/runNow", { id, revision }))}
+    >
+      {texts.runNow()}
+    </button>
+  );
+}

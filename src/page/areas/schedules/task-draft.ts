@@ -1,0 +1,138 @@
+import {
+  MAX_SCHEDULE_RUNS,
+  type ScheduledTask,
+  type ScheduledTaskInput,
+  type TaskSchedule,
+} from "../../../shared/schedules/scheduled-tasks.ts";
+import type { PermissionMode } from "../../../shared/settings/settings.ts";
+
+const MINUTE_MS = 60_000;
+const HOUR = 60;
+/** Of an interval, in minutes. */
+export const UNITS = [1, 60, 1440] as const;
+const MAX_NAME = 200;
+
+/** A task as the form shows it. Numbers are texts while somebody writes them. */
+export interface TaskDraft {
+  /** The one that was seen last; absent for a new task. */
+  revision?: number;
+  name: string;
+  prompt: string;
+  projectPath: string | null;
+  targetSessionId: string | null;
+  model: string;
+  permissionMode: PermissionMode;
+  enabled: boolean;
+  timezone: string;
+  frequency: TaskSchedule["frequency"];
+  /** "2026-03-02T09:00", by the clock of this computer. */
+  day: string;
+  /** "09:00", by the clock of the task's time zone. */
+  time: string;
+  /** Of an hour. */
+  minute: string;
+  weekday: number;
+  every: string;
+  unit: (typeof UNITS)[number];
+  /** "" is no limit. */
+  maxRuns: string;
+}
+
+export const systemTimezone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone;
+
+const two = (value: number) => String(value).padStart(2, "0");
+
+/** What the field for a day and time shows for an instant. */
+function dayField(instant: number): string {
+  const date = new Date(instant);
+  const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join("-");
+  return `${day}T${two(date.getHours())}:${two(date.getMinutes())}`;
+}
+
+export function newDraft(
+  { projectPath, permissionMode }: Pick<TaskDraft, "projectPath" | "permissionMode">,
+  now = Date.now(),
+): TaskDraft {
+  return {
+    ...{ name: "", prompt: "", projectPath, targetSessionId: null, model: "", permissionMode },
+    ...{ enabled: true, timezone: systemTimezone(), frequency: "daily", time: "09:00", minute: "0" },
+    day: dayField((Math.floor(now / (HOUR * MINUTE_MS)) + 2) * HOUR * MINUTE_MS),
+    ...{ weekday: 1, every: "1", unit: HOUR, maxRuns: "" },
+  };
+}
+
+export function draftOf(task: ScheduledTask, now = Date.now()): TaskDraft {
+  const { schedule, maxRuns } = task;
+  const draft: TaskDraft = {
+    ...newDraft(task, now),
+    ...{ revision: task.revision, name: task.name, prompt: task.prompt, model: task.model },
+    ...{ targetSessionId: task.targetSessionId ?? null, enabled: task.enabled, timezone: task.timezone },
+    frequency: schedule.frequency,
+    maxRuns: maxRuns === undefined || schedule.frequency === "once" ? "" : String(maxRuns),
+  };
+  switch (schedule.frequency) {
+    case "once":
+      return { ...draft, day: dayField(schedule.runAt) };
+    case "interval": {
+      const unit = UNITS.findLast((size) => schedule.minutes % size === 0) ?? 1;
+      return { ...draft, unit, every: String(schedule.minutes / unit) };
+    }
+    case "hourly":
+      return { ...draft, minute: String(schedule.minute) };
+    case "daily":
+    case "weekly":
+      return {
+        ...draft,
+        time: `${two(schedule.hour)}:${two(schedule.minute)}`,
+        ...(schedule.frequency === "weekly" && { weekday: schedule.weekday }),
+      };
+  }
+}
+
+/** The schedule that the form describes. `previous` keeps an interval in its step as long as it stays the same. */
+export function scheduleOf(draft: TaskDraft, previous?: TaskSchedule, now = Date.now()): TaskSchedule {
+  const [hour = Number.NaN, minute = Number.NaN] = draft.time.split(":").map(Number);
+  switch (draft.frequency) {
+    case "once":
+      return { frequency: "once", runAt: new Date(draft.day).getTime() };
+    case "interval": {
+      const minutes = numberOf(draft.every) * draft.unit;
+      const isSame = previous?.frequency === "interval" && previous.minutes === minutes;
+      return { frequency: "interval", minutes, anchorAt: isSame ? previous.anchorAt : now };
+    }
+    case "hourly":
+      return { frequency: "hourly", minute: numberOf(draft.minute) };
+    case "daily":
+      return { frequency: "daily", hour, minute };
+    case "weekly":
+      return { frequency: "weekly", hour, minute, weekday: draft.weekday };
+  }
+}
+
+export function inputOf(draft: TaskDraft, known?: ScheduledTask): ScheduledTaskInput {
+  const { prompt, projectPath, model, permissionMode, timezone, targetSessionId, revision } = draft;
+  return {
+    ...(known && revision !== undefined && { id: known.id, revision }),
+    name: draft.name.trim() || nameFrom(prompt),
+    ...{ prompt, projectPath, model, permissionMode, timezone },
+    schedule: scheduleOf(draft, known?.schedule),
+    enabled: draft.enabled && known?.completedAt === undefined,
+    ...(draft.frequency !== "once" && draft.maxRuns !== "" && { maxRuns: numberOf(draft.maxRuns) }),
+    ...(targetSessionId !== null && { targetSessionId }),
+    ...(known?.ownerSessionId !== undefined && { ownerSessionId: known.ownerSessionId }),
+  };
+}
+
+/** A task without a name is called by what it does. */
+export const nameFrom = (prompt: string) => (prompt.trim().split("\n")[0] ?? "").slice(0, MAX_NAME).trim();
+
+const numberOf = (text: string) => (text.trim() === "" ? Number.NaN : Number(text));
+
+/** An interval has an end, so that nothing goes on unseen for ever. */
+export const withFrequency = (draft: TaskDraft, frequency: TaskDraft["frequency"]): TaskDraft => ({
+  ...draft,
+  frequency,
+  maxRuns: frequency === "interval" && draft.maxRuns === "" ? "10" : draft.maxRuns,
+});
+
+export const MOST_RUNS = MAX_SCHEDULE_RUNS;

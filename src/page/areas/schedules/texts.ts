@@ -1,0 +1,225 @@
+import type { ScheduledRun, ScheduledTask } from "../../../shared/schedules/scheduled-tasks.ts";
+import { count, locale, text } from "../../ui/text.ts";
+import { dateText, dayTimeText, spanText } from "../../ui/times.ts";
+import { systemTimezone } from "./task-draft.ts";
+
+const DAY_MS = 86_400_000;
+
+export const texts = {
+  title: () => text("Tarefas agendadas", "Scheduled tasks"),
+  add: () => text("Nova tarefa", "New task"),
+  intro: () => {
+    const zone = zoneName();
+    return text(
+      `Rodam enquanto o aplicativo está aberto. Fuso: ${zone}.`,
+      `They run while the application is open. Time zone: ${zone}.`,
+    );
+  },
+  empty: () =>
+    text(
+      "O que você repete, o agente pode fazer sozinho: toda manhã, olhar os erros novos e propor correções.",
+      "What you do again and again the agent can do by itself: every morning, look at the new errors and propose fixes.",
+    ),
+  done: () => text("Concluídas", "Completed"),
+  runNow: () => text("Executar agora", "Run now"),
+  stop: () => text("Parar", "Stop"),
+  answer: () => text("Responder", "Answer"),
+  openNamed: (name: string) => text(`Abrir ${name}`, `Open ${name}`),
+  openSession: () => text("Abrir a sessão", "Open the session"),
+
+  prompt: () => text("O que o agente faz", "What the agent does"),
+  promptHint: () =>
+    text("Olhe os erros novos e proponha correções", "Look at the new errors and propose fixes"),
+  name: () => text("Nome", "Name"),
+  isOn: () => text("Ligada", "On"),
+  when: () => text("Quando", "When"),
+  repeats: () => text("Repete", "Repeats"),
+  frequencies: {
+    once: () => text("Uma vez", "Once"),
+    interval: () => text("Intervalo", "Interval"),
+    hourly: () => text("Toda hora", "Every hour"),
+    daily: () => text("Todo dia", "Every day"),
+    weekly: () => text("Toda semana", "Every week"),
+  },
+  dayAndTime: () => text("Dia e hora", "Day and time"),
+  time: () => text("Hora", "Time"),
+  minute: () => text("No minuto", "At minute"),
+  weekday: () => text("Dia da semana", "Day of the week"),
+  weekdayName: (weekday: number) => weekdayName(weekday),
+  every: () => text("A cada", "Every"),
+  unit: () => text("Unidade", "Unit"),
+  units: {
+    1: () => text("minutos", "minutes"),
+    60: () => text("horas", "hours"),
+    1440: () => text("dias", "days"),
+  },
+  times: () => text("Quantas vezes", "How many times"),
+  noLimit: () => text("sem limite", "no limit"),
+  zone: () => text("Fuso horário", "Time zone"),
+  next: (times: readonly number[]) => {
+    const now = Date.now();
+    const list = new Intl.ListFormat(locale(), { type: "conjunction" });
+    const shown = list.format(times.map((at) => dayTimeText(at, now)));
+    return text(`Próximas: ${shown}.`, `Next: ${shown}.`);
+  },
+  nextOne: (at: number) => {
+    const shown = dayTimeText(at, Date.now());
+    return text(`Roda ${shown}.`, `Runs ${shown}.`);
+  },
+  isOver: () => text("Esse horário já passou.", "This time has passed."),
+  how: () => text("Como", "How"),
+  session: () => text("Sessão", "Session"),
+  sessionHelp: () =>
+    text(
+      "Uma sessão que continua lembra o que já foi feito.",
+      "A session that goes on remembers what was done.",
+    ),
+  newSession: () => text("Nova a cada vez", "A new one each time"),
+  goneSession: () => text("Uma que foi excluída", "One that was deleted"),
+  folder: () => text("Pasta", "Folder"),
+  otherFolder: () => text("Escolher outra pasta", "Choose another folder"),
+  model: () => text("Modelo", "Model"),
+  permissions: () => text("Permissões", "Permissions"),
+  permissionsHelp: () =>
+    text(
+      "Quando precisa de aprovação, o agente espera por você.",
+      "When it needs an approval, the agent waits for you.",
+    ),
+  isDone: () =>
+    text(
+      "Esta tarefa foi concluída e não roda mais sozinha.",
+      "This task is complete and does not run by itself any more.",
+    ),
+  runs: () => text("Execuções", "Runs"),
+  moreRuns: (more: number) => text(`mais ${more}`, `${more} more`),
+  cancel: () => text("Cancelar", "Cancel"),
+  save: () => text("Salvar", "Save"),
+  reload: () => text("Recarregar", "Reload"),
+  delete: () => text("Excluir…", "Delete…"),
+  deleteTitle: (name: string) => text(`Excluir ${name}?`, `Delete ${name}?`),
+  deleteDetail: () =>
+    text(
+      "Ela não roda mais. As sessões das execuções ficam.",
+      "It does not run any more. The sessions of its runs stay.",
+    ),
+  deleteNow: () => text("Excluir", "Delete"),
+};
+
+/** "Toda segunda às 7:30": when a task runs, in words. */
+export function scheduleText({ schedule, timezone }: Pick<ScheduledTask, "schedule" | "timezone">): string {
+  const zone = timezone === systemTimezone() ? "" : ` (${timezone.replaceAll("_", " ")})`;
+  switch (schedule.frequency) {
+    case "once":
+      return text("Uma vez", "Once");
+    case "interval":
+      return everyText(schedule.minutes);
+    case "hourly": {
+      const minute = String(schedule.minute).padStart(2, "0");
+      return text(`Toda hora, aos ${schedule.minute} min`, `Every hour at :${minute}`) + zone;
+    }
+    case "daily": {
+      const time = clockText(schedule);
+      return text(`Todo dia às ${time}`, `Every day at ${time}`) + zone;
+    }
+    case "weekly": {
+      const [time, day] = [clockText(schedule), weekdayName(schedule.weekday)];
+      const isMale = schedule.weekday === 0 || schedule.weekday === 6;
+      return text(`${isMale ? "Todo" : "Toda"} ${day} às ${time}`, `Every ${day} at ${time}`) + zone;
+    }
+  }
+}
+
+function everyText(minutes: number): string {
+  if (minutes % 1440 === 0) {
+    const days = minutes / 1440;
+    return count(days, ["A cada dia", "Every day"], [`A cada ${days} dias`, `Every ${days} days`]);
+  }
+  if (minutes % 60 === 0) return text(`A cada ${minutes / 60} h`, `Every ${minutes / 60} h`);
+  return text(`A cada ${minutes} min`, `Every ${minutes} min`);
+}
+
+// The first day of 2023 was a Sunday.
+const weekdayName = (weekday: number) =>
+  dateText(Date.UTC(2023, 0, 1 + weekday, 12), { weekday: "long", timeZone: "UTC" });
+
+const clockText = ({ hour, minute }: { hour: number; minute: number }) =>
+  dateText(Date.UTC(2023, 0, 1, hour, minute), { hour: "numeric", minute: "2-digit", timeZone: "UTC" });
+
+const zoneName = () =>
+  new Intl.DateTimeFormat(locale(), { timeZoneName: "longGeneric" })
+    .formatToParts()
+    .find(({ type }) => type === "timeZoneName")?.value ?? systemTimezone();
+
+const dayOf = (at: number) => new Date(at).setHours(0, 0, 0, 0);
+
+/** "próxima em 12 min", "próxima amanhã". */
+function nextText(at: number, now: number): string {
+  const minutes = Math.max(1, Math.ceil((at - now) / 60_000));
+  if (minutes < 60) return text(`próxima em ${minutes} min`, `next in ${minutes} min`);
+  const days = Math.round((dayOf(at) - dayOf(now)) / DAY_MS);
+  const time = dateText(at, { hour: "numeric", minute: "2-digit" });
+  if (days === 0) return text(`próxima às ${time}`, `next at ${time}`);
+  if (days === 1) return text("próxima amanhã", "next tomorrow");
+  if (days < 30) return text(`próxima em ${days} dias`, `next in ${days} days`);
+  const day = dateText(at, { day: "numeric", month: "short", year: "numeric" });
+  return text(`próxima em ${day}`, `next on ${day}`);
+}
+
+/** When a task runs, and when next. */
+export function stateText(task: ScheduledTask, now: number): string {
+  const { nextRunAt, completedAt, remainingRuns, schedule } = task;
+  const left = schedule.frequency === "once" || completedAt !== undefined ? undefined : remainingRuns;
+  const parts = [
+    scheduleText(task),
+    nextRunAt !== null && nextText(nextRunAt, now),
+    nextRunAt === null && completedAt === undefined && text("desligada", "off"),
+    left !== undefined &&
+      count(left, ["falta 1 vez", "1 time left"], [`faltam ${left} vezes`, `${left} times left`]),
+  ];
+  return parts.filter((part) => part !== false).join(" · ");
+}
+
+/** How it went last. */
+export function lastText(run: ScheduledRun | undefined): string {
+  if (!run) return text("nunca rodou", "never ran");
+  const outcome = outcomeText(run);
+  return run.finishedAt === null ? outcome : text(`última ${outcome}`, `last one ${outcome}`);
+}
+
+/** What became of a run. */
+export function outcomeText({ status, startedAt, finishedAt, error, skipReason }: ScheduledRun): string {
+  switch (status) {
+    case "claimed":
+    case "running":
+      return text("rodando agora", "running now");
+    case "needs-attention":
+      return text("espera por você", "waits for you");
+    case "succeeded": {
+      const span = spanText((finishedAt ?? 0) - (startedAt ?? 0));
+      return text(`concluída em ${span}`, `completed in ${span}`);
+    }
+    case "failed": {
+      const reason = error ? `: ${error.replace(/\.$/, "")}` : "";
+      return text(`falhou${reason}`, `failed${reason}`);
+    }
+    case "cancelled":
+      return text("parada", "stopped");
+    case "interrupted":
+      return text("interrompida: o aplicativo fechou", "interrupted: the application closed");
+    case "skipped":
+      return skipText(skipReason);
+  }
+}
+
+function skipText(reason: ScheduledRun["skipReason"]): string {
+  if (reason === "session-overlap") {
+    return text("pulada: a sessão estava ocupada", "skipped: the session was busy");
+  }
+  return reason === "project-overlap"
+    ? text("pulada: outra tarefa rodava na mesma pasta", "skipped: another task ran in the same folder")
+    : text("pulada: a anterior ainda rodava", "skipped: the one before still ran");
+}
+
+/** When a run was due. */
+export const runTimeText = (at: number) =>
+  dateText(at, { day: "numeric", month: "short", hour: "numeric", minute: "2-digit" });

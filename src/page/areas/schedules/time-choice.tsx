@@ -1,0 +1,171 @@
+import type { TargetedEvent } from "preact";
+import { useEffect, useState } from "preact/hooks";
+import type { ScheduledTask } from "../../../shared/schedules/scheduled-tasks.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { Field, Pick } from "../../ui/field.tsx";
+import { ChoiceMenu } from "../../ui/popup.tsx";
+import { MOST_RUNS, scheduleOf, systemTimezone, type TaskDraft, UNITS, withFrequency } from "./task-draft.ts";
+import type { Change } from "./task-form.tsx";
+import { texts } from "./texts.ts";
+
+const FREQUENCIES = ["once", "interval", "hourly", "daily", "weekly"] as const;
+const WEEKDAYS = [1, 2, 3, 4, 5, 6, 0];
+
+interface TimeProps {
+  draft: TaskDraft;
+  change: Change;
+  known?: ScheduledTask;
+}
+
+/** When a task runs, and when that will be next. */
+export function TimeChoice({ draft, change, known }: TimeProps) {
+  const { frequency, timezone } = draft;
+  const zones = [...new Set([known?.timezone ?? timezone, timezone, systemTimezone()])];
+  const isOfDay = frequency === "hourly" || frequency === "daily" || frequency === "weekly";
+  return (
+    <>
+      <Field label={texts.repeats()}>
+        {(id) => (
+          <Pick
+            labelledBy={id}
+            choices={FREQUENCIES.map((value) => [value, texts.frequencies[value]()] as const)}
+            chosen={frequency}
+            choose={(chosen) => change(withFrequency(draft, chosen))}
+          />
+        )}
+      </Field>
+      <Times draft={draft} change={change} />
+      {frequency !== "once" && (
+        <Field label={texts.times()}>
+          {(id) => (
+            <input
+              class="text-field amount"
+              type="number"
+              min={1}
+              max={MOST_RUNS}
+              required={frequency === "interval"}
+              aria-labelledby={id}
+              placeholder={texts.noLimit()}
+              value={draft.maxRuns}
+              onInput={(event) => change({ maxRuns: event.currentTarget.value })}
+            />
+          )}
+        </Field>
+      )}
+      {isOfDay && zones.length > 1 && (
+        <Field label={texts.zone()}>
+          {() => (
+            <ChoiceMenu
+              name={texts.zone()}
+              class="quiet"
+              choices={zones.map((zone) => ({ value: zone, label: zone.replaceAll("_", " ") }))}
+              chosen={timezone}
+              choose={(zone) => change({ timezone: zone })}
+            />
+          )}
+        </Field>
+      )}
+      <Preview draft={draft} {...(known && { known })} />
+    </>
+  );
+}
+
+/** What each kind of repetition asks for. */
+function Times({ draft, change }: Pick<TimeProps, "draft" | "change">) {
+  const field = (id: string, key: "day" | "time" | "minute" | "every") => ({
+    ...{ required: true, "aria-labelledby": id, value: draft[key] },
+    onInput: (event: TargetedEvent<HTMLInputElement>) => change({ [key]: event.currentTarget.value }),
+  });
+  switch (draft.frequency) {
+    case "once":
+      return (
+        <Field label={texts.dayAndTime()}>
+          {(id) => <input class="text-field amount" type="datetime-local" {...field(id, "day")} />}
+        </Field>
+      );
+    case "interval":
+      return (
+        <Field label={texts.every()}>
+          {(id) => (
+            <span class="actions">
+              <input class="text-field amount" type="number" min={1} {...field(id, "every")} />
+              <ChoiceMenu
+                name={texts.unit()}
+                class="quiet"
+                choices={UNITS.map((unit) => ({ value: unit, label: texts.units[unit]() }))}
+                chosen={draft.unit}
+                choose={(unit) => change({ unit })}
+              />
+            </span>
+          )}
+        </Field>
+      );
+    case "hourly":
+      return (
+        <Field label={texts.minute()}>
+          {(id) => (
+            <input class="text-field amount" type="number" min={0} max={59} {...field(id, "minute")} />
+          )}
+        </Field>
+      );
+    case "daily":
+    case "weekly":
+      return (
+        <>
+          {draft.frequency === "weekly" && (
+            <Field label={texts.weekday()}>
+              {() => (
+                <ChoiceMenu
+                  name={texts.weekday()}
+                  class="quiet"
+                  choices={WEEKDAYS.map((day) => ({ value: day, label: texts.weekdayName(day) }))}
+                  chosen={draft.weekday}
+                  choose={(weekday) => change({ weekday })}
+                />
+              )}
+            </Field>
+          )}
+          <Field label={texts.time()}>
+            {(id) => <input class="text-field amount" type="time" {...field(id, "time")} />}
+          </Field>
+        </>
+      );
+  }
+}
+
+/** The host tells the next times, since it is the one that keeps them. */
+function Preview({ draft, known }: Pick<TimeProps, "draft" | "known">) {
+  const { host } = useWorkbench();
+  const [shown, show] = useState("");
+  const { timezone } = draft;
+  const scheduleFrom = (now?: number) => scheduleOf(draft, known?.schedule, now);
+  // A new interval counts from now, and is still the same one a moment later.
+  const written = scheduleFrom(0);
+  const isWritten = !Object.values(written).some(Number.isNaN);
+  useEffect(() => {
+    let isCurrent = true;
+    const tell = (words: string) => {
+      if (isCurrent) show(words);
+    };
+    if (!isWritten) tell("");
+    else {
+      host.request("app/schedules/preview", { schedule: scheduleFrom(), timezone }).then(
+        ({ runs }) => {
+          const [first, ...rest] = runs;
+          if (first === undefined) tell(texts.isOver());
+          else tell(rest.length === 0 ? texts.nextOne(first) : texts.next(runs));
+        },
+        (error) => tell(errorMessage(error)),
+      );
+    }
+    return () => {
+      isCurrent = false;
+    };
+  }, [host, timezone, JSON.stringify(written)]);
+  return (
+    <p class="dim preview-times" role="status">
+      {shown}
+    </p>
+  );
+}

@@ -1,0 +1,138 @@
+import { type ITheme, Terminal } from "@xterm/xterm";
+import { isMac } from "../../ui/chords.ts";
+import { copyText } from "../../ui/copy.ts";
+
+const SCROLLBACK = 5000;
+const SCROLLBAR = 12;
+
+export interface Size {
+  cols: number;
+  rows: number;
+}
+
+interface ScreenUser {
+  typed(text: string): void;
+  resized(size: Size): void;
+}
+
+/** What a program prints, drawn; it lives on while nobody looks. */
+export interface Screen {
+  /** Draws in this place from now on, and fills it. */
+  showIn(place: HTMLElement): void;
+  size(): Size;
+  /** `drawn` is called when the text has been read: until then it is held in memory. */
+  print(text: string, drawn: () => void): void;
+  focus(): void;
+  dispose(): void;
+}
+
+export function createScreen({ typed, resized }: ScreenUser): Screen {
+  const element = document.createElement("div");
+  element.className = "screen";
+  const style = getComputedStyle(document.documentElement);
+  const terminal = new Terminal({
+    fontFamily: style.getPropertyValue("--font-mono"),
+    fontSize: 12,
+    lineHeight: 1.2,
+    scrollback: SCROLLBACK,
+    // Programs choose their colours for a dark screen.
+    minimumContrastRatio: 4.5,
+    theme: colours(style),
+    linkHandler: { activate: (_, address) => void window.open(address) },
+  });
+  terminal.onData(typed);
+  terminal.onBinary(typed);
+  terminal.onResize(resized);
+  terminal.attachCustomKeyEventHandler((press) => !isForWorkbench(press, terminal));
+  const recolour = new MutationObserver(() => {
+    terminal.options.theme = colours(style);
+  });
+  recolour.observe(document.documentElement, { attributeFilter: ["data-theme"] });
+  element.addEventListener("mousedown", (press) => press.button === 2 && offerMenu(press, terminal), true);
+
+  const fill = () => {
+    const cell = element.querySelector(".xterm-screen")?.getBoundingClientRect();
+    if (!cell?.width || !element.clientWidth) return;
+    const fitting = (room: number, used: number, count: number) =>
+      Math.max(1, Math.floor((room * count) / used));
+    const cols = fitting(element.clientWidth - SCROLLBAR, cell.width, terminal.cols);
+    const rows = fitting(element.clientHeight, cell.height, terminal.rows);
+    terminal.resize(cols, rows);
+  };
+  const sizes = new ResizeObserver(fill);
+  sizes.observe(element);
+
+  return {
+    showIn(place) {
+      place.append(element);
+      // It measures its letters, so it has to be in sight.
+      if (!terminal.element) terminal.open(element);
+      fill();
+    },
+    size: () => ({ cols: terminal.cols, rows: terminal.rows }),
+    print: (text, drawn) => terminal.write(text, drawn),
+    focus: () => terminal.focus(),
+    dispose() {
+      recolour.disconnect();
+      sizes.disconnect();
+      terminal.dispose();
+      element.remove();
+    },
+  };
+}
+
+/**
+ * What a program can't read as a character belongs to the workbench: its chords but those of Ctrl and a letter, and the
+ * ways out of the terminal.
+ */
+function isForWorkbench(press: KeyboardEvent, terminal: Terminal): boolean {
+  if (press.key === "F6") return true;
+  if (isMac()) return press.metaKey;
+  if (!press.ctrlKey || press.altKey) return false;
+  if (press.shiftKey && press.code === "KeyC") {
+    if (press.type === "keydown" && terminal.hasSelection()) void copyText(terminal.getSelection());
+    press.preventDefault();
+    return true;
+  }
+  return press.shiftKey || /^(Digit\d|Backquote|Slash|Period|Comma)$/.test(press.code);
+}
+
+/** The engine's menu for editing opens over text fields only: the one that takes the keys comes under the pointer. */
+function offerMenu({ clientX, clientY }: MouseEvent, { element, textarea }: Terminal): void {
+  if (!element || !textarea) return;
+  const { left, top } = element.getBoundingClientRect();
+  Object.assign(textarea.style, {
+    left: `${clientX - left - 10}px`,
+    top: `${clientY - top - 10}px`,
+    width: "20px",
+    height: "20px",
+    zIndex: "1000",
+  });
+}
+
+/** The page's colours under the names that programs know. */
+function colours(style: CSSStyleDeclaration): ITheme {
+  const of = (name: string) => style.getPropertyValue(`--${name}`).trim();
+  const named = {
+    red: of("bad"),
+    green: of("good"),
+    yellow: of("warn"),
+    blue: of("who-blue"),
+    magenta: of("who-pink"),
+    cyan: of("who-teal"),
+  };
+  const bright = Object.entries(named).map(([name, colour]) => [
+    `bright${name.charAt(0).toUpperCase()}${name.slice(1)}`,
+    colour,
+  ]);
+  return {
+    ...named,
+    ...Object.fromEntries(bright),
+    ...{ background: of("sunken"), foreground: of("text"), cursor: of("text"), cursorAccent: of("sunken") },
+    ...{ black: of("text"), brightBlack: of("text-3"), white: of("text-2"), brightWhite: of("text") },
+    selectionBackground: `${of("accent")}55`,
+    scrollbarSliderBackground: `${of("line-strong")}66`,
+    scrollbarSliderHoverBackground: `${of("line-strong")}aa`,
+    scrollbarSliderActiveBackground: of("line-strong"),
+  };
+}

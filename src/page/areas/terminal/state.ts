@@ -1,0 +1,143 @@
+import { effect, type Signal, signal } from "@preact/signals";
+import { TERMINAL_LIMIT, type TerminalSpawned } from "../../../shared/protocol/page-bridge-api.ts";
+import type { Host } from "../../host/bridge.ts";
+import { folderName } from "../../ui/folders.ts";
+import { createScreen, type Screen, type Size } from "./screen.ts";
+
+export interface TerminalEnd {
+  exitCode: number;
+  signal?: number;
+}
+
+export interface OpenTerminal {
+  /** The folder it was opened for. */
+  readonly folder: string;
+  /** Tells apart those of one folder. */
+  readonly number: number;
+  readonly screen: Screen;
+  /** Null until the host has started it. */
+  readonly program: Signal<TerminalSpawned | null>;
+  readonly end: Signal<TerminalEnd | "refused" | null>;
+}
+
+/** The terminals of this window. They outlive the panel that shows them. */
+export interface Terminals {
+  readonly list: Signal<readonly OpenTerminal[]>;
+  readonly current: Signal<OpenTerminal | null>;
+  add(folder: string): void;
+  /** Draws it there. A program starts only now: it wants to know how much room it has. */
+  show(terminal: OpenTerminal, place: HTMLElement): void;
+  retry(terminal: OpenTerminal): void;
+  close(terminal: OpenTerminal): void;
+  /** Goes to the one that was looked at last in this folder, if there is any. */
+  goTo(folder: string): void;
+}
+
+const known = new WeakMap<Host, Terminals>();
+
+export function terminalsOf(host: Host): Terminals {
+  const terminals = known.get(host) ?? createTerminals(host);
+  known.set(host, terminals);
+  return terminals;
+}
+
+export function nameOf({ folder, number, program }: OpenTerminal): string {
+  const place = program.value?.remote?.label ?? folderName(folder);
+  return number > 1 ? `${place} ${number}` : place;
+}
+
+const isOver = ({ end }: OpenTerminal) => end.value !== null;
+
+export const isFull = ({ list }: Terminals) =>
+  list.value.filter((terminal) => !isOver(terminal)).length >= TERMINAL_LIMIT;
+
+function createTerminals({ terminal: api }: Host): Terminals {
+  const list = signal<readonly OpenTerminal[]>([]);
+  const current = signal<OpenTerminal | null>(null);
+  const lastSeen = new Map<string, OpenTerminal>();
+  effect(() => {
+    if (current.value) lastSeen.set(current.value.folder, current.value);
+  });
+
+  const started = new Set<OpenTerminal>();
+  const byId = new Map<string, OpenTerminal>();
+  let starting = 0;
+  /** What a program says before the host has told whose it is. */
+  const early: (() => void)[] = [];
+  const tell = (id: string, act: (terminal: OpenTerminal) => void) => {
+    const terminal = byId.get(id);
+    if (terminal) act(terminal);
+    else if (starting > 0) early.push(() => tell(id, act));
+  };
+  api.onData(({ id, data }) => tell(id, ({ screen }) => screen.print(data, () => api.ack(id, data.length))));
+  api.onExit(({ id, ...result }) =>
+    tell(id, ({ end }) => {
+      end.value = result;
+    }),
+  );
+
+  const start = async (terminal: OpenTerminal) => {
+    started.add(terminal);
+    terminal.end.value = null;
+    starting++;
+    const { folder, screen, program, end } = terminal;
+    const size = screen.size();
+    const answer = await api.spawn({ ...size, cwd: folder }).catch(() => null);
+    starting--;
+    if (!answer) end.value = "refused";
+    // It was closed meanwhile.
+    else if (!started.has(terminal)) api.kill(answer.id);
+    else {
+      byId.set(answer.id, terminal);
+      program.value = answer;
+      resize(terminal, screen.size(), size);
+    }
+    for (const deliver of early.splice(0)) deliver();
+  };
+  const resize = ({ program }: OpenTerminal, { cols, rows }: Size, known?: Size) => {
+    if (cols === known?.cols && rows === known.rows) return;
+    if (program.peek()) api.resize(program.peek()?.id ?? "", cols, rows);
+  };
+  const goTo = (folder: string) => {
+    current.value = lastSeen.get(folder) ?? list.peek().findLast((one) => one.folder === folder) ?? null;
+  };
+
+  return {
+    list,
+    current,
+    add(folder) {
+      const taken = list.peek().filter((one) => one.folder === folder);
+      const numbers = new Set(taken.map(({ number }) => number));
+      let number = 1;
+      while (numbers.has(number)) number++;
+      const terminal: OpenTerminal = {
+        ...{ folder, number, program: signal(null), end: signal(null) },
+        screen: createScreen({
+          typed: (text) => api.write(terminal.program.peek()?.id ?? "", text),
+          resized: (size) => resize(terminal, size),
+        }),
+      };
+      list.value = [...list.peek(), terminal];
+      current.value = terminal;
+    },
+    show(terminal, place) {
+      terminal.screen.showIn(place);
+      if (!started.has(terminal)) void start(terminal);
+    },
+    retry: (terminal) => void start(terminal),
+    close(terminal) {
+      const { folder, program, screen } = terminal;
+      started.delete(terminal);
+      lastSeen.delete(folder);
+      list.value = list.peek().filter((one) => one !== terminal);
+      const id = program.peek()?.id;
+      if (id !== undefined) {
+        byId.delete(id);
+        api.kill(id);
+      }
+      screen.dispose();
+      if (current.peek() === terminal) goTo(folder);
+    },
+    goTo,
+  };
+}

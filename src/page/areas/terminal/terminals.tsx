@@ -1,0 +1,146 @@
+import { useEffect, useLayoutEffect, useRef } from "preact/hooks";
+import type { Session } from "../../store/session.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { folderName } from "../../ui/folders.ts";
+import { Icon } from "../../ui/icons.tsx";
+import { Mark } from "../../ui/mark.tsx";
+import { useRoving } from "../../ui/roving.ts";
+import { isFull, nameOf, type OpenTerminal, type TerminalEnd, type Terminals, terminalsOf } from "./state.ts";
+import { texts } from "./texts.ts";
+import "@xterm/xterm/css/xterm.css";
+import "./terminals.css";
+
+const WRITES = "input, textarea, [contenteditable]";
+
+/** Shells in the folders of the sessions, one in sight. */
+export default function TerminalPanel({ session }: { session: Session }) {
+  const terminals = terminalsOf(useWorkbench().host);
+  const folder = session.folder.value;
+  const isFirst = useRef(true);
+  useLayoutEffect(() => {
+    if (terminals.current.peek()?.folder !== folder) terminals.goTo(folder);
+    // Whoever opens the panel wants one; whoever goes from session to session may not.
+    if (isFirst.current && !terminals.current.peek()) terminals.add(folder);
+    isFirst.current = false;
+  }, [terminals, folder]);
+  const current = terminals.current.value;
+  return (
+    <div class="terminals">
+      {terminals.list.value.length > 0 && <Tabs terminals={terminals} folder={folder} />}
+      {current ? (
+        <>
+          <ScreenPlace key={current} terminals={terminals} terminal={current} />
+          <End terminals={terminals} terminal={current} />
+        </>
+      ) : (
+        <div class="empty">
+          <b>{texts.none(folderName(folder))}</b>
+          <button type="button" class="button quiet" onClick={() => terminals.add(folder)}>
+            {texts.open()}
+          </button>
+        </div>
+      )}
+    </div>
+  );
+}
+
+function Tabs({ terminals, folder }: { terminals: Terminals; folder: string }) {
+  const { list, current } = terminals;
+  const row = useRoving<HTMLDivElement>();
+  return (
+    <div
+      class="terminal-tabs"
+      role="tablist"
+      aria-label={texts.list()}
+      aria-orientation="horizontal"
+      ref={row}
+    >
+      {list.value.map((terminal) => {
+        const name = nameOf(terminal);
+        const isCurrent = terminal === current.value;
+        return (
+          <div class="terminal-tab" key={terminal} role="presentation" data-active={isCurrent}>
+            <button
+              type="button"
+              class="cut"
+              role="tab"
+              data-stop
+              tabIndex={-1}
+              aria-selected={isCurrent}
+              title={terminal.program.value?.cwd}
+              onClick={() => {
+                current.value = terminal;
+                terminal.screen.focus();
+              }}
+            >
+              {name}
+            </button>
+            <button
+              type="button"
+              class="button only-icon"
+              aria-label={texts.close(name)}
+              title={texts.close(name)}
+              onClick={() => terminals.close(terminal)}
+            >
+              <Icon name="cross" />
+            </button>
+          </div>
+        );
+      })}
+      <button
+        type="button"
+        class="button only-icon"
+        aria-label={texts.add()}
+        title={isFull(terminals) ? texts.full() : texts.add()}
+        disabled={isFull(terminals)}
+        onClick={() => terminals.add(folder)}
+      >
+        <Icon name="plus" />
+      </button>
+    </div>
+  );
+}
+
+interface PlaceProps {
+  terminals: Terminals;
+  terminal: OpenTerminal;
+}
+
+function ScreenPlace({ terminals, terminal }: PlaceProps) {
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!place.current) return;
+    terminals.show(terminal, place.current);
+    if (!document.activeElement?.matches(WRITES)) terminal.screen.focus();
+  }, [terminals, terminal]);
+  return <div class="screen-place" ref={place} />;
+}
+
+/** Why nothing happens any more, and the way on. */
+function End({ terminals, terminal }: PlaceProps) {
+  const end = terminal.end.value;
+  if (end === null) return null;
+  const isRefused = end === "refused";
+  return (
+    <div class="terminal-end" role="status">
+      <Mark state={isRefused ? "failed" : "idle"} />
+      <p>{isRefused ? texts.refused() : endText(terminal, end)}</p>
+      <button
+        type="button"
+        class="button quiet"
+        onClick={() => (isRefused ? terminals.retry(terminal) : terminals.add(terminal.folder))}
+      >
+        {isRefused ? texts.again() : texts.another()}
+      </button>
+    </div>
+  );
+}
+
+/** By which the program here tells that it lost the machine there. */
+const LOST = 255;
+
+function endText({ program }: OpenTerminal, { exitCode, signal }: TerminalEnd): string {
+  const host = program.value?.remote?.label;
+  if (host && (signal || exitCode === LOST)) return texts.lost(host);
+  return exitCode === 0 ? texts.ended() : texts.endedWith(exitCode);
+}

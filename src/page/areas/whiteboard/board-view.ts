@@ -1,0 +1,135 @@
+import { batch, type ReadonlySignal, type Signal, signal } from "@preact/signals";
+import type { ShellEvent } from "../../../shared/protocol/shell-protocol.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import {
+  type WhiteboardBlock,
+  type WhiteboardDocument,
+  WhiteboardError,
+} from "../../../shared/whiteboard/whiteboard-document.ts";
+import type { Host } from "../../host/bridge.ts";
+import type { Session } from "../../store/session.ts";
+
+/** As often as the agent may be faster before the person is told. */
+const MOST_ATTEMPTS = 4;
+
+/** A note that is being written. */
+export interface NoteDraft {
+  id: string;
+  text: string;
+  /** The block as it was when the writing began; absent for a new one. */
+  seen?: WhiteboardBlock | undefined;
+  /** Somebody else changed it in between: both are shown. */
+  isBeside?: boolean;
+}
+
+/** A session's board as the page has it, with what is being written on it. */
+export interface BoardView {
+  readonly board: ReadonlySignal<WhiteboardDocument | null>;
+  /** The blocks that somebody else changed last. */
+  readonly fresh: ReadonlySignal<ReadonlySet<string>>;
+  readonly problem: ReadonlySignal<string | null>;
+  readonly draft: Signal<NoteDraft | null>;
+  read(): Promise<void>;
+  /**
+   * Puts a block in the place of the one that the person saw, or takes that away. Whatever others changed elsewhere on
+   * the board stays; fails when they changed this block.
+   */
+  replace(id: string, seen: WhiteboardBlock | undefined, next: WhiteboardBlock | null): Promise<void>;
+}
+
+type BoardChange = Extract<ShellEvent, { kind: "whiteboard-changed" }>;
+
+const changes = new WeakMap<Host, Signal<BoardChange | null>>();
+
+/** The last board that somebody changed. */
+export function lastBoardChange(host: Host): ReadonlySignal<BoardChange | null> {
+  const known = changes.get(host);
+  if (known) return known;
+  const change = signal<BoardChange | null>(null);
+  changes.set(host, change);
+  host.onShellEvent((event) => {
+    if (event.kind === "whiteboard-changed") change.value = event;
+  });
+  return change;
+}
+
+const views = new WeakMap<Session, BoardView>();
+
+export function boardView(host: Host, session: Session): BoardView {
+  const view = views.get(session) ?? createView(host, session);
+  views.set(session, view);
+  return view;
+}
+
+function createView(host: Host, session: Session): BoardView {
+  const board = signal<WhiteboardDocument | null>(null);
+  const fresh = signal<ReadonlySet<string>>(new Set());
+  const problem = signal<string | null>(null);
+
+  /** Blocks that are as they were stay the same objects, and are not drawn again. */
+  const take = (next: WhiteboardDocument, isOwn: boolean) => {
+    const before = board.peek();
+    const isSameBoard = before?.sessionId === next.sessionId;
+    // Answers can overtake each other.
+    if (isSameBoard && next.revision <= before.revision) return;
+    const blocks = next.blocks.map((block) => before?.blocks.find((old) => isSame(old, block)) ?? block);
+    batch(() => {
+      board.value = { ...next, blocks };
+      problem.value = null;
+      const changed = blocks.filter((block) => !before?.blocks.includes(block));
+      fresh.value = new Set(isOwn || !isSameBoard ? [] : changed.map(({ id }) => id));
+    });
+  };
+  const readBoard = async () => {
+    const answer = await host.request("app/whiteboard/read", { sessionId: session.id.peek() ?? "" });
+    take(answer.board, false);
+  };
+  const read = async () => {
+    try {
+      await readBoard();
+    } catch (error) {
+      problem.value = errorMessage(error);
+    }
+  };
+  return {
+    ...{ board, fresh, problem, read },
+    draft: signal(null),
+    async replace(id, seen, next) {
+      for (let attempt = 1; ; attempt++) {
+        const current = board.peek();
+        if (
+          !current ||
+          !isSame(
+            current.blocks.find((block) => block.id === id),
+            seen,
+          )
+        ) {
+          throw new WhiteboardError("conflict");
+        }
+        const { sessionId, title, revision } = current;
+        const blocks = withBlock(current.blocks, id, next);
+        try {
+          const saved = { sessionId, expectedRevision: revision, title, blocks };
+          take((await host.request("app/whiteboard/save", saved)).board, true);
+          return;
+        } catch (error) {
+          await readBoard();
+          if (attempt === MOST_ATTEMPTS || board.peek()?.revision === revision) throw error;
+        }
+      }
+    },
+  };
+}
+
+const isSame = (one: WhiteboardBlock | undefined, other: WhiteboardBlock | undefined) =>
+  JSON.stringify(one) === JSON.stringify(other);
+
+function withBlock(
+  blocks: readonly WhiteboardBlock[],
+  id: string,
+  next: WhiteboardBlock | null,
+): WhiteboardBlock[] {
+  const isThere = blocks.some((block) => block.id === id);
+  if (next && !isThere) return [...blocks, next];
+  return blocks.flatMap((block) => (block.id === id ? (next ?? []) : block));
+}

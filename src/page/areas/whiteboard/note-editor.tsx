@@ -1,0 +1,68 @@
+import { useLayoutEffect, useRef } from "preact/hooks";
+import { useAction } from "../../ui/action.tsx";
+import { Mark } from "../../ui/mark.tsx";
+import type { BoardView, NoteDraft } from "./board-view.ts";
+import { texts } from "./texts.ts";
+
+/** Where the person writes a note. What is typed stays, whatever becomes of the board. */
+export function NoteEditor({ view, draft }: { view: BoardView; draft: NoteDraft }) {
+  const { run, problem, isBusy } = useAction();
+  const field = useRef<HTMLTextAreaElement>(null);
+  useLayoutEffect(() => field.current?.focus(), []);
+  const { id, text, seen } = draft;
+  const current = view.board.value?.blocks.find((block) => block.id === id);
+  const close = () => {
+    view.draft.value = null;
+  };
+  const save = async () => {
+    const next = text.trim() === "" ? null : ({ id, type: "markdown", text } as const);
+    if (await run(() => view.replace(id, seen, next))) close();
+  };
+  return (
+    <>
+      <div class="console note-editor">
+        <textarea
+          ref={field}
+          rows={3}
+          aria-label={texts.note()}
+          value={text}
+          onInput={(event) => {
+            view.draft.value = { ...draft, text: event.currentTarget.value };
+          }}
+          onKeyDown={(event) => {
+            if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) void save();
+            if (event.key === "Escape" && !event.isComposing) {
+              event.preventDefault();
+              close();
+            }
+          }}
+        />
+        <div class="actions">
+          <span class="grow" />
+          <button type="button" class="button quiet" onClick={close}>
+            {texts.cancel()}
+          </button>
+          <button type="button" class="button main" disabled={isBusy} onClick={() => void save()}>
+            {texts.save()}
+          </button>
+        </div>
+      </div>
+      {problem && (
+        <div class="problem" role="alert">
+          <Mark state="failed" />
+          <p>{problem}</p>
+          <button
+            type="button"
+            class="button"
+            onClick={() => {
+              view.draft.value = { ...draft, seen: current, isBeside: current !== undefined };
+              void run(view.read);
+            }}
+          >
+            {texts.reload()}
+          </button>
+        </div>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,55 @@
+import { createHash } from "node:crypto";
+import { chmodSync, lstatSync, mkdirSync, readFileSync, realpathSync } from "node:fs";
+import { runtimeWorkspaceKey, socketDirectory, socketName } from "../host/remote/protocol/daemon-address.ts";
+import { REMOTE_NODE_MAJOR } from "../host/remote/protocol/versions.ts";
+import { parseRuntimeArguments } from "./arguments.ts";
+import { joinDaemon } from "./join-daemon.ts";
+
+/** The system cuts longer names of sockets. */
+const MAX_ENDPOINT_BYTES = 103;
+
+const [, program = "", ...argv] = process.argv;
+run()
+  .catch((error) => {
+    const message = error instanceof Error ? error.message : "";
+    process.stderr.write(`${message || "The remote runtime failed."}\n`);
+    process.exitCode = 1;
+  })
+  .then(() => {
+    // A daemon's agents may have left something that waits; the other mode has its last words to write.
+    if (argv.includes("--daemon")) process.exit();
+    process.stdin.destroy();
+  });
+
+async function run(): Promise<void> {
+  if (Number(process.versions.node.split(".")[0]) !== REMOTE_NODE_MAJOR) {
+    throw new Error(`The remote runtime requires Node.js ${REMOTE_NODE_MAJOR}.`);
+  }
+  process.umask(0o077);
+  const { isDaemon, ...wanted } = parseRuntimeArguments(argv);
+  const root = realpathSync(wanted.root);
+  mkdirSync(wanted.store, { recursive: true, mode: 0o700 });
+  const store = realpathSync(wanted.store);
+  closeToOthers(store, "The remote runtime store is not owned by this user.");
+  const workspaceKey = runtimeWorkspaceKey(store, root, wanted.workspaceId);
+  const sockets = socketDirectory(process.getuid?.() ?? "user");
+  mkdirSync(sockets, { recursive: true, mode: 0o700 });
+  closeToOthers(sockets, "The remote runtime socket directory is not owned by this user.");
+  const endpoint = `${sockets}/${socketName(workspaceKey)}`;
+  if (Buffer.byteLength(endpoint) > MAX_ENDPOINT_BYTES) {
+    throw new Error("The temporary directory is too long for the remote runtime socket.");
+  }
+  const build = createHash("sha256").update(readFileSync(program)).digest("hex");
+  const place = { ...wanted, root, store, workspaceKey, endpoint, build };
+  if (!isDaemon) return joinDaemon(place, program);
+  // The whole host comes with it, which nobody who opens a folder again should wait for.
+  const { runDaemon } = await import("./daemon.ts");
+  await runDaemon(place);
+}
+
+/** Somebody else may have made the folder first, to read along. */
+function closeToOthers(folder: string, problem: string): void {
+  const status = lstatSync(folder);
+  if (!status.isDirectory() || (process.getuid && status.uid !== process.getuid())) throw new Error(problem);
+  chmodSync(folder, 0o700);
+}

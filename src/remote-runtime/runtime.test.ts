@@ -1,0 +1,247 @@
+import { execFileSync } from "node:child_process";
+import {
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { connect, createServer, type Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { setHostEnvironment } from "../host/environment/environment.ts";
+import type { AgentHarness, AgentSink } from "../host/harness/agent-harness.ts";
+import { refusingHarness } from "../host/harness/refusing-harness.ts";
+import type { SessionRegistryEntry } from "../host/sessions/registry-entry.ts";
+import { setLanguage } from "../shared/language/ui-language.ts";
+import { parseRuntimeArguments } from "./arguments.ts";
+import { claimDaemon } from "./daemon-lock.ts";
+import { RemoteRuntime, runtimeEnvironment } from "./runtime.ts";
+import { readServerIdentity } from "./server-identity.ts";
+import { serveRemoteSocket } from "./socket-server.ts";
+
+const { signal } = new AbortController();
+let folder: string;
+let root: string;
+let registry: Map<string, SessionRegistryEntry>;
+let engine: AgentHarness;
+let sink: AgentSink;
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), "runtime-")));
+  root = join(folder, "dados");
+  mkdirSync(root);
+  vi.stubEnv("VORQ_STORE_ROOT", join(folder, "store"));
+  setHostEnvironment(runtimeEnvironment(root, "/omp"));
+  setLanguage("en");
+  registry = new Map([session("known", root), session("elsewhere", folder)]);
+  engine = {
+    ...refusingHarness("omp"),
+    start: vi.fn(async ({ sessionId = "new" }) => ({ sessionId })),
+    cancel: vi.fn(async () => undefined),
+    close: vi.fn(async (id: string) => void registry.delete(id)),
+  };
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  setHostEnvironment({});
+  setLanguage("pt-BR");
+  rmSync(folder, { recursive: true });
+});
+
+const session = (id: string, cwd: string): [string, SessionRegistryEntry] => [
+  id,
+  { cwd, title: id, createdAt: 0, updatedAt: 0 },
+];
+const open = () =>
+  new RemoteRuntime(
+    { root, workspaceId: "a".repeat(32), serverId: "server", runtimeBuild: "build", ompPath: "/omp" },
+    {
+      createEngine(given) {
+        sink = given;
+        return engine;
+      },
+      registry: () => registry,
+    },
+  );
+const start = (runtime: RemoteRuntime, turnId: string, more = {}) =>
+  runtime.request("agent/start", { options: { draftId: "d", turnId, prompt: "go", ...more } }, signal);
+
+test("a turn is started once, also by two at the same time and after a restart", async () => {
+  const runtime = open();
+  const both = await Promise.allSettled([start(runtime, "t"), start(runtime, "t")]);
+  expect(both.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
+  await expect(start(open(), "t")).rejects.toThrow("already submitted");
+  expect(engine.start).toHaveBeenCalledTimes(1);
+  const receipt = { draftId: "d", turnId: "t", sessionId: "new", accepted: true };
+  expect(await open().request("agent/startReceipt", { draftId: "d", turnId: "t" }, signal)).toEqual(receipt);
+  await expect(open().request("agent/startReceipt", { draftId: "x", turnId: "t" }, signal)).rejects.toThrow(
+    "own",
+  );
+});
+
+test("a start that was cancelled never runs, however late it comes", async () => {
+  const runtime = open();
+  await runtime.request("agent/cancelDraft", { draftId: "d", turnId: "early" }, signal);
+  await expect(start(runtime, "early")).rejects.toThrow("cancelled");
+  const controller = new AbortController();
+  vi.mocked(engine.start).mockImplementationOnce(async () => {
+    controller.abort();
+    return { sessionId: "late" };
+  });
+  await runtime.request(
+    "agent/start",
+    { options: { draftId: "d", turnId: "late", prompt: "go" } },
+    controller.signal,
+  );
+  expect(engine.cancel).toHaveBeenCalledWith("late");
+});
+
+test("a damaged history of starts stops the host before a turn could run twice", () => {
+  mkdirSync(join(folder, "store"));
+  writeFileSync(join(folder, "store/remote-starts.json"), "[]");
+  expect(open).toThrow("The remote start history is damaged.");
+});
+
+test.each<[string, object, string]>([
+  ["remote/hello", { protocolVersion: 2 }, "protocol version"],
+  ["remote/hello", { workspaceId: "b" }, "workspace identity"],
+  ["agent/timeline", { sessionId: "elsewhere" }, "does not belong"],
+  ["agent/nonsense", {}, "Invalid session identity."],
+  ["agent/nonsense", { sessionId: "known" }, "Unsupported remote method."],
+  [
+    "agent/replyQuestion",
+    { sessionId: "known", requestId: "r", answers: Array(101).fill([]) },
+    "question answers",
+  ],
+  ["agent/start", { options: { draftId: "d", turnId: "t", prompt: "go", cwd: "/" } }, "outside the attached"],
+  [
+    "agent/start",
+    { options: { draftId: "d", turnId: "t", prompt: "go", git: { worktree: true } } },
+    "worktree first",
+  ],
+])("%s with %j is refused", async (method, params, reason) => {
+  await expect(open().request(method, params, signal)).rejects.toThrow(reason);
+});
+
+test("a session is closed once, and its absence is no failure", async () => {
+  const runtime = open();
+  for (let time = 0; time < 2; time++) await runtime.request("agent/close", { sessionId: "known" }, signal);
+  expect(engine.close).toHaveBeenCalledTimes(1);
+});
+
+test("everybody hears what happens, and one who fails disturbs nobody", () => {
+  const runtime = open();
+  const heard = vi.fn();
+  runtime.subscribe(() => {
+    throw new Error("mine");
+  });
+  runtime.subscribe(heard);
+  sink.adopted("d", "new", "t");
+  expect(heard).toHaveBeenCalledWith({ type: "adopted", draftId: "d", sessionId: "new", turnId: "t" });
+});
+
+test("requests about the folder stay inside it", async () => {
+  const ask = (method: string, params: object) =>
+    open().request("workspace/request", { method, params }, signal);
+  writeFileSync(join(root, "preco.txt"), "Preço: 12\n");
+  symlinkSync(folder, join(root, "out"));
+  symlinkSync("/etc/hostname", join(root, "name"));
+  expect(await ask("workspace/searchFiles", {})).toEqual({
+    files: [{ path: join(root, "preco.txt"), relative: "preco.txt" }],
+  });
+  const steps = [{ kind: "fragment", before: "10", after: "12" }];
+  expect(await ask("app/files/review", { path: join(root, "preco.txt"), steps })).toEqual({
+    file: { before: "Preço: 10\n", after: "Preço: 12\n" },
+  });
+  for (const [method, params, reason] of [
+    ["git/info", { cwd: join(root, "out") }, "inside the connected remote folder"],
+    ["app/files/review", { path: join(root, "out/a"), steps }, "inside the connected remote folder"],
+    ["git/commits", { range: "--output=x" }, "Invalid remote workspace parameters."],
+    ["git/fileAt", { rev: "HEAD", path: "a/../b" }, "Invalid remote workspace parameters."],
+    ["app/git/generateMessage", {}, "Write a commit message manually."],
+    ["workspace/pickFolder", {}, "Unsupported remote workspace method: workspace/pickFolder"],
+  ] as const) {
+    await expect(ask(method, params)).rejects.toThrow(reason);
+  }
+  execFileSync("git", ["init", "--quiet"], { cwd: folder });
+  await expect(ask("git/info", {})).rejects.toThrow("The repository is outside the connected folder.");
+});
+
+test("a connection ends at a breach of the protocol, and others go on", async () => {
+  const endpoint = join(folder, "s");
+  const waiting: ((value: unknown) => void)[] = [];
+  const runtime = {
+    subscribe: () => () => {},
+    request: (method: string) =>
+      method === "quick" ? Promise.resolve(undefined) : new Promise((done) => waiting.push(done)),
+  };
+  const server = createServer((socket) => serveRemoteSocket(socket, runtime)).listen(endpoint);
+  const dial = () => {
+    const socket = connect(endpoint).setEncoding("utf8");
+    const lines: string[] = [];
+    socket.on("data", (text) => lines.push(...String(text).split("\n").filter(Boolean)));
+    return { socket, lines };
+  };
+  const say = (socket: Socket, frame: object) => socket.write(`${JSON.stringify(frame)}\n`);
+  const good = dial();
+  for (let id = 0; id <= 128; id++) say(good.socket, { id: `r${id}`, method: "slow" });
+  await vi.waitUntil(() => good.lines.length > 0);
+  expect(good.lines).toEqual([
+    JSON.stringify({ id: "r128", ok: false, error: "Too many concurrent remote requests." }),
+  ]);
+  for (const breach of [
+    "\n",
+    "[]\n",
+    "{\n",
+    '{"id":"","method":"a"}\n',
+    `{"id":"${"x".repeat(257)}","method":"a"}\n`,
+  ]) {
+    const bad = dial();
+    const closed = new Promise((done) => bad.socket.once("close", done));
+    bad.socket.write(breach);
+    await closed;
+  }
+  waiting[0]?.(null);
+  await vi.waitUntil(() => good.lines.length > 1);
+  say(good.socket, { id: "q", method: "quick" });
+  await vi.waitUntil(() => good.lines.length > 2);
+  expect(good.lines.slice(1)).toEqual([
+    '{"id":"r0","ok":true,"result":{}}',
+    '{"id":"q","ok":true,"result":{}}',
+  ]);
+  good.socket.destroy();
+  server.close();
+});
+
+test("one daemon holds a folder until it ends", () => {
+  const lock = join(folder, "lock");
+  const release = claimDaemon(lock);
+  expect(claimDaemon(lock)).toBeUndefined();
+  release?.();
+  mkdirSync(lock);
+  expect(claimDaemon(lock)).toBeUndefined();
+  const longAgo = Date.now() / 1000 - 31;
+  utimesSync(lock, longAgo, longAgo);
+  expect(claimDaemon(lock)).toBeDefined();
+});
+
+test("a host calls itself the same for good", () => {
+  const identity = readServerIdentity(join(folder, "remote"));
+  expect(readServerIdentity(join(folder, "remote"))).toBe(identity);
+  writeFileSync(join(folder, "remote/server.json"), "{}");
+  expect(() => readServerIdentity(join(folder, "remote"))).toThrow("identity is damaged");
+});
+
+const PLACES = ["--root", "/srv", "--workspace", "a".repeat(32), "--store", "~/state"];
+test.each<[string[], string]>([
+  [["--connect", ...PLACES, "--root", "/a"], "Invalid remote runtime argument."],
+  [["--connect", ...PLACES, "--verbose"], "Unsupported remote runtime argument."],
+  [["--connect", "--daemon", ...PLACES], "requires a mode"],
+  [["--connect", ...PLACES.slice(2)], "requires a mode"],
+  [["--connect", ...PLACES.slice(0, 5), "state"], "must be absolute"],
+])("arguments %j are refused", (argv, reason) => {
+  expect(() => parseRuntimeArguments(argv, { VORQ_OMP_BIN: "/omp" })).toThrow(reason);
+});

@@ -1,0 +1,78 @@
+import type { Socket } from "node:net";
+import {
+  CANCEL_METHOD,
+  type RemoteResponseFrame,
+  type RemoteRuntimeEvent,
+} from "../host/remote/protocol/frames.ts";
+import { LineReader } from "../host/remote/protocol/line-reader.ts";
+import { REMOTE_MAX_FRAME_BYTES } from "../shared/sessions/remote-target.ts";
+import { asRecord, type JsonRecord } from "../shared/text/json-values.ts";
+
+/** What a connection needs of the runtime behind it. */
+export interface ServedRuntime {
+  subscribe(listener: (event: RemoteRuntimeEvent) => void): () => void;
+  request(method: string, params: unknown, signal: AbortSignal): Promise<unknown>;
+}
+
+const MAX_REQUESTS = 128;
+
+/** Serves one connection until it closes. A breach of the protocol ends this connection and no other. */
+export function serveRemoteSocket(socket: Socket, runtime: ServedRuntime): void {
+  const running = new Map<string, AbortController>();
+  const lines = new LineReader();
+
+  const write = (frame: RemoteResponseFrame | { event: RemoteRuntimeEvent }) => {
+    if (socket.destroyed) return;
+    const line = Buffer.from(`${JSON.stringify(frame)}\n`);
+    // Whoever falls this far behind reads again after coming back.
+    if (line.length > REMOTE_MAX_FRAME_BYTES || socket.writableLength > REMOTE_MAX_FRAME_BYTES) {
+      socket.destroy();
+    } else socket.write(line);
+  };
+  const answer = async (id: string, method: string, params: unknown) => {
+    const controller = new AbortController();
+    running.set(id, controller);
+    try {
+      write({ id, ok: true, result: (await runtime.request(method, params, controller.signal)) ?? {} });
+    } catch (error) {
+      const message = error instanceof Error ? error.message : "";
+      write({ id, ok: false, error: message || "The remote request failed." });
+    } finally {
+      running.delete(id);
+    }
+  };
+  const take = ({ id, method, params }: JsonRecord) => {
+    if (method === CANCEL_METHOD) {
+      running.get(String(asRecord(params)?.id))?.abort();
+      return;
+    }
+    const isSound =
+      typeof id === "string" &&
+      id !== "" &&
+      id.length <= 256 &&
+      !running.has(id) &&
+      typeof method === "string" &&
+      method.length <= 128;
+    if (!isSound) throw new Error("This is no request.");
+    if (running.size >= MAX_REQUESTS) {
+      write({ id, ok: false, error: "Too many concurrent remote requests." });
+    } else void answer(id, method, params);
+  };
+
+  const unsubscribe = runtime.subscribe((event) => write({ event }));
+  socket.on("data", (chunk) => {
+    try {
+      for (const line of lines.read(chunk)) {
+        const frame = asRecord(JSON.parse(line.toString("utf8")));
+        if (!frame) throw new Error("This is no frame.");
+        take(frame);
+      }
+    } catch {
+      socket.destroy();
+    }
+  });
+  // The close follows.
+  socket.on("error", () => {});
+  // What was asked runs to its end: only its answer has nowhere to go.
+  socket.on("close", unsubscribe);
+}

@@ -1,0 +1,25 @@
+import type { Method, Nothing } from "../protocol/method.ts";
+import type { ScheduledRun, ScheduledTask, ScheduledTaskInput, TaskSchedule } from "./scheduled-tasks.ts";
+
+interface TaskPlace {
+  id: string;
+  /** The one that the person saw. */
+  revision: number;
+}
+
+export interface ScheduleMethods {
+  /** The next times of a schedule that is being written. */
+  "app/schedules/preview": Method<{ schedule: TaskSchedule; timezone: string }, { runs: number[] }>;
+  /** Deleted tasks are among them, for the sake of their runs. `schedulerError` says why nothing runs. */
+  "app/schedules/list": Method<
+    undefined,
+    { tasks: ScheduledTask[]; runs: ScheduledRun[]; schedulerError: string | null }
+  >;
+  /** Newest first; without a task those of all. */
+  "app/schedules/runs": Method<{ taskId?: string }, { runs: ScheduledRun[] }>;
+  "app/schedules/save": Method<{ input: ScheduledTaskInput }, { task: ScheduledTask }>;
+  "app/schedules/delete": Method<TaskPlace, Nothing>;
+  "app/schedules/setEnabled": Method<TaskPlace & { enabled: boolean }, { task: ScheduledTask }>;
+  "app/schedules/runNow": Method<TaskPlace, { run: ScheduledRun }>;
+  "app/schedules/cancelRun": Method<{ id: string }, Nothing>;
+}
