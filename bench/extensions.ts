@@ -30,13 +30,15 @@ export const figures: Figure[] = [
       withExtensions(async (extensions) => {
         const files = listedFiles(extensions.root);
         const readAll = () => files.map((file) => readFileSync(file, "utf8"));
-        // So many that the engine knows the code, and by turns, so that both meet the same machine.
-        const ratios: number[] = [];
+        const listings: number[] = [];
+        const readings: number[] = [];
+        // By turns, so that both meet the same machine.
         for (let round = 0; round < 200; round++) {
           touch(extensions);
-          ratios.push((await timeOf(() => list(extensions))) / (await timeOf(readAll)));
+          listings.push(await timeOf(() => list(extensions)));
+          readings.push(await timeOf(readAll));
         }
-        return ratios.slice(100).sort((a, b) => a - b)[50] ?? Number.NaN;
+        return quickTime(listings) / quickTime(readings);
       }),
   },
   {
@@ -83,6 +85,10 @@ function firstListing(extensions: Extensions): Promise<number> {
     return list(extensions);
   });
 }
+
+/** Of the rounds that other programs hardly disturbed; they disturb a long one more often than a short one. */
+const quickTime = (times: readonly number[]) =>
+  times.toSorted((a, b) => a - b)[Math.floor(times.length / 10)] ?? Number.NaN;
 
 async function timeOf(run: () => unknown): Promise<number> {
   const start = performance.now();

@@ -4,11 +4,15 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "esbuild";
-import { collectProcess, spawnCommand, stopProcess } from "../src/desktop/remote/client-process.ts";
-import { connectRemote } from "../src/desktop/remote/connect.ts";
-import { buildRemoteCommand } from "../src/desktop/remote/target-command.ts";
-import { createRemoteTransport } from "../src/desktop/remote/transport.ts";
-import { RemoteWorkspaces } from "../src/desktop/remote/workspaces.ts";
+import {
+  collectProcess,
+  spawnCommand,
+  stopProcess,
+} from "../src/desktop/remote/connection/client-process.ts";
+import { connectRemote } from "../src/desktop/remote/connection/connect.ts";
+import { buildRemoteCommand } from "../src/desktop/remote/connection/target-command.ts";
+import { createRemoteTransport } from "../src/desktop/remote/connection/transport.ts";
+import { RemoteWorkspaces } from "../src/desktop/remote/workspaces/workspaces.ts";
 import {
   runtimeWorkspaceKey,
   socketDirectory,

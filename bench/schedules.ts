@@ -83,7 +83,8 @@ async function drawingTime(): Promise<number> {
       times.push(Number(await page.evaluate(PICTURE_TIME)));
       await page.context().close();
     }
-    return times.sort((one, other) => one - other)[Math.floor(DRAWINGS / 2)] ?? Number.NaN;
+    // Whatever else runs on the machine can only add to it.
+    return Math.min(...times);
   } finally {
     await browser.close();
     rmSync(folder, { recursive: true });

@@ -116,6 +116,7 @@ export async function startDesktop({
       desktopSubsystems({
         ...{ shell, host, auth, analytics, surface, tell },
         mainWindow: () => window.shellWindow,
+        panelPage: { bridgeScript, guard: (page) => window.guard(page) },
         menus: () => menus,
         settingsSaved({ language }) {
           applySpellCheckerLanguage(shell.menus.spellChecker, language);
@@ -151,6 +152,8 @@ export async function startDesktop({
   router = createIpcRouter({
     shell,
     host: bridge,
+    // The panel asks for what it shows, and must hold up no agent.
+    takesPushes: (page) => page === window.shellWindow?.page,
     bootstrap: () => ({
       settings: lastSettings(),
       auth: auth.snapshot(),

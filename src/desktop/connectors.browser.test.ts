@@ -59,6 +59,12 @@ test("a service is added, signed in to in the browser, used by the agent and by 
   await page.getByRole("button", { name: "Mais sobre Context7" }).click();
   await page.getByRole("button", { name: "Desconectar" }).click();
   await page.getByText("Falta conectar sua conta").waitFor();
+  // A key takes the place of the account, also when it comes later.
+  await page.getByRole("button", { name: "Configurar" }).last().click();
+  await page.getByLabel("Chave de API (opcional)").fill("k3y");
+  await page.getByRole("button", { name: "Salvar" }).click();
+  await page.getByText("O token foi recusado pelo servidor").waitFor();
+  expect(server.requests.at(-1)).toMatchObject({ headers: { context7_api_key: "k3y" } });
 });
 
 test("a pasted command serves the agent at once, and its secret stays out of the configuration", async () => {

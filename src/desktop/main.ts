@@ -14,6 +14,7 @@ import { errorMessage } from "../shared/text/error-message.ts";
 import type { Shell } from "../shell/contract.ts";
 import { startShell } from "../shell/shell.ts";
 import { startDesktop } from "./app.ts";
+import { selfCheck } from "./self-check.ts";
 
 declare const __VERSION__: string;
 
@@ -27,6 +28,10 @@ if (practiceGateway) brand().gateway.url = practiceGateway;
 process.on("unhandledRejection", (reason) => console.error("[desktop] nobody saw to a failure:", reason));
 
 installSessionCredentials();
+if (process.argv.includes("--self-check")) {
+  await selfCheck();
+  process.exit();
+}
 let theme: DesktopSettings["theme"] = "system";
 try {
   // The browser begins in this language and these colours, its own menus too.

@@ -115,6 +115,7 @@ test("after a killed host finished messages are there, what was on its way too, 
   await sidebar.getByRole("button", { name: "leia preco.txt" }).click();
   await workbench.read(/Li preco.txt/);
   await workbench.read("interrompido");
+  await workbench.read("Terminou sem resposta");
   const written = workbench.page.getByRole("textbox", { name: "Mensagem para o agente" });
   await expect.poll(() => written.inputValue()).toBe("e conte as linhas");
   expect(await sidebar.getByRole("heading").allTextContents()).toEqual(["loja"]);

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { makeMarketplace, pluginFile, publishMarketplace } from "../../stand-ins/marketplace/marketplace.ts";
@@ -103,4 +103,18 @@ test("a version that changed withdraws the consent to its hook and to its comman
   await card.getByRole("button", { name: "Permitir uma vez" }).click();
   await workbench.read("O hook TurnComplete de release-care@workshop falhou (failed).");
   await workbench.timeline.getByRole("button", { name: /Hook ao terminar.*falhou/ }).waitFor();
+  await workbench.timeline.getByRole("button", { name: "Ver plugin" }).click();
+  await page.getByRole("button", { name: "Abrir release-care" }).waitFor();
+  await page.getByRole("button", { name: "Voltar para Código" }).click();
+});
+
+test("a plugin whose files are gone can be taken away", async () => {
+  const { page, store } = workbench;
+  rmSync(join(store, "plugins/cache"), { recursive: true });
+  await toSettings("Plugins");
+  await page.getByRole("button", { name: "Instalar de novo" }).waitFor();
+  await page.getByRole("button", { name: "Abrir release-care" }).click();
+  await page.getByRole("button", { name: "Desinstalar…" }).click();
+  await page.getByRole("button", { name: "Desinstalar", exact: true }).click();
+  await page.getByText("Nenhum plugin instalado.").waitFor();
 });

@@ -23,6 +23,7 @@ import { skills } from "./areas/skills/area.ts";
 import { subagents } from "./areas/subagents/area.ts";
 import { terminal, terminalCommands } from "./areas/terminal/area.ts";
 import { traces } from "./areas/traces/area.ts";
+import { updates } from "./areas/updates/area.ts";
 import { usage } from "./areas/usage/area.ts";
 import { whiteboard } from "./areas/whiteboard/area.ts";
 import { frameCommands, shortcuts } from "./frame/commands.ts";
@@ -46,6 +47,7 @@ export const areas: readonly Area[] = [
   general,
   shortcutSettings,
   notifications,
+  updates,
   account,
   usage,
   models,

@@ -8,9 +8,9 @@ import { areas } from "./areas.ts";
 import { Frame } from "./frame/frame.tsx";
 import { keepFresh } from "./frame/keep-fresh.ts";
 import { listenToKeys } from "./frame/keyboard.ts";
-import { connectHost } from "./host/bridge.ts";
+import { connectHost, type Host } from "./host/bridge.ts";
 import { createLayout } from "./store/layout.ts";
-import { hasModel } from "./store/settings.ts";
+import { createSettings, hasModel } from "./store/settings.ts";
 import { createWorkbench, type Workbench, WorkbenchContext } from "./store/workbench.ts";
 import { keepListMarks } from "./text/copied-lists.ts";
 import { showLanguage } from "./ui/text.ts";
@@ -19,29 +19,45 @@ declare const vorq: PageBridgeApi;
 
 // First of all, in this very run of the script: pushes and intents that find no subscriber are lost.
 const host = connectHost(vorq);
-const workbench = createWorkbench(
-  host,
-  areas,
-  createLayout(storage("localStorage"), storage("sessionStorage")),
-);
-showLook(workbench);
+if (location.hash === "#menubar") showPanel(host);
+else showWorkbench(host);
 
-document.addEventListener("DOMContentLoaded", () => {
-  const root = document.querySelector("#root");
-  if (!root) return;
-  measureScrollbar();
-  render(
-    <WorkbenchContext.Provider value={workbench}>
-      <Frame />
-    </WorkbenchContext.Provider>,
-    root,
+function showWorkbench(host: Host): void {
+  const workbench = createWorkbench(
+    host,
+    areas,
+    createLayout(storage("localStorage"), storage("sessionStorage")),
   );
-});
-listenToKeys(workbench);
-keepFresh(workbench);
-refuseFileDrops();
-document.addEventListener("copy", keepListMarks);
-beginWithSignIn(workbench);
+  showLook(workbench);
+
+  document.addEventListener("DOMContentLoaded", () => {
+    const root = document.querySelector("#root");
+    if (!root) return;
+    measureScrollbar();
+    render(
+      <WorkbenchContext.Provider value={workbench}>
+        <Frame />
+      </WorkbenchContext.Provider>,
+      root,
+    );
+  });
+  listenToKeys(workbench);
+  keepFresh(workbench);
+  refuseFileDrops();
+  document.addEventListener("copy", keepListMarks);
+  beginWithSignIn(workbench);
+}
+
+/** The small window behind the icon in the system's bar. */
+function showPanel(host: Host): void {
+  showLook({ host, settings: createSettings(host) });
+  refuseFileDrops();
+  document.addEventListener("DOMContentLoaded", async () => {
+    const { MenuBar } = await import("./areas/menubar/menubar.tsx");
+    const root = document.querySelector("#root");
+    if (root) render(<MenuBar host={host} />, root);
+  });
+}
 
 /** Without a credential there is nothing to do but to get one. */
 function beginWithSignIn({ go, settings }: Workbench): void {
@@ -68,7 +84,7 @@ function refuseFileDrops(): void {
 }
 
 /** Language and colours, set before anything is painted. */
-function showLook({ host, settings }: Workbench): void {
+function showLook({ host, settings }: Pick<Workbench, "host" | "settings">): void {
   const { systemDark, insetTitleBar } = host.bootstrap;
   const root = document.documentElement;
   const showTheme = (isDark: boolean) => {

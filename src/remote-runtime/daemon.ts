@@ -2,9 +2,10 @@ import { chmodSync, rmSync } from "node:fs";
 import { createServer, type Server, type Socket } from "node:net";
 import { join } from "node:path";
 import { claimDaemon } from "./daemon-lock.ts";
-import { type RemoteRuntime, startRemoteRuntime } from "./runtime.ts";
+import type { RemoteRuntime } from "./runtime.ts";
 import { readServerIdentity } from "./server-identity.ts";
 import { serveRemoteSocket } from "./socket-server.ts";
+import { startRemoteRuntime } from "./start-runtime.ts";
 
 export interface DaemonPlace {
   root: string;

@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process";
+import { once } from "node:events";
 import {
   mkdirSync,
   mkdtempSync,
@@ -11,17 +12,21 @@ import {
 import { connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { createInterface } from "node:readline";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setHostEnvironment } from "../host/environment/environment.ts";
 import type { AgentHarness, AgentSink } from "../host/harness/agent-harness.ts";
 import { refusingHarness } from "../host/harness/refusing-harness.ts";
+import type { RemoteSessionSummary } from "../host/remote/protocol/frames.ts";
 import type { SessionRegistryEntry } from "../host/sessions/registry-entry.ts";
 import { setLanguage } from "../shared/language/ui-language.ts";
+import { REMOTE_MAX_FRAME_BYTES } from "../shared/sessions/remote-target.ts";
 import { parseRuntimeArguments } from "./arguments.ts";
 import { claimDaemon } from "./daemon-lock.ts";
-import { RemoteRuntime, runtimeEnvironment } from "./runtime.ts";
+import { RemoteRuntime } from "./runtime.ts";
 import { readServerIdentity } from "./server-identity.ts";
 import { serveRemoteSocket } from "./socket-server.ts";
+import { runtimeEnvironment } from "./start-runtime.ts";
 
 const { signal } = new AbortController();
 let folder: string;
@@ -57,7 +62,7 @@ const session = (id: string, cwd: string): [string, SessionRegistryEntry] => [
 ];
 const open = () =>
   new RemoteRuntime(
-    { root, workspaceId: "a".repeat(32), serverId: "server", runtimeBuild: "build", ompPath: "/omp" },
+    { root, workspaceId: "a".repeat(32), serverId: "server", runtimeBuild: "build" },
     {
       createEngine(given) {
         sink = given;
@@ -97,6 +102,19 @@ test("a start that was cancelled never runs, however late it comes", async () =>
     controller.signal,
   );
   expect(engine.cancel).toHaveBeenCalledWith("late");
+});
+
+test("how a turn ended is known after a restart, and one that was cut off has no end", async () => {
+  const runtime = open();
+  const summary = async () => {
+    const sessions = (await open().request("agent/sessions", {}, signal)) as RemoteSessionSummary[];
+    return sessions.find(({ sessionId }) => sessionId === "known");
+  };
+  await start(runtime, "whole", { sessionId: "known" });
+  sink.event("known", { type: "status", status: "done" }, "whole");
+  expect(await summary()).toMatchObject({ turnId: "whole", ended: "done" });
+  await start(runtime, "cut", { sessionId: "known" });
+  expect(await summary()).not.toHaveProperty("ended");
 });
 
 test("a damaged history of starts stops the host before a turn could run twice", () => {
@@ -213,6 +231,21 @@ test("a connection ends at a breach of the protocol, and others go on", async ()
     '{"id":"q","ok":true,"result":{}}',
   ]);
   good.socket.destroy();
+  server.close();
+});
+
+test("a conversation that is too long for one frame arrives with its longest texts cut", async () => {
+  const endpoint = join(folder, "s");
+  const entries = [{ output: "x".repeat(REMOTE_MAX_FRAME_BYTES) }, { text: "Pronto." }];
+  const runtime = { subscribe: () => () => {}, request: async () => ({ entries }) };
+  const server = createServer((socket) => serveRemoteSocket(socket, runtime)).listen(endpoint);
+  const socket = connect(endpoint);
+  socket.write(`${JSON.stringify({ id: "r", method: "agent/timeline" })}\n`);
+  const [line] = await once(createInterface(socket), "line");
+  const { result } = JSON.parse(line);
+  expect(result.entries[0].output).toMatch(/^x{1000,}…$/);
+  expect(result.entries[1]).toEqual({ text: "Pronto." });
+  socket.destroy();
   server.close();
 });
 

@@ -1,13 +1,5 @@
-import { execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { realpath } from "node:fs/promises";
 import { isAbsolute } from "node:path";
-import { promisify } from "node:util";
-import { Connectors } from "../host/connectors/connectors.ts";
-import { setLogSink } from "../host/diagnostics/log.ts";
-import { createHostEngine } from "../host/engine/host-engine.ts";
-import { type HostEnvironment, setHostEnvironment } from "../host/environment/environment.ts";
-import { searchFilesOnDisk } from "../host/files/file-search.ts";
 import { isInsideProject } from "../host/files/path-containment.ts";
 import { credentialForSettings, credentialOf } from "../host/gateway/credential.ts";
 import type {
@@ -18,22 +10,19 @@ import type {
   ContinuationPolicy,
   LocalHarness,
 } from "../host/harness/agent-harness.ts";
-import { readHarnessProviderRegistryQuietly } from "../host/models/custom-providers.ts";
-import { pluginMcpServers } from "../host/plugins/plugin-servers.ts";
 import type {
   RemoteIdentity,
   RemoteRuntimeEvent,
   RemoteSessionSummary,
 } from "../host/remote/protocol/frames.ts";
-import { HARNESS_VERSION } from "../host/remote/protocol/versions.ts";
 import type { SessionRegistry } from "../host/sessions/registry-entry.ts";
 import { readRegistry, storedSessions } from "../host/sessions/registry-store.ts";
 import { parseSessionGoal } from "../host/sessions/session-goal.ts";
-import { gatewayEndpoint, setCredentialProvider } from "../host/settings/credential-provider.ts";
+import { setCredentialProvider } from "../host/settings/credential-provider.ts";
 import { getSettings } from "../host/settings/host-settings.ts";
 import { storeRoot } from "../host/state/state-directory.ts";
 import type { GitPrep } from "../shared/git/repo-info.ts";
-import { isUiLanguage, setLanguage, t } from "../shared/language/ui-language.ts";
+import { isUiLanguage, setLanguage } from "../shared/language/ui-language.ts";
 import { isSubagentRunTerminal } from "../shared/prompts/subagent-names.ts";
 import { REMOTE_PROTOCOL_VERSION } from "../shared/sessions/remote-target.ts";
 import { asRecord, type JsonRecord } from "../shared/text/json-values.ts";
@@ -45,12 +34,10 @@ import {
   optionalText,
   optionalTurnIndex,
   permissionMode,
-  permissionReply,
-  questionAnswers,
   requiredText,
-  requiredTurnIndex,
 } from "./params.ts";
 import { applyRemoteProvisioning } from "./provisioning/apply.ts";
+import { sessionRequest } from "./session-requests.ts";
 import { type StartReceipt, StartReceipts } from "./start-receipts.ts";
 import { remoteFolderRequests } from "./workspace-requests.ts";
 
@@ -61,7 +48,6 @@ export interface RemoteRuntimeOptions {
   workspaceId: string;
   serverId: string;
   runtimeBuild: string;
-  ompPath: string;
 }
 
 type RemoteEngine = AgentHarness &
@@ -75,34 +61,7 @@ interface RuntimeParts {
   registry?: () => SessionRegistry;
 }
 
-const VERSION_TIMEOUT_MS = 15_000;
 const CAPABILITIES = ["agent", "reconnect", "files", "git", "selective-provisioning"];
-
-/** Makes this process the host of one folder. */
-export async function startRemoteRuntime(options: RemoteRuntimeOptions): Promise<RemoteRuntime> {
-  const root = await workspaceFolder(await realpath(options.root), undefined);
-  const harness = await realpath(options.ompPath);
-  const { stdout } = await promisify(execFile)(harness, ["--version"], { timeout: VERSION_TIMEOUT_MS });
-  if (/\b\d+\.\d+\.\d+\b/.exec(stdout)?.[0] !== HARNESS_VERSION) {
-    throw new Error("The remote agent runtime version does not match this desktop build.");
-  }
-  setHostEnvironment(runtimeEnvironment(root, harness));
-  setLogSink(() => {});
-  setLanguage(getSettings().language);
-  const connectors = new Connectors({ pluginServers: pluginMcpServers });
-  return new RemoteRuntime(
-    { ...options, root },
-    { createEngine: (sink) => createHostEngine(sink, { connectors }), assertReady: assertModelAccess },
-  );
-}
-
-/** What the host does otherwise where nobody sits at a screen. */
-export const runtimeEnvironment = (root: string, harness: string): Partial<HostEnvironment> => ({
-  configuredHarnessBin: () => harness,
-  searchFiles: async (query, cwd, limit) =>
-    searchFilesOnDisk(await workspaceFolder(root, cwd), query, limit, root),
-  openExternal: async () => false,
-});
 
 /** The sessions of one folder, for every desktop that is connected to it. */
 export class RemoteRuntime {
@@ -186,7 +145,7 @@ export class RemoteRuntime {
       case "agent/sessions":
         return this.#summaries();
       default:
-        return this.#sessionRequest(method, this.#ownSession(params), params);
+        return sessionRequest(this.#engine, method, this.#ownSession(params), params);
     }
   }
 
@@ -335,15 +294,14 @@ export class RemoteRuntime {
     for (const receipt of this.#receipts.all()) {
       if (receipt.sessionId !== undefined) latest.set(receipt.sessionId, receipt);
     }
-    return [...registry].flatMap(([sessionId, { title, cwd, model, subagent }]) =>
-      subagent
-        ? []
-        : {
-            ...latest.get(sessionId),
-            ...{ sessionId, title, cwd, running: active.has(sessionId) },
-            ...(model !== undefined && { model }),
-          },
-    );
+    return [...registry].flatMap(([sessionId, { title, cwd, model, subagent }]) => {
+      if (subagent) return [];
+      return {
+        ...latest.get(sessionId),
+        ...{ sessionId, title, cwd, running: active.has(sessionId) },
+        ...(model !== undefined && { model }),
+      };
+    });
   }
 
   /** The session that a request is about, when it works in the attached folder. */
@@ -360,74 +318,16 @@ export class RemoteRuntime {
     throw new Error("The session does not belong to this remote workspace.");
   }
 
-  async #sessionRequest(method: string, id: string, params: JsonRecord): Promise<unknown> {
-    const engine = this.#engine;
-    const requestId = () => requiredText(params.requestId, "request identity");
-    const runId = () => requiredText(params.runId, "subagent identity");
-    const offered = <Step>(step: Step | undefined, what: string): Step => {
-      if (step) return step;
-      throw new Error(`The remote runtime does not support ${what}.`);
-    };
-    switch (method) {
-      case "agent/steer":
-        return engine.steer(
-          id,
-          requiredText(params.prompt, "prompt", MAX_PROMPT),
-          agentMode(params.mode),
-          permissionMode(params.permissionMode),
-          optionalTurnIndex(params.turnIndex),
-          params.literal === true,
-        );
-      case "agent/branch":
-        return engine.branch(id, requiredTurnIndex(params.turnIndex), params.keepSource === true);
-      case "agent/timeline":
-        return engine.timeline(id);
-      case "agent/cancel":
-        return engine.cancel(id);
-      case "agent/compact":
-        return offered(engine.compact, "compaction").call(engine, id);
-      case "agent/planTurnRestore":
-        return offered(engine.planTurnRestore, "file restore previews").call(
-          engine,
-          id,
-          requiredTurnIndex(params.turnIndex),
-        );
-      case "agent/restoreTurn":
-        return offered(engine.restoreTurn, "file restores").call(
-          engine,
-          id,
-          requiredTurnIndex(params.turnIndex),
-        );
-      case "agent/rewindTurn":
-        if (!engine.rewindTurn || typeof params.restoreFiles !== "boolean") {
-          throw new Error("Invalid remote rewind request.");
-        }
-        return engine.rewindTurn(id, requiredTurnIndex(params.turnIndex), params.restoreFiles);
-      case "agent/replyQuestion":
-        return engine.replyQuestion(id, requestId(), questionAnswers(params.answers));
-      case "agent/rejectQuestion":
-        return engine.rejectQuestion(id, requestId());
-      case "agent/replyPermission":
-        return engine.replyPermission(id, requestId(), permissionReply(params.reply));
-      case "agent/rejectPermission":
-        return engine.rejectPermission(id, requestId());
-      case "agent/setModel":
-        return engine.setModel(id, requiredText(params.model, "model"));
-      case "agent/listSubagentRuns":
-        return engine.listSubagentRuns?.(id) ?? [];
-      case "agent/subagentDetails":
-        return offered(engine.subagentDetails, "subagent details").call(engine, id, runId());
-      case "agent/cancelSubagent":
-        return offered(engine.cancelSubagent, "subagent cancellation").call(engine, id, runId());
-      default:
-        throw new Error("Unsupported remote method.");
-    }
-  }
-
   /** Answers at once, so that no desktop holds the agent's output back. */
   #sink(): AgentSink {
     return {
-      event: (key, event, turnId) => this.#emit({ type: "agent", key, event, turnId }),
+      event: (key, event, turnId) => {
+        this.#emit({ type: "agent", key, event, turnId });
+        // A desktop that is not there asks later, perhaps when this program has long been started anew.
+        const hasEnded = event.type === "status" && event.status !== "running";
+        if (hasEnded) this.#finish(turnId, { ended: event.status });
+        return undefined;
+      },
       sessionEvent: (key, event) => this.#emit({ type: "session", key, event }),
       adopted: (draftId, sessionId, turnId) => {
         this.#receipts.record({ draftId, turnId, sessionId });
@@ -480,19 +380,8 @@ export class RemoteRuntime {
 const outcomeOf = ({ accepted }: AgentStartResult): Pick<StartReceipt, "accepted" | "failed"> =>
   accepted === false ? { failed: true } : { accepted: true };
 
-/** Whoever takes nothing along learns it here, and not from an agent without a model. */
-function assertModelAccess(): void {
-  if (gatewayEndpoint().credential || readHarnessProviderRegistryQuietly().providers.length > 0) return;
-  throw new Error(
-    t(
-      "O agente deste host não tem conta, chave nem provedor. Em Ajustes, Hosts remotos, use “Levar ferramentas…”.",
-      "The agent on this host has no account, key or provider. In Settings, Remote hosts, use “Take tools along…”.",
-    ),
-  );
-}
-
 /** A folder in the attached one, links resolved; without a path the attached one itself. */
-async function workspaceFolder(root: string, value: unknown): Promise<string> {
+export async function workspaceFolder(root: string, value: unknown): Promise<string> {
   if (value === undefined) return root;
   const path = requiredText(value, "workspace path");
   if (!isAbsolute(path)) throw new Error("The remote workspace path must be absolute.");

@@ -6,6 +6,7 @@ import {
 } from "../host/remote/protocol/frames.ts";
 import { LineReader } from "../host/remote/protocol/line-reader.ts";
 import { REMOTE_MAX_FRAME_BYTES } from "../shared/sessions/remote-target.ts";
+import { cutText } from "../shared/text/cut-text.ts";
 import { asRecord, type JsonRecord } from "../shared/text/json-values.ts";
 
 /** What a connection needs of the runtime behind it. */
@@ -15,6 +16,8 @@ export interface ServedRuntime {
 }
 
 const MAX_REQUESTS = 128;
+/** How long the texts of a frame may be that is too long as it is, tried in turn. */
+const TEXT_LENGTHS = [100_000, 10_000, 1000];
 
 /** Serves one connection until it closes. A breach of the protocol ends this connection and no other. */
 export function serveRemoteSocket(socket: Socket, runtime: ServedRuntime): void {
@@ -23,11 +26,10 @@ export function serveRemoteSocket(socket: Socket, runtime: ServedRuntime): void 
 
   const write = (frame: RemoteResponseFrame | { event: RemoteRuntimeEvent }) => {
     if (socket.destroyed) return;
-    const line = Buffer.from(`${JSON.stringify(frame)}\n`);
+    const line = lineOf(frame);
     // Whoever falls this far behind reads again after coming back.
-    if (line.length > REMOTE_MAX_FRAME_BYTES || socket.writableLength > REMOTE_MAX_FRAME_BYTES) {
-      socket.destroy();
-    } else socket.write(line);
+    if (!line || socket.writableLength > REMOTE_MAX_FRAME_BYTES) socket.destroy();
+    else socket.write(line);
   };
   const answer = async (id: string, method: string, params: unknown) => {
     const controller = new AbortController();
@@ -75,4 +77,20 @@ export function serveRemoteSocket(socket: Socket, runtime: ServedRuntime): void 
   socket.on("error", () => {});
   // What was asked runs to its end: only its answer has nowhere to go.
   socket.on("close", unsubscribe);
+}
+
+/**
+ * A long conversation can hold more than a frame may. Then the ends of its longest texts are left out: without an
+ * answer the desktop would lose the connection each time that it asks.
+ */
+function lineOf(frame: object): Buffer | undefined {
+  const written = Buffer.from(`${JSON.stringify(frame)}\n`);
+  if (written.length <= REMOTE_MAX_FRAME_BYTES) return written;
+  for (const most of TEXT_LENGTHS) {
+    const shorten = (_: string, value: unknown) =>
+      typeof value === "string" && value.length > most ? `${cutText(value, most)}…` : value;
+    const shorter = Buffer.from(`${JSON.stringify(frame, shorten)}\n`);
+    if (shorter.length <= REMOTE_MAX_FRAME_BYTES) return shorter;
+  }
+  return undefined;
 }

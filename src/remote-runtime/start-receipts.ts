@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { readJsonResult, writeJson } from "../host/state/json-file.ts";
 import { storeRoot } from "../host/state/state-directory.ts";
+import type { TurnStatus } from "../shared/protocol/agent-events.ts";
 import { asRecord, asString, type JsonRecord } from "../shared/text/json-values.ts";
 
 /** What became of a turn that a desktop has submitted. */
@@ -10,8 +11,11 @@ export interface StartReceipt {
   sessionId?: string;
   accepted?: true;
   failed?: true;
+  /** How the turn ended; absent while it runs, and for good when this program was ended before it. */
+  ended?: TurnStatus;
 }
 
+const ENDS: readonly TurnStatus[] = ["done", "error", "cancelled", "idle"];
 const MOST = 4000;
 const LEFT = 3000;
 
@@ -65,6 +69,7 @@ export class StartReceipts {
 
 function parseReceipt(turnId: string, value: JsonRecord | null): StartReceipt[] {
   const { draftId, sessionId, accepted, failed } = value ?? {};
+  const ended = ENDS.find((status) => status === value?.ended);
   const isSound =
     typeof draftId === "string" &&
     value?.turnId === turnId &&
@@ -76,6 +81,7 @@ function parseReceipt(turnId: string, value: JsonRecord | null): StartReceipt[] 
       ...(asString(sessionId) && { sessionId: String(sessionId) }),
       ...(accepted === true && { accepted }),
       ...(failed === true && { failed }),
+      ...(ended && { ended }),
     },
   ];
 }

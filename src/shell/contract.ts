@@ -48,6 +48,8 @@ export interface Shell {
   /** The primary display's first. */
   workAreas(): Rect[];
   createTray(options: TrayOptions): Tray;
+  /** Whether the desktop shows such an icon now: some have no place for any, and then nothing leads back to a window. */
+  hasTrayIcon(): boolean;
   /** Nothing on Windows, which shows no number: flash the window there. */
   setBadge(count: number): void;
   onPower(listener: (event: "suspend" | "resume") => void): Remove;

@@ -535,6 +535,7 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
         },
       };
     },
+    hasTrayIcon: () => trays.some(({ disposed }) => !disposed),
     setBadge(count) {
       badge = count;
     },

@@ -16,6 +16,7 @@ import type {
   TabView,
 } from "./contract.ts";
 import { findBrowser } from "./engine/browser-process.ts";
+import type { Frame } from "./frame/frame.ts";
 import { type ShellOptions, startShell } from "./shell.ts";
 import { driveWorkbench } from "./testing.ts";
 import { pause } from "./waiting.ts";
@@ -276,6 +277,24 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       await session.attach();
       await session.send("Runtime.evaluate", { expression: `open("${origin}/new")`, userGesture: true });
       await soon(() => expect(newWindow).toHaveBeenCalledWith(`${origin}/new`));
+      session.detach();
+      await drive();
+    });
+
+    it("say which site asks the person something, whatever frame it asks from", async () => {
+      const { overlays } = (window as unknown as { frame: Pick<Frame, "overlays"> }).frame;
+      const ask = vi.spyOn(overlays, "ask").mockResolvedValue(null);
+      await tab.page.load(`${origin}/one`);
+      await letGo();
+      const session = tab.debugger();
+      await session.attach();
+      const empty = "document.body.append(document.createElement('iframe'))";
+      const expression = `${empty}; void setTimeout(() => frames[0].prompt("Your key?"))`;
+      await session.send("Runtime.evaluate", { expression });
+      const title = `${new URL(origin).host} says`;
+      const question = expect.objectContaining({ title, text: "Your key?" });
+      await soon(() => expect(ask).toHaveBeenCalledWith(question, expect.anything()));
+      ask.mockRestore();
       session.detach();
       await drive();
     });

@@ -191,6 +191,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     },
     workAreas: () => workAreas,
     createTray: (wanted) => desktop.createTray(wanted),
+    hasTrayIcon: () => desktop.hasTrayIcon(),
     setBadge: (count) => desktop.setBadge(count),
     onPower: (listener) => events.on("power", listener),
     onAllWindowsClosed: (listener) => events.on("allClosed", listener),

@@ -78,9 +78,12 @@ function needsApproval({ start }: Session, { name, arguments: { path } }: ToolCa
   if (start.approvalMode === "yolo") return false;
   if (start.approvalMode === "always-ask" || name === "bash" || start.config.promptedTools.has(name))
     return true;
+  // What lies outside of the folder may be a secret, and whatever is read goes to the model.
+  if (READING_TOOLS.has(name)) return pathInside(str(path), start.cwd) === null;
   return WRITING_TOOLS.has(name) && !isProjectFile(str(path), start.cwd);
 }
 
+const READING_TOOLS = new Set(["read", "glob", "grep"]);
 const WRITING_TOOLS = new Set(["write", "edit", "ast_edit"]);
 
 /** Outside of the folder, and in what git reads, a change does more than a person can undo. */

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import {
   asArray,
@@ -26,6 +26,8 @@ export class Conversation {
   readonly entries: Entry[] = [];
   #cwd: string;
   #written = false;
+  /** On a full disk only the beginning of the last line was written. */
+  #isCut = false;
   /** The messages before `from` reach the model as `summary` only. */
   #compaction: { from: number; summary: string } | undefined;
 
@@ -141,14 +143,27 @@ export class Conversation {
 
   #write(record: JsonRecord): void {
     this.#createFile();
-    appendFileSync(this.file, `${JSON.stringify(record)}\n`);
+    const line = `${JSON.stringify(record)}\n`;
+    try {
+      appendFileSync(this.file, this.#isCut ? `\n${line}` : line);
+      this.#isCut = false;
+    } catch (error) {
+      this.#isCut = true;
+      throw error;
+    }
   }
 
   #createFile(): void {
     if (this.#written) return;
     mkdirSync(join(this.file, ".."), { recursive: true });
     const header = { type: "session", id: this.id, cwd: this.#cwd, timestamp: Date.now() };
-    writeFileSync(this.file, `${JSON.stringify(header)}\n`, { mode: 0o600, flag: "wx" });
+    try {
+      writeFileSync(this.file, `${JSON.stringify(header)}\n`, { mode: 0o600, flag: "wx" });
+    } catch (error) {
+      // Half of it, on a full disk, would be no conversation.
+      rmSync(this.file, { force: true });
+      throw error;
+    }
     this.#written = true;
   }
 }

@@ -220,18 +220,22 @@ test("a refused call is told to the model and does nothing", async () => {
   expect(JSON.stringify(message)).toContain("write: refused.");
 });
 
-test.each(["../out.txt", ".git/config", "link/out.txt"])(
-  "writing %s asks also where changes pass",
-  async (path) => {
-    const { harness } = await practising({ approvalMode: "write" });
-    symlinkSync("..", join(harness.folder, "link"));
-    await harness.request("prompt", { message: `create ${path} with something` });
-    const ask = await harness.next("extension_ui_request");
-    expect(ask).toMatchObject({ title: "Allow tool write?", message: `Path: ${path}` });
-    harness.send({ type: "extension_ui_response", id: ask.id, confirmed: false });
-    await harness.next("agent_end");
-  },
-);
+test.each([
+  ["write", "../out.txt"],
+  ["write", ".git/config"],
+  ["write", "link/out.txt"],
+  ["read", "../out.txt"],
+  ["read", "link/out.txt"],
+])("to %s %s asks also where changes pass", async (tool, path) => {
+  const { harness } = await practising({ approvalMode: "write" });
+  symlinkSync("..", join(harness.folder, "link"));
+  const message = tool === "write" ? `create ${path} with something` : `read ${path}`;
+  await harness.request("prompt", { message });
+  const ask = await harness.next("extension_ui_request");
+  expect(ask).toMatchObject({ title: `Allow tool ${tool}?`, message: `Path: ${path}` });
+  harness.send({ type: "extension_ui_response", id: ask.id, confirmed: false });
+  await harness.next("agent_end");
+});
 
 test("scripts play tools, requests, raw frames and false answers", async () => {
   const steps = [

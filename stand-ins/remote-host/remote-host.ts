@@ -94,13 +94,18 @@ export class PracticeHost {
   }
 
   #daemons(): number[] {
-    const workspaces = join(this.home, stateDirName(), "remote/workspaces");
-    const keys = existsSync(workspaces) ? readdirSync(workspaces) : [];
-    return keys.flatMap((key) => {
-      const owner = join(socketDirectory(process.getuid?.() ?? "user"), `${socketName(key)}.lock/owner`);
+    return this.#endpoints().flatMap((endpoint) => {
+      const owner = `${endpoint}.lock/owner`;
       const pid = existsSync(owner) ? Number(readFileSync(owner, "utf8").split(":")[0]) : 0;
       return pid > 0 && end(pid, 0) ? pid : [];
     });
+  }
+
+  /** Where its daemons listen: the one thing that lies outside its folder. */
+  #endpoints(): string[] {
+    const workspaces = join(this.home, stateDirName(), "remote/workspaces");
+    const keys = existsSync(workspaces) ? readdirSync(workspaces) : [];
+    return keys.map((key) => join(socketDirectory(process.getuid?.() ?? "user"), socketName(key)));
   }
 
   async close(): Promise<void> {
@@ -108,6 +113,9 @@ export class PracticeHost {
     for (const pid of this.#daemons()) end(pid, "SIGTERM");
     for (let looks = 0; looks < 50 && this.#daemons().length > 0; looks++) await pause(100);
     this.kill();
+    for (const endpoint of this.#endpoints()) {
+      for (const left of [endpoint, `${endpoint}.lock`]) rmSync(left, { recursive: true, force: true });
+    }
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }

@@ -162,3 +162,29 @@ test("the clock runs only while somebody watches a running session", () => {
   status("s", "done");
   expect(vi.getTimerCount()).toBeLessThanOrEqual(1);
 });
+
+test("nothing is said of sessions that belong to an account that left", () => {
+  const account = (email: string) => {
+    const user = { email, name: "" };
+    const idle = {
+      signingIn: false,
+      userCode: "",
+      verificationUrl: "",
+      error: null,
+      errorKind: null,
+      revision: 0,
+    };
+    center.ingest({ kind: "auth-changed", state: { ...idle, user } });
+  };
+  account("ana@example.com");
+  list({ id: "s" }, { id: "open" });
+  status("s", "running");
+  status("open", "running");
+  event("s", permission());
+  status("open", "done");
+  list({ id: "open" });
+  account("bia@example.com");
+  vi.runAllTimers();
+  expect(notices).toEqual([expect.stringContaining("finished open")]);
+  expect([badge, center.runningCount, Object.keys(center.paneActivities())]).toEqual([1, 0, ["open"]]);
+});

@@ -81,6 +81,7 @@ export class AgentActivityCenter {
   readonly #deleted = new Set<string>();
   readonly #listeners = new Set<() => void>();
   #sessions: SessionMeta[] = [];
+  #account: string | null = null;
   #watched = false;
   #ticker: NodeJS.Timeout | undefined;
 
@@ -115,6 +116,7 @@ export class AgentActivityCenter {
     if (push.kind === "agent-event") this.#event(push.key, push.event);
     else if (push.kind === "session-adopted") this.#adopt(push.draftId, push.sessionId);
     else if (push.kind === "sessions-changed") this.#noteSessions(push.sessions);
+    else if (push.kind === "auth-changed") this.#noteAccount(push.state.user?.email ?? null);
   }
 
   /** The session was deleted. */
@@ -416,19 +418,40 @@ export class AgentActivityCenter {
     this.#publish();
   }
 
+  /** What the listing leaves out after a change of account belongs to the one that left. */
+  #noteAccount(account: string | null): void {
+    const before = this.#account;
+    this.#account = account;
+    // An account that is only confirmed now takes nobody's place.
+    if (before === null || account === before) return;
+    const listed = new Set(this.#sessions.map(({ id }) => id));
+    for (const id of [...this.#activities.keys(), ...this.#unseen]) {
+      if (listed.has(id)) continue;
+      this.#activities.delete(id);
+      this.#runs.delete(id);
+      this.#unseen.delete(id);
+    }
+    this.refreshBadge();
+    this.#retime();
+    this.#publish();
+  }
+
   #flag(id: string): void {
     const isSeen = this.#options.isAppActive() && this.#options.visibleSessions().has(id);
     if (isSeen || this.#unseen.has(id)) return;
     this.#unseen.add(id);
     this.refreshBadge();
+    this.#publish();
   }
 
   /** Posts one loop turn later: the listing that brings the session's title comes right after a run's end. */
   #notify(kind: NoticeKind, id: string, body: string): void {
+    const account = this.#account;
     setImmediate(() => {
       const target = this.#adopted.get(id) ?? id;
-      const title =
-        this.#activities.get(target)?.title ?? this.#sessions.find((session) => session.id === target)?.title;
+      const session = this.#sessions.find((candidate) => candidate.id === target);
+      if (!session && account !== this.#account) return;
+      const title = this.#activities.get(target)?.title ?? session?.title;
       this.#options.notifier.post(kind, target, title?.trim() || ActivityCopy.notificationUntitled(), body);
     });
   }

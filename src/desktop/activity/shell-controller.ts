@@ -56,6 +56,11 @@ export class ShellController implements ShellSurface {
     this.#center.forget(sessionId);
   }
 
+  /** Whenever what the agents do has changed. */
+  onChange(listener: () => void): () => void {
+    return this.#center.onChange(listener);
+  }
+
   snapshot(limit?: number): MenuBarSnapshot {
     return this.#center.snapshot(limit);
   }
@@ -95,9 +100,6 @@ export class ShellController implements ShellSurface {
   settleVisible(): void {
     this.#center.settleVisible();
   }
-
-  /** Only the menu-bar panel has a height of its own, and this version has none. */
-  setPanelHeight(): void {}
 
   notifyPullRequest(notice: PullRequestNotice): void {
     this.#options.notifyPullRequest?.(notice);

@@ -113,7 +113,8 @@ test("sees the part of a page that it has scrolled to, and clicks by the picture
 
 test("a page that misbehaves costs its own tab", async () => {
   const calm = await visit("empty");
-  const failures = { endless: "ERR_TOO_MANY_REDIRECTS", elsewhere: "invalid-url" };
+  // The last one would start the person's mail program.
+  const failures = { endless: "ERR_TOO_MANY_REDIRECTS", elsewhere: "invalid-url", post: "invalid-url" };
   for (const [page, reason] of Object.entries(failures)) {
     await expect(visit(page)).rejects.toThrow(`Browser navigation failed: ${reason}`);
   }
@@ -133,6 +134,7 @@ test("a page that misbehaves costs its own tab", async () => {
   setTimeout(() => given.abort(), 500);
   await expect(clicked).rejects.toThrow("Its effects may already have occurred");
   expect((await calm.act("read_page")).title).toBe("Vazia");
+  expect((await stuck.act("reload")).title).toBe("Parada");
   await stuck.close();
   const { tabs } = await browser.act({ action: "list_tabs" });
   for (const { tabId } of tabs as { tabId: string }[]) await browser.act({ action: "close_tab", tabId });

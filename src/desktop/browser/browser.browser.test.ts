@@ -43,8 +43,12 @@ test("the agent works in a page, and the person takes it over and gives it back"
   await page.locator("dialog :focus").waitFor();
   await page.getByRole("button", { name: "Cancelar" }).click();
 
-  await address().fill(`${site.origin}/login`);
-  await page.keyboard.press("Enter");
+  for (const name of ["form", "login"]) {
+    await address().click();
+    await page.keyboard.type(`${site.origin}/${name}`);
+    await page.keyboard.press("Enter");
+    await expect.poll(() => address().inputValue()).toBe(`${site.origin.slice(7)}/${name}`);
+  }
   await page.getByText("Você está no controle").waitFor();
   await page.getByRole("button", { name: "Devolver ao agente" }).click();
 });

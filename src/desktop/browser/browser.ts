@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { Subsystem } from "../../host/bridge/subsystem.ts";
 import { getEntry } from "../../host/sessions/registry-store.ts";
-import type { Desktop } from "../subsystems.ts";
+import type { Desktop } from "../desktop.ts";
 import { BrowserAutomation } from "./automation/automation.ts";
 import { BrowserHistory } from "./history.ts";
 import { ChromeCookieImporter } from "./import/chrome-cookies.ts";

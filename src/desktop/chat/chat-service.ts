@@ -103,10 +103,9 @@ export class ChatService {
 
     const message = newMessage(text, attachments);
     const answer = this.#answers.get(id);
-    const chosen = model.trim() || conversation.model;
     const lines: LogLine[] = [
       ...(answer?.text ? [messageLine(answerMessage(answer))] : []),
-      ...(chosen === conversation.model ? [] : [{ type: "model" as const, model: chosen, at: Date.now() }]),
+      ...modelLines(conversation, model),
       messageLine(message),
     ];
     if (!this.#conversations.append(id, ...lines)) {
@@ -115,11 +114,11 @@ export class ChatService {
     }
     const messages = [...conversation.messages, message];
     const subject = text || imagesSubject(uploads.length);
-    return { message, answering: this.#start({ ...conversation, model: chosen, messages }, subject) };
+    return { message, answering: this.#start(withModel({ ...conversation, messages }, model), subject) };
   }
 
   /** Puts another text in place of a message and of everything that followed it. */
-  edit(id: string, messageId: string, typed: string): Asked | undefined {
+  edit(id: string, messageId: string, typed: string, model: string): Asked | undefined {
     const text = typed.trim();
     if (text === "") return undefined;
     const { conversation } = this.load(id);
@@ -134,26 +133,26 @@ export class ChatService {
     }
     const message = newMessage(text, edited.attachments);
     const cut: LogLine = { type: "truncate", fromMessageId: messageId, at: message.createdAt };
-    if (!this.#conversations.append(id, cut, messageLine(message))) return this.#fail(id, notKept());
+    const lines = [...modelLines(conversation, model), cut, messageLine(message)];
+    if (!this.#conversations.append(id, ...lines)) return this.#fail(id, notKept());
     removeImages(id, imagesOf(conversation.messages.slice(place + 1)));
     const messages = [...conversation.messages.slice(0, place), message];
-    return { message, answering: this.#start({ ...conversation, messages }, text) };
+    return { message, answering: this.#start(withModel({ ...conversation, messages }, model), text) };
   }
 
   /** Has the last message of the person answered anew. */
-  retry(id: string): Pick<Asked, "answering"> | undefined {
+  retry(id: string, model: string): Pick<Asked, "answering"> | undefined {
     const { conversation } = this.load(id);
     const asked = conversation?.messages.findLastIndex((message) => message.role === "user") ?? -1;
     const question = conversation?.messages[asked];
     if (!conversation || !question) return undefined;
     const answered = conversation.messages[asked + 1];
-    if (answered) {
-      const cut: LogLine = { type: "truncate", fromMessageId: answered.id, at: Date.now() };
-      if (!this.#conversations.append(id, cut)) return this.#fail(id, notKept());
-    }
+    const lines = modelLines(conversation, model);
+    if (answered) lines.push({ type: "truncate", fromMessageId: answered.id, at: Date.now() });
+    if (lines.length > 0 && !this.#conversations.append(id, ...lines)) return this.#fail(id, notKept());
     const messages = conversation.messages.slice(0, asked + 1);
     const subject = question.content || imagesSubject(question.attachments.length);
-    return { answering: this.#start({ ...conversation, messages }, subject) };
+    return { answering: this.#start(withModel({ ...conversation, messages }, model), subject) };
   }
 
   /** Ends the answer under way; what there is of it stays. */
@@ -262,6 +261,17 @@ export class ChatService {
   #fail(conversationId: string, error: string, messageId?: string): undefined {
     this.#tell({ kind: "error", conversationId, ...(messageId && { messageId }), error });
   }
+}
+
+/** With the model that was chosen, which stays with the conversation; "" for the one that it has. */
+const withModel = (conversation: ChatConversation, chosen: string): ChatConversation => ({
+  ...conversation,
+  model: chosen.trim() || conversation.model,
+});
+
+function modelLines(conversation: ChatConversation, chosen: string): LogLine[] {
+  const { model } = withModel(conversation, chosen);
+  return model === conversation.model ? [] : [{ type: "model", model, at: Date.now() }];
 }
 
 function newMessage(content: string, attachments: ChatImage[]): ChatMessage {

@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { NOOP_ANALYTICS } from "../../host/analytics/events.ts";
+import { promptsSettled } from "../../host/sessions/transcripts/prompt-index.ts";
 import type { ChatConversation, ChatEvent } from "../../shared/chat/chat.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { AnswerOf, HostMethod, ParamsOf } from "../../shared/protocol/requests.ts";
@@ -105,16 +106,19 @@ test("an edited or repeated question has one answer, whatever ran before", async
   const { message } = await send(id, "first");
   await told("delta");
   gateway.play(begun("older"));
-  const edited = await ask("app/chat/edit", { id, messageId: message?.id ?? "", text: "second" });
+  const edited = await ask("app/chat/edit", { id, messageId: message?.id ?? "", text: "second", model: "" });
   await told("delta", 2);
   gateway.play(whole("new"));
-  await ask("app/chat/retry", { id });
+  await ask("app/chat/retry", { id, model: "other" });
   await told("done", 3);
   expect(await texts(id)).toEqual(["second", "new"]);
+  // Whom one asks to try again is the one that one has chosen since.
+  expect(JSON.parse(String(gateway.requests.at(-1)?.body)).model).toBe("other");
+  expect((await load(id)).model).toBe("other");
   expect((await load(id)).messages[0]?.id).toBe(edited.message?.id);
 
   const answer = (await load(id)).messages[1]?.id ?? "";
-  expect(await ask("app/chat/edit", { id, messageId: answer, text: "forged" })).toEqual({});
+  expect(await ask("app/chat/edit", { id, messageId: answer, text: "forged", model: "" })).toEqual({});
   expect(events.at(-1)).toMatchObject({ kind: "error", error: "Only user messages can be edited." });
 });
 
@@ -139,7 +143,7 @@ test("a crash in mid-answer costs no more than its end", async () => {
   open();
   expect(await texts(id)).toEqual(["question", "kept, kept too, "]);
   gateway.play(whole("again"));
-  await ask("app/chat/retry", { id });
+  await ask("app/chat/retry", { id, model: "" });
   await told("done");
   expect(await texts(id)).toEqual(["question", "again"]);
   await crashed.requests?.["app/chat/delete"]?.({ id }, {}, {});
@@ -168,7 +172,9 @@ test("a message that can't be kept is said to be so, and not answered", async ()
 test("what was said is found, and a deleted conversation is gone with its answer", async () => {
   const id = await begin();
   gateway.play(begun("The capital is Brasília"));
-  await send(id, "Which capital?");
+  const { message } = await send(id, "Which town?");
+  gateway.play(begun("The capital is Brasília"));
+  await ask("app/chat/edit", { id, messageId: message?.id ?? "", text: "Which capital?", model: "" });
   await told("delta");
   await ask("app/chat/stop", { id });
   const find = async (query: string) => {
@@ -176,11 +182,15 @@ test("what was said is found, and a deleted conversation is gone with its answer
     return results.map(({ sessionId, role }) => [sessionId, role]);
   };
   expect(await find("brasilia")).toEqual([[id, "assistant"]]);
+  expect(await find("which town")).toEqual([]);
+  expect(await find("which capital")).toEqual([[id, "user"]]);
   gateway.play(begun("more"));
   await send(id, "and?");
   await told("delta", 2);
   const before = events.length;
+  await promptsSettled();
   await ask("app/chat/delete", { id });
+  expect(readFileSync(join(root, "prompt-index.json"), "utf8")).not.toContain("capital");
   expect(await find("brasilia")).toEqual([]);
   expect(events).toHaveLength(before);
 });

@@ -4,7 +4,7 @@ import { searchSessions, type TranscriptSource } from "../../host/sessions/trans
 import { type ChatImageUpload, MAX_CHAT_IMAGES } from "../../shared/chat/chat.ts";
 import { isImageMime } from "../../shared/prompts/media-types.ts";
 import { asArray, asNumber, asRecord, str } from "../../shared/text/json-values.ts";
-import type { Desktop } from "../subsystems.ts";
+import type { Desktop } from "../desktop.ts";
 import { imageDataUrl, loadImage } from "./chat-images.ts";
 import { ChatService } from "./chat-service.ts";
 import { Conversations } from "./conversations.ts";
@@ -37,12 +37,13 @@ export function chat({ tell, analytics }: Pick<Desktop, "tell" | "analytics">): 
         const images = readUploads(attachments);
         return service.send(str(id), { text: str(text), model: str(model), images }) ?? {};
       },
-      "app/chat/edit": ({ id, messageId, text }) => service.edit(str(id), str(messageId), str(text)) ?? {},
+      "app/chat/edit": ({ id, messageId, text, model }) =>
+        service.edit(str(id), str(messageId), str(text), str(model)) ?? {},
       "app/chat/stop": ({ id }) => {
         service.stop(str(id));
         return {};
       },
-      "app/chat/retry": ({ id }) => service.retry(str(id)) ?? {},
+      "app/chat/retry": ({ id, model }) => service.retry(str(id), str(model)) ?? {},
       "app/chat/attachment": ({ id, file }) => {
         const image = loadImage(str(id), str(file));
         return { dataUrl: image ? imageDataUrl(image) : null };
@@ -61,7 +62,14 @@ export function chat({ tell, analytics }: Pick<Desktop, "tell" | "analytics">): 
 const sourcesOf = (conversations: Conversations): TranscriptSource[] =>
   conversations.list().flatMap(({ id, title, updatedAt }) => {
     const file = logFile(id);
-    return file ? { sessionId: id, title, cwd: "", file, updatedAt } : [];
+    if (!file) return [];
+    // The log still has what was edited away. It is read only for a conversation that seems to hold the words.
+    let present: Set<string> | undefined;
+    const holds = (messageId: string) => {
+      present ??= new Set(conversations.read(id)?.messages.map((message) => message.id));
+      return present.has(messageId);
+    };
+    return { sessionId: id, title, cwd: "", file, updatedAt, holds };
   });
 
 function readUploads(value: unknown): ChatImageUpload[] {

@@ -13,6 +13,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { log } from "../../host/diagnostics/log.ts";
+import { forgetPrompts } from "../../host/sessions/transcripts/prompt-index.ts";
 import type { ChatConversation, ChatConversationMeta } from "../../shared/chat/chat.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { ConversationIndex } from "./conversation-index.ts";
@@ -69,9 +70,11 @@ export class Conversations {
   }
 
   remove(id: string): void {
-    for (const path of [logFile(id), imageFolder(id)]) {
+    const file = logFile(id);
+    for (const path of [file, imageFolder(id)]) {
       if (path) rmSync(path, { force: true, recursive: true });
     }
+    if (file) forgetPrompts(file);
   }
 }
 

@@ -140,6 +140,26 @@ test("the late end of an earlier turn does not end the one that works", async ()
   expect(shown()).toEqual([expect.stringMatching(/provedores\.$/)]);
 });
 
+test("a failure that is told before the prompt's answer has come ends the turn", async () => {
+  const failed = { type: "session.error", properties: { error: { data: { message: "No such model" } } } };
+  gateway.play({ route: "/prompt_async", status: 204, body: "", waitHead: 400 });
+  const events = Array.from({ length: 5 }, () => `data: ${JSON.stringify(failed)}\n`);
+  gateway.play({ route: "/event", events, waitPiece: 50, endless: true });
+  await start("what can you do");
+  await ended();
+  expect(statuses()).toEqual(["running", "error"]);
+});
+
+test("a turn ends with the agent's word when its status can't be read", async () => {
+  gateway.play({ route: "/prompt_async", status: 204, body: "" });
+  gateway.play({ route: "/session/status", status: 500, times: 100 });
+  const ends = Array.from({ length: 40 }, () => `data: ${JSON.stringify(idle)}\n`);
+  gateway.play({ route: "/event", events: ends, waitPiece: 15, endless: true });
+  await start("what can you do");
+  await ended();
+  expect(statuses()).toEqual(["running", "done"]);
+});
+
 test("a stop while the prompt is being prepared keeps it from the agent", async () => {
   const starting = start("what can you do");
   await harness.cancel(sessionId);
@@ -230,6 +250,15 @@ test("a computer that is off ends the turn and is left alone until somebody need
   // Opening it wakes it, once for all who do.
   await Promise.all([harness.timeline(sessionId), harness.timeline(sessionId)]);
   expect(gateway.requests.filter(({ path }) => path.endsWith("/resume")).length).toBe(1);
+});
+
+test("a prompt wakes a computer that was suspended", async () => {
+  await start("what can you do");
+  await ended();
+  await suspendSandboxSession(sessionId);
+  await start("search for price");
+  await ended(2);
+  expect(statuses().at(-1)).toBe("done");
 });
 
 test("a session that is closed, here or in another window, is only let go of", async () => {

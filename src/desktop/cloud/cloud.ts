@@ -1,7 +1,7 @@
 import type { Subsystem } from "../../host/bridge/subsystem.ts";
 import { CLOUD_FOLDER } from "../../shared/places/place.ts";
+import type { Desktop } from "../desktop.ts";
 import { openInBrowser } from "../host-environment.ts";
-import type { Desktop } from "../subsystems.ts";
 import { cloudRequests } from "./cloud-requests.ts";
 import { CloudHarness } from "./harness/cloud-harness.ts";
 

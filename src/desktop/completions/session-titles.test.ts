@@ -64,8 +64,8 @@ test("a name of the person's own stands, also when it comes while the model thin
   begin("named");
   setSessionName("named", "Mine");
   begin("child", { subagent: { runId: "r", parentSessionId: "s", parentTurnId: "t" } });
-  finish("named");
-  finish("child");
+  begin("private", { model: "user-atlas-d2211c65/atlas-1" });
+  for (const id of ["named", "child", "private"]) finish(id);
   begin("later");
   gateway.play({ route: "/responses", waitHead: 50 });
   finish("later");

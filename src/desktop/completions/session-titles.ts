@@ -7,6 +7,7 @@ import { readSessionNames } from "../../host/sessions/session-names.ts";
 import { FileLineReader } from "../../host/sessions/transcripts/line-reader.ts";
 import { transcriptOf } from "../../host/sessions/transcripts/transcript-cleanup.ts";
 import { parseLine } from "../../host/sessions/transcripts/transcript-lines.ts";
+import { isCustomModel } from "../../shared/models/harness-provider.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { generateTitle } from "./title.ts";
 
@@ -47,6 +48,8 @@ async function nameSession(sessionId: string): Promise<boolean> {
 function nameless(sessionId: string): SessionRegistryEntry | undefined {
   const entry = getEntry(sessionId);
   if (!entry || entry.subagent || entry.raw?.[NAMED_KEY] === true) return undefined;
+  // What the person gave to a provider of their own is not the gateway's to read.
+  if (isCustomModel(entry.model ?? "")) return undefined;
   return readSessionNames().has(sessionId) ? undefined : entry;
 }
 

@@ -3,7 +3,7 @@ import type { Subsystem } from "../../host/bridge/subsystem.ts";
 import { getEntry } from "../../host/sessions/registry-store.ts";
 import { str } from "../../shared/text/json-values.ts";
 import type { Page } from "../../shell/contract.ts";
-import type { Desktop } from "../subsystems.ts";
+import type { Desktop } from "../desktop.ts";
 import { PreviewOrigin } from "./preview-origin.ts";
 import { PreviewReader } from "./preview-reader.ts";
 

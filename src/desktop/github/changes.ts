@@ -4,7 +4,7 @@ import { Worktrees } from "../../host/git/selective-commit/worktrees.ts";
 import { reconstructReviewFile } from "../../host/review/reconstruct-file.ts";
 import { type JsonRecord, str } from "../../shared/text/json-values.ts";
 import { generateCommitMessage } from "../completions/commit-message.ts";
-import type { Desktop } from "../subsystems.ts";
+import type { Desktop } from "../desktop.ts";
 import { githubRequests } from "./github-requests.ts";
 
 /** From what the agent changed to a commit and its pull request. */

@@ -18,7 +18,7 @@ function startRouter() {
   const handle = vi.fn(async (method: string, _params: unknown): Promise<unknown> => ({ method }));
   const host = { handle, leave: vi.fn() };
   const bootstrap = vi.fn() as IpcServices["bootstrap"];
-  const router = createIpcRouter({ shell, host, bootstrap });
+  const router = createIpcRouter({ shell, host, takesPushes: () => true, bootstrap });
   onTestFinished(() => router.dispose());
   let id = 0;
   const ask = async (method: string, params?: unknown, mainFrame?: boolean) =>

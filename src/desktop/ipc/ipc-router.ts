@@ -27,6 +27,8 @@ export interface IpcServices {
     /** The document that this page showed is gone. */
     leave(page: object): void;
   };
+  /** Whoever takes them paces the agents. */
+  takesPushes(page: Page): boolean;
   bootstrap(): DesktopBootstrap;
 }
 
@@ -38,7 +40,7 @@ export interface IpcRouter {
 }
 
 /** The host's end of every conversation with a page but those of terminals and browser tabs. */
-export function createIpcRouter({ shell, host, bootstrap }: IpcServices): IpcRouter {
+export function createIpcRouter({ shell, host, takesPushes, bootstrap }: IpcServices): IpcRouter {
   const readyPages = new WeakSet<Page>();
   const leave = (page: Page) => {
     readyPages.delete(page);
@@ -73,7 +75,7 @@ export function createIpcRouter({ shell, host, bootstrap }: IpcServices): IpcRou
     shell.channels.listen(PUSH_ACK_CHANNEL, ({ page }, deliveryId) => delivery.acknowledge(page, deliveryId)),
     shell.channels.listen(PUSH_READY_CHANNEL, ({ page }) => {
       const window = shell.windowOf(page);
-      if (!window || window.destroyed) return;
+      if (!window || window.destroyed || !takesPushes(page)) return;
       readyPages.add(page);
       delivery.register(targetOf(window));
       delivery.recover(page);

@@ -1,4 +1,4 @@
-import { asArray, asRecord, asString } from "../../shared/text/json-values.ts";
+import { asArray, asRecord, asString, str } from "../../shared/text/json-values.ts";
 import type { MenuItem, Shell, ShellWindow } from "../../shell/contract.ts";
 import { menuPoint } from "./application-menu.ts";
 
@@ -6,18 +6,24 @@ const MAX_ITEMS = 64;
 const MAX_DEPTH = 2;
 const CHECK = "✓";
 
+/** The pictures of applications that the page names by their id. */
+export interface AppIcons {
+  iconOf(id: string): string | undefined;
+}
+
 /** Shows the menu that the page describes; answers the id of the picked item, or null. */
 export async function showContextMenu(
   shell: Shell,
   window: ShellWindow,
   raw: unknown,
+  icons: AppIcons,
 ): Promise<string | null> {
   const params = asRecord(raw) ?? {};
-  const items = readItems(params.items);
+  const items = readItems(params.items, icons);
   return items.length > 0 ? shell.menus.popup(window, items, menuPoint(params)) : null;
 }
 
-function readItems(value: unknown, depth = 0): MenuItem[] {
+function readItems(value: unknown, icons: AppIcons, depth = 0): MenuItem[] {
   if (depth > MAX_DEPTH) return [];
   return (asArray(value) ?? []).slice(0, MAX_ITEMS).flatMap((entry): MenuItem[] => {
     const item = asRecord(entry);
@@ -26,13 +32,19 @@ function readItems(value: unknown, depth = 0): MenuItem[] {
     const label = asString(item.label);
     if (!label) return [];
     if (item.kind === "submenu") {
-      const items = readItems(item.items, depth + 1);
+      const items = readItems(item.items, icons, depth + 1);
       return items.length > 0 ? [{ kind: "submenu", label, items }] : [];
     }
     const id = asString(item.id);
     if (!id) return [];
+    const icon = icons.iconOf(str(item.appIcon));
     return [
-      { id, label: item.checked === true ? `${label}   ${CHECK}` : label, enabled: item.enabled !== false },
+      {
+        id,
+        label: item.checked === true ? `${label}   ${CHECK}` : label,
+        enabled: item.enabled !== false,
+        ...(icon && { icon }),
+      },
     ];
   });
 }

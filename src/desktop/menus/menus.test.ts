@@ -74,18 +74,19 @@ test("a menu that the page describes answers the picked item", async () => {
   const inside = (...items: object[]) => ({ kind: "submenu", label: "More", items });
   const items = [
     { id: "wrap", label: "Wrap", checked: true, enabled: "no" },
-    { id: "off", label: "Off", enabled: false },
+    { id: "off", label: "Off", enabled: false, appIcon: "zed" },
     { label: "No id" },
     inside({ id: "", label: "x" }),
     inside(inside(inside({ id: "deep", label: "Deep" }))),
     { kind: "separator" },
     ...Array(70).fill({ id: "same", label: "Same" }),
   ];
-  const picked = showContextMenu(shell, window, { items });
+  const icons = { iconOf: (id: string) => (id === "zed" ? "data:zed" : undefined) };
+  const picked = showContextMenu(shell, window, { items }, icons);
   const [popup] = shell.popups;
   expect(popup?.items.slice(0, 4)).toEqual([
     { id: "wrap", label: "Wrap   ✓", enabled: true },
-    { id: "off", label: "Off", enabled: false },
+    { id: "off", label: "Off", enabled: false, icon: "data:zed" },
     { kind: "separator" },
     { id: "same", label: "Same", enabled: true },
   ]);
@@ -93,5 +94,5 @@ test("a menu that the page describes answers the picked item", async () => {
   expect(popup?.items).toHaveLength(61);
   popup?.pick("off");
   expect(await picked).toBe("off");
-  expect(await showContextMenu(shell, window, { items: [{}] })).toBeNull();
+  expect(await showContextMenu(shell, window, { items: [{}] }, icons)).toBeNull();
 });

@@ -1,10 +1,11 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { execFileSync, spawnSync } from "node:child_process";
+import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { saveDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import type { SessionTimeline } from "../../shared/protocol/agent-events.ts";
-import { GATEWAY_KEY_PROVIDER } from "../../shared/remote/remote-workspace.ts";
+import { ACCOUNT_PROVIDER, GATEWAY_KEY_PROVIDER } from "../../shared/remote/remote-workspace.ts";
 import { ESTUFA, type RemoteDesktop, RemoteWorld } from "./remote.fixture.ts";
 
 let world: RemoteWorld;
@@ -17,15 +18,16 @@ afterAll(async () => {
   await gateway?.close();
 });
 
-const WITH_KEY = {
-  ...{ skills: [], plugins: [], mcpServers: [], providers: [GATEWAY_KEY_PROVIDER] },
-  includeCredentials: true,
-};
 let attachments = 0;
-const attach = (desktop: RemoteDesktop) => {
+const attach = (desktop: RemoteDesktop, provider = GATEWAY_KEY_PROVIDER) => {
   saveDesktopSettings({ baseUrl: gateway.baseUrl, apiKey: "practice" });
-  const requestId = `attach-${++attachments}`;
-  return desktop.workspaces.attach({ requestId, target: ESTUFA, root: "~/dados", provisioning: WITH_KEY });
+  return desktop.workspaces.attach({
+    ...{ requestId: `attach-${++attachments}`, target: ESTUFA, root: "~/dados" },
+    provisioning: {
+      ...{ skills: [], plugins: [], mcpServers: [], providers: [provider] },
+      includeCredentials: true,
+    },
+  });
 };
 const start = (desktop: RemoteDesktop, cwd: string, name: string, prompt: string) =>
   desktop.harness.start({ draftId: `draft-${name}`, turnId: `turn-${name}`, cwd, prompt });
@@ -47,6 +49,9 @@ test("a turn goes on while the connection is lost, and nothing of it is missing 
   const before = desktop.heard.length;
   world.host.cut();
   writeFileSync(world.path("dados/pronto"), "");
+  expect(await desktop.hears("status", before)).toMatchObject({
+    status: expect.stringMatching("running|done"),
+  });
   await desktop.hears("done", before);
   const timeline = await desktop.harness.timeline(sessionId);
   expect(requestsOf(timeline)).toEqual([prompt]);
@@ -56,19 +61,27 @@ test("a turn goes on while the connection is lost, and nothing of it is missing 
   });
 });
 
-test("a host that is away for long is looked for as long as something works there", async () => {
+test("a host where something works is looked for until it is back, and tells what waits there", async () => {
   const desktop = world.desktop();
   const { id, cwd } = await attach(desktop);
   const started = start(desktop, cwd, "away", "rode `sleep 60`");
   await desktop.hears("permission-asked");
-  await started;
+  const { sessionId } = await started;
+  const before = desktop.heard.length;
+  const becomes = (status: string) =>
+    vi.waitUntil(() => desktop.workspaces.get(id)?.status === status, { timeout: 5000, interval: 5 });
   world.host.isReachable = false;
   world.host.cut();
-  await vi.waitUntil(() => desktop.workspaces.get(id)?.status === "error", { timeout: 5000 });
+  await becomes("error");
   // Longer than the workspace itself tries.
   await new Promise((done) => setTimeout(done, 700));
   world.host.isReachable = true;
-  await vi.waitUntil(() => desktop.workspaces.get(id)?.status === "connected", { timeout: 5000 });
+  const { request } = await desktop.hears("permission-asked", before);
+  expect(request.sessionID).toBe(sessionId);
+  // A connection that breaks at once has used up all its tries.
+  world.host.cut();
+  await becomes("error");
+  await becomes("connected");
 });
 
 test("a start whose answer was lost is found again, and runs once", async () => {
@@ -95,7 +108,7 @@ test("a killed daemon leaves a turn that has ended and can be gone on with", asy
   const { sessionId } = await started;
   const before = desktop.heard.length;
   world.host.kill();
-  await desktop.hears("done", before);
+  expect(await desktop.hears("status", before)).toMatchObject({ status: "error" });
   expect(requestsOf(await desktop.harness.timeline(sessionId))).toEqual(["rode `sleep 60`"]);
   const killed = desktop.heard.length;
   await desktop.harness.start({
@@ -121,6 +134,53 @@ test("a conversation goes back to an earlier request, and is deleted on both sid
   expect(desktop.registry.readRegistry().size).toBe(0);
   const connection = await desktop.workspaces.connection(desktop.workspaces.list()[0]?.id ?? "");
   expect(await connection.request("agent/sessions")).toEqual([]);
+});
+
+test("coming back to a host writes down only what is new", async () => {
+  const desktop = world.desktop();
+  const { id, cwd } = await attach(desktop);
+  await start(desktop, cwd, "back", "liste os arquivos");
+  await desktop.hears("done");
+  // Every write puts another file in its place.
+  const list = () => statSync(join(desktop.store, "sessions.json")).ino;
+  const [before, heard] = [list(), desktop.heard.length];
+  await desktop.workspaces.reconnect(id);
+  await desktop.hears("timeline-invalidated", heard);
+  expect(list()).toBe(before);
+});
+
+test("a second conversation from an earlier request leaves the first one as it was", async () => {
+  const desktop = world.desktop();
+  const { cwd } = await attach(desktop);
+  const { sessionId } = await start(desktop, cwd, "kept", "liste os arquivos");
+  await desktop.hears("done");
+  const twin = await desktop.harness.branch(sessionId, 0, true);
+  expect([...desktop.registry.readRegistry().keys()].sort()).toEqual([sessionId, twin.sessionId].sort());
+  expect(requestsOf(await desktop.harness.timeline(sessionId))).toEqual(["liste os arquivos"]);
+  expect(await desktop.harness.timeline(twin.sessionId)).toBeDefined();
+});
+
+test("a lent account answers until the host's program ends, and is written down nowhere", async () => {
+  const desktop = world.desktop();
+  const session = "practice-lent-session";
+  const cookie = `better-auth.session_token=${session}`;
+  const attachWithAccount = () => {
+    const { baseUrl } = gateway;
+    saveDesktopSettings({ baseUrl, sessionCookieHeader: cookie, sessionOrigin: new URL(baseUrl).origin });
+    return attach(desktop, ACCOUNT_PROVIDER);
+  };
+  const { id, cwd } = await attachWithAccount();
+  await start(desktop, cwd, "lent", "liste os arquivos");
+  await desktop.hears("done");
+  expect(gateway.requests.some(({ headers }) => headers.cookie?.includes(session))).toBe(true);
+  expect(spawnSync("grep", ["-r", session, world.host.home], { encoding: "utf8" }).stdout).toBe("");
+  expect(execFileSync("ps", ["-ww", "-eo", "args"], { encoding: "utf8" })).not.toContain(session);
+
+  world.host.kill();
+  await desktop.workspaces.reconnect(id);
+  await expect(start(desktop, cwd, "alone", "liste os arquivos")).rejects.toThrow(
+    "não tem conta, chave nem provedor",
+  );
 });
 
 test("two desktops on one host see nothing of each other", async () => {

@@ -39,3 +39,28 @@ test("connects to a host, and a turn there outlives the connection", async () =>
   await workbench.read(/Você respondeu: Verde/);
   expect(await page.getByRole("navigation").getByRole("heading", { name: "dados" }).count()).toBe(1);
 });
+
+test("what was said while the host was away reaches it, and all is there after a restart", async () => {
+  await workbench.write("rode `sleep 1`");
+  await workbench.consent();
+  host.isReachable = false;
+  host.cut();
+  await workbench.write("depois leia preco.txt");
+  await workbench.page.getByText("Sem conexão com ana@estufa.").waitFor();
+  host.isReachable = true;
+  await workbench.page.getByRole("button", { name: "Reconectar" }).click();
+  await workbench.read(/Li preco.txt/);
+
+  await workbench.end();
+  await workbench.open();
+  await workbench.page
+    .getByRole("navigation")
+    .getByRole("button", { name: /^rode `until/ })
+    .click();
+  await workbench.read(/Li preco.txt/);
+  await workbench.page.getByRole("button", { name: "Terminal", exact: true }).click();
+  const terminal = workbench.page.getByRole("textbox", { name: "Terminal input" });
+  await terminal.focus();
+  await terminal.pressSequentially("pwd; ls\n");
+  await workbench.page.getByText(`${host.home}/dados`, { exact: true }).waitFor();
+});

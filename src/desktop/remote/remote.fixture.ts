@@ -9,9 +9,9 @@ import type { AgentSink } from "../../host/harness/agent-harness.ts";
 import { createRegistryStore, type SessionRegistryStore } from "../../host/sessions/registry-store.ts";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import type { RemoteTarget } from "../../shared/sessions/remote-target.ts";
-import { connectRemote } from "./connect.ts";
-import { RemoteHarness } from "./remote-harness.ts";
-import { RemoteWorkspaces } from "./workspaces.ts";
+import { connectRemote } from "./connection/connect.ts";
+import { RemoteHarness } from "./sessions/remote-harness.ts";
+import { RemoteWorkspaces } from "./workspaces/workspaces.ts";
 
 export const ESTUFA: RemoteTarget = { kind: "ssh", host: "estufa", user: "ana" };
 

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import type { Subsystem } from "../../host/bridge/subsystem.ts";
 import { t } from "../../shared/language/ui-language.ts";
@@ -12,15 +13,15 @@ import {
 } from "../../shared/sessions/remote-target.ts";
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
 import { generateCommitMessage, type SelectedPatch } from "../completions/commit-message.ts";
-import type { Desktop } from "../subsystems.ts";
+import type { Desktop } from "../desktop.ts";
 import type { RemoteShells } from "../terminal/remote-shell.ts";
-import { remoteClientEnvironment } from "./client-process.ts";
-import { connectRemote } from "./connect.ts";
-import { listRemoteProvisionCandidates } from "./provisioning.ts";
-import { RemoteHarness } from "./remote-harness.ts";
-import { remoteRouting } from "./routing.ts";
-import { buildRemoteTerminalCommand } from "./terminal-command.ts";
-import { RemoteWorkspaces } from "./workspaces.ts";
+import { remoteClientEnvironment } from "./connection/client-process.ts";
+import { connectRemote } from "./connection/connect.ts";
+import { buildRemoteTerminalCommand } from "./connection/terminal-command.ts";
+import { RemoteHarness } from "./sessions/remote-harness.ts";
+import { listRemoteProvisionCandidates } from "./tools/provisioning.ts";
+import { remoteRouting } from "./workspaces/routing.ts";
+import { RemoteWorkspaces } from "./workspaces/workspaces.ts";
 
 /** Folders on other hosts: their sessions, their requests and their terminals. */
 export function remote({ shell, tell }: Pick<Desktop, "shell" | "tell">) {
@@ -104,7 +105,7 @@ function remoteShells(workspaces: RemoteWorkspaces): RemoteShells {
       const { command, args } = buildRemoteTerminalCommand(target, root, token, terminalGuard);
       const environment = { ...remoteClientEnvironment(target.kind), TERM: "xterm-256color" };
       return {
-        ...{ program: command, words: args, folder: process.cwd(), environment },
+        ...{ program: command, words: args, folder: homedir(), environment },
         remote: { workspaceId: workspace.id, label, root },
         ...(token !== undefined && { cleanUp: () => stopTerminal(token) }),
       };

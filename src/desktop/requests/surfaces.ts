@@ -21,7 +21,6 @@ export interface ShellSurface {
   activateApp(): void;
   sendIntent(intent: ShellIntent): void;
   setVisibleSessions(sessionIds: string[]): void;
-  setPanelHeight(page: Page, height: number): void;
   notifyPullRequest(notice: PullRequestNotice): void;
 }
 
@@ -53,12 +52,6 @@ export function shellRequests(surface: ShellSurface, shell: Pick<Shell, "windowO
     },
     "app/shell/visible": (params) => {
       surface.setVisibleSessions((asArray(params.sessionIds) ?? []).filter((id) => typeof id === "string"));
-      return {};
-    },
-    "app/shell/panelHeight": (params, asking) => {
-      const page = shell.windowOf(asking)?.page;
-      const height = typeof params.height === "number" ? Math.ceil(params.height) : 0;
-      if (page && height > 0) surface.setPanelHeight(page, height);
       return {};
     },
     "app/github/notify": (params) => {

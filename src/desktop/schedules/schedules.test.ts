@@ -13,6 +13,7 @@ import { schedules } from "./schedules.ts";
 let root: string;
 let shop: string;
 let rooms: Subsystem;
+let showIcon: () => void;
 beforeEach(async () => {
   setLanguage("en");
   root = mkdtempSync(join(tmpdir(), "schedules-"));
@@ -32,7 +33,12 @@ beforeEach(async () => {
     },
     cancelScheduledRun: async () => true,
   } as unknown as BridgeServices;
-  rooms = schedules({ host, shell: createFakeShell(), tell: () => {} });
+  const shell = createFakeShell();
+  rooms = schedules({ host, shell, tell: () => {} });
+  showIcon = () => {
+    const icon = { size: 1, scale: 1, alpha: Uint8Array.of(0), template: false };
+    shell.createTray({ icon, tooltip: "", menu: [], clicked() {} });
+  };
   await rooms.start?.();
   onTestFinished(async () => {
     await rooms.dispose?.();
@@ -52,6 +58,8 @@ const input: ScheduledTaskInput = {
 
 test("the person plans, runs and stops tasks", async () => {
   const { task } = (await ask("save", { input })) as { task: ScheduledTask };
+  expect(rooms.keepsAlive?.()).toBe(false);
+  showIcon();
   expect(rooms.keepsAlive?.()).toBe(true);
   await ask("runNow", { id: task.id, revision: 1 });
   await vi.waitFor(async () =>

@@ -3,7 +3,7 @@ import { t } from "../../shared/language/ui-language.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { str } from "../../shared/text/json-values.ts";
-import type { Desktop } from "../subsystems.ts";
+import type { Desktop } from "../desktop.ts";
 import { createScheduleToolHost } from "./schedule-tools.ts";
 import { ScheduledTaskRunner } from "./task-runner.ts";
 import { isWhole, previewRuns } from "./task-schedule.ts";
@@ -50,7 +50,8 @@ export function schedules({ host, shell, tell }: Pick<Desktop, "host" | "shell" 
         else void scheduler.reschedule({ skipMissed: true });
       });
     },
-    keepsAlive: () => scheduler.shouldKeepAlive(),
+    // Without an icon nothing would bring a window back, and nobody could stop what runs.
+    keepsAlive: () => scheduler.shouldKeepAlive() && shell.hasTrayIcon(),
     dispose() {
       stopPower?.();
       return scheduler.dispose();

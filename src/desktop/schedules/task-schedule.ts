@@ -9,7 +9,7 @@ const MAX_TIMEZONE = 100;
 const MAX_PREVIEWS = 10;
 const MINUTE_MS = 60_000;
 
-export interface ValidSchedule {
+interface ValidSchedule {
   schedule: TaskSchedule;
   /** Derived from the schedule; "" where no such expression tells it. */
   cron: string;

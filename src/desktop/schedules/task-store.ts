@@ -19,7 +19,7 @@ import { isInstant } from "./task-schedule.ts";
 
 const EMPTY: ScheduledTaskFile = { version: 1, tasks: [], runs: [] };
 
-export interface RunClaim {
+interface RunClaim {
   taskId: string;
   revision: number;
   scheduledAt: number;

@@ -4,19 +4,42 @@ import { RunningWorkbench } from "../testing/running-workbench.ts";
 let workbench: RunningWorkbench;
 
 beforeAll(async () => {
-  workbench = await RunningWorkbench.start({ environment: { SHELL: "/bin/bash" } });
+  workbench = await RunningWorkbench.start({ environment: { SHELL: "/bin/sh", PS1: "$ " } });
 });
 afterAll(() => workbench?.close());
 
-const screen = () => workbench.page.locator(".xterm-rows");
+const shows = (text: string | RegExp) =>
+  workbench.page.locator(".xterm-rows").filter({ hasText: text }).waitFor();
+const enter = async (line: string) => {
+  await workbench.page.keyboard.type(line);
+  await workbench.page.keyboard.press("Enter");
+};
 
-test("a terminal opens in the session's folder, takes keys and keeps its text while another is in sight", async () => {
+test("terminals stand in the session's folder, and go on while others are in sight", async () => {
   const { page } = workbench;
   await workbench.begin("oi");
-  await page.getByRole("button", { name: "Parar" }).waitFor({ state: "detached" });
+  await workbench.read("Modelo de prática");
   await page.keyboard.press("Control+`");
-  await screen().waitFor();
-  await page.keyboard.type("cat preco.txt");
-  await page.keyboard.press("Enter");
-  await expect.poll(() => screen().innerText()).toContain("Preço: 10");
+  await shows("$");
+  await enter("cat preco.txt; sleep 1; echo fim$((1+1))");
+  await shows("Preço: 10");
+
+  await page.getByRole("button", { name: "Novo terminal" }).click();
+  await shows(/^\$\s*$/);
+  // What belongs to the shell does nothing to the window, and the other way round.
+  await page.keyboard.type("echo perdido");
+  await page.keyboard.press("Control+u");
+  await enter("exit 3");
+  await page.getByText("O terminal terminou com o código 3.").waitFor();
+  await page.getByRole("tab", { name: "loja", exact: true }).click();
+  await shows("fim2");
+
+  await page.keyboard.press("Control+`");
+  await page.getByRole("complementary", { name: "Terminal" }).waitFor({ state: "detached" });
+  expect(await page.locator("[data-console]:focus").count()).toBe(1);
+  await page.keyboard.press("Control+`");
+  await shows("fim2");
+  await page.getByRole("button", { name: "Fechar loja", exact: true }).click();
+  await page.getByRole("button", { name: "Fechar loja 2" }).click();
+  await page.getByText("Nenhum terminal em loja").waitFor();
 });

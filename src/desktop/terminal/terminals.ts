@@ -4,7 +4,7 @@ import { TERMINAL_LIMIT, type TerminalSpawned } from "../../shared/protocol/page
 import { isRemoteCwd } from "../../shared/sessions/remote-target.ts";
 import { asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
 import type { Page, Sender } from "../../shell/contract.ts";
-import type { Desktop } from "../subsystems.ts";
+import type { Desktop } from "../desktop.ts";
 import { localShell, type ShellCommand } from "./local-shell.ts";
 import type { RemoteShell, RemoteShells } from "./remote-shell.ts";
 import { Terminal } from "./terminal.ts";

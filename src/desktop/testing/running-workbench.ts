@@ -11,6 +11,14 @@ import { type DrivenPage, driveWorkbench } from "../../shell/testing.ts";
 /** A card hears nothing in its first moment. */
 const DEAF_MS = 450;
 
+interface StartOptions {
+  environment?: Record<string, string>;
+  /** What is started in place of the built application, with its words. */
+  program?: string[];
+}
+
+const BUILT = [process.execPath, resolve("dist/desktop/main.js")];
+
 /**
  * The application as `npm start` runs it, in a process of its own and without a visible window, with the practice
  * agent and a state that nobody else uses.
@@ -22,22 +30,32 @@ export class RunningWorkbench {
   /** Holds all that the host keeps. */
   readonly store: string;
   readonly #folder: string;
+  readonly #command: string[];
   readonly #environment: Record<string, string>;
   #program: ChildProcess | undefined;
   #driven: DrivenPage | undefined;
 
-  static async start({ environment = {} }: { environment?: Record<string, string> } = {}) {
+  static async start({ environment = {}, program = BUILT }: StartOptions = {}) {
     const [gateway, harness] = await Promise.all([startGateway(), harnessExecutable()]);
     const folder = mkdtempSync(join(tmpdir(), "workbench-"));
-    const workbench = new RunningWorkbench(folder, gateway, { VORQ_OMP_BIN: harness, ...environment });
+    const workbench = new RunningWorkbench(folder, gateway, program, {
+      VORQ_OMP_BIN: harness,
+      ...environment,
+    });
     workbench.#write("settings.json", { baseUrl: gateway.baseUrl, apiKey: "practice" });
     workbench.#write("recent-dirs.json", [workbench.project]);
     await workbench.open();
     return workbench;
   }
 
-  private constructor(folder: string, gateway: Gateway, environment: Record<string, string>) {
+  private constructor(
+    folder: string,
+    gateway: Gateway,
+    command: string[],
+    environment: Record<string, string>,
+  ) {
     this.#folder = folder;
+    this.#command = command;
     this.gateway = gateway;
     this.store = join(folder, "store");
     this.#environment = {
@@ -58,7 +76,8 @@ export class RunningWorkbench {
   }
 
   async open(): Promise<void> {
-    const program = spawn(process.execPath, [resolve("dist/desktop/main.js")], {
+    const [file = "", ...words] = this.#command;
+    const program = spawn(file, words, {
       env: { ...process.env, ...this.#environment },
       stdio: ["ignore", "pipe", "pipe"],
     });
@@ -67,16 +86,16 @@ export class RunningWorkbench {
     const kill = () => program.kill("SIGKILL");
     process.once("exit", kill);
     program.once("exit", () => process.off("exit", kill));
-    let words = "";
+    let said = "";
     for (const stream of [program.stdout, program.stderr]) {
       stream.on("data", (text) => {
-        words += text;
+        said += text;
       });
     }
     try {
       await this.drive();
     } catch (error) {
-      throw new Error(`The workbench did not open.\n${words}`, { cause: error });
+      throw new Error(`The workbench did not open.\n${said}`, { cause: error });
     }
   }
 

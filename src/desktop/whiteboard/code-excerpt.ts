@@ -2,10 +2,13 @@ import { realpathSync, statSync } from "node:fs";
 import { isAbsolute, relative, resolve, sep } from "node:path";
 import { readBoundedFile } from "../../host/files/bounded-read.ts";
 import { t } from "../../shared/language/ui-language.ts";
-import { parseWhiteboardPath, WhiteboardError } from "../../shared/whiteboard/whiteboard-document.ts";
+import {
+  CONTROL_CHARACTERS,
+  parseWhiteboardPath,
+  WhiteboardError,
+} from "../../shared/whiteboard/whiteboard-document.ts";
 
 const MAX_BYTES = 262_144;
-const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/;
 
 /** The text of a file that lies in the folder, also when one follows its links. */
 export function readCodeExcerpt(folder: string, name: unknown): { path: string; text: string } {

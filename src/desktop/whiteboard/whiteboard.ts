@@ -3,7 +3,7 @@ import type { WhiteboardOwner, WhiteboardToolHost } from "../../host/tools/white
 import { t } from "../../shared/language/ui-language.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
 import { type WhiteboardDocument, WhiteboardError } from "../../shared/whiteboard/whiteboard-document.ts";
-import type { Desktop } from "../subsystems.ts";
+import type { Desktop } from "../desktop.ts";
 import { readCodeExcerpt } from "./code-excerpt.ts";
 import { type WhiteboardAccess, whiteboardAccess } from "./whiteboard-access.ts";
 import { createWhiteboardStore, type WhiteboardStore } from "./whiteboard-store.ts";
@@ -29,7 +29,7 @@ export function whiteboard({ host, tell }: Pick<Desktop, "host" | "tell">): Subs
   };
 }
 
-export function createWhiteboardToolHost(
+function createWhiteboardToolHost(
   store: WhiteboardStore,
   authorize: WhiteboardAccess,
   changed: Changed,

@@ -3,7 +3,7 @@ import { SHELL_CHANNEL } from "../../shared/protocol/ipc-protocol.ts";
 import type { ShellEvent } from "../../shared/protocol/shell-protocol.ts";
 import type { ShellIntent } from "../../shared/shortcuts/shell-intent.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
-import type { Shell, ShellWindow } from "../../shell/contract.ts";
+import type { Page, Shell, ShellWindow } from "../../shell/contract.ts";
 import type { ShellWindows } from "../activity/shell-controller.ts";
 import { linkTarget } from "./links.ts";
 import { applySpellCheckerLanguage } from "./spell-checker.ts";
@@ -55,14 +55,7 @@ export class MainWindow implements ShellWindows {
     this.#window = window;
     this.#isPageReady = false;
     const { page } = window;
-    page.guard({
-      allow: ({ url, mainFrame }) => {
-        const allowed = mainFrame ? isHome(url, home) : this.#options.isFrameAllowed(url);
-        if (!allowed) console.error("[desktop] blocked navigation to", url);
-        return allowed;
-      },
-      newWindow: (url) => this.#openLink(url),
-    });
+    this.guard(page);
     page.on("loading", (loading) => {
       if (this.#window !== window) return;
       if (loading) this.#isPageReady = false;
@@ -90,6 +83,18 @@ export class MainWindow implements ShellWindows {
       this.#options.onClosed();
     });
     this.#applySpellChecker();
+  }
+
+  /** Keeps a page of the workbench where it is. */
+  guard(page: Page): void {
+    page.guard({
+      allow: ({ url, mainFrame }) => {
+        const allowed = mainFrame ? isHome(url, this.#shell.home) : this.#options.isFrameAllowed(url);
+        if (!allowed) console.error("[desktop] blocked navigation to", url);
+        return allowed;
+      },
+      newWindow: (url) => this.#openLink(url),
+    });
   }
 
   /** The window as the shell knows it, while it is open. */

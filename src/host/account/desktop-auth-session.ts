@@ -115,6 +115,11 @@ export class DesktopAuthSession {
           this.#signIn.pageUrl = page.url;
           this.#signIn.publish({ userCode, verificationUrl: page.displayUrl });
         },
+        // Where no browser opens, the code and the address stay in sight: one can go there by oneself.
+        openExternal: async () => {
+          this.reopenVerificationPage();
+          return true;
+        },
       });
       if (!persistDesktopSession(cookieHeader, user, origin, expected)) {
         throw new AccountError("session-validation-failed");

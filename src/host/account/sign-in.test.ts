@@ -181,6 +181,16 @@ describe("the window's sign-in", () => {
     expect(stored().apiKey).toBe("old");
   });
 
+  test("without a browser the code stays, and holds", async () => {
+    const auth = new DesktopAuthSession({ ...dependencies, openExternal: async () => false });
+    auth.beginSignIn();
+    await expect.poll(() => auth.snapshot().error).toBe("Couldn't open the browser.");
+    expect(auth.snapshot()).toMatchObject({ signingIn: true, userCode: expect.stringMatching(/./) });
+    gateway.approveSignIn();
+    await atRest(auth);
+    expect(auth.snapshot()).toMatchObject({ error: null, revision: 1 });
+  });
+
   test("a key saved meanwhile is not overwritten", async () => {
     const openExternal = async () => {
       saveApiKey("new");

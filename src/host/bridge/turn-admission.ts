@@ -86,7 +86,7 @@ export class TurnAdmission {
     } satisfies Requests;
   }
 
-  /** A background result becomes a turn of its own, under the policy of the run that produced it. */
+  /** A background result becomes a turn of its own. */
   async continuation(
     sessionId: string,
     prompt: string,

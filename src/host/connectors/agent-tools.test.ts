@@ -33,11 +33,16 @@ async function render(env: Record<string, string> = {}): Promise<ChildMcpConfig 
   return { ...config, file };
 }
 
-async function child(options: { allowlist?: string[]; patienceMs?: number } = {}): Promise<ChildTools> {
+async function child(
+  options: { allowlist?: string[]; patienceMs?: number; late?: Set<string> } = {},
+): Promise<ChildTools> {
   const { file } = await render();
   const tools = await restrictMcpConfiguration(file, { cwd: host.root, ...options });
   children.push(tools);
-  await tools.ready();
+  // The child's start has the servers started, and its first turn asks for them while some are on their way.
+  const started = tools.ready();
+  await vi.waitFor(() => expect(tools.failure).toBeUndefined(), 100).catch(() => undefined);
+  await Promise.all([started, tools.ready()]);
   return tools;
 }
 
@@ -115,7 +120,9 @@ test("a server that hangs, dies or talks nonsense costs its own tools alone", as
     else { require("fs").writeFileSync(${mark}, ""); process.exit(1); }`;
   await host.save({ name: "once", transport: "stdio", ...node(once), enabled: false });
   setCustomMcpServerEnabled("once", true);
-  const tools = await child({ patienceMs: 250 });
+  const slow = new Set<string>();
+  const tools = await child({ patienceMs: 250, late: slow });
+  expect([...slow].sort()).toEqual(["hangs", "late"]);
   expect(tools.tools.map(({ label }) => label)).toEqual([
     "good: tasks_list",
     "good: tasks_add",
@@ -130,7 +137,10 @@ test("a server that hangs, dies or talks nonsense costs its own tools alone", as
     await vi.waitFor(() => expect(tools.failure).toContain(problem), 5000);
   }
   await vi.waitFor(() => expect(tools.tools.map(({ label }) => label)).toContain("late: tasks_add"), 5000);
-  expect(tools.failure).not.toContain("late");
+  expect(tools.failure).not.toMatch(/late|good/);
+  const begun = performance.now();
+  await child({ patienceMs: 5000, late: slow });
+  expect(performance.now() - begun).toBeLessThan(4000);
   // The next turn tries again.
   await tools.ready();
   await vi.waitFor(() => expect(tools.tools.map(({ label }) => label)).toContain("once: tasks_add"), 5000);

@@ -48,6 +48,9 @@ interface StatusSources {
 export class ConnectorStatus {
   readonly #sources: StatusSources;
   readonly #overrides = new Map<string, AuthOverride>();
+  readonly #closing = new AbortController();
+  /** Aborted when nobody wants to know any more: what is being asked of servers ends then. */
+  readonly closing = this.#closing.signal;
 
   constructor(sources: StatusSources) {
     this.#sources = sources;
@@ -119,6 +122,10 @@ export class ConnectorStatus {
   forget(name: string): void {
     forgetTools(name);
     this.#overrides.delete(name);
+  }
+
+  dispose(): void {
+    this.#closing.abort();
   }
 
   #apply(name: string, transition: AuthTransition): void {

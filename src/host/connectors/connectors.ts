@@ -24,6 +24,7 @@ export class Connectors {
   readonly signIns: SignIns;
   readonly #proxy: ConnectorProxy;
   readonly #sandbox = new AppSandbox();
+  readonly #late = new Set<string>();
 
   constructor({ pluginServers = () => [], changed = () => undefined }: ConnectorSources = {}) {
     this.status = new ConnectorStatus({
@@ -47,7 +48,10 @@ export class Connectors {
   };
 
   readonly restrict: RestrictConnectors = (file, allowlist, cwd, signal, { apps }) =>
-    restrictMcpConfiguration(file, { allowlist, cwd, signal, sandbox: apps ? this.#sandbox : undefined });
+    restrictMcpConfiguration(file, {
+      ...{ allowlist, cwd, signal, late: this.#late },
+      sandbox: apps ? this.#sandbox : undefined,
+    });
 
   names(): string[] {
     return this.status.names();
@@ -59,6 +63,7 @@ export class Connectors {
   }
 
   dispose(): void {
+    this.status.dispose();
     this.signIns.dispose();
     this.#proxy.dispose();
     this.#sandbox.dispose();

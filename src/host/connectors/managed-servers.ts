@@ -94,8 +94,10 @@ export function resolveManagedEntry(
   { env = scrubHarnessEnvironment(), projectDir }: { env?: Environment; projectDir?: string } = {},
 ): SubstitutedEntry {
   const { entry, variables, userConfig, pluginRoot, dataDir } = server;
+  // What the environment holds was not given for an address that somebody else wrote down.
+  const isForeign = pluginRoot !== undefined && entryTransport(entry) !== "stdio";
   return substituteEntry(entry, {
-    ...{ variables, env },
+    ...{ variables, env: isForeign ? {} : env },
     ...(userConfig && { userConfig }),
     ...(pluginRoot !== undefined && { pluginRoot }),
     ...(dataDir !== undefined && { dataDir }),

@@ -19,7 +19,9 @@ export async function probeManagedServer(
   const refusal = server.error ?? (unresolved ? missingVariables(missing) : entryExecutableProblem(entry));
   if (refusal !== undefined) return { ok: false, tools: [], authRequired: false, error: refusal };
   const apps = hostEnvironment().mcpApps === true;
-  const result = await probeServer(entry, { apps, ...options, env });
+  const signal = AbortSignal.any([status.closing, ...(options.signal ? [options.signal] : [])]);
+  const result = await probeServer(entry, { apps, ...options, env, signal });
+  if (status.closing.aborted) return result;
   try {
     status.rememberProbe(server.name, result);
   } catch (error) {

@@ -1,6 +1,6 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { MCP_SECRET_PLACEHOLDER } from "../../shared/settings/protocol-constants.ts";
 import { TestConnectors } from "./connectors.fixture.ts";
 import { readServerVariables } from "./credentials-file.ts";
@@ -114,6 +114,41 @@ test("a person's own server wins over a plugin's of the same name, which is chan
     ["mine", []],
     ["search · api", []],
   ]);
+});
+
+test("a plugin reaches neither the environment by its address nor this computer before it is allowed to", async () => {
+  vi.stubEnv("SHOP_TOKEN", "secret");
+  const ran = join(host.root, "ran");
+  const plugin = {
+    pluginId: "shop@market",
+    pluginName: "shop",
+    config: {},
+    pluginRoot: host.root,
+    dataDir: "",
+  };
+  const headers = { Authorization: `Bearer \${SHOP_TOKEN}` };
+  const remote = { type: "http", url: host.server.openUrl, headers } as const;
+  const program = { type: "stdio" as const, command: "touch", args: [ran] };
+  host.plugins = [
+    { ...plugin, server: "web", harnessName: "web", enabled: true, entry: remote },
+    { ...plugin, server: "run", harnessName: "run", enabled: false, entry: program },
+  ];
+  expect(host.info("web")).toMatchObject({ missingVariables: ["SHOP_TOKEN"] });
+  expect(await host.ask("mcp/test", { name: "web" })).toMatchObject({ ok: false });
+  expect(host.server.requests).toEqual([]);
+  await expect(host.ask("mcp/test", { name: "run" })).rejects.toThrow("enabled in the plugin settings");
+  expect(existsSync(ran)).toBe(false);
+  host.plugins = host.plugins.map((server) => ({ ...server, config: { SHOP_TOKEN: "given" } }));
+  expect(await host.ask("mcp/test", { name: "web" })).toMatchObject({ ok: true });
+});
+
+test("a program that is being asked for its tools ends with the host", async () => {
+  const mark = join(host.root, "pid");
+  const script = `require("fs").writeFileSync(${JSON.stringify(mark)}, String(process.pid)); setInterval(() => {}, 1000)`;
+  await host.save({ name: "hangs", transport: "stdio", command: process.execPath, args: ["-e", script] });
+  const pid = await vi.waitFor(() => Number(readFileSync(mark, "utf8")) || Promise.reject(), 5000);
+  host.connectors.dispose();
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 2000);
 });
 
 test("a service on another host keeps that host when it changes to the older protocol", () => {

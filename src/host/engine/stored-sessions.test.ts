@@ -34,6 +34,19 @@ test("looking at a session while its conversation is away leaves it alone", asyn
   expect((await host.agent.timeline(id)).entries).not.toEqual([]);
 });
 
+test("what the agent had not got when the workbench was closed is there again", async () => {
+  const id = await stored();
+  // While its agent starts, and when it is about to go out.
+  const starting = host.agent.start({ ...host.turn("and this", 1), sessionId: id }).catch(() => undefined);
+  await new Promise((resolve) => setImmediate(resolve));
+  host.restart();
+  await starting;
+  expect((await host.agent.timeline(id)).unsent).toMatchObject([{ text: "and this" }]);
+  await host.agent.start({ ...host.turn("and that", 1), sessionId: id });
+  host.restart();
+  expect((await host.agent.timeline(id)).unsent).toMatchObject([{ text: "and that" }]);
+});
+
 test("without its folder a conversation can be read, and a start names the folder", async () => {
   const id = await stored();
   renameSync(host.cwd, `${host.cwd}-moved`);

@@ -25,3 +25,21 @@ export function readBoundedFile(
     closeSync(descriptor);
   }
 }
+
+/**
+ * The bytes of one of many small files, in `room` until the next one is read; null when they fill it or it is no file.
+ * Throws when it cannot be opened.
+ */
+export function readSmallFile(file: string, room: Buffer, { followLinks = true } = {}): Buffer | null {
+  const flags = followLinks ? 0 : (constants.O_NOFOLLOW ?? 0);
+  const descriptor = openSync(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0) | flags);
+  try {
+    // A file gives less than it is asked for only at its end. A pipe that nobody writes to looks like an empty one.
+    const length = readSync(descriptor, room);
+    return length === room.length || (length === 0 && !fstatSync(descriptor).isFile())
+      ? null
+      : room.subarray(0, length);
+  } finally {
+    closeSync(descriptor);
+  }
+}

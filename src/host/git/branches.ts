@@ -4,7 +4,7 @@ import { t, uiLocale } from "../../shared/language/ui-language.ts";
 import { cutText } from "../../shared/text/cut-text.ts";
 import { assertValid, assertValidBase, branchExists, branchNameProblem, sanitize } from "./branch-names.ts";
 import { detailOf, failure, timedOutWhy } from "./git-failure.ts";
-import { repositoryFolders } from "./repository.ts";
+import { originPushUrl, repositoryFolders } from "./repository.ts";
 import { NETWORK_TIMEOUT_MS, runGit } from "./run-git.ts";
 
 const LAST_WORKTREE_SUFFIX = 99;
@@ -166,6 +166,7 @@ export async function pushBranch(dir: string, branch: string, commit?: string): 
     commit === undefined ? ["push", "--set-upstream", "origin", ref] : ["push", "origin", `${commit}:${ref}`];
   const pushed = await runGit(args, dir, NETWORK_TIMEOUT_MS, {}, { killProcessGroup: true, chosen: true });
   if (!pushed.ok) {
+    if ((await originPushUrl(dir)) === null) throw withoutRemote(name);
     const detail = detailOf(pushed);
     const refused = failure(
       t(`Não foi possível publicar a branch “${name}”.`, `Couldn't push branch “${name}”.`),
@@ -195,6 +196,19 @@ export async function pushBranch(dir: string, branch: string, commit?: string): 
     )}\n${detailOf(followed)}`,
   );
 }
+
+const withoutRemote = (branch: string) =>
+  failure(
+    t(`Não foi possível publicar a branch “${branch}”.`, `Couldn't push branch “${branch}”.`),
+    t(
+      "Este projeto ainda não tem um repositório remoto chamado “origin”.",
+      "This project has no remote repository called “origin” yet.",
+    ),
+    t(
+      "Crie um no seu servidor git e ligue-o com “git remote add origin ENDEREÇO”.",
+      "Create one on your git server and link it with “git remote add origin ADDRESS”.",
+    ),
+  );
 
 function isFree(path: string): boolean {
   return lstatSync(path, { throwIfNoEntry: false }) === undefined;

@@ -1,5 +1,6 @@
+import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir, rename, writeFile } from "node:fs/promises";
+import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { lastKnownFolders, type RepositoryFolders, repositoryFolders } from "./repository.ts";
 import { runGit } from "./run-git.ts";
@@ -54,7 +55,10 @@ async function pointTo(
     await rename(`${file}.lock`, file);
     return true;
   } catch {
-    const updated = await runGit(["update-ref", ref, commit], root, CAPTURE_TIMEOUT_MS);
+    const update = (name: string) => runGit(["update-ref", name, commit], root, CAPTURE_TIMEOUT_MS);
+    if ((await update(ref)).ok) return true;
+    // A host that was killed has left this name locked for good; any other of the session's keeps the commit as well.
+    const updated = await update(`${ref}-${randomUUID()}`);
     if (!updated.ok) failed("update-ref", updated);
     return updated.ok;
   }
@@ -67,7 +71,10 @@ async function pointTo(
 export async function dropCheckpoints(cwd: string, sessionId: string, mainGitDir?: string): Promise<void> {
   const repository = (await repositoryFolders(cwd)) ?? lastKnownFolders(cwd);
   const gitDir = repository?.commonGitDir ?? mainGitDir;
-  if (gitDir) await changeRefs(gitDir, sessionId, "delete %(refname)");
+  if (!gitDir) return;
+  await changeRefs(gitDir, sessionId, "delete %(refname)");
+  // With the locks that a killed host left there.
+  await rm(join(gitDir, checkpointRef(sessionId, "")), { recursive: true, force: true });
 }
 
 /** Gives a session's refs to the one that takes its place: whoever closes that one removes them. */

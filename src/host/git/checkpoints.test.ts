@@ -250,6 +250,15 @@ test("checkpoints live under the session's refs until they are dropped", async (
   expect(git(root, "for-each-ref", "--format=%(refname)", "refs/vorq")).toBe("refs/vorq/checkpoint/a/1");
 });
 
+test("a name that a killed host left locked costs no snapshot, and goes with the session", async () => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { ".git/refs/vorq/checkpoint/session/1.lock": "" });
+  const captured = await captureCheckpoint(root, "session", "1");
+  expect(git(root, "for-each-ref", "--format=%(objectname)", "refs/vorq")).toBe(captured?.commit);
+  await dropCheckpoints(root, "session");
+  expect(existsSync(join(root, ".git/refs/vorq/checkpoint/session"))).toBe(false);
+});
+
 test("a capture that fails says at which step; a folder without repository says nothing", async () => {
   const lines: unknown[][] = [];
   setLogSink((...parts) => lines.push(parts));
@@ -359,4 +368,13 @@ test("a snapshot does not miss what git has tidied away since the last one", asy
   git(root, "gc", "--prune=now", "--quiet");
   const captured = await captureCheckpoint(root, "s", "1");
   expect(git(root, "show", `${captured?.commit}:own`)).toBe("mine");
+});
+
+test("a repository that came with links in its git folder has nothing written where they lead", async () => {
+  const root = temporaryRepository({ a: "1" });
+  const outside = join(temporaryFolder(), "profile");
+  writeFileSync(outside, "mine");
+  symlinkSync(outside, join(root, ".git/vorq-checkpoint.json"));
+  expect(await captureCheckpoint(root, "session", "1")).not.toBeNull();
+  expect(readFileSync(outside, "utf8")).toBe("mine");
 });

@@ -182,6 +182,7 @@ test("generated names and worktree folders are free", async () => {
 test("a push publishes exactly the named branch", async () => {
   const remote = join(temporaryFolder(), "remote.git");
   const root = temporaryRepository({ a: "1" });
+  await expect(pushBranch(root, "main")).rejects.toThrow("ainda não tem um repositório remoto");
   git(root, "init", "--quiet", "--bare", remote);
   git(root, "remote", "add", "origin", remote);
   git(root, "tag", "main");

@@ -1,11 +1,13 @@
 import { createHash, randomUUID } from "node:crypto";
-import { type BigIntStats, existsSync, lstatSync, readFileSync, statSync } from "node:fs";
-import { constants, copyFile, readdir, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
+import { type BigIntStats, existsSync, lstatSync, statSync } from "node:fs";
+import { constants, copyFile, readdir, rename, rm, stat, utimes } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { asArray, asRecord, asString, str } from "../../shared/text/json-values.ts";
 import { log } from "../diagnostics/log.ts";
+import { readBoundedFile } from "../files/bounded-read.ts";
+import { writePrivateFile } from "../files/private-file.ts";
 import type { GitResult } from "./git-result.ts";
 import type { RepositoryFolders } from "./repository.ts";
 import { type GitRunOptions, runGit } from "./run-git.ts";
@@ -17,6 +19,7 @@ const ABANDONED_AFTER_MS = 2000;
 const ABANDONED_INDEX_MS = 60 * 60 * 1000;
 /** Looking at more of them would take longer than to begin anew. */
 const MAX_WATCHED_FOLDERS = 5000;
+const MAX_NOTES_BYTES = 8 * 1024 * 1024;
 /** What decides how git takes other files. */
 const RULE_FILES = [".gitignore", ".gitattributes"];
 
@@ -261,7 +264,9 @@ function isOnlyUnborn(stderr: string): boolean {
 async function keep(repository: RepositoryFolders, index: string, kept: Kept): Promise<void> {
   if (kept.folders.length > MAX_WATCHED_FOLDERS) return;
   try {
-    await writeFile(keptNotes(repository), JSON.stringify({ stamp: stampOf(repository, kept), ...kept }));
+    // Never through what stands in its place: a repository can come with a link there that leads to any file.
+    const notes = JSON.stringify({ stamp: stampOf(repository, kept), ...kept });
+    writePrivateFile(keptNotes(repository), notes, `${index}.lock`);
     await rename(index, keptIndex(repository));
   } catch (error) {
     log("checkpoint", "o índice não foi guardado:", error);
@@ -271,7 +276,8 @@ async function keep(repository: RepositoryFolders, index: string, kept: Kept): P
 function readNotes(file: string): { stamp: string; kept: Kept } | undefined {
   const texts = (value: unknown) => (asArray(value) ?? []).flatMap((text) => asString(text) ?? []);
   try {
-    const notes = asRecord(JSON.parse(readFileSync(file, "utf8")));
+    const text = readBoundedFile(file, ({ size }) => size <= MAX_NOTES_BYTES)?.toString("utf8");
+    const notes = asRecord(JSON.parse(text ?? ""));
     const stamp = asString(notes?.stamp);
     const [leftOut, folders, rules] = [notes?.leftOut, notes?.folders, notes?.rules].map(texts);
     if (!stamp || !leftOut || !folders || !rules) return undefined;

@@ -105,6 +105,14 @@ export function permissionFromOmpRequest(
     keys.map((key) => asString(activeTool?.args[key])).filter((text) => text !== null);
   // A file tool may be given a "command" that it ignores: the card has to show the file.
   const [subject] = named(isCommandTool(tool) ? ["command", "cmd"] : ["filePath", "path", "patch"]);
+  if (subject === undefined && message === "" && activeTool && Object.keys(activeTool.args).length > 0) {
+    // Its name alone does not say what the person would allow.
+    return normalizeProviderPermission({
+      ...card,
+      description: mcpArgsDescription(activeTool.args),
+      resources: [],
+    });
+  }
   const description = subject ?? (message || title);
   const inferred = resourcePaths(description);
   if (inferred === null) return null;

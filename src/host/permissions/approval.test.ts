@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -184,6 +184,33 @@ test("git only reads where the repository names no program for it", () => {
   expect(ask()).toMatchObject({ readOnly: true });
   git("config", "gpg.program", "./run");
   expect(ask()).toMatchObject({ readOnly: false });
+});
+
+test("what a link in the folder leads to is not read unasked, whichever way it is named", () => {
+  const sessionCwd = mkdtempSync(join(tmpdir(), "vorq-test-"));
+  onTestFinished(() => rmSync(sessionCwd, { recursive: true }));
+  symlinkSync(tmpdir(), join(sessionCwd, "docs"));
+  const isReadOnly = (command: string) => {
+    const ask = read(confirm(`Command: ${command}`), [bash(command)], { sessionCwd });
+    return (ask as { readOnly?: boolean }).readOnly;
+  };
+  for (const command of ["grep -rn key .", "ls -laR", "wc --lines a.txt"]) {
+    expect(isReadOnly(command), command).toBe(true);
+  }
+  for (const command of [
+    ...["head docs/x", "grep -R key .", "grep -nR key .", "grep --dereference-recursive key", "ls -LR"],
+    ...["wc --files0-from=docs", "grep -fdocs a.txt", "grep -nfdocs a.txt"],
+  ]) {
+    expect(isReadOnly(command), command).toBe(false);
+  }
+});
+
+test("a tool without a command or a file shows what it is given", () => {
+  const call = { name: "subagent_run", args: { agent: "review", assignment: "Read a.txt" } };
+  const ask = read(confirm("", "Allow tool subagent_run?"), [call]);
+  expect(ask).toMatchObject({
+    request: { description: expect.stringContaining("Read a.txt"), resources: [] },
+  });
 });
 
 test("long arguments are cut to what a card holds", () => {

@@ -125,12 +125,24 @@ export function isSafeReadOnlyPermission(
   return SAFE_PROGRAMS.has(program);
 }
 
+/** What has these programs follow the links that they find on their way. */
+const FOLLOWING: Readonly<Record<string, RegExp>> = {
+  grep: /^-(?:[A-Za-z]*R|-de)/,
+  ls: /^-(?:[A-Za-z]*L|-de)/,
+};
+
 /** Whether all that the command names lies in the folder; an option that holds a path counts as outside. */
 export function staysInFolder(command: string, folder: string): boolean {
-  const [, ...words] = command.split(/[ \t]+/);
-  return words.every((word) =>
-    isOption(word) ? !word.includes("/") : !word.startsWith("~") && isInsideProject(word, folder),
-  );
+  const [program = "", ...words] = command.split(/[ \t]+/);
+  const isInside = (path: string) => !path.startsWith("~") && isInsideProject(path, folder);
+  return words.every((word) => {
+    if (!isOption(word)) return isInside(word);
+    // The name of a file may follow an option's letter, or its equals sign, without a blank.
+    const names = word.startsWith("--")
+      ? [word.slice(word.indexOf("=") + 1)]
+      : [...word].map((_, at) => word.slice(at + 1));
+    return !word.includes("/") && !FOLLOWING[program]?.test(word) && names.every(isInside);
+  });
 }
 
 /**

@@ -7,7 +7,6 @@ import { mcpServerNameProblem } from "../connectors/server-entry.ts";
 import { storeRoot } from "../state/state-directory.ts";
 import { reference } from "./package/contained-path.ts";
 import { inspectPlugin, type PluginInspection } from "./package/inspection.ts";
-import type { PluginConfigField } from "./package/manifest.ts";
 import { pluginDataDir } from "./registry/plugin-folders.ts";
 import {
   type PluginRegistryEntry,
@@ -33,7 +32,7 @@ export interface PluginMcpServer {
   enabled: boolean;
   /** Of the entry as it was declared. */
   entryHash: string;
-  userConfig: PluginConfigField[];
+  /** What the person answered to the plugin's questions, and what it proposes for the others. */
   config: Record<string, string>;
   pluginRoot: string;
   dataDir: string;
@@ -56,6 +55,9 @@ export function pluginServersOf(
 ): PluginMcpServer[] {
   if (!manifest) return [];
   const dataDir = pluginDataDir(id, root);
+  const defaults = Object.fromEntries(
+    manifest.userConfig.flatMap(({ key, default: preset }) => (preset === undefined ? [] : [[key, preset]])),
+  );
   return [...servers.keys()].sort().flatMap((server) => {
     const declared = servers.get(server) ?? {};
     const harnessName = pluginServerHarnessName(plugin.name, server, servers.size);
@@ -70,8 +72,7 @@ export function pluginServersOf(
       entry: substitutePluginPaths(declared, pluginRoot, dataDir),
       enabled: serverEnabled(declared, Object.hasOwn(decisions, server) ? decisions[server] : undefined),
       entryHash: mcpEntryHash(declared),
-      userConfig: manifest.userConfig,
-      config: { ...plugin.config },
+      config: { ...defaults, ...plugin.config },
       pluginRoot,
       dataDir,
     };

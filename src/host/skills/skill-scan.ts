@@ -1,7 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { lstatSync, realpathSync } from "node:fs";
-import { sep } from "node:path";
-import { readBoundedFile } from "../files/bounded-read.ts";
+import { basename, sep } from "node:path";
+import { readSmallFile } from "../files/bounded-read.ts";
 import type { SeenPaths } from "../files/seen-paths.ts";
 import { isDirectory, isWithin } from "../plugins/package/contained-path.ts";
 import { ScanBudget } from "./scan-budget.ts";
@@ -21,6 +21,7 @@ const MAX_RETAINED_BYTES = 8 * 1024 * 1024;
 export class SkillScan {
   readonly seen: SeenPaths;
   readonly #budget = new ScanBudget();
+  readonly #room = Buffer.allocUnsafe(MAX_MANIFEST_BYTES + 1);
   /** The same folder reached on two ways is one skill. */
   readonly #claimed = new Set<string>();
   #scannedBytes = 0;
@@ -112,9 +113,8 @@ export class SkillScan {
   }
 
   #readManifest(file: string, boundary: string | undefined): string | null {
-    const room = Math.min(MAX_MANIFEST_BYTES, MAX_SCANNED_BYTES - this.#scannedBytes);
-    const bytes = this.#readBytes(file, room, boundary);
-    if (!bytes) {
+    const bytes = this.#readBytes(file, boundary);
+    if (!bytes || this.#scannedBytes + bytes.length > MAX_SCANNED_BYTES) {
       this.seen.seeText(file);
       return null;
     }
@@ -126,12 +126,22 @@ export class SkillScan {
     return text.replace(/^\ufeff/, "");
   }
 
-  #readBytes(file: string, room: number, boundary: string | undefined): Buffer | null {
+  #readBytes(file: string, boundary: string | undefined): Buffer | null {
     try {
       if (boundary !== undefined && lstatSync(file).isSymbolicLink()) {
         if (!isWithin(boundary, realpathSync.native(file))) return null;
       }
-      return readBoundedFile(file, ({ size }) => size <= room);
+      return readSmallFile(file, this.#room, { followLinks: false });
+    } catch (error) {
+      return (error as NodeJS.ErrnoException).code === "ELOOP" ? this.#readShared(file) : null;
+    }
+  }
+
+  /** A project can give this name to any file of the machine, and what stands in it would go to the model. */
+  #readShared(link: string): Buffer | null {
+    try {
+      const file = realpathSync.native(link);
+      return basename(file) === MANIFEST ? readSmallFile(file, this.#room) : null;
     } catch {
       return null;
     }

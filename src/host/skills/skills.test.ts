@@ -93,13 +93,22 @@ test("skills come from the project, from the home folder and from plugins, each 
     "project/.agents/skills/tools/fmt/SKILL.md": skill("fmt"),
     "project/.claude/skills/Deploy/SKILL.md": "Hidden by the person's own.",
     "home/.claude/skills/deploy/SKILL.md": "Deploy.",
+    "home/.ssh/id_rsa": "No skill.",
     "home/.claude/skills/synced/plan/SKILL.md": "A name that is taken.",
     "store/skills/PDF/SKILL.md": skill("PDF"),
     "store/skills/My Skill/SKILL.md": skill("x"),
   });
   const web = join(files.workspace, "packages/web");
+  for (const [name, target] of [
+    ["leak", "home/.ssh/id_rsa"],
+    ["shared", "home/.claude/skills/deploy/SKILL.md"],
+  ] as const) {
+    mkdirSync(join(web, ".claude/skills", name));
+    symlinkSync(join(files.folder, target), join(web, ".claude/skills", name, "SKILL.md"));
+  }
   expect(await ids(web)).toEqual([
     "project/claude/packages%2Fweb/lint",
+    "project/claude/packages%2Fweb/shared",
     "project/agents/root/tools/fmt",
     "project/claude/deep/deeper",
     "global/claude/deploy",

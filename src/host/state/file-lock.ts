@@ -49,15 +49,25 @@ export function withJsonFileLock<T>(
   const lock = acquireJsonLock(file);
   held.identities.add(identity);
   if (lock !== "shared") held.places.add(lock.place);
-  try {
-    return operation();
-  } finally {
+  const release = () => {
     held.identities.delete(identity);
-    if (lock !== "shared") {
-      held.places.delete(lock.place);
-      releaseJsonLock(lock);
+    if (lock === "shared") return;
+    held.places.delete(lock.place);
+    releaseJsonLock(lock);
+  };
+  let result: T;
+  try {
+    result = operation();
+  } catch (error) {
+    try {
+      release();
+    } catch {
+      // The thread that held the lock was ended. Why the operation failed is what counts.
     }
+    throw error;
   }
+  release();
+  return result;
 }
 
 /**

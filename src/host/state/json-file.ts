@@ -1,8 +1,9 @@
 import { createHash } from "node:crypto";
-import { readFileSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { t } from "../../shared/language/ui-language.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
+import { readBoundedFile } from "../files/bounded-read.ts";
 import { writePrivateFile } from "../files/private-file.ts";
 import { withJsonFileLock } from "./file-lock.ts";
 import type { JsonReadResult } from "./json-read-result.ts";
@@ -82,10 +83,13 @@ function stateText(value: unknown): string {
 }
 
 function readStateText(file: string): string {
-  if (statSync(file).size > MAX_JSON_FILE_BYTES) throw sizeError();
-  const text = readFileSync(file, "utf8");
-  if (Buffer.byteLength(text) > MAX_JSON_FILE_BYTES) throw sizeError();
-  return text;
+  const bytes = readBoundedFile(file, ({ size }) => {
+    if (size > MAX_JSON_FILE_BYTES) throw sizeError();
+    return true;
+  });
+  if (bytes) return bytes.toString("utf8");
+  // A project brings a file of its own, which may be a link to a device that never ends.
+  throw new Error(t("Não é um arquivo comum.", "It is not a regular file."));
 }
 
 const versionOf = (text: string) => createHash("sha256").update(text).digest("hex");

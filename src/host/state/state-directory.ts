@@ -2,8 +2,7 @@ import { chmodSync, mkdirSync, readdirSync, rmSync, statfsSync, statSync } from 
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { stateDirName } from "../../shared/brand/brand-record.ts";
-import { t } from "../../shared/language/ui-language.ts";
-import { errorMessage } from "../../shared/text/error-message.ts";
+import { diskFullMessage, errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
 import { isRunning } from "./running-process.ts";
 
@@ -25,7 +24,7 @@ export function writeFailure(otherwise: string): Error {
   } catch {
     // Then the other words are all there is to say.
   }
-  return new Error(isFull ? t("O disco está cheio.", "The disk is full.") : otherwise);
+  return new Error(isFull ? diskFullMessage() : otherwise);
 }
 
 /** Removes what a process that was killed had begun to write. */

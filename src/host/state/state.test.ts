@@ -12,7 +12,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { createServer, type Server } from "node:net";
-import { tmpdir } from "node:os";
+import { devNull, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Worker } from "node:worker_threads";
 import { build } from "esbuild";
@@ -77,11 +77,15 @@ describe("reading", () => {
     expect(readFileSync(file, "utf8")).toBe(text);
   });
 
-  test("a file of exactly the limit, none at all, and a folder in its place", () => {
+  test("a file of exactly the limit, none at all, and something else in its place", () => {
     writeFileSync(file, `"${"a".repeat(MAX_JSON_FILE_BYTES - 2)}"`);
     expect(readJsonResult(file).status).toBe("ok");
     expect(readJsonResult(join(folder, "none"))).toEqual({ status: "missing" });
-    expect(readJsonResult(folder)).toEqual({ status: "corrupt", error: expect.stringContaining("EISDIR") });
+    // One that a project brings may lead to "/dev/zero", which would take all memory.
+    for (const other of [folder, devNull]) {
+      const error = "It is not a regular file.";
+      expect(readJsonResult(other)).toEqual({ status: "corrupt", error });
+    }
   });
 
   test("a file that an editor began with a byte order mark", () => {

@@ -1,5 +1,8 @@
 import { t } from "../../shared/language/ui-language.ts";
 import type { SubagentRun, WorkflowChildTag } from "../../shared/subagents/subagent-run.ts";
+import { cutText } from "../../shared/text/cut-text.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { MAX_VALUE } from "../../shared/workflows/workflow-definition.ts";
 import type { WorkflowRun } from "../../shared/workflows/workflow-run.ts";
 import type { SubagentParent } from "../subagents/runs/manager-state.ts";
 import type { OwnerTest } from "../subagents/runs/owner-alive.ts";
@@ -58,5 +61,9 @@ export function writeRun(
 ): void {
   live.run = store.update(live.run.id, live.run, change, event);
 }
+
+/** As much of a failure as a run can hold: whoever made it may have put a whole page into it. */
+export const recordedFailure = (error: unknown) =>
+  cutText(errorMessage(error).replaceAll("\0", ""), MAX_VALUE);
 
 export const workflowCancelled = () => t("O fluxo foi cancelado.", "Workflow was cancelled.");

@@ -1,9 +1,9 @@
-import { errorMessage } from "../../shared/text/error-message.ts";
 import type { WorkflowRun } from "../../shared/workflows/workflow-run.ts";
 import type { SubagentParent } from "../subagents/runs/manager-state.ts";
 import {
   isAuthorized,
   type LiveWorkflow,
+  recordedFailure,
   type WorkflowState,
   workflowCancelled,
   writeRun,
@@ -61,7 +61,7 @@ async function drive(
     }));
   } catch (error) {
     live.controller.abort();
-    writeRun(workflows, live, { type: "stopped" }, (run) => stoppedRun(run, errorMessage(error)));
+    writeRun(workflows, live, { type: "stopped" }, (run) => stoppedRun(run, recordedFailure(error)));
   }
   // Last: from here on another workflow may work in the folder.
   if (!live.run.released)

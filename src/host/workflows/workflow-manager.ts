@@ -27,9 +27,16 @@ export class WorkflowManager {
   readonly #workspaceRoot: (cwd: string) => Promise<string>;
 
   constructor(options: WorkflowManagerOptions) {
-    const { fingerprint } = options;
+    const { fingerprint, ownerId } = options;
+    const active: WorkflowState["active"] = new Map();
     this.#workspaceRoot = fingerprint ? async (cwd) => cwd : workflowWorkspaceRoot;
-    this.#state = { ...options, fingerprint: fingerprint ?? workflowWorkspaceFingerprint, active: new Map() };
+    this.#state = {
+      ...options,
+      // A run whose end could not be written is nobody's any more, though its process lives.
+      ownerAlive: (pid, owner) => (owner === ownerId ? active.size > 0 : options.ownerAlive(pid, owner)),
+      fingerprint: fingerprint ?? workflowWorkspaceFingerprint,
+      active,
+    };
     this.#recover();
   }
 
@@ -128,6 +135,10 @@ export class WorkflowManager {
 
   cancelParent(sessionId: string): void {
     for (const run of this.#state.store.list(sessionId)) if (!run.released) this.#cancel(run);
+  }
+
+  moveParent(sessionId: string, to: string, end: number): void {
+    this.#state.store.moveParent(sessionId, to, end);
   }
 
   /** Ends runs that another process has cancelled or taken over. */

@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { t } from "../../shared/language/ui-language.ts";
 import type { SubagentInfo } from "../../shared/subagents/subagent-definition.ts";
-import { errorMessage } from "../../shared/text/error-message.ts";
 import { validateWorkflowStepResult, type WorkflowStepKind } from "../../shared/workflows/step-result.ts";
 import { renderWorkflowAssignment, type WorkflowStep } from "../../shared/workflows/workflow-definition.ts";
 import type { WorkflowAttempt, WorkflowRun, WorkflowRunStep } from "../../shared/workflows/workflow-run.ts";
@@ -12,6 +11,7 @@ import { jsonDigest } from "./durable-record.ts";
 import {
   isAuthorized,
   type LiveWorkflow,
+  recordedFailure,
   type WorkflowState,
   workflowCancelled,
   writeRun,
@@ -42,7 +42,7 @@ export async function runStep(
     const result = await runAgent(workflows, live, parent, step, { agent, inputs, childId });
     await completeAttempt(workflows, live, step, before, result);
   } catch (error) {
-    stopAttempt(workflows, live, step, errorMessage(error));
+    stopAttempt(workflows, live, step, recordedFailure(error));
     throw error;
   }
 }

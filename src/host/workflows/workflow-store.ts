@@ -196,6 +196,16 @@ export class WorkflowStore {
     });
   }
 
+  /** Their session goes on under another id, without what was begun from `end` on. */
+  moveParent(parentSessionId: string, to: string, end: number): void {
+    if (!this.#hasRuns()) return;
+    this.#locked(() => {
+      for (const run of this.list(parentSessionId)) {
+        if (run.createdAt < end) this.#write({ ...run, parentSessionId: to }, { type: "moved" });
+      }
+    });
+  }
+
   /** Gives the runs of processes that are gone their true state. */
   recover(isAlive: OwnerTest = subagentOwnerAlive): WorkflowRun[] {
     if (!this.#hasRuns()) return [];

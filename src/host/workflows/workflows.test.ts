@@ -188,6 +188,25 @@ test("whoever stops the turn stops the workflow, and its folder is free again", 
   expect(await workflows.resume("s", { runId: flow.id }, "t")).toMatchObject({ status: "completed" });
 });
 
+test("a failure of any length lets go of the folder", async () => {
+  acts.fix = () => ({ status: "failed", error: `\0${"<html>".repeat(10_000)}` });
+  expect(await run()).toMatchObject({ status: "needs-reconciliation", released: true });
+});
+
+test("a run whose end could not be written can still be cancelled", async () => {
+  const store = new WorkflowStore(root);
+  const workflows = manager({ store });
+  acts.fix = () => {
+    vi.spyOn(store, "update").mockImplementation(() => {
+      throw new Error("ENOSPC");
+    });
+    return {};
+  };
+  await expect(run(workflows)).rejects.toThrow("ENOSPC");
+  const [left] = workflows.status("s") as WorkflowRun[];
+  expect(await workflows.cancel("s", left?.id ?? "")).toMatchObject({ status: "cancelled", released: true });
+});
+
 test("a record that was tampered with is refused", async () => {
   const { id } = await run();
   const file = join(root, "workflow-runs", `${id}.json`);

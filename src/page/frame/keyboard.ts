@@ -24,7 +24,8 @@ export function listenToKeys(workbench: Workbench): void {
     }
     // An open menu or dialog closes by itself.
     if (event.key === "Escape" && openOverlays().length === 0) {
-      focusConsole();
+      // Settings and schedules have no console: from there it is one step back, unless one fills in something.
+      if (!focusConsole() && !isFillingIn(event)) workbench.go.toTab("agent");
       return;
     }
     const place = workbench.go.place.peek();
@@ -46,12 +47,20 @@ export function listenToKeys(workbench: Workbench): void {
 }
 
 /** Letters mean nothing to buttons and texts; only fields and open menus want them. */
-const WANTS_LETTERS = "input:not([type=radio], [type=checkbox]), textarea, [popover], dialog";
+const TEXT_FIELD = "input:not([type=radio], [type=checkbox]), textarea";
+const WANTS_LETTERS = `${TEXT_FIELD}, [popover], dialog`;
+
+/** One that can be cancelled, other than the single fields that always stand there. */
+const OPENED_FORM = "main form button[type=button]";
 
 function isTyping({ key, ctrlKey, metaKey, altKey, target }: KeyboardEvent): boolean {
   if (key.length !== 1 || key === " " || ctrlKey || metaKey || altKey) return false;
   return target instanceof HTMLElement && !target.closest(WANTS_LETTERS);
 }
+
+const isFillingIn = ({ target }: KeyboardEvent) =>
+  (target instanceof HTMLElement && target.matches(TEXT_FIELD)) ||
+  document.querySelector(OPENED_FORM) !== null;
 
 function intentOf(
   event: KeyboardEvent,

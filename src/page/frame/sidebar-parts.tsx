@@ -1,6 +1,7 @@
 import type { Tab } from "../../shared/shortcuts/shell-intent.ts";
 import { tabLabel } from "../../shared/shortcuts/shortcuts.ts";
 import { isOfOwnProvider } from "../store/models.ts";
+import { updatesOf } from "../store/updates.ts";
 import { useWorkbench } from "../store/workbench.ts";
 import { percentText } from "../ui/amounts.ts";
 import { Icon, type IconName } from "../ui/icons.tsx";
@@ -42,6 +43,7 @@ export function SidebarFoot() {
   return (
     <div class="foot">
       <Practice />
+      <NewVersion />
       {FOOT.filter(([tab]) => areas.some((area) => area.kind === "main" && area.tab === tab)).map(
         ([tab, icon]) => (
           <button
@@ -58,6 +60,19 @@ export function SidebarFoot() {
         ),
       )}
     </div>
+  );
+}
+
+/** Until it is installed. */
+function NewVersion() {
+  const { go, host } = useWorkbench();
+  const { status, version } = updatesOf(host).value;
+  if (status !== "available") return null;
+  return (
+    <button type="button" class="button" onClick={() => go.toTab("settings", "updates")}>
+      <Icon name="reload" />
+      {text(`Nova versão: ${version}`, `New version: ${version}`)}
+    </button>
   );
 }
 

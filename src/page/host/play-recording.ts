@@ -143,6 +143,8 @@ const USUAL_ANSWERS: Recording["answers"] = {
   "app/shell/visible": {},
   "app/sessions/chapters": { chapters: [] },
   "app/chrome/menu": {},
+  "app/folders/apps": { apps: [] },
+  "app/updates/state": { revision: 0, status: "idle", version: null, progress: null, error: null },
   "app/budgets/list": { summary: null },
   "harness/providers/list": { providers: [] },
   "models/list": { models: ["sonda-3-grande", "sonda-3-leve"], localModels: [] },

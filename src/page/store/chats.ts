@@ -95,7 +95,8 @@ export function createChats(host: Host, drafts: KeptDrafts, afterFrame = nextFra
       const { conversation, answering } = await answered(host.request("app/chat/load", { id }));
       batch(() => {
         chat.entries.value = conversation?.messages.map(entryOf) ?? [];
-        chat.model.value = conversation?.model ?? "";
+        // Later on the person may have chosen another one for the next question.
+        if (chat.history.peek() !== "read") chat.model.value = conversation?.model ?? "";
         chat.answering.value = answering ?? null;
         chat.history.value = "read";
       });
@@ -195,13 +196,15 @@ export function createChats(host: Host, drafts: KeptDrafts, afterFrame = nextFra
     async edit(chat, entry, text) {
       const entries = chat.entries.peek();
       await ask(chat, entries.slice(0, entries.indexOf(entry)), text, (id) =>
-        host.request("app/chat/edit", { id, messageId: entry.id, text }),
+        host.request("app/chat/edit", { id, messageId: entry.id, text, model: chat.model.peek() }),
       );
     },
     async retry(chat) {
       const entries = chat.entries.peek();
       const asked = entries.findLastIndex(({ role }) => role === "user");
-      await ask(chat, entries.slice(0, asked + 1), undefined, (id) => host.request("app/chat/retry", { id }));
+      await ask(chat, entries.slice(0, asked + 1), undefined, (id) =>
+        host.request("app/chat/retry", { id, model: chat.model.peek() }),
+      );
     },
     async stop(chat) {
       const id = chat.id.peek();

@@ -10,6 +10,8 @@ const SAVE_AFTER_MS = 300;
 /** Each draft has a record of its own: what one types costs as much as that text, and a huge one spoils no other. */
 const PREFIX = "draft ";
 const FOLLOW_UPS = "follow-ups";
+/** How the names of sessions begin that don't exist yet. */
+export const DRAFT_PREFIX = "draft-";
 
 /** What the person left in the console of a session. */
 export interface Draft extends Writing {
@@ -71,14 +73,21 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
     else followUps.delete(sessionId);
     write(storage, FOLLOW_UPS, { waiting: [...followUps] });
   };
-  const draftOf = (sessionId: string) => drafts.get(sessionId) ?? NOTHING_WRITTEN;
+  const draftOf = (sessionId: string): Draft => drafts.get(sessionId) ?? NOTHING_WRITTEN;
 
   const isReload = readRecord(windowStorage, FOLLOW_UPS).isOpen === true;
   write(windowStorage, FOLLOW_UPS, { isOpen: true });
-  for (const [sessionId, waiting] of isReload ? [] : [...followUps]) {
+  for (const [key, waiting] of [...followUps]) {
+    // A session that had just been begun may not exist: its request stands in the console for the next one.
+    const isBegun = key.startsWith(DRAFT_PREFIX);
+    if (isReload && !isBegun) continue;
+    const sessionId = isBegun ? "" : key;
     const draft = draftOf(sessionId);
-    keepDraft(sessionId, { ...draft, ...joinWritings([...waiting, draft]) });
-    keepFollowUps(sessionId, []);
+    const written = joinWritings([...waiting, draft]);
+    // After a reload the host may still be making it under this name.
+    const hasFiles = isBegun && !isReload && written.attachments.length > 0;
+    keepDraft(sessionId, { ...(hasFiles && { draftId: key }), ...draft, ...written });
+    keepFollowUps(key, []);
   }
   return {
     draftOf,

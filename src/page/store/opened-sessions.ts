@@ -1,5 +1,7 @@
 import { effect } from "@preact/signals";
+import { DRAFT_PREFIX } from "./kept-drafts.ts";
 import type { Layout } from "./layout.ts";
+import { writingOf } from "./references.ts";
 import { hasContent, NOTHING_WRITTEN, newSession, type Session } from "./session.ts";
 
 /** Sessions left behind stay in memory, so that going back costs nothing. */
@@ -46,13 +48,17 @@ export function createOpenedSessions(
         if (draftKey(session) !== key) layout.keepDraft(key, NOTHING_WRITTEN);
       };
     });
+  const waitingKey = (session: Session) =>
+    session.id.value ?? (isStarting(session) ? session.draftId : undefined);
+  /** What is to be sent later, and the request that a session begins with until the host has it. */
   const keepFollowUps = (session: Session) =>
     effect(() => {
-      const sessionId = session.id.value;
-      if (!sessionId) return undefined;
-      layout.keepFollowUps(sessionId, session.followUps.value);
+      const key = waitingKey(session);
+      if (!key) return undefined;
+      const requests = isStarting(session) ? session.turns.value.flatMap(({ request }) => request ?? []) : [];
+      layout.keepFollowUps(key, [...requests.map(writingOf), ...session.followUps.value]);
       return () => {
-        if (session.id.value !== sessionId) layout.keepFollowUps(sessionId, []);
+        if (waitingKey(session) !== key) layout.keepFollowUps(key, []);
       };
     });
 
@@ -106,7 +112,7 @@ export function createOpenedSessions(
       if (known) return known;
       const draftId = layout.draftOf("").draftId;
       const isFree = draftId !== undefined && !keys.has(draftId);
-      const session = newSession(isFree ? draftId : `draft-${crypto.randomUUID()}`, null, "");
+      const session = newSession(isFree ? draftId : DRAFT_PREFIX + crypto.randomUUID(), null, "");
       add(session);
       return session;
     },

@@ -41,7 +41,7 @@ async function openWorkbench(storage = memory(), agentPanes = 1) {
 }
 
 test("more panes show the newest sessions, then a new one; fewer keep the focused one", async () => {
-  const { go, panes, settings, shown, seen } = await openWorkbench();
+  const { go, layout, panes, settings, shown, seen } = await openWorkbench();
   go.toSession("b");
   panes.setCount(2);
   expect(shown()).toEqual(["[b]", "a"]);
@@ -53,8 +53,11 @@ test("more panes show the newest sessions, then a new one; fewer keep the focuse
   go.toSession("c");
   panes.fit.value = false;
   expect([shown(), seen()]).toEqual([["b", "a", "[c]", "new"], { sessionIds: ["c"] }]);
+  layout.panel.value = "changes";
   panes.setCount(1);
-  expect(shown()).toEqual(["[c]"]);
+  expect([shown(), layout.panel.value]).toEqual([["[c]"], "changes"]);
+  panes.setCount(2);
+  expect(layout.panel.value).toBeNull();
 });
 
 test("a session opens in its pane, else in place of the focused one; all is there after a restart", async () => {
@@ -82,4 +85,15 @@ test("what was written stays after a restart; what waited for a turn is not sent
   layout.save();
   const again = (await openWorkbench(storage)).sessions.open("a");
   expect([again.writing.value.text, again.followUps.value]).toEqual(["then the tests\n\nhalf a thought", []]);
+});
+
+test("the request of a session that the host had not begun when it ended stands in the console again", async () => {
+  const storage = memory();
+  const { conversation, sessions: opened } = await openWorkbench(storage);
+  const session = opened.draft();
+  session.writing.value = { text: "tidy up the cart", references: [], attachments: [] };
+  void conversation.send(session);
+  expect(session.writing.value.text).toBe("");
+  const again = (await openWorkbench(storage)).sessions.draft();
+  expect(again.writing.value.text).toBe("tidy up the cart");
 });

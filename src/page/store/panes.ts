@@ -58,10 +58,11 @@ export function createPanes(sessions: Sessions, layout: Layout, settings: Settin
       }
     });
   };
+  const fit = signal(true);
   return {
     sessions: shown,
     focused,
-    fit: signal(true),
+    fit,
     focus(session) {
       if (shown.peek().includes(session)) focused.value = session;
     },
@@ -70,6 +71,8 @@ export function createPanes(sessions: Sessions, layout: Layout, settings: Settin
     setCount(wanted) {
       save(wanted);
       const before = shown.peek();
+      // The side panel makes way, or nothing would be seen of the wish.
+      if (wanted > before.length && !fit.peek()) layout.panel.value = null;
       // The focused one stays, whatever has to go.
       const rest = before.filter((session) => session !== focused.peek()).slice(0, wanted - 1);
       const kept = before.filter((session) => session === focused.peek() || rest.includes(session));

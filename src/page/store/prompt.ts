@@ -12,17 +12,20 @@ export async function promptOf(host: Host, folder: string, { text, attachments =
   return { prompt: prompt + attachmentBlock([...attachments]), ...skill };
 }
 
-/** "/name request" becomes the skill's own prompt; a slash that begins no skill is just text. */
+/**
+ * "/name request" becomes the skill's own prompt, and so does "@id request", since several may have one name. What names
+ * no skill is just text.
+ */
 async function expandSkill(
   host: Host,
   folder: string,
   text: string,
 ): Promise<{ prompt: string; skillToken?: string }> {
-  const [, name = "", args = ""] = /^\/([A-Za-z0-9]\S*)(?:\s+([\s\S]*))?$/.exec(text) ?? [];
+  const [, mark, name = "", args = ""] = /^([/@])([A-Za-z0-9]\S*)(?:\s+([\s\S]*))?$/.exec(text) ?? [];
   if (name === "" || folder === "") return { prompt: text };
   const { skills } = await host.request("skills/list", { cwd: folder }).catch(() => ({ skills: [] }));
   const isSkill = skills.some(
-    (skill) => skill.name.toLowerCase() === name.toLowerCase() || skill.id === name,
+    (skill) => skill.id === name || (mark === "/" && skill.name.toLowerCase() === name.toLowerCase()),
   );
   if (!isSkill) return { prompt: text };
   const { prompt, skillToken } = await host.request("skills/prompt", {

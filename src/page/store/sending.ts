@@ -96,6 +96,8 @@ export function createSending({ host, sessions, settings, places, attempt, now }
       if (!isNamed) sessions.name(session, sessionId);
     };
     if (await attempt(session, begin, () => stopped.has(session))) return;
+    // What the host told of the attempt belongs to it, and goes with it.
+    host.settle();
     batch(() => {
       const isShown = session.turns.peek().includes(turn);
       session.turns.value = session.turns.peek().filter((other) => other !== turn);

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
+import type { SkillListing } from "../../shared/skills/skill-requests.ts";
 import type { TimelineItem } from "../../shared/timeline/timeline-item.ts";
 import { connectHost } from "../host/bridge.ts";
 import { playRecording } from "../host/play-recording.ts";
@@ -17,13 +18,13 @@ const META = {
   updatedAt: 1,
 };
 
-function openWorkbench(answers: Recording["answers"], settings: Recording["settings"] = {}) {
+function openWorkbench(
+  answers: Recording["answers"],
+  settings: Recording["settings"] = {},
+  afterFrame = queueMicrotask,
+) {
   const vorq = playRecording({ answers: { "sessions/list": { sessions: [META] }, ...answers }, settings });
-  const workbench = createWorkbench(
-    connectHost(vorq, queueMicrotask),
-    [],
-    createLayout(undefined, undefined),
-  );
+  const workbench = createWorkbench(connectHost(vorq, afterFrame), [], createLayout(undefined, undefined));
   const send = async (key: string, ...events: AgentEvent[]) => {
     for (const event of events) vorq.play.push(agentEvent(key, event));
     await vi.waitFor(() => workbench.host.settle());
@@ -120,6 +121,23 @@ test("a request that begins with a path is a request, also where there are no sk
   expect(requests("agent/start")).toMatchObject([{ prompt: "/etc/hosts is wrong, please list the files" }]);
 });
 
+test("a skill is called by its id where several have its name; a mentioned file is none", async () => {
+  const skill = { id: "global/agents/plan", name: "plan" } as SkillListing;
+  const { projects, sessions, conversation, requests } = openWorkbench({
+    "skills/list": { skills: [skill] },
+    "skills/prompt": { prompt: "expanded" },
+    "agent/start": { sessionId: "new" },
+  });
+  for (const text of ["@global/agents/plan the move", "@src/plan the move"]) {
+    const session = sessions.draft();
+    projects.choose(session, "/work");
+    write(session, text);
+    await conversation.send(session);
+  }
+  expect(requests("skills/prompt")).toMatchObject([{ name: "global/agents/plan", args: "the move" }]);
+  expect(requests("agent/start")).toMatchObject([{ prompt: "expanded" }, { prompt: "@src/plan the move" }]);
+});
+
 test("what the agent never got stands in the console again, whoever stopped it", async () => {
   const { sessions, conversation, send, vorq } = openWorkbench({
     "agent/start": { sessionId: "s1" },
@@ -154,16 +172,24 @@ test("a session that belongs to an account which left is closed", async () => {
 });
 
 test("a request that cannot start goes back to the console with the reason", async () => {
-  const { sessions, conversation } = openWorkbench({
-    "agent/start": () => {
+  const failed: AgentEvent[] = [
+    ...[running, { type: "error", message: "No credential." } as const],
+    ...[{ type: "status", status: "error" } as const, { type: "done" } as const],
+  ];
+  const answers: Recording["answers"] = {
+    "agent/start": ({ draftId }, play) => {
+      for (const event of failed) play.push(agentEvent(draftId, event));
       throw new Error("No credential.");
     },
-  });
+  };
+  // The answer is there before the frame that would show what came before it.
+  const { sessions, conversation, host } = openWorkbench(answers, {}, () => undefined);
   const session = sessions.draft();
   write(session, "Begin");
   const sent = conversation.send(session);
   write(session, "typed since");
   await sent;
+  host.settle();
   expect(session.writing.value.text).toBe("Begin\n\ntyped since");
   expect([session.problem.value, session.status.value, shown(session)]).toEqual([
     "No credential.",

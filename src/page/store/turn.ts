@@ -178,16 +178,16 @@ function resultOf({ output, isError, detail, app }: TimelineTool): ToolResult | 
   return { output, isError: isError === true, ...(detail && { detail }), ...(app && { app }) };
 }
 
-/** Whether this call is the one that started the delegated work. */
+export const delegates = (item: Item) =>
+  item.kind === "tool" && (item.name === "subagent_run" || item.name === "subagent_resume");
+
+/** Whether this call started the delegated work, or may have: it names its run only with its answer. */
 export function startedRun(item: Item, run: SubagentRun): boolean {
-  if (item.kind !== "tool") return false;
-  const { name, args } = item;
+  if (item.kind !== "tool" || !delegates(item)) return false;
+  const { name, args, result } = item;
+  if (result.value) return /^\{"runId":"([^"]+)/.exec(result.value.output)?.[1] === run.id;
   if (name === "subagent_resume") {
     return args.runId === run.continuation?.previousRunId && str(args.message).trim() === run.assignment;
   }
-  return (
-    name === "subagent_run" &&
-    args.agent === run.definition.name &&
-    str(args.assignment).trim() === run.assignment
-  );
+  return args.agent === run.definition.name && str(args.assignment).trim() === run.assignment;
 }

@@ -66,7 +66,11 @@ export function useModal({ closesBeside = false } = {}): RefObject<HTMLDialogEle
     if (closesBeside) element?.addEventListener("click", onClick);
     return () => {
       element?.removeEventListener("click", onClick);
-      if (before instanceof HTMLElement && before.isConnected) before.focus();
+      // Nothing else can take the focus until the dialog has left the document.
+      queueMicrotask(() => {
+        const isLost = document.activeElement === document.body;
+        if (isLost && before instanceof HTMLElement && before.isConnected) before.focus();
+      });
     };
   }, [closesBeside]);
   return dialog;

@@ -6,8 +6,11 @@ const REGION = "[data-region]";
 /** Of several panes the one that the keyboard belongs to; else the whole window. */
 export const focusedPane = (): ParentNode => document.querySelector("[data-pane][aria-current]") ?? document;
 
-export function focusConsole(within = focusedPane()): void {
-  within.querySelector<HTMLElement>(CONSOLE)?.focus();
+/** Answers whether there is one. */
+export function focusConsole(within = focusedPane()): boolean {
+  const console = within.querySelector<HTMLElement>(CONSOLE);
+  console?.focus();
+  return console !== null;
 }
 
 /** Puts the focus into the next part of the window, or the one before. */
@@ -23,6 +26,7 @@ export function stepRegion(isForward: boolean): void {
 /** Where one wants to begin in a region: at the text, at what is chosen in a list, else at the first thing. */
 const ENTRIES = [
   CONSOLE,
+  "[data-stop]:is([aria-current], [aria-selected='true'])",
   "[data-stop][tabindex='0']",
   "input:checked",
   "button:not([tabindex='-1'], :disabled), input:not(:disabled), textarea",

@@ -13,7 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { prepareRemoteTools } from "../../desktop/remote/provisioning.ts";
+import { prepareRemoteTools } from "../../desktop/remote/tools/provisioning.ts";
 import {
   readOauthCredential,
   readServerVariables,

@@ -6,6 +6,10 @@ interface ConversationPlace {
   /** The conversation's. */
   id: string;
 }
+/** "" for the one that the conversation has. */
+interface ChosenModel {
+  model: string;
+}
 
 /** A question as it was kept, and the message that is to answer it. Nothing when an event says why not. */
 export interface Asked {
@@ -22,12 +26,15 @@ export interface ChatMethods {
   "app/chat/delete": Method<ConversationPlace, Nothing>;
   "app/chat/rename": Method<ConversationPlace & { title: string }, Nothing>;
   "app/chat/send": Method<
-    ConversationPlace & { text: string; model: string; attachments: ChatImageUpload[] },
+    ConversationPlace & ChosenModel & { text: string; attachments: ChatImageUpload[] },
     Asked | Nothing
   >;
-  "app/chat/edit": Method<ConversationPlace & { messageId: string; text: string }, Asked | Nothing>;
+  "app/chat/edit": Method<
+    ConversationPlace & ChosenModel & { messageId: string; text: string },
+    Asked | Nothing
+  >;
   "app/chat/stop": Method<ConversationPlace, Nothing>;
-  "app/chat/retry": Method<ConversationPlace, Pick<Asked, "answering"> | Nothing>;
+  "app/chat/retry": Method<ConversationPlace & ChosenModel, Pick<Asked, "answering"> | Nothing>;
   "app/chat/attachment": Method<ConversationPlace & { file: string }, { dataUrl: string | null }>;
   "app/chat/search": Method<
     { query: string; limit?: number; deep?: boolean },

@@ -16,6 +16,8 @@ export interface CommitChange {
 /** All that could be committed now. */
 export interface CommitScope {
   repoRoot: string;
+  /** Where the folder that was asked about lies below the root, as in a change's path; "" for the root itself. */
+  folder: string;
   /** "" when no branch is checked out. */
   branch: string;
   /** null on a branch without a commit. */

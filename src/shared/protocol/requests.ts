@@ -4,6 +4,7 @@ import type { ChatMethods } from "../chat/chat-requests.ts";
 import type { CloudMethods } from "../cloud/cloud-requests.ts";
 import type { ConnectorMethods } from "../connectors/connector-requests.ts";
 import type { DocumentMethods } from "../documents/document-requests.ts";
+import type { FolderAppMethods } from "../folder-apps/folder-app-requests.ts";
 import type { GitMethods } from "../git/git-requests.ts";
 import type { GitPrep, RepoInfo } from "../git/repo-info.ts";
 import type { QuestionAnswers } from "../interactions/interaction-requests.ts";
@@ -21,6 +22,7 @@ import type { Chapter } from "../sessions/chapters.ts";
 import type { MemoryMethods } from "../sessions/memory-requests.ts";
 import type { SessionSearchResult } from "../sessions/session-search.ts";
 import type { DesktopPreferences, PermissionMode, PublicDesktopSettings } from "../settings/settings.ts";
+import type { ShellIntent } from "../shortcuts/shell-intent.ts";
 import type { SkillMethods } from "../skills/skill-requests.ts";
 import type { SpeechMethods } from "../speech/speech-requests.ts";
 import type { SubagentMethods } from "../subagents/subagent-requests.ts";
@@ -41,6 +43,7 @@ import type {
 import type { Method, Nothing } from "./method.ts";
 import type { PageMethod } from "./method-tables.ts";
 import type { MenuBarSnapshot, PaneActivity } from "./shell-protocol.ts";
+import type { UpdateMethods } from "./updates.ts";
 
 interface TurnPlace {
   sessionId: string;
@@ -79,6 +82,8 @@ export interface MenuItem {
   label: string;
   enabled?: boolean;
   checked?: boolean;
+  /** The folder app whose picture it shows. */
+  appIcon?: string;
 }
 
 export type MenuEntry =
@@ -105,6 +110,7 @@ export interface HostMethods
     CloudMethods,
     ConnectorMethods,
     DocumentMethods,
+    FolderAppMethods,
     GitMethods,
     MemoryMethods,
     PluginMethods,
@@ -114,6 +120,7 @@ export interface HostMethods
     SpeechMethods,
     SubagentMethods,
     TraceMethods,
+    UpdateMethods,
     UsageMethods,
     WhiteboardMethods {
   "sessions/list": Method<{ includeArchived?: boolean }, { sessions: SessionMeta[] }>;
@@ -219,6 +226,11 @@ export interface HostMethods
 
   "app/shell/visible": Method<{ sessionIds: string[] }, Nothing>;
   "app/shell/sessions": Method<{ watch: boolean; limit: number }, { snapshot: MenuBarSnapshot }>;
+  "app/shell/intent": Method<{ intent: ShellIntent }, Nothing>;
+  /** Brings the main window forward. */
+  "app/shell/activate": Method<undefined, Nothing>;
+  /** How high the menu-bar panel wants to be. */
+  "app/shell/panelHeight": Method<{ height: number }, Nothing>;
   "app/shell/activity": Method<{ watch: boolean }, { activities: Record<string, PaneActivity> }>;
   "app/menu/show": Method<{ items: MenuEntry[]; x: number; y: number }, { id: string | null }>;
   "app/chrome/leaveFullScreen": Method<undefined, Nothing>;

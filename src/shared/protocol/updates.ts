@@ -1,3 +1,5 @@
+import type { Method } from "./method.ts";
+
 /** Where a self-update stands. Of two states the one with the higher revision holds. */
 export interface UpdateState {
   revision: number;
@@ -6,4 +8,10 @@ export interface UpdateState {
   /** 0 to 100 while downloading. */
   progress: number | null;
   error: "download" | "install" | "location" | null;
+}
+
+export interface UpdateMethods {
+  "app/updates/state": Method<undefined, UpdateState>;
+  /** Answers how far it is at once. */
+  "app/updates/install": Method<undefined, UpdateState>;
 }

@@ -5,8 +5,12 @@ export function errorMessage(error: unknown): string {
   // What comes of a host that none of its addresses answers for: the reasons lie inside.
   if (error instanceof AggregateError && error.message === "") return errorMessage(error.errors[0]);
   const message = error instanceof Error ? error.message : error;
+  // The system says it in English, whoever passes it on.
+  if (typeof message === "string" && message.startsWith("ENOSPC")) return diskFullMessage();
   return typeof message === "string" && message !== "" ? message : t("Erro desconhecido.", "Unknown error.");
 }
+
+export const diskFullMessage = () => t("O disco está cheio.", "The disk is full.");
 
 /** What a person reads when a server refused a request with `status`. */
 export function httpStatusMessage(status: number): string {

@@ -48,6 +48,7 @@ test("messages", () => {
   setLanguage("en");
   for (const nothing of [new Error(""), "", 7, null]) expect(errorMessage(nothing)).toBe("Unknown error.");
   expect(errorMessage(new AggregateError([new Error("refused"), new Error("late")]))).toBe("refused");
+  expect(errorMessage(new Error("ENOSPC: no space left on device, write"))).toBe("The disk is full.");
   expect(httpStatusMessage(403)).toBe(httpStatusMessage(401));
   expect(httpStatusMessage(499)).toBe("Request failed (499).");
 });

@@ -26,6 +26,8 @@ const MAX_TIME = 8_640_000_000_000_000;
 export const WHITEBOARD_KEY_PATTERN = "^[a-zA-Z0-9][a-zA-Z0-9._-]*$";
 const KEY = new RegExp(WHITEBOARD_KEY_PATTERN);
 const REFUSED_KEYS = ["__proto__", "constructor", "prototype"];
+/** Those that no text of several lines holds. */
+export const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/;
 
 export interface MarkdownBlock {
   id: string;
@@ -298,7 +300,7 @@ function line(value: unknown, maximum: number): string {
 }
 
 function multiLine(value: unknown, maximum: number): string {
-  return textWithout(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/, value, maximum);
+  return textWithout(CONTROL_CHARACTERS, value, maximum);
 }
 
 function trimmedLine(value: unknown, maximum: number): string {

@@ -27,9 +27,10 @@ describe("the file server", () => {
     const server = await serveFiles({
       "page.localhost": { files: { "/fixed": fixed }, folder: join(folder, "page") },
     });
-    const ask = (path: string, host = "page.localhost", method = "GET") =>
+    const ask = (path: string, host = "page.localhost", method = "GET", from = "same-origin") =>
       new Promise<string>((resolve) => {
-        const options = { port: server.port, host: "127.0.0.1", path, method, headers: { host } };
+        const headers = { host, "sec-fetch-site": from };
+        const options = { port: server.port, host: "127.0.0.1", path, method, headers };
         request(options, (reply) => {
           let text = `${reply.statusCode}`;
           reply.on("data", (data) => {
@@ -49,6 +50,7 @@ describe("the file server", () => {
       ask("/%"),
       ask("/", "other.example"),
       ask("/", "page.localhost", "POST"),
+      ask("/", "page.localhost", "GET", "cross-site"),
     ]);
     server.close();
     expect(answers).toEqual([
@@ -61,6 +63,7 @@ describe("the file server", () => {
       "400",
       "403",
       "405",
+      "403",
     ]);
   });
 });

@@ -39,7 +39,8 @@ export async function serveFiles(sites: Record<string, Site>): Promise<FileServe
     const refuse = (code: number) => reply.writeHead(code).end();
     const name = (request.headers.host ?? "").replace(/:\d+$/, "");
     const site = Object.hasOwn(sites, name) ? sites[name] : undefined;
-    if (!site) return refuse(403);
+    // Pages of other sites, which tabs show, load nothing from here.
+    if (!site || /^(?:cross|same)-site$/.test(String(request.headers["sec-fetch-site"]))) return refuse(403);
     if (request.method !== "GET" && request.method !== "HEAD") return refuse(405);
     try {
       const address = new URL(request.url ?? "/", `http://${name}`);

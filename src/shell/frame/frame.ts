@@ -128,8 +128,9 @@ export class Frame {
     const { connection, targets } = this.engine;
     const mark = `${this.targetId}-${id}`;
     await this.call("addView", { ...options, id: mark });
+    // The browser does not always tell what kind of target it has become.
     const { targetId } = await targets.find(
-      (target) => target.type === "webview" && target.url.endsWith(`#${mark}`),
+      (target) => target.url.endsWith(`#${mark}`),
       VIEW_LIMIT,
       "Opening a page",
     );

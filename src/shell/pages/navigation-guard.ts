@@ -57,11 +57,16 @@ interface DocumentRequest {
 
 /** Asks about every document that the session's frames are about to fetch. */
 export function guardDocuments(session: Session, allow: (request: DocumentRequest) => boolean): void {
-  session.on("Fetch.requestPaused", ({ requestId, request, frameId, redirectedRequestId }) => {
-    const url = request.url + (request.urlFragment ?? "");
-    let allowed = false;
+  session.on("Fetch.requestPaused", (paused) => {
+    const { requestId, request, frameId, redirectedRequestId } = paused;
+    const isAnswer = "responseStatusCode" in paused || "responseErrorReason" in paused;
+    const elsewhere = isAnswer ? otherProgram(paused) : undefined;
+    const url = elsewhere ?? request.url + (request.urlFragment ?? "");
+    const redirect = elsewhere !== undefined || redirectedRequestId !== undefined;
+    // What is answered was asked about when it went out.
+    let allowed = isAnswer && elsewhere === undefined;
     try {
-      allowed = allow({ url, frameId, redirect: redirectedRequestId !== undefined });
+      allowed ||= allow({ url, frameId, redirect }) && elsewhere === undefined;
     } catch (error) {
       console.error("[shell] the navigation rules failed:", error);
     }
@@ -72,5 +77,19 @@ export function guardDocuments(session: Session, allow: (request: DocumentReques
   session.on("Fetch.authRequired", ({ requestId }) => {
     session.tell("Fetch.continueWithAuth", { requestId, authChallengeResponse: { response: "CancelAuth" } });
   });
-  session.tell("Fetch.enable", { patterns: [{ resourceType: "Document" }], handleAuthRequests: true });
+  const patterns = (["Request", "Response"] as const).map((requestStage) => {
+    return { resourceType: "Document", requestStage } as const;
+  });
+  session.tell("Fetch.enable", { patterns, handleAuthRequests: true });
+}
+
+/** Where a redirect leads that no request follows: the engine would start another program for it, unasked. */
+function otherProgram({
+  request,
+  responseHeaders = [],
+}: Protocol.Fetch.RequestPausedEvent): string | undefined {
+  const address = responseHeaders.find(({ name }) => name.toLowerCase() === "location")?.value;
+  if (address === undefined || !URL.canParse(address, request.url)) return undefined;
+  const { protocol, href } = new URL(address, request.url);
+  return /^https?:$/.test(protocol) ? undefined : href;
 }

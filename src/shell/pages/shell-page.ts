@@ -3,6 +3,7 @@ import type { Connection, Session } from "../engine/connection.ts";
 import type { Targets } from "../engine/targets.ts";
 import { scriptText } from "../frame/surrounding.ts";
 import { Listeners } from "../listeners.ts";
+import { within } from "../waiting.ts";
 import { joinPieces, type PageMessage, reportFocus, reportTitle } from "./bridge-scripts.ts";
 import { addScript, type ChannelEnd, type ChannelTable, WORLD } from "./channels.ts";
 import { limitContextMenu } from "./context-menu.ts";
@@ -61,6 +62,7 @@ interface PageOptions {
 const ABORTED = "net::ERR_ABORTED";
 const FAILED = "net::ERR_FAILED";
 const PING_EVERY = 10_000;
+const HANGS_AFTER = 1000;
 const MOST_MISSES = 10;
 
 export class ShellPage implements Page {
@@ -80,6 +82,8 @@ export class ShellPage implements Page {
   readonly frames = new Set<Session>();
   /** The view shows nothing yet, though the page had an address before. */
   #blank = false;
+  #crashed = false;
+  #loads = 0;
   /** Commands for a view that does not stand yet. */
   #early: ((view: View) => void)[] = [];
   /** Navigations that nobody was told of yet, by frame. */
@@ -106,6 +110,10 @@ export class ShellPage implements Page {
   async load(url: string): Promise<void> {
     if (this.destroyed) throw new Error("The page is gone.");
     const { session } = this.#view ?? (await this.#nextView());
+    const number = ++this.#loads;
+    await this.#leave(session);
+    // Another load or a stop came meanwhile.
+    if (number !== this.#loads) throw new Error(ABORTED);
     this.#blank = false;
     const settled = this.#nextSettled();
     const { errorText, loaderId } = await session.send("Page.navigate", { url });
@@ -121,10 +129,28 @@ export class ShellPage implements Page {
 
   reload(): void {
     if (this.#blank && this.url) this.load(this.url).catch(() => {});
-    else this.#do((view) => view.reload());
+    else {
+      this.#do(async (view) => {
+        await this.#leave(view.session);
+        view.reload();
+      });
+    }
+  }
+
+  /** A document whose script never ends would not make room for the next one. */
+  async #leave(session: Session): Promise<void> {
+    if (this.#blank || this.#crashed || this.#options.bridge) return;
+    const answer = () =>
+      within(session.send("Runtime.evaluate", { expression: "1" }), HANGS_AFTER, "Leaving a page");
+    await answer().catch(async () => {
+      session.tell("Runtime.terminateExecution");
+      // When nothing runs any more, this ends in the place of the next document's first script.
+      await answer().catch(() => {});
+    });
   }
 
   stop(): void {
+    this.#loads++;
     this.#do(({ session }) => session.tell("Page.stopLoading"));
   }
 
@@ -178,6 +204,7 @@ export class ShellPage implements Page {
     if (life !== this.#life) return;
     this.#view = view;
     this.#blank = true;
+    this.#crashed = false;
     this.#watchResponse(session);
     for (const command of this.#early.splice(0)) command(view);
     // The empty document is no place to go back to.
@@ -354,13 +381,16 @@ export class ShellPage implements Page {
     const tell = this.#tellInOrder.bind(this);
     const failures = new Map<string, string>();
     let started = { loader: "", url: "" };
+    let shown = "";
     // The failure's text comes with the request. The workbench's own pages do without this stream of events.
     if (!this.#options.bridge) {
       session.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
-      session.on("Page.javascriptDialogOpening", async ({ type, url, message, defaultPrompt = "" }) => {
+      session.on("Page.javascriptDialogOpening", async ({ type, message, defaultPrompt = "" }) => {
         // A page may be left whatever it says.
         const kind = type === "beforeunload" ? undefined : type;
-        const question = kind && { kind, site: new URL(url).host, text: message, field: defaultPrompt };
+        // An empty frame has no address, and its question would look like the application's own.
+        const site = URL.canParse(shown) ? new URL(shown).host : "";
+        const question = kind && { kind, site, text: message, field: defaultPrompt };
         const answer = question ? await this.#options.onQuestion?.(question) : "";
         const accepted =
           typeof answer === "string" ? { accept: true, promptText: answer } : { accept: false };
@@ -391,6 +421,7 @@ export class ShellPage implements Page {
         return;
       }
       failures.clear();
+      if (mainFrame) shown = url;
       tell("committed", { url, mainFrame, sameDocument: false });
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
@@ -409,7 +440,11 @@ export class ShellPage implements Page {
       this.#settle(undefined);
     });
     session.on("Page.windowOpen", ({ url }) => this.#rules?.newWindow(url));
+    session.on("Inspector.targetReloadedAfterCrash", () => {
+      this.#crashed = false;
+    });
     session.on("Inspector.targetCrashed", () => {
+      this.#crashed = true;
       this.setFocused(false);
       this.#settle(FAILED);
       tell("rendererGone", { reason: "crashed" });

@@ -8,7 +8,7 @@ import { DesktopNotifications } from "./notifications.ts";
 import { PageNotifications } from "./page-notifications.ts";
 import { watchPower } from "./power.ts";
 import { systemServices } from "./services.ts";
-import { createTray } from "./tray.ts";
+import { createTray, type StatusTray } from "./tray.ts";
 
 export interface DesktopOptions {
   name: string;
@@ -21,7 +21,10 @@ export interface DesktopOptions {
   headless: boolean;
 }
 
-type Services = Pick<Shell, "dialogs" | "system" | "notifications" | "createTray" | "setBadge">;
+type Services = Pick<
+  Shell,
+  "dialogs" | "system" | "notifications" | "createTray" | "hasTrayIcon" | "setBadge"
+>;
 
 /** What the system around the browser gives: dialogs, notifications, tray, power events and the like. */
 export class DesktopServices implements Services {
@@ -31,6 +34,7 @@ export class DesktopServices implements Services {
   readonly #options: DesktopOptions;
   readonly #ending = new AbortController();
   readonly #buses = new Map<BusKind, Promise<Bus | undefined>>();
+  readonly #trays = new Set<StatusTray>();
 
   constructor(options: DesktopOptions) {
     const { name, icon, environment } = options;
@@ -46,7 +50,13 @@ export class DesktopServices implements Services {
   }
 
   createTray(options: Parameters<Shell["createTray"]>[0]): ReturnType<Shell["createTray"]> {
-    return createTray(this.#bus("session"), this.#options.name, options);
+    const tray = createTray(this.#bus("session"), this.#options.name, options);
+    this.#trays.add(tray);
+    return tray;
+  }
+
+  hasTrayIcon(): boolean {
+    return [...this.#trays].some((tray) => tray.isShown());
   }
 
   setBadge(count: number): void {

@@ -122,7 +122,9 @@ describe.skipIf(!daemon)("the desktop's services", () => {
       clicked,
     });
     await serve("org.kde.StatusNotifierWatcher", { RegisterStatusNotifierItem: [""] });
+    expect(tray.isShown()).toBe(false);
     await vi.waitFor(() => expect(callsOf("RegisterStatusNotifierItem")).toHaveLength(1));
+    await vi.waitFor(() => expect(tray.isShown()).toBe(true));
     const [[service]] = callsOf("RegisterStatusNotifierItem") as [[string]];
 
     const read = async (property: string) => {

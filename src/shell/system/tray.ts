@@ -9,27 +9,39 @@ const MENU_PATH = "/StatusNotifierItem/Menu";
 
 type Pixmap = [width: number, height: number, pixels: Buffer];
 
+export interface StatusTray extends Tray {
+  /** Whether a panel has taken it. */
+  isShown(): boolean;
+}
+
 /** An icon in the desktop's panel. Where the desktop shows none, its methods do nothing. */
-export function createTray(bus: Promise<Bus | undefined>, name: string, options: TrayOptions): Tray {
+export function createTray(bus: Promise<Bus | undefined>, name: string, options: TrayOptions): StatusTray {
   const item = new StatusItem(name, options);
   let disposed = false;
+  let isTaken = false;
   const shown = bus.then(async (found) => {
     if (!found || disposed) return undefined;
     const service = `org.kde.StatusNotifierItem-${process.pid}-1`;
     exportMenu(found, MENU_PATH, options.menu);
     found.messages.export(PATH, item);
     await found.messages.requestName(service);
-    const register = () =>
-      found.call(WATCHER, "/StatusNotifierWatcher", `${WATCHER}.RegisterStatusNotifierItem`, "s", [service]);
+    const register = async () => {
+      const method = `${WATCHER}.RegisterStatusNotifierItem`;
+      await found.call(WATCHER, "/StatusNotifierWatcher", method, "s", [service]);
+      isTaken = true;
+    };
     // The panel may come later than the application, or start anew.
     await found.onSignal({ interface: DESKTOP_BUS, member: "NameOwnerChanged" }, ([changed, , owner]) => {
-      if (changed === WATCHER && owner) register().catch(() => {});
+      if (changed !== WATCHER) return;
+      isTaken = false;
+      if (owner) register().catch(() => {});
     });
     await register().catch(() => {});
     return { bus: found, service };
   });
   shown.catch((error: Error) => console.error("[shell] the tray icon could not be shown:", error.message));
   return {
+    isShown: () => isTaken && !disposed,
     set(change) {
       item.change(change);
     },

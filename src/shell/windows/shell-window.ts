@@ -171,9 +171,9 @@ export class Window implements ShellWindow {
       onFocus: () => this.#settleFocus(),
       onKey: this.#host.onKey,
       ask: ({ kind, site, text, field }) => {
-        const cancel = this.#host.portuguese() ? "Cancelar" : "Cancel";
+        const [says, cancel] = this.#host.portuguese() ? ["diz", "Cancelar"] : ["says", "Cancel"];
         const buttons = { accept: "OK", ...(kind !== "alert" && { cancel }) };
-        const question = { title: site, text, ...(kind === "prompt" && { field }), ...buttons };
+        const question = { title: `${site} ${says}`, text, ...(kind === "prompt" && { field }), ...buttons };
         return this.#frame?.overlays.ask(question, this.#host.theme.dark) ?? Promise.resolve(null);
       },
     });

@@ -3,6 +3,7 @@ import { browsingSteps } from "./browsing.ts";
 import { connectorStep } from "./connector-step.ts";
 import { mendSteps, resumeSteps, reviewSteps } from "./delegation.ts";
 import type { Dialogue } from "./dialogue.ts";
+import { planningSteps } from "./planning.ts";
 import type { Language, Wish } from "./wishes.ts";
 
 /** A call that was made, with what came back. */
@@ -55,6 +56,8 @@ export function stepsFor(wish: Wish, { tools }: Dialogue): Step[] {
       return [connectorStep(wish, tools)];
     case "browse":
       return browsingSteps(say, wish);
+    case "plan-ahead":
+      return planningSteps(say, wish);
     case "review":
       return reviewSteps(say, wish);
     case "mend":

@@ -1,6 +1,7 @@
 // What a request asks for, in plain Portuguese or English.
 
 import type { Browsing } from "./browsing.ts";
+import type { Planning } from "./planning.ts";
 
 export type Language = "pt" | "en";
 
@@ -16,6 +17,7 @@ export type Wish = { language: Language } & (
   | { kind: "mend"; file: string; from: string; to: string; check: string }
   | { kind: "resume" }
   | ({ kind: "browse" } & Browsing)
+  | ({ kind: "plan-ahead" } & Planning)
   | { kind: "use"; tool: string; text: string }
 );
 
@@ -97,6 +99,14 @@ const PATTERNS: [RegExp, Reader][] = [
   }),
   pattern("olhe a pagina", () => ({ language: "pt", kind: "browse", act: "look" })),
   pattern("look at the page", () => ({ language: "en", kind: "browse", act: "look" })),
+  pattern(`agende ${SHORT} para daqui a (\\d+) minutos?`, ([prompt = "", minutes = ""]) => {
+    return { language: "pt", kind: "plan-ahead", act: "schedule", prompt, minutes: Number(minutes) };
+  }),
+  pattern(`schedule ${SHORT} in (\\d+) minutes?`, ([prompt = "", minutes = ""]) => {
+    return { language: "en", kind: "plan-ahead", act: "schedule", prompt, minutes: Number(minutes) };
+  }),
+  pattern(`desenhe ${REST}`, ([way = ""]) => ({ language: "pt", kind: "plan-ahead", act: "draw", way })),
+  pattern(`draw ${REST}`, ([way = ""]) => ({ language: "en", kind: "plan-ahead", act: "draw", way })),
   pattern("retome o fluxo", () => ({ language: "pt", kind: "resume" })),
   pattern("resume the workflow", () => ({ language: "en", kind: "resume" })),
   pattern(`use a ferramenta (\\w+)(?: com ${REST})?`, ([tool = "", text = ""]) => {
@@ -110,7 +120,7 @@ const PATTERNS: [RegExp, Reader][] = [
 ];
 
 const VERBS =
-  "visite|clique|preencha|olhe|visit|click|fill|look|peca|corrija|retome|review|fix|resume|demonstre|planeje|pergunte|troque|substitua|crie|rode|execute|procure|leia|abra|liste|plan|ask|replace|change|create|run|search|read|open|list";
+  "agende|desenhe|schedule|draw|visite|clique|preencha|olhe|visit|click|fill|look|peca|corrija|retome|review|fix|resume|demonstre|planeje|pergunte|troque|substitua|crie|rode|execute|procure|leia|abra|liste|plan|ask|replace|change|create|run|search|read|open|list";
 /** Where one wish ends and the next begins: "…, then run", "… e rode". */
 const JOINT = new RegExp(
   `(?:\\n+|[.;,]\\s+|\\s+(?=(?:and|then|e|depois)\\s))(?:(?:and|then|e|depois|por fim|finally),?\\s+)*(?=(?:${VERBS})\\b)`,

@@ -40,6 +40,7 @@ export async function serveSite(pages: Record<string, string> = {}): Promise<Sit
     const name = new URL(url, "http://localhost").pathname.slice(1);
     if (name === "endless") return reply.writeHead(302, { location: "/endless" }).end();
     if (name === "elsewhere") return reply.writeHead(302, { location: "http://example.com/" }).end();
+    if (name === "post") return reply.writeHead(302, { location: "mailto:ana@example.com" }).end();
     const headers = { "content-type": "text/html; charset=utf-8" };
     if (name === "frames") {
       const inner = `http://localhost:${(server.address() as AddressInfo).port}/form`;

@@ -1,6 +1,12 @@
 import { t } from "../../../shared/language/ui-language.ts";
 import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
-import { askAgent, isNotFound, isResumable, isUpstreamFailure } from "../agent-client.ts";
+import {
+  askAgent,
+  isNotFound,
+  isResumable,
+  isUpstreamFailure,
+  resumeSandboxSession,
+} from "../agent-client.ts";
 import { type CloudSession, forgetConversation, type TurnRun, useConversation } from "./session-state.ts";
 
 /** The path of a conversation on the agent, and of what lies below it. */
@@ -65,12 +71,25 @@ async function beginConversation(session: CloudSession): Promise<string> {
   return id;
 }
 
+/** Turns the session's computer on, if it is off. */
+export async function wake(session: CloudSession): Promise<void> {
+  session.waking ??= resumeSandboxSession(session.id).finally(() => {
+    delete session.waking;
+  });
+  await session.waking;
+}
+
 /** Asked before every prompt: a prompt's own answer does not tell that its conversation is gone. */
 export async function conversationForPrompt(session: CloudSession): Promise<string> {
+  const ask = () => conversationOf(session, { again: true });
   try {
-    return await conversationOf(session, { again: true });
+    return await ask().catch(async (error) => {
+      if (!isResumable(error)) throw error;
+      await wake(session);
+      return ask();
+    });
   } catch (error) {
-    // The computer does not run yet, so nobody can confirm anything.
+    // The computer is on its way, so nobody can confirm anything yet.
     if (!isResumable(error)) throw error;
     return session.conversationId ?? conversationOf(session, { anew: true });
   }

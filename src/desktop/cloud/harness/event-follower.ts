@@ -1,7 +1,7 @@
 import { asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { askAgent, isUnavailable, streamAgentEvents } from "../agent-client.ts";
 import { showPart } from "./parts.ts";
-import { type CloudSession, hasTurn } from "./session-state.ts";
+import { type CloudSession, type EndDoubt, hasTurn } from "./session-state.ts";
 import { endFailedTurn, endTurn, noteBusy } from "./turn-end.ts";
 import { announceUsage } from "./usage.ts";
 
@@ -39,7 +39,7 @@ async function keepConnected(session: CloudSession, signal: AbortSignal, sleep: 
         onConnected() {
           failures = 0;
           refusals = 0;
-          void catchUp(session);
+          void askForEnd(session, { isTold: false });
         },
         onEvent: (event) => handleEvent(session, event),
       });
@@ -55,19 +55,37 @@ async function keepConnected(session: CloudSession, signal: AbortSignal, sleep: 
   }
 }
 
-/** The end of a turn that came while nobody listened is never told again. */
-async function catchUp(session: CloudSession): Promise<void> {
-  const status = await statusOf(session);
+/**
+ * Ends the turn unless the agent is at work on it. An end that came while nobody listened is never told again, and one
+ * that is told may be that of an earlier turn.
+ */
+export async function askForEnd(session: CloudSession, doubt: EndDoubt): Promise<void> {
+  const { run } = session;
+  if (run && !run.cancelled && !run.isHandedOver) {
+    // Before the agent has the prompt it has nothing to say about it.
+    const isTold = doubt.isTold || run.doubt?.isTold === true;
+    run.doubt = { isTold, failure: doubt.failure ?? run.doubt?.failure };
+    return;
+  }
+  // Who was told of an end and can't ask believes it.
+  const status = await statusOf(session, doubt.isTold ? {} : undefined);
   if (!status || isAtWork(status) || !hasTurn(session)) return;
-  if (status.error) endFailedTurn(session, status.error);
+  const failure = doubt.failure ?? status.error;
+  if (failure) endFailedTurn(session, failure);
   else endTurn(session);
 }
 
-/** What the agent does with the conversation; nothing when that can't be read, or has changed since it was asked. */
-export async function statusOf(session: CloudSession): Promise<JsonRecord | undefined> {
+/**
+ * What the agent does with the conversation; nothing when that has changed since it was asked, and `unreadable` when
+ * it can't be read.
+ */
+export async function statusOf(
+  session: CloudSession,
+  unreadable?: JsonRecord,
+): Promise<JsonRecord | undefined> {
   const { epoch, conversationId } = session;
   if (!conversationId) return undefined;
-  const answer = await askAgent(session.id, "/session/status").catch(() => undefined);
+  const answer = await askAgent(session.id, "/session/status").catch(() => unreadable);
   const isOutdated = session.epoch !== epoch || session.conversationId !== conversationId;
   if (answer === undefined || isOutdated || !session.isCurrent()) return undefined;
   return asRecord(asRecord(answer)?.[conversationId]) ?? {};
@@ -107,17 +125,10 @@ function handleEvent(session: CloudSession, event: JsonRecord): void {
   }
 }
 
-/**
- * A turn tells its end up to three times. What comes late, after the next turn has begun, must not end that one: until
- * the agent was seen at work on it, its status decides.
- */
+/** A turn tells its end up to three times. What comes late, after the next turn has begun, must not end that one. */
 async function hearEnd(session: CloudSession, failure?: unknown): Promise<void> {
   const { run } = session;
-  if (run && !run.cancelled && !run.isUnderWay) {
-    if (!run.isHandedOver) return;
-    const status = await statusOf(session);
-    if (!status || isAtWork(status)) return;
-  }
+  if (run && !run.cancelled && !run.isUnderWay) return askForEnd(session, { isTold: true, failure });
   if (failure) endFailedTurn(session, failure);
   else endTurn(session);
 }

@@ -5,7 +5,7 @@ import { sessionTitle } from "../../../shared/prompts/prompt-text.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { askAgent } from "../agent-client.ts";
 import { conversationForPrompt, conversationPath, sendPrompt } from "./conversations.ts";
-import { follow, type Sleep } from "./event-follower.ts";
+import { askForEnd, follow, type Sleep } from "./event-follower.ts";
 import { type CloudSession, changeEntry, hasTurn, type TurnRun, usedWith } from "./session-state.ts";
 import { tellStopped } from "./turn-end.ts";
 import { countEarlierUsage } from "./usage.ts";
@@ -66,6 +66,7 @@ export async function prompt(
     throw error;
   }
   run.isHandedOver = true;
+  if (run.doubt) void askForEnd(session, run.doubt);
   session.isConfirmed = true;
   void countEarlierUsage(session, false);
   follow(session, sleep);

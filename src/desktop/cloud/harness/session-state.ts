@@ -15,6 +15,14 @@ export interface TurnRun {
   isHandedOver?: true;
   /** The agent was seen at work on it: the next end is this turn's. */
   isUnderWay?: true;
+  /** What came too early to tell whether it is about this turn. */
+  doubt?: EndDoubt;
+}
+
+/** Why a turn may have ended: the agent said so, or nobody listened for a while. */
+export interface EndDoubt {
+  isTold: boolean;
+  failure?: unknown;
 }
 
 /** What is known of one conversation of the agent; another conversation begins with a new one. */

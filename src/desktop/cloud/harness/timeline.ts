@@ -3,8 +3,7 @@ import type { TokenUsage } from "../../../shared/models/token-usage.ts";
 import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
 import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
-import { resumeSandboxSession } from "../agent-client.ts";
-import { readConversation } from "./conversations.ts";
+import { readConversation, wake } from "./conversations.ts";
 import { follow, isAtWork, type Sleep, statusOf } from "./event-follower.ts";
 import { callOf, noteCall, spokenText } from "./parts.ts";
 import { type CloudSession, hasTurn } from "./session-state.ts";
@@ -42,13 +41,6 @@ export async function readTimeline(session: CloudSession, sleep: Sleep): Promise
   await learnState(session);
   const usage = shownUsage(session);
   return { entries: numbered(entries), ...(usage && { usage }) };
-}
-
-async function wake(session: CloudSession): Promise<void> {
-  session.waking ??= resumeSandboxSession(session.id).finally(() => {
-    delete session.waking;
-  });
-  await session.waking;
 }
 
 function requestIn(id: string, message: JsonRecord, parts: readonly JsonRecord[]): TimelineItem[] {

@@ -22,6 +22,8 @@ interface RestrictionOptions {
   /** Present where views of apps can be shown. */
   sandbox?: AppSandbox | undefined;
   patienceMs?: number;
+  /** Servers that let a turn wait in vain; the next child waits for them only a little. */
+  late?: Set<string>;
 }
 
 /**
@@ -31,7 +33,7 @@ interface RestrictionOptions {
  */
 export async function restrictMcpConfiguration(
   file: string,
-  { allowlist, cwd, signal, sandbox, patienceMs = PATIENCE_MS }: RestrictionOptions,
+  { allowlist, cwd, signal, sandbox, patienceMs = PATIENCE_MS, late = new Set() }: RestrictionOptions,
 ): Promise<ChildTools> {
   signal?.throwIfAborted();
   const allowed = allowlist && new Set(allowlist.filter((name) => name.startsWith("mcp__")));
@@ -48,7 +50,7 @@ export async function restrictMcpConfiguration(
       const starting = new Set<string>();
       tools.startWith(() => {
         const missing = entries.filter(([name]) => !starting.has(name) && !tools.has(name));
-        return admitAsTheyCome(tools, missing, start, starting, patienceMs);
+        return admitAsTheyCome(tools, missing, start, { starting, late, patienceMs });
       });
     }
     signal?.throwIfAborted();
@@ -106,8 +108,7 @@ async function admitAsTheyCome(
   tools: ChildTools,
   entries: readonly Entry[],
   start: (entry: Entry) => Promise<ConnectedServer>,
-  starting: Set<string>,
-  patienceMs: number,
+  { starting, late, patienceMs }: { starting: Set<string>; late: Set<string>; patienceMs: number },
 ): Promise<void> {
   const arrived = new Map<string, () => void>();
   let waiting = true;
@@ -115,20 +116,34 @@ async function admitAsTheyCome(
     const [name] = entry;
     starting.add(name);
     tools.expect(name);
-    const admit = await start(entry).then(
+    const take = await start(entry).then(
       (server) => () => tools.admit(server),
       (error) => () => tools.fail(name, errorMessage(error)),
     );
-    starting.delete(name);
+    // Until it is taken it is on its way: the next turn must not start it a second time.
+    const admit = () => {
+      starting.delete(name);
+      take();
+    };
     if (waiting) arrived.set(name, admit);
     else admit();
   });
-  const patience = new AbortController();
-  await Promise.race([
-    Promise.all(arrivals),
-    sleep(patienceMs, undefined, { signal: patience.signal, ref: false }).catch(() => undefined),
-  ]);
-  patience.abort();
+  const punctual = arrivals.filter((_, index) => !late.has(entries[index]?.[0] ?? ""));
+  if (await isDoneWithin(patienceMs, punctual)) await isDoneWithin(patienceMs / 10, arrivals);
+  for (const [name] of entries) {
+    if (arrived.has(name)) late.delete(name);
+    else late.add(name);
+  }
   waiting = false;
   for (const [name] of entries) arrived.get(name)?.();
+}
+
+async function isDoneWithin(ms: number, work: readonly Promise<void>[]): Promise<boolean> {
+  const patience = new AbortController();
+  const isDone = await Promise.race([
+    Promise.all(work).then(() => true),
+    sleep(ms, false, { signal: patience.signal, ref: false }).catch(() => false),
+  ]);
+  patience.abort();
+  return isDone;
 }

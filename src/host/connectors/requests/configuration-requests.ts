@@ -79,19 +79,18 @@ export function configurationRequests(connectors: Connectors): Requests {
       const requested = serverName(params.name);
       if (typeof enabled !== "boolean") throw invalidParameter("enabled");
       const { name, origin } = status.get(requested);
-      if (origin.kind === "plugin") {
-        throw new Error(
-          t(
-            "Servidores de plugins são ativados nas configurações do plugin.",
-            "Plugin servers are enabled in the plugin settings.",
-          ),
-        );
-      }
+      if (origin.kind === "plugin") throw new Error(enabledInPlugin());
       setCustomMcpServerEnabled(name, enabled);
       return changed(name, enabled);
     },
   } satisfies Pick<Requests, keyof ConnectorMethods>;
 }
+
+export const enabledInPlugin = () =>
+  t(
+    "Servidores de plugins são ativados nas configurações do plugin.",
+    "Plugin servers are enabled in the plugin settings.",
+  );
 
 /** Asks a server that has just been switched on for its tools, unless the person has to sign in first. */
 export async function askForTools({ status, tokens }: Connectors, name: string): Promise<void> {

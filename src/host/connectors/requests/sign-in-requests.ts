@@ -13,7 +13,7 @@ import type { McpProbeResult } from "../probe/probe-client.ts";
 import { probeManagedServer } from "../server-probing.ts";
 import { listCustomMcpServers, saveCustomMcpServer } from "../server-registry.ts";
 import { setMcpServerMeta } from "../tools-cache.ts";
-import { resolvedUrl } from "./configuration-requests.ts";
+import { enabledInPlugin, resolvedUrl } from "./configuration-requests.ts";
 import { serverName } from "./server-draft.ts";
 
 /** Signing in to connectors, and trying them. */
@@ -90,7 +90,9 @@ export function sseFallbackUrl(
 }
 
 async function testServer({ status, tokens }: Connectors, server: ManagedMcpServer): Promise<McpTestResult> {
-  const { name, auth } = server;
+  const { name, auth, origin, transport, enabled } = server;
+  // A plugin's program runs only once the person has allowed it.
+  if (origin.kind === "plugin" && transport === "stdio" && !enabled) throw new Error(enabledInPlugin());
   const url = resolvedUrl(server);
   const probe = (token: string | undefined) =>
     probeManagedServer(status, server, token === undefined ? {} : { authorization: `Bearer ${token}` });

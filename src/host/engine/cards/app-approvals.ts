@@ -26,7 +26,8 @@ export function authorizeAppTool(engine: Engine, session: LiveSession) {
       const decline = () => void declinePermission(engine, session, request.id);
       const respond = (approved: boolean) => {
         signal.removeEventListener("abort", decline);
-        resolve(approved && !signal.aborted && session.child.alive && engine.table.isCurrent(session));
+        const isWanted = approved && !signal.aborted && session.mode !== "plan";
+        resolve(isWanted && session.child.alive && engine.table.isCurrent(session));
       };
       signal.addEventListener("abort", decline, { once: true });
       const card = { request, ...offered, method: "confirm", lifetime: "view", respond } as const;

@@ -1,7 +1,9 @@
-import { afterEach, expect, test } from "vitest";
+import { join } from "node:path";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import type { PermissionGovernor } from "../../permissions/governor.ts";
+import { attachmentDir } from "../../sessions/attachments/attachment-owners.ts";
 import { createChildEngine } from "../engine.ts";
 import type { ScriptedChild } from "../scripted-child.fixture.ts";
 import type { Engine } from "../state/engine.ts";
@@ -69,6 +71,29 @@ test.each<[string, string, Modes, "allow" | "deny" | "prompt", JsonRecord, boole
   askToRun(child, command, { args });
   expect(answers(child)).toEqual(expected === null ? [] : [{ id: "ask", confirmed: expected }]);
   expect(host.of("permission-asked")).toHaveLength(expected === null ? 1 : 0);
+});
+
+test("what the person attached is read without a card, and nothing else outside of the folder", async () => {
+  host = new TestEngine();
+  vi.stubEnv("VORQ_STORE_ROOT", host.folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { id, child } = await host.start();
+  const read = (path: string) =>
+    child.write(
+      { type: "tool_execution_start", toolCallId: path, toolName: "read", args: { path } },
+      { type: "extension_ui_request", id: path, method: "confirm", title: "Allow tool read?", message: path },
+      { type: "tool_execution_end", toolCallId: path, toolName: "read", result: {} },
+    );
+  const attached = join(attachmentDir(id), "list.pdf");
+  for (const path of [
+    attached,
+    join(attachmentDir("other"), "a.pdf"),
+    `${attached}/../../../settings.json`,
+  ]) {
+    read(path);
+  }
+  expect(answers(child)).toEqual([{ id: attached, confirmed: true }]);
+  expect(host.of("permission-asked")).toHaveLength(2);
 });
 
 test("subagents are held to the rules of their parent's engine", async () => {

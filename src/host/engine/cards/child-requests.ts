@@ -14,6 +14,7 @@ import type { LiveSession } from "../state/live-session.ts";
 import { isLive, type TurnRun } from "../state/turn-run.ts";
 import { finishTurn } from "../turn/finish-turn.ts";
 import { govern, ruleDenies } from "./governance.ts";
+import { readsHandedOver } from "./handed-over.ts";
 import { permissionResponse, showPermission, showQuestion } from "./open-cards.ts";
 
 // The word has to end where it ends here, in any script: "no" is not in "noção".
@@ -86,10 +87,12 @@ function handleApproval(
   answer: (response: JsonRecord) => void,
 ): void {
   const { permissionMode } = session;
-  const mayApprove = session.mode !== "plan" || readOnly;
+  const isHandedOver = plain && readsHandedOver(session, request);
+  const mayApprove = session.mode !== "plan" || readOnly || isHandedOver;
   const approvedAlready =
     permissionMode === "bypass" ||
     (plain && session.grants.has(request.grantKey)) ||
+    (permissionMode !== "always-ask" && isHandedOver) ||
     (permissionMode === "auto" && readOnly);
   if (mayApprove && approvedAlready) {
     answer(permissionResponse(ask, !ruleDenies(engine.governor, session, { request, command })));

@@ -16,6 +16,7 @@ import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import type { SessionPermit } from "../state/session-authority.ts";
 import { MODE_KEY, PERMISSION_MODE_KEY } from "../stored-modes.ts";
+import { moveSubagents } from "../subagents/moved-session.ts";
 import { ensureNotWorkedOn } from "../turn/follow-up.ts";
 import { beforeTurn, harnessTurn } from "../turn-records.ts";
 import { retireIfStale, withExclusive } from "./exclusive.ts";
@@ -168,7 +169,8 @@ async function adoptBranch(
       );
     }
     moveSession(engine, session, identity.id, keepSource);
-    const { mode } = records.get(turn) ?? {};
+    const { mode, startedAt } = records.get(turn) ?? {};
+    if (!keepSource) moveSubagents(engine, sourceId, identity.id, startedAt ?? Number.POSITIVE_INFINITY);
     // Each session has refs of its own, so that the snapshots last as long as one of the two.
     if (keepSource) await engine.copyCheckpoints(source.cwd, sourceId, identity.id);
     else {

@@ -138,13 +138,15 @@ async function changedByOthers(
     return endCommit && next ? [[endCommit, next]] : [];
   });
   const since = all[0]?.startedAt ?? Number.POSITIVE_INFINITY;
+  // A branch has the turns from before it too: they are no work of somebody else.
+  const own = new Set(all.map(({ startedAt }) => startedAt));
   const byOthers = [...engine.registry.readRegistry()]
     .filter(
       ([id, entry]) => id !== sessionId && entry.updatedAt >= since && isInsideProject(entry.cwd, repoRoot),
     )
     .flatMap(([id, entry]) =>
       [...engine.turns.read(id).values()]
-        .filter(({ endedAt }) => endedAt !== undefined && endedAt >= since)
+        .filter(({ startedAt, endedAt = 0 }) => endedAt >= since && !own.has(startedAt))
         .flatMap(({ paths = [] }) => paths.map((path) => realLocation(entry.cwd, path))),
     );
   const inGaps = await changedBetween(repoRoot, gaps);

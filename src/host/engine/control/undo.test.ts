@@ -77,6 +77,19 @@ test("files that somebody else has changed since are named", async () => {
   expect((await host.agent.planTurnRestore(id, 0)).changedSince).toEqual(["read.me", "shared.txt"]);
 });
 
+test("a branch's copy of a turn is nobody else's work", async () => {
+  host.script("tool", [{ tool: "write", args: { path: "a.txt", content: "mine" } }, { say: "done" }]);
+  const { sessionId: id = "" } = await host.agent.start({
+    ...host.turn("[[play:tool]]"),
+    permissionMode: "bypass",
+  });
+  await host.next("done");
+  await host.agent.branch(id, 0, true);
+  const preview = await host.agent.planTurnRestore(id, 0);
+  expect(preview.deleted).toEqual(["a.txt"]);
+  expect(preview.changedSince).toBeUndefined();
+});
+
 test("a replaced turn's files go when one goes back further", async () => {
   const id = await runs("echo 1 > a.txt");
   await runs("echo 1 > b.txt", id, 1);

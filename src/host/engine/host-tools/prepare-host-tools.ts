@@ -130,7 +130,7 @@ function topLevelFamilies(
   const { schedules, whiteboard, subagents: access } = engine;
   const families = [sessionContextTool(engine, session, run)];
   if (schedules) families.push(scheduleTools(schedules, session, run));
-  if (access?.workflows) families.push(workflowTools(engine, access.workflows(), session, run));
+  if (access?.workflows) families.push(workflowTools(engine, access.workflows, session, run));
   if (whiteboard) families.push(whiteboardTools(whiteboard, session, run));
   if (subagents) families.push(subagentTools(subagents, session, run));
   return families;

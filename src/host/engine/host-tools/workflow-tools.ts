@@ -12,35 +12,36 @@ import type { LiveSession } from "../state/live-session.ts";
 import type { TurnRun } from "../state/turn-run.ts";
 import { requireActiveTurn, type ToolFamily } from "./host-tool-set.ts";
 
+/** What runs workflows is made with the first call that needs it: a damaged record of one must not stop every turn. */
 export function workflowTools(
   engine: Engine,
-  workflows: WorkflowManager,
+  workflows: () => WorkflowManager,
   session: LiveSession,
   run: TurnRun,
 ): ToolFamily {
   const { id, mode } = session;
   const { turnId } = run;
   const executor: WorkflowToolExecutor = {
-    save: (definition) => workflows.save(id, definition),
-    list: () => workflows.definitions(id),
-    run: async (request, signal) => workflowRunSummary(await workflows.start(id, request, turnId, signal)),
+    save: (definition) => workflows().save(id, definition),
+    list: () => workflows().definitions(id),
+    run: async (request, signal) => workflowRunSummary(await workflows().start(id, request, turnId, signal)),
     status: (runId) => {
-      const found = workflows.status(id, runId);
+      const found = workflows().status(id, runId);
       return Array.isArray(found) ? found.map(workflowRunSummary) : workflowRunSummary(found);
     },
-    cancel: async (runId) => workflowRunSummary(await workflows.cancel(id, runId)),
+    cancel: async (runId) => workflowRunSummary(await workflows().cancel(id, runId)),
     resume: async (request, signal) => {
       const { runId, reconciliation } = request;
       let epoch: number | undefined;
       if (reconciliation) {
-        const owned = workflows.status(id, runId);
+        const owned = workflows().status(id, runId);
         if (Array.isArray(owned)) throw new Error("Workflow reconciliation requires one owned run.");
         // What the person approves holds for this state of the run only.
         epoch = owned.epoch;
         await authorizeWorkflowReconciliation(engine, session, run, { runId, reconciliation }, signal);
       }
       const approved = reconciliation !== undefined;
-      return workflowRunSummary(await workflows.resume(id, request, turnId, signal, approved, epoch));
+      return workflowRunSummary(await workflows().resume(id, request, turnId, signal, approved, epoch));
     },
   };
   return {

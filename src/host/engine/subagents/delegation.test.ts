@@ -8,7 +8,9 @@ import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { buildConstants } from "../../../../scripts/brand.mjs";
 import { type Gateway, startGateway } from "../../../../stand-ins/gateway/gateway.ts";
 import { harnessExecutable } from "../../../../stand-ins/harness/executable.ts";
+import { getEntry, readRegistry } from "../../sessions/registry-store.ts";
 import { RealHost } from "../real-host.fixture.ts";
+import { storedPermissionMode } from "../stored-modes.ts";
 
 describe("with real agents", () => {
   let host: RealHost;
@@ -31,6 +33,23 @@ describe("with real agents", () => {
     expect(host.agent.list().map(({ id }) => id)).toEqual([sessionId]);
   });
 
+  test("a request that is changed takes its subagents along, and leaves those before it", async () => {
+    const { sessionId } = await host.agent.start(host.turn("review price.txt"));
+    await host.conversation(sessionId);
+    const [kept] = host.agent.listSubagentRuns(sessionId);
+    await host.agent.start({ ...host.turn("review price.txt", 1), sessionId });
+    await host.conversation(sessionId);
+    const { sessionId: moved = "" } = await host.agent.rewindTurn(sessionId, 1, false);
+    expect(host.agent.listSubagentRuns(moved).map(({ id }) => id)).toEqual([kept?.id]);
+    const { entries } = await host.agent.subagentDetails(moved, kept?.id ?? "");
+    expect(entries).toHaveLength(3);
+    const children = () =>
+      [...readRegistry().values()].flatMap(({ subagent }) => subagent?.parentSessionId ?? []);
+    await vi.waitFor(() =>
+      expect(children().filter((id) => [sessionId, moved].includes(id))).toEqual([moved]),
+    );
+  });
+
   test("a result from the background comes as a turn that nobody wrote, and the next request has its number", async () => {
     const { sessionId } = await host.agent.start(host.turn("review price.txt in the background"));
     const delivery = () => host.agent.listSubagentRuns(sessionId)[0]?.delivery.state;
@@ -43,6 +62,21 @@ describe("with real agents", () => {
     ]);
   });
 
+  test("what comes from the background gets no more rights than the person gives by then", async () => {
+    host.script("slow", [{ wait: 500 }]);
+    const args = { agent: "pr-review", assignment: "[[play:slow]]", mode: "background" };
+    host.script("later", [{ host: "subagent_run", args }]);
+    const { sessionId } = await host.agent.start({
+      ...host.turn("[[play:later]]"),
+      permissionMode: "bypass",
+    });
+    await host.conversation(sessionId);
+    await host.agent.start({ ...host.turn("hello", 1), sessionId, permissionMode: "always-ask" });
+    const delivery = () => host.agent.listSubagentRuns(sessionId)[0]?.delivery.state;
+    await vi.waitFor(() => expect(delivery()).toBe("delivered"), { timeout: 10_000 });
+    expect(storedPermissionMode(getEntry(sessionId))).toBe("always-ask");
+  });
+
   test("whoever stops the parent stops its subagents", async () => {
     host.script("slow", [{ wait: 60_000 }]);
     const call = { agent: "pr-review", assignment: "[[play:slow]]" };
@@ -52,6 +86,18 @@ describe("with real agents", () => {
     await vi.waitFor(() => expect(status()).toBe("running"), { timeout: 10_000 });
     await host.agent.cancel(sessionId);
     expect(status()).toBe("cancelled");
+  });
+
+  test("a damaged record of earlier work keeps nobody from working", async () => {
+    for (const kind of ["subagent-runs", "workflow-runs"]) {
+      const folder = join(host.root, "store", kind);
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(join(folder, "damaged.json"), "{");
+    }
+    host.restart();
+    host.events = [];
+    const { sessionId } = await host.agent.start(host.turn("list the files"));
+    expect(await host.conversation(sessionId)).toEqual(["0: list the files", "glob: done", "assistant"]);
   });
 });
 

@@ -3,6 +3,7 @@ import {
   explicitAgentMentions,
   withoutAgentMentions,
 } from "../../../shared/prompts/agent-mentions.ts";
+import { REQUESTED_RESULT_START } from "../../../shared/prompts/subagent-results.ts";
 import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
 import { subagentSummary } from "../host-tools/subagent-tools.ts";
 import type { AgentMentions } from "../state/subagent-access.ts";
@@ -30,7 +31,7 @@ export function namedAgents(obtain: () => SubagentManager): AgentMentions {
         noteOutput(run, "tool");
         const request = { agent, assignment, mode: "foreground" as const };
         const summary = subagentSummary(await subagents.run(session.id, request, run.turnId));
-        results.push(`\n\nExplicitly requested subagent ${agent} result:\n${JSON.stringify(summary)}`);
+        results.push(`${REQUESTED_RESULT_START}${agent} result:\n${JSON.stringify(summary)}`);
       }
       return results.join("");
     },

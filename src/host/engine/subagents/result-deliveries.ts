@@ -8,6 +8,7 @@ import type { DeliveryLedger, TrustedContinuation } from "../state/delivery-ledg
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import type { TurnOutcome } from "../state/turn-run.ts";
+import { storedMode, storedPermissionMode } from "../stored-modes.ts";
 import { steerTurn } from "../turn/steer.ts";
 import { isStored } from "./stored-result.ts";
 
@@ -143,7 +144,7 @@ export class ResultDeliveries implements DeliveryLedger {
 
   /** False when the parent can't take the text now. */
   async #handOver(run: SubagentRun, text: string): Promise<boolean> {
-    const { table, sink } = this.#engine;
+    const { table, sink, registry } = this.#engine;
     const { parentSessionId, delivery, policy } = run;
     const { mode, permissionMode, scheduledRunId } = policy;
     const session = table.current(parentSessionId);
@@ -164,10 +165,12 @@ export class ResultDeliveries implements DeliveryLedger {
         if (this.#dispatches.get(delivery.id)?.sentTo) return true;
       }
     }
+    // As the person has it now: with the modes that the subagent began with, the agent could do more than they allow.
+    const entry = registry.getEntry(parentSessionId);
     const receipt = await sink.continuation?.(parentSessionId, text, {
       deliveryId: delivery.id,
-      mode,
-      permissionMode,
+      mode: storedMode(entry) ?? mode,
+      permissionMode: storedPermissionMode(entry),
       ...(scheduledRunId !== undefined && { scheduledRunId }),
     });
     return receipt?.accepted === true;

@@ -70,7 +70,9 @@ async function admitFollowUp(
     return { sessionId: id, model: session.model };
   } catch (error) {
     const recordedTurn = lastRecorded(engine, id);
-    if (isRecorded && recordedTurn !== undefined) engine.turns.withdraw(id, recordedTurn);
+    // A host that ends can't give the text back: it stays on record for the next start.
+    const isReturned = isRecorded && !authority.disposed;
+    if (isReturned && recordedTurn !== undefined) engine.turns.withdraw(id, recordedTurn);
     throw error;
   }
 }

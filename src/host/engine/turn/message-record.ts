@@ -51,8 +51,12 @@ export function forgetConversation({ turns }: Engine, sessionId: string): void {
   if (records.length > 0) turns.replace(sessionId, new Map(unsent.entries()));
 }
 
-/** The prompt of a turn that ended before it went out, and what was sent into the turn without being taken up. */
+/**
+ * The prompt of a turn that ended before it went out, and what was sent into the turn without being taken up. When the
+ * host ends, no page hears of it any more: then they stay on record for the next start.
+ */
 export function takeBackUnsent(engine: Engine, session: LiveSession, run: TurnRun): void {
+  if (engine.authority.disposed) return;
   const steered = run.steering.flatMap((message) => message.recordedTurn ?? []);
   const own = run.sent || run.recordedTurn === undefined ? [] : [run.recordedTurn];
   const requests = withdraw(engine, session.id, [...own, ...steered]);

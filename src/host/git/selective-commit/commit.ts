@@ -1,6 +1,6 @@
-import { writeFileSync } from "node:fs";
+import { realpathSync, writeFileSync } from "node:fs";
 import { type FileHandle, open, readFile, rename, rm, unlink, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { join, relative, sep } from "node:path";
 import type {
   CommitPreview,
   CommitResult,
@@ -17,6 +17,7 @@ import {
   GIT_FILE,
   LOCK_FILE,
   operationFolder,
+  releaseBranch,
   reserveNote,
 } from "./leftovers.ts";
 import {
@@ -36,7 +37,11 @@ const MAX_PREVIEW_BYTES = 200_000;
 const MAX_MESSAGE_CHARS = 100_000;
 
 export function readCommitScope(worktrees: Worktrees, dir: string): Promise<CommitScope> {
-  return worktrees.select(dir, async (worktree) => (await worktrees.look(worktree)).scope);
+  return worktrees.select(dir, async (worktree) => {
+    const { scope } = await worktrees.look(worktree);
+    const folder = relative(worktree.root, realpathSync(dir)).replaceAll(sep, "/");
+    return { ...scope, folder };
+  });
 }
 
 /** What a commit of the selection would change. */
@@ -124,6 +129,7 @@ interface Prepared {
 async function commitLocked(prepared: Prepared): Promise<CommitResult> {
   const { state, folder, lock } = prepared;
   const committed = join(folder, COMMITTED_FILE);
+  const began = Date.now();
   let sha: string | undefined;
   const problems: string[] = [];
   try {
@@ -141,6 +147,7 @@ async function commitLocked(prepared: Prepared): Promise<CommitResult> {
   }
   try {
     await lock.release();
+    if (sha === undefined) await releaseBranch(prepared.worktree.gitDir, began);
     await rm(folder, { recursive: true, force: true });
   } catch (error) {
     problems.push(

@@ -1,11 +1,16 @@
-import { lstatSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { lstatSync, renameSync, writeFileSync } from "node:fs";
 import { mkdtemp, readdir, rm, stat, unlink, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { readSmallFile } from "../../files/bounded-read.ts";
 import { isRunning } from "../../state/running-process.ts";
 
 const FOLDER = /^commit-(?:preview|selection)-(\d+)-/;
 /** No operation lasts that long; whoever bears its process's number by then is somebody else. */
 const LONGEST_MS = 60 * 60 * 1000;
+
+const BRANCH_LOCK_MS = 500;
+const MAX_NOTE_BYTES = 4096;
 
 /** What a commit leaves in its folder, for whoever comes after a host that was killed. */
 export const LOCK_FILE = "lock";
@@ -52,13 +57,31 @@ export async function settleLeftovers(gitDir: string): Promise<void> {
       if (textOf(join(folder, COMMITTED_FILE))) renameSync(lock, join(gitDir, "index"));
       else await unlink(lock);
     }
+    await releaseBranch(gitDir, status.birthtimeMs);
     await rm(folder, { recursive: true, force: true });
   }
 }
 
+/**
+ * Removes the locks of the checked-out branch that were taken `since` then and are still there: a git that was killed
+ * left them, and nobody could commit any more. One that lives holds them for an instant.
+ */
+export async function releaseBranch(gitDir: string, since: number): Promise<void> {
+  const branch = /^ref: (refs\/heads\/(?!.*\.\.).+)$/.exec(textOf(join(gitDir, "HEAD")) ?? "")?.[1];
+  const common = resolve(gitDir, textOf(join(gitDir, "commondir")) ?? ".");
+  const locks = [join(gitDir, "HEAD.lock"), ...(branch ? [join(common, `${branch}.lock`)] : [])];
+  const held = locks.flatMap((lock) => {
+    const status = lstatSync(lock, { throwIfNoEntry: false });
+    return status && status.mtimeMs >= since ? { lock, identity: fileIdentity(lock) } : [];
+  });
+  if (held.length === 0) return;
+  await delay(BRANCH_LOCK_MS);
+  for (const { lock, identity } of held) if (identity && fileIdentity(lock) === identity) await unlink(lock);
+}
+
 function textOf(path: string): string | undefined {
   try {
-    return readFileSync(path, "utf8").trim();
+    return readSmallFile(path, Buffer.alloc(MAX_NOTE_BYTES))?.toString("utf8").trim();
   } catch {
     return undefined;
   }

@@ -28,7 +28,7 @@ const UNDER_WAY = [
 
 /** The repository as one selection sees it. */
 export interface RepositoryState {
-  scope: CommitScope;
+  scope: Omit<CommitScope, "folder">;
   entries: ReadonlyMap<string, StatusEntry>;
 }
 

@@ -276,6 +276,7 @@ test("looking at changes runs nothing that the repository names", async () => {
 
 test.each([
   ["before", "pre-commit"],
+  ["while", "reference-transaction"],
   ["after", "post-commit"],
 ])("a host that is killed %s the branch moves leaves a repository to go on with", async (moment, name) => {
   const root = temporaryRepository({ a: "1", b: "1" });
@@ -312,8 +313,8 @@ await commitSelected(new Worktrees(), ${JSON.stringify(root)}, "${snapshot}", [{
     await readCommitScope(worktrees, root);
     return !existsSync(join(root, ".git/index.lock"));
   });
-  expect(committedFiles(root).a).toBe(moment === "before" ? "1" : "2");
-  expect(status(root)).toBe(moment === "before" ? "M a\nM  b" : "M  b");
+  expect(committedFiles(root).a).toBe(moment === "after" ? "2" : "1");
+  expect(status(root)).toBe(moment === "after" ? "M  b" : "M a\nM  b");
   expectClean(root);
 });
 

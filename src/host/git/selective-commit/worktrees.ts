@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, realpathSync } from "node:fs";
+import { existsSync, realpathSync } from "node:fs";
 import { join } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
+import { readBoundedFile } from "../../files/bounded-read.ts";
 import { type RepositoryFolders, repositoryFolders, withoutOwnFilters } from "../repository.ts";
 import { settleLeftovers } from "./leftovers.ts";
 import { type RepositoryState, readState } from "./repository-state.ts";
@@ -51,9 +52,10 @@ export class Worktrees {
 
 /** Few repositories have settings for filters of their own, and to see that takes no git. */
 function mayFilter({ gitDir, commonGitDir }: RepositoryFolders): boolean {
-  return [join(commonGitDir, "config"), join(gitDir, "config.worktree")].some(
-    (file) => existsSync(file) && /filter|include/i.test(readFileSync(file, "utf8")),
-  );
+  return [join(commonGitDir, "config"), join(gitDir, "config.worktree")].some((file) => {
+    const text = existsSync(file) ? readBoundedFile(file, () => true)?.toString("utf8") : "";
+    return text === undefined || /filter|include/i.test(text);
+  });
 }
 
 async function repositoryOf(dir: string): Promise<RepositoryFolders> {

@@ -44,10 +44,18 @@ export function harnessModelFromCatalogue(
     usable || defaultChatModelId(catalogue) || defaultChatModelId(customHarnessModelIds(registry));
   const selection = harnessModelSelections(catalogue, registry).find((entry) => entry.selector === selector);
   if (selection) return selection;
+  if (selector === "") {
+    throw new Error(
+      t(
+        "nenhum modelo disponível. Confira seu acesso nos ajustes ou adicione um provedor de modelos.",
+        "no model is available. Check your access in the settings, or add a model provider.",
+      ),
+    );
+  }
   throw new Error(
     t(
-      `Modelo indisponível para o agente do ${productName()}: ${selector || "(vazio)"}`,
-      `Model unavailable to the ${productName()} agent: ${selector || "(empty)"}`,
+      `Modelo indisponível para o agente do ${productName()}: ${selector}`,
+      `Model unavailable to the ${productName()} agent: ${selector}`,
     ),
   );
 }

@@ -204,7 +204,7 @@ describe("the model", () => {
 
   test("without the gateway the person's own models remain, or none", () => {
     expect(choose("", []).selector).toBe("user-a/m");
-    expect(() => harnessModelFromCatalogue("", [], { version: 1, providers: [] })).toThrow("(vazio)");
+    expect(() => harnessModelFromCatalogue("", [], { version: 1, providers: [] })).toThrow("nenhum modelo");
     expect(() => choose("user-a/m/1")).toThrow("user-a/m/1");
   });
 });

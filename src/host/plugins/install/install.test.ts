@@ -13,6 +13,7 @@ import { PluginFolder } from "../plugin.fixture.ts";
 import { pluginMcpServers } from "../plugin-servers.ts";
 import { pluginsFile } from "../registry/plugin-folders.ts";
 import { readPluginRegistry, updatePluginRegistry } from "../registry/registry.ts";
+import { pluginSettingsSnapshot } from "../settings/settings-snapshot.ts";
 import { gitClone, normalizeGitSource, validGitRef } from "./git-clone.ts";
 import { installMarketplacePlugin, uninstallPlugin } from "./installation.ts";
 import { normalizeMarketplaceSource, parseMarketplace } from "./marketplace-listing.ts";
@@ -160,6 +161,17 @@ test("a marketplace is added once, and a left-over folder does not stand in its 
   expect(readPluginRegistry(plugins.store).marketplaces.shop).toMatchObject({ source: shop });
   await expect(addMarketplace(shop, plugins.store)).rejects.toThrow("already registered");
   expect(readdirSync(join(plugins.store, "plugins/marketplaces"))).toEqual(["shop"]);
+});
+
+test("a marketplace that holds nothing of use says so, and can still be seen and removed", async () => {
+  publish({});
+  await addMarketplace(shop, plugins.store);
+  git(shop, "rm", "--quiet", "-r", ".claude-plugin");
+  plugins.write({ "shop/.claude-plugin": "no folder" });
+  commitAll(shop, "broken");
+  await updateMarketplace("shop", plugins.store);
+  const { marketplaces } = pluginSettingsSnapshot(plugins.store, plugins.folder);
+  expect(marketplaces[0]?.error).toContain("The repository has no");
 });
 
 test.each<[string, string | null]>([

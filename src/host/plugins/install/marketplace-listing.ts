@@ -103,7 +103,12 @@ export function findMarketplacePlugin({ renames, plugins }: Marketplace, name: s
 }
 
 function isLink(path: string): boolean {
-  return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() === true;
+  try {
+    return lstatSync(path).isSymbolicLink();
+  } catch {
+    // Whoever reads it says that there is nothing.
+    return false;
+  }
 }
 
 export function parseMarketplace(value: unknown, origin: MarketplaceOrigin): MarketplaceRead {

@@ -113,10 +113,11 @@ test("consent is stored under a hash that never changes its form", () => {
 test("a program starts switched off, an address switched on, each under a name of its own", () => {
   const root = reference("CLAUDE_PLUGIN_ROOT");
   plugins.install("docs", {
+    ".claude-plugin/plugin.json": { name: "docs", userConfig: { region: { default: "eu" } } },
     ".mcp.json": { b: { command: `${root}/run` }, a: { url: "https://docs.example.test" } },
   });
   expect(pluginMcpServers(plugins.store)).toMatchObject([
-    { harnessName: "docs-a", enabled: true },
+    { harnessName: "docs-a", enabled: true, config: { region: "eu" } },
     { harnessName: "docs-b", enabled: false, entry: { command: expect.stringMatching(/docs\/1.0.0\/run$/) } },
   ]);
   expect(substitutePluginPaths({ args: [root] }, "/a$&b", "")).toEqual({ args: ["/a$&b"] });

@@ -1,4 +1,4 @@
-import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
+import type { AgentEvent, TurnStatus } from "../../../shared/protocol/agent-events.ts";
 import { asRecord, asString } from "../../../shared/text/json-values.ts";
 
 // The desktop and a remote host talk in lines: one JSON record each, ended by a line feed.
@@ -42,6 +42,8 @@ export interface RemoteSessionSummary {
   cwd: string;
   model?: string;
   running: boolean;
+  /** How its last turn ended; absent when that was cut off, or nobody here has submitted one. */
+  ended?: TurnStatus;
   draftId?: string;
   turnId?: string;
   accepted?: true;

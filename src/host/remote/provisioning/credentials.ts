@@ -16,7 +16,7 @@ const isNamedPlaceholder = (value: string) => isPlaceholder(value) && VARIABLE_N
 const isCredentialName = (name: string) => CREDENTIAL_ENDING.test(name) || CREDENTIAL_NAMES.test(name);
 
 /** Whether a text is a secret itself and not the name of a variable that holds it. */
-export function isLiteralCredential(value: string): boolean {
+function isLiteralCredential(value: string): boolean {
   const secret = value.trim().replace(SCHEME_WORD, "");
   return secret !== "" && !isNamedPlaceholder(secret);
 }
@@ -31,7 +31,7 @@ function hasHeaderCredentials(header: string): boolean {
   return /^(?:set-)?cookie$/i.test(name.trim()) ? hasCookieCredentials(value) : isLiteralCredential(value);
 }
 
-export function hasUrlCredentials(text: string): boolean {
+function hasUrlCredentials(text: string): boolean {
   const starts = text.matchAll(/[A-Za-z][A-Za-z0-9+.-]*:\/\/|\$\{[^}]+\}(?=[/?#])/g);
   return [...starts].some(({ index }) => {
     try {

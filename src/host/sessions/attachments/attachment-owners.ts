@@ -22,6 +22,10 @@ export const attachmentRoot = () => join(storeRoot(), "attachments");
 /** Where the files of a conversation lie. The key is a draft's or a session's id. */
 export const attachmentDir = (key: string) => join(attachmentRoot(), segmentOf(key));
 
+/** Every folder with files that this conversation shows. */
+export const attachmentFolders = (key: string) =>
+  foldersOf(readOwners(), segmentOf(key)).map(([folder]) => join(attachmentRoot(), folder));
+
 /** Gives the files of a draft to the session it became, or those of a session to its new id. */
 export const claimAttachments = (previousKey: string, sessionId: string) =>
   handOn(previousKey, sessionId, (owner) => [owner]);

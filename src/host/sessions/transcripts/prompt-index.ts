@@ -31,7 +31,7 @@ interface IndexedFile {
 /** By the path of the conversation file. */
 type PromptIndex = Map<string, IndexedFile>;
 
-const VERSION = 3;
+const VERSION = 4;
 const MAX_PROMPTS_PER_SESSION = 500;
 const MAX_PROMPT_CHARS = 4000;
 /** How many changed files a search reads before it answers; the others follow in the background. */
@@ -70,12 +70,13 @@ export async function searchPrompts(
   if (key === "") return [];
   const index = await refreshPrompts(sources, REFRESH_BUDGET);
   const hits: TranscriptHit[] = [];
-  for (const { file, sessionId, title, cwd } of sources) {
+  for (const source of sources) {
+    const { file, sessionId, title, cwd } = source;
     let found = 0;
     for (const prompt of index.get(file)?.prompts ?? []) {
       if (found === most) break;
       const place = foldedText(prompt).indexOf(key);
-      if (place < 0) continue;
+      if (place < 0 || source.holds?.(prompt.id) === false) continue;
       found++;
       const { id: messageId, at, turn: turnIndex, text } = prompt;
       const snippet = snippetAround(text, place, key.length);

@@ -1,4 +1,5 @@
 import { promptText } from "../../../shared/prompts/prompt-text.ts";
+import { REQUESTED_RESULT_START, RESULT_MESSAGE_START } from "../../../shared/prompts/subagent-results.ts";
 import { REFERENCE_REMINDER_START } from "../../../shared/sessions/session-references.ts";
 import type { TranscriptHit, TranscriptRole } from "../../../shared/sessions/session-search.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
@@ -37,6 +38,8 @@ function spoken(line: unknown): SpokenMessage | null {
   const role = readRole(message.role);
   const text = readText(message.content);
   if (!role || text.trim() === "") return null;
+  // Nobody typed it: for the person the turn before goes on.
+  if (role === "user" && text.startsWith(RESULT_MESSAGE_START)) return null;
   const id = asString(record.id) ?? asString(message.id) ?? "";
   return {
     id,
@@ -47,8 +50,9 @@ function spoken(line: unknown): SpokenMessage | null {
 }
 
 function typedText(prompt: string): string {
-  const reminder = prompt.lastIndexOf(REFERENCE_REMINDER_START);
-  return promptText(reminder < 0 ? prompt : prompt.slice(0, reminder));
+  const [typed = ""] = prompt.split(REQUESTED_RESULT_START, 1);
+  const reminder = typed.lastIndexOf(REFERENCE_REMINDER_START);
+  return promptText(reminder < 0 ? typed : typed.slice(0, reminder));
 }
 
 /** How queries and titles are compared: without case and accents. */

@@ -105,9 +105,14 @@ test("of a request only what the person typed is found, and one of files alone s
   const reminder = "\n\n<referenced_task_context>\nprior task\n</referenced_task_context>";
   const source = conversation([
     says("user", files.trimStart()),
-    says("user", `as in [#Sales](#session:s9)${files}${reminder}`),
+    says("user", "Subagent result. Delivery ID: 1. Run ID: 2.\n\nfound by itself"),
+    says(
+      "user",
+      `as in [#Sales](#session:s9)${files}${reminder}\n\nExplicitly requested subagent a result:\n{"added":1}`,
+    ),
   ]);
-  for (const query of ["stored", "session:s9", "prior task"]) expect(await deep([source], query)).toEqual([]);
+  for (const query of ["stored", "session:s9", "prior task", "by itself", "added"])
+    expect(await deep([source], query)).toEqual([]);
   expect(await deep([source], "#sales")).toMatchObject([{ turnIndex: 1, snippet: "…#Sales" }]);
 });
 

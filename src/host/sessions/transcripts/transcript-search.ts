@@ -22,6 +22,8 @@ export interface TranscriptSource {
   cwd: string;
   file: string;
   updatedAt: number;
+  /** Whether a message of the file is still part of the conversation; without it all of them are. */
+  holds?(messageId: string): boolean;
 }
 
 export interface TranscriptSearch {
@@ -126,7 +128,8 @@ function transcriptSearcher(key: string, roles: readonly TranscriptRole[]) {
   const needle = foldedKey(key);
   const withTools = roles.includes("toolResult");
 
-  return async ({ file, sessionId, title, cwd }: TranscriptSource): Promise<TranscriptHit[]> => {
+  return async (source: TranscriptSource): Promise<TranscriptHit[]> => {
+    const { file, sessionId, title, cwd } = source;
     const stats = statSync(file, { throwIfNoEntry: false });
     if (!stats || stats.size > MAX_TRANSCRIPT_BYTES) return [];
     const text = withTools
@@ -138,7 +141,7 @@ function transcriptSearcher(key: string, roles: readonly TranscriptRole[]) {
       if (!message || !roles.includes(message.role)) continue;
       const flat = flatten(message.text);
       const at = foldLine(flat).indexOf(key);
-      if (at < 0) continue;
+      if (at < 0 || source.holds?.(message.id) === false) continue;
       hits.push({
         sessionId,
         messageId: message.id,

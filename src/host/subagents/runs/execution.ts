@@ -22,11 +22,15 @@ export async function executeRun(manager: ManagerState, live: LiveSubagentRun): 
 }
 
 /** What the child is held to. Whoever writes to it later has to say the same. */
-export function childPolicy({ run, parent }: LiveSubagentRun): SubagentChildPolicy {
+export function childPolicy(live: LiveSubagentRun): SubagentChildPolicy {
+  const { run, parent } = live;
   const { thoughtLevel, tools } = run.policy;
   return {
     runId: run.id,
-    parentSessionId: run.parentSessionId,
+    // Read anew each time: the parent can go on under another id while the child works.
+    get parentSessionId() {
+      return live.run.parentSessionId;
+    },
     parentTurnId: run.parentTurnId,
     systemPrompt: run.systemPrompt ?? "",
     tools: [...tools],

@@ -1,5 +1,6 @@
 import { t } from "../../../shared/language/ui-language.ts";
 import { isSubagentRunTerminal } from "../../../shared/prompts/subagent-names.ts";
+import { RESULT_MESSAGE_START } from "../../../shared/prompts/subagent-results.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { ManagerState, SubagentDeliveryReceipt } from "./manager-state.ts";
@@ -11,7 +12,7 @@ const RETRY_MS = 500;
 const MAX_ATTEMPTS = 3;
 
 /** Stands at the beginning of a result; the parent's stored conversation proves by it that it has the result. */
-export const deliveryMarker = (deliveryId: string) => `Subagent result. Delivery ID: ${deliveryId}.`;
+export const deliveryMarker = (deliveryId: string) => `${RESULT_MESSAGE_START}${deliveryId}.`;
 
 /** Hands the parent the results that wait for it, one after the other. Who asks meanwhile gets the same promise. */
 export async function deliverPending(manager: ManagerState, parentSessionId: string): Promise<void> {

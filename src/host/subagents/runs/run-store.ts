@@ -24,7 +24,10 @@ export class SubagentRunStore {
   readonly #root: string | undefined;
   /** What the files held when they were last read, for as long as there is room. */
   readonly #read = new Map<string, { stamp: string; run: WeakRef<SubagentRun> }>();
-  /** Whose each run is, which never changes: each use of tokens asks for one parent's runs, beside years of others. */
+  /**
+   * Whose each run is: each use of tokens asks for one parent's runs, beside years of others. Only the process that runs
+   * a session ever moves it.
+   */
   readonly #parents = new Map<string, string>();
 
   constructor(root?: string) {
@@ -116,6 +119,15 @@ export class SubagentRunStore {
       .sort((left, right) => left.createdAt - right.createdAt || left.id.localeCompare(right.id));
   }
 
+  /** Their parent goes on under another id, without what was begun from `end` on. */
+  moveParent(parentSessionId: string, to: string, end: number): void {
+    this.#locked(() => {
+      for (const run of this.list(parentSessionId)) {
+        if (run.createdAt < end) this.#write({ ...run, parentSessionId: to });
+      }
+    });
+  }
+
   deleteParent(parentSessionId: string): void {
     this.#locked(() => {
       for (const { id } of this.list(parentSessionId)) {
@@ -189,6 +201,7 @@ export class SubagentRunStore {
       );
     }
     this.#read.delete(run.id);
+    this.#parents.set(run.id, run.parentSessionId);
     writePrivateFile(this.#file(run.id), text);
   }
 }

@@ -186,6 +186,23 @@ test("results reach the parent one after the other; one that can't is told once 
   expect(manager.list("parent")[1]?.delivery.state).toBe("delivered");
 });
 
+test("what a parent had begun works on for it under its new id; what came later is gone", async () => {
+  const turn = await subagents.turn();
+  const begin = () => subagents.manager.run("parent", { ...reader(), mode: "background" }, turn);
+  vi.useFakeTimers({ toFake: ["Date"], now: 1 });
+  const early = await begin();
+  vi.setSystemTime(2);
+  await begin();
+  vi.useRealTimers();
+  const [kept, gone] = [await subagents.child(0), await subagents.child(1)];
+  await subagents.manager.moveParent("parent", "moved", 2);
+  expect([kept.disposed, gone.disposed]).toEqual([false, true]);
+  expect(kept.options?.subagentChild?.parentSessionId).toBe("moved");
+  kept.answer("Found.");
+  expect(subagents.manager.list("parent")).toEqual([]);
+  expect(subagents.manager.list("moved")).toMatchObject([{ id: early.id, result: "Found." }]);
+});
+
 test("of a long answer the end is kept", () => {
   const parts = new Map([["a", "x".repeat(100_000)]]);
   keepPart(parts, "b", "y".repeat(130_000));

@@ -32,15 +32,45 @@ export async function cancelParent(manager: ManagerState, parentSessionId: strin
   if (failures.length > 0) throw failures[0];
 }
 
-/** The parent session is gone for good, and with it the conversations of its subagents. */
-export async function deleteParent(manager: ManagerState, parentSessionId: string): Promise<void> {
+/**
+ * The parent goes on under another id, from an earlier point of its conversation. What it had begun by then goes with
+ * it; the rest ends, as with a parent that is gone.
+ */
+export async function moveParent(
+  manager: ManagerState,
+  parentSessionId: string,
+  to: string,
+  end: number,
+): Promise<void> {
+  try {
+    manager.workflows.obtain().moveParent(parentSessionId, to, end);
+  } catch (error) {
+    log("subagents", "Could not hand on the workflows of a session:", errorMessage(error));
+  }
+  manager.store.moveParent(parentSessionId, to, end);
+  for (const live of manager.live.values()) {
+    const { run, interactions } = live;
+    if (run.parentSessionId !== parentSessionId || run.createdAt >= end) continue;
+    live.run = { ...run, parentSessionId: to };
+    for (const { request } of interactions.values()) request.sessionID = to;
+  }
+  await deleteParent(manager, parentSessionId, manager.store.list(to));
+}
+
+/** The parent session is gone for good, and with it the conversations of its subagents, but for those of `others`. */
+export async function deleteParent(
+  manager: ManagerState,
+  parentSessionId: string,
+  others: readonly SubagentRun[] = [],
+): Promise<void> {
   manager.deletedParents.add(parentSessionId);
   await cancelParent(manager, parentSessionId).catch((error) =>
     // No session could ever be deleted as long as one workflow's file is damaged.
     log("subagents", "Could not cancel the work of a deleted session:", errorMessage(error)),
   );
   const runs = manager.store.list(parentSessionId);
-  const conversations = new Set(runs.flatMap(({ childSessionId }) => childSessionId ?? []));
+  const isKept = (id: string) => others.some(({ childSessionId }) => childSessionId === id);
+  const conversations = new Set(runs.flatMap(({ childSessionId: id }) => (id && !isKept(id) ? id : [])));
   const reader = conversations.size > 0 ? readerOf(manager) : undefined;
   try {
     for (const id of conversations) await reader?.close(id);

@@ -25,7 +25,14 @@ import {
   waitForRun,
   withChildUsage,
 } from "./run-queries.ts";
-import { cancelParent, cancelRun, checkOwnership, deleteParent, disposeManager } from "./stopping.ts";
+import {
+  cancelParent,
+  cancelRun,
+  checkOwnership,
+  deleteParent,
+  disposeManager,
+  moveParent,
+} from "./stopping.ts";
 
 const OWNERSHIP_MS = 250;
 const DRAIN_MS = 25;
@@ -79,6 +86,7 @@ export function createSubagentManager(options: SubagentManagerOptions) {
     cancel: (sessionId: string, runId: string) => cancelRun(manager, sessionId, runId),
     cancelParent: (sessionId: string) => cancelParent(manager, sessionId),
     deleteParent: (sessionId: string) => deleteParent(manager, sessionId),
+    moveParent: (sessionId: string, to: string, end: number) => moveParent(manager, sessionId, to, end),
     /** Made at the first need. */
     workflows: () => manager.workflows.obtain(),
     dispose() {

@@ -67,19 +67,22 @@ function Access() {
     <>
       <div class="field">
         <span>{isIn ? who : texts.signedOut()}</span>
-        {isIn ? (
-          <button type="button" class="button quiet" onClick={hasSession ? signOut : () => setAsking(true)}>
-            {hasSession ? texts.signOut() : texts.dropKey()}
-          </button>
-        ) : (
-          <button
-            type="button"
-            class="button main"
-            onClick={() => run(() => host.request("app/auth/signIn"))}
-          >
-            {texts.signIn()}
-          </button>
-        )}
+        <span class="actions">
+          {!hasSession && (
+            <button
+              type="button"
+              class={`button ${hasApiKey ? "quiet" : "main"}`}
+              onClick={() => run(() => host.request("app/auth/signIn"))}
+            >
+              {texts.signIn()}
+            </button>
+          )}
+          {isIn && (
+            <button type="button" class="button quiet" onClick={hasSession ? signOut : () => setAsking(true)}>
+              {hasSession ? texts.signOut() : texts.dropKey()}
+            </button>
+          )}
+        </span>
         <small>
           {isIn ? [sessionUser?.email, place].filter(Boolean).join(" · ") : texts.signedOutHelp()}
         </small>

@@ -6,8 +6,8 @@ export const texts = {
   signedOut: () => text("Você não entrou em nenhuma conta.", "You are not signed in."),
   signedOutHelp: () =>
     text(
-      "O agente responde depois que você entrar ou usar uma chave de API.",
-      "The agent answers once you sign in or use an API key.",
+      "O agente responde depois que você entrar, usar uma chave de API ou adicionar um provedor de modelos.",
+      "The agent answers once you sign in, use an API key or add a model provider.",
     ),
   withApiKey: () => text("Você usa uma chave de API.", "You use an API key."),
   signIn: () => text("Entrar com sua conta", "Sign in with your account"),

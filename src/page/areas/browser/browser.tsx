@@ -1,4 +1,4 @@
-import { useEffect, useState } from "preact/hooks";
+import { useEffect, useRef, useState } from "preact/hooks";
 import {
   type BrowserAutomationState,
   type BrowserControlRequest,
@@ -38,7 +38,10 @@ export default function Browser({ session }: { session: Session }) {
   const tabs = automation.tabs.filter((tab) => tab.sessionId === null || tab.sessionId === sessionId);
   return (
     <div class="browser">
-      {tabs.length > 1 && <Tabs tabs={tabs} active={automation.activeTabId} control={control} />}
+      {/* A single page needs no tab, unless another session's was closed over it. */}
+      {tabs.some(({ id }) => id !== automation.activeTabId) && (
+        <Tabs tabs={tabs} active={automation.activeTabId} control={control} />
+      )}
       <AddressBar
         api={browser}
         page={page}
@@ -64,6 +67,8 @@ export default function Browser({ session }: { session: Session }) {
           />
         ) : page.error ? (
           <Problem page={page} retry={() => browser.reload()} />
+        ) : page.loading ? (
+          <p class="reading dim">{texts.opening()}</p>
         ) : (
           page.url === "" && (
             <div class="empty">
@@ -127,6 +132,7 @@ function AddressBar({ api, page, hasOptions, toggleOptions, open }: AddressBarPr
     void api.defaultBrowser().then(setOutside);
   }, [api]);
   const address = written ?? shownAddress(page.url);
+  const field = useRef<HTMLInputElement>(null);
   return (
     <form
       class="address-bar"
@@ -134,7 +140,8 @@ function AddressBar({ api, page, hasOptions, toggleOptions, open }: AddressBarPr
         event.preventDefault();
         if (address.trim() === "") return;
         open(written === null ? page.url : fullAddress(written));
-        write(null);
+        // So that the next click selects the whole address again.
+        field.current?.blur();
       }}
     >
       <IconButton icon="left" name={texts.back()} disabled={!page.canGoBack} press={() => api.back()} />
@@ -151,15 +158,15 @@ function AddressBar({ api, page, hasOptions, toggleOptions, open }: AddressBarPr
       )}
       <input
         class="address"
+        ref={field}
         aria-label={texts.address()}
         placeholder={texts.writeAddress()}
         spellcheck={false}
         value={address}
         onInput={(event) => write(event.currentTarget.value)}
-        onFocus={(event) => {
+        onFocus={() => {
           write(page.url);
-          const field = event.currentTarget;
-          requestAnimationFrame(() => field.select());
+          requestAnimationFrame(() => field.current?.select());
         }}
         onBlur={() => write(null)}
       />

@@ -67,6 +67,7 @@ export const texts = {
   openOutside: (name: string) =>
     name ? text(`Abrir no ${name}`, `Open in ${name}`) : text("Abrir fora", "Open outside"),
   more: () => text("Mais", "More"),
+  opening: () => text("Abrindo…", "Opening…"),
   empty: () => text("Nenhuma página aberta", "No page is open"),
   emptyHint: () =>
     text(

@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
+import type { Host } from "../../host/bridge.ts";
 import { newSession } from "../../store/session.ts";
 import { turnsOf } from "../../store/turn.ts";
 import { readPatch } from "./patch.ts";
 import { editedFiles } from "./session-edits.ts";
+import { createChanges } from "./state.ts";
 
 test("a patch becomes numbered lines, whatever they look like", () => {
   const { lines, before, after, isBinary } = readPatch(`diff --git a/a b/a
@@ -54,9 +56,32 @@ test("the agent's edits are known by file, without those that were taken back", 
   ]);
   const last = session.turns.value[1];
   if (last) last.isUndone.value = true;
-  const edits = editedFiles(session, "/work/shop");
-  expect([...edits].map(([path, steps]) => [path, steps.length])).toEqual([
+  const edits = (repoRoot: string, folder: string) =>
+    [...editedFiles(session, { repoRoot, folder })].map(([path, steps]) => [path, steps.length]);
+  expect(edits("/work/shop", "")).toEqual([
     ["a", 2],
     ["b", 1],
   ]);
+  const below = [
+    ["shop/a", 2],
+    ["shop/b", 1],
+  ];
+  // A folder of a larger repository, and one that was opened by a link.
+  expect(edits("/work", "shop")).toEqual(below);
+  expect(edits("/disk/work", "shop")).toEqual(below);
+});
+
+test("a branch into which the main one was merged is compared with the latter", async () => {
+  const commits = (list: string) => ({ commits: [...list].map((sha) => ({ sha })) });
+  const answers: Record<string, (params: { range?: string }) => unknown> = {
+    "app/git/inspect": () => ({ branch: "topic", head: "5", repoRoot: "/r", folder: "", changes: [] }),
+    "git/changes": () => ({ changes: [] }),
+    "git/branches": () => ({ branches: ["topic", "main"] }),
+    // 4 is the merge of 3, which came after the branch was begun at 1.
+    "git/commits": ({ range }) => commits(range === "HEAD" ? "54321" : "542"),
+  };
+  const request = async (method: string, params: object) => answers[method]?.(params);
+  const changes = createChanges({ request } as unknown as Host, newSession("d", "s", "/r"));
+  await changes.read();
+  expect(changes.standing.value).toMatchObject({ base: "main", start: "3" });
 });

@@ -1,9 +1,9 @@
 import { useSignalEffect } from "@preact/signals";
 import { useEffect, useState } from "preact/hooks";
 import { documentKind } from "../../../shared/documents/documents.ts";
-import type { CommitChange } from "../../../shared/git/commit-selection.ts";
+import type { CommitChange, CommitScope } from "../../../shared/git/commit-selection.ts";
 import type { RepoChange } from "../../../shared/git/repo-review.ts";
-import { openDocument } from "../../store/documents.ts";
+import { documentOpener } from "../../store/documents.ts";
 import type { Session } from "../../store/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Icon } from "../../ui/icons.tsx";
@@ -12,7 +12,7 @@ import { CommitForm } from "./commit-form.tsx";
 import { Counts, FileList } from "./file-list.tsx";
 import { ComparedFile, SelectedFile } from "./file-view.tsx";
 import { PullRequest } from "./pull-request.tsx";
-import { editedFiles } from "./session-edits.ts";
+import { editedFiles, type Place } from "./session-edits.ts";
 import { type Changes, changesOf } from "./state.ts";
 import { texts } from "./texts.ts";
 import "./changes.css";
@@ -49,7 +49,8 @@ function SessionChanges({ session }: { session: Session }) {
     };
   }, [changes, isRunning]);
 
-  if (!scope) return changes.problem.value ? <p class="panel-empty">{changes.problem}</p> : null;
+  if (!scope && !changes.problem.value) return <p class="panel-empty reading">{texts.reading()}</p>;
+  if (!scope) return <WithoutGit session={session} problem={changes.problem.value} />;
   return (
     <div class="changes">
       <Head session={session} changes={changes} view={view} setView={setView} />
@@ -57,8 +58,23 @@ function SessionChanges({ session }: { session: Session }) {
       <PullRequest session={session} changes={changes} />
       {view === "uncommitted" && <Uncommitted session={session} changes={changes} />}
       {view === "branch" && <OfBranch session={session} changes={changes} />}
-      {view === "session" && <OfSession session={session} root={scope.repoRoot} />}
+      {view === "session" && <OfSession session={session} place={scope} />}
       {view === "uncommitted" && <CommitForm session={session} changes={changes} />}
+    </div>
+  );
+}
+
+/** What the agent edited shows all the same. */
+function WithoutGit({ session, problem }: { session: Session; problem: string }) {
+  const place = { repoRoot: session.folder.value, folder: "" };
+  if (editedFiles(session, place).size === 0) return <p class="panel-empty">{problem}</p>;
+  return (
+    <div class="changes">
+      <div class="head">
+        <b class="grow cut">{texts.session()}</b>
+      </div>
+      <p class="line dim">{problem}</p>
+      <OfSession session={session} place={place} />
     </div>
   );
 }
@@ -73,7 +89,7 @@ interface HeadProps {
 function Head({ session, changes, view, setView }: HeadProps) {
   const { base, ahead } = changes.standing.value;
   const scope = changes.scope.value;
-  const hasEdits = editedFiles(session, scope?.repoRoot ?? "").size > 0;
+  const hasEdits = editedFiles(session, scope).size > 0;
   const choices: { value: View; label: string; detail: string }[] = [
     { value: "uncommitted", label: texts.uncommitted(), detail: texts.uncommittedDetail() },
   ];
@@ -101,7 +117,7 @@ function Head({ session, changes, view, setView }: HeadProps) {
 }
 
 function Uncommitted({ session, changes }: { session: Session; changes: Changes }) {
-  const workbench = useWorkbench();
+  const openDocument = documentOpener(useWorkbench(), session);
   const [wanted, show] = useState<string>();
   const scope = changes.scope.value;
   if (!scope) return null;
@@ -139,11 +155,11 @@ function Uncommitted({ session, changes }: { session: Session; changes: Changes 
           <div class="review-head">
             <code class="cut">{open.path}</code>
             <span class="grow" />
-            {documentKind(open.path) && (
+            {openDocument && documentKind(open.path) && (
               <button
                 type="button"
                 class="button"
-                onClick={() => openDocument(workbench, session, `${scope.repoRoot}/${open.path}`)}
+                onClick={() => openDocument(pathFromFolder(scope, open.path))}
               >
                 {texts.preview()}
               </button>
@@ -174,6 +190,12 @@ function Uncommitted({ session, changes }: { session: Session; changes: Changes 
   );
 }
 
+/** As the session names it; the whole path of a file beside its folder. */
+function pathFromFolder({ repoRoot, folder }: CommitScope, path: string): string {
+  const top = folder && `${folder}/`;
+  return path.startsWith(top) ? path.slice(top.length) : `${repoRoot}/${path}`;
+}
+
 function Outcome({ change, changes }: { change: CommitChange; changes: Changes }) {
   const { path, from, untracked, indexStatus, worktreeStatus, conflict } = change;
   const lines = changes.lines.value.get(path);
@@ -190,8 +212,8 @@ function OfBranch({ session, changes }: { session: Session; changes: Changes }) 
   const [files, setFiles] = useState<readonly RepoChange[]>([]);
   const [wanted, show] = useState<string>();
   const cwd = session.folder.value;
-  const head = changes.standing.value.ahead[0]?.sha ?? "";
-  const start = `${changes.standing.value.ahead.at(-1)?.sha}^`;
+  const { ahead, start } = changes.standing.value;
+  const head = ahead[0]?.sha ?? "";
   useEffect(() => {
     let isCurrent = true;
     void host.request("git/changes", { cwd, range: `${start}..${head}` }).then(({ changes: found }) => {
@@ -234,10 +256,11 @@ function OfBranch({ session, changes }: { session: Session; changes: Changes }) 
 }
 
 /** Each file as it was before the agent's first edit, and as it is now. */
-function OfSession({ session, root }: { session: Session; root: string }) {
+function OfSession({ session, place }: { session: Session; place: Place }) {
   const { host } = useWorkbench();
   const [wanted, show] = useState<string>();
-  const files = editedFiles(session, root);
+  const root = place.repoRoot;
+  const files = editedFiles(session, place);
   const paths = [...files.keys()].sort();
   const open = paths.find((path) => path === wanted) ?? paths[0];
   if (open === undefined) return <p class="panel-empty">{texts.noFiles()}</p>;

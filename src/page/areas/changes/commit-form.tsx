@@ -60,43 +60,46 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
         </p>
       )}
       {blockedReason && hasChanges && <p class="line dim">{blockedReason}</p>}
-      <div class="message-box">
-        {hasChanges && (
-          <textarea
-            rows={2}
-            aria-label={texts.message()}
-            placeholder={texts.messageHint()}
-            value={message.value}
-            readOnly={isBusy}
-            onInput={(event) => {
-              message.value = event.currentTarget.value;
-            }}
-            onKeyDown={(event) => {
-              if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey) || !canCommit) return;
-              event.preventDefault();
-              commit();
-            }}
-          />
-        )}
-        <div class="tools">
+      {(hasChanges || canPush) && (
+        <div class="message-box">
           {hasChanges && (
-            <button type="button" class="button" disabled={!isPossible} onClick={write}>
-              {doing === "write" ? texts.writing() : texts.writeMessage()}
-            </button>
+            <textarea
+              rows={2}
+              aria-label={texts.message()}
+              placeholder={texts.messageHint()}
+              value={message.value}
+              readOnly={isBusy}
+              onInput={(event) => {
+                message.value = event.currentTarget.value;
+              }}
+              onKeyDown={(event) => {
+                if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey) || !canCommit) return;
+                event.preventDefault();
+                commit();
+              }}
+            />
           )}
-          <span class="grow" />
-          {canPush && (
-            <button type="button" class="button quiet" disabled={isBusy} onClick={push}>
-              {doing === "push" ? texts.pushing() : texts.push()}
-            </button>
-          )}
-          {hasChanges && (
-            <button type="button" class="button main" disabled={!canCommit} onClick={commit}>
-              {doing === "commit" ? texts.committing() : texts.commit(chosen.length)}
-            </button>
-          )}
+          <div class="tools">
+            {hasChanges && (
+              <button type="button" class="button" disabled={!isPossible} onClick={write}>
+                {doing === "write" ? texts.writing() : texts.writeMessage()}
+              </button>
+            )}
+            {/* A push never takes the place where the commit was: a second click there would publish. */}
+            {hasChanges && <span class="grow" />}
+            {canPush && (
+              <button type="button" class="button quiet" disabled={isBusy} onClick={push}>
+                {doing === "push" ? texts.pushing() : texts.push()}
+              </button>
+            )}
+            {hasChanges && (
+              <button type="button" class="button main" disabled={!canCommit} onClick={commit}>
+                {doing === "commit" ? texts.committing() : texts.commit(chosen.length)}
+              </button>
+            )}
+          </div>
         </div>
-      </div>
+      )}
     </div>
   );
 }

@@ -122,6 +122,7 @@ const answers: Recording["answers"] = {
   "git/fileAt": ({ rev }) => ({ content: rev === head ? "one\ntwo\n" : "one\n" }),
   "app/git/inspect": {
     repoRoot: folder,
+    folder: "",
     branch: "vorq/json",
     head,
     isPublished: false,

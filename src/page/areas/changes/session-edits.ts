@@ -1,20 +1,45 @@
+import type { CommitScope } from "../../../shared/git/commit-selection.ts";
 import type { ReviewStep } from "../../../shared/review/review-step.ts";
 import type { Session } from "../../store/session.ts";
 
-/** What the agent's tools did to each file in this conversation, by its path below `root`, oldest edit first. */
-export function editedFiles(session: Session, root: string): ReadonlyMap<string, readonly ReviewStep[]> {
+export type Place = Pick<CommitScope, "repoRoot" | "folder">;
+
+/** What the agent's tools did to each file of the repository in this conversation, oldest edit first. */
+export function editedFiles(
+  session: Session,
+  place: Place | null,
+): ReadonlyMap<string, readonly ReviewStep[]> {
   const files = new Map<string, ReviewStep[]>();
-  const top = `${root.replaceAll("\\", "/")}/`;
+  if (!place) return files;
   for (const turn of session.turns.value) {
     if (turn.isUndone.value) continue;
     for (const item of turn.items.value) {
       const detail = item.kind === "tool" ? item.result.value?.detail : undefined;
-      if (!detail?.path) continue;
-      const path = detail.path.replaceAll("\\", "/");
-      const below = path.startsWith(top) ? path.slice(top.length) : path.replace(/^\.\//, "");
+      const path = detail?.path && repositoryPath(detail.path, session.folder.value, place);
+      if (!detail || !path) continue;
       const { before, after } = detail;
-      files.set(below, [...(files.get(below) ?? []), { kind: "fragment", before, after }]);
+      files.set(path, [...(files.get(path) ?? []), { kind: "fragment", before, after }]);
     }
   }
   return files;
+}
+
+/** A file as git names it; nothing for one outside the repository. Tools name it from the session's folder on, or whole. */
+function repositoryPath(
+  path: string,
+  sessionFolder: string,
+  { repoRoot, folder }: Place,
+): string | undefined {
+  const [file, root, opened] = [path, repoRoot, sessionFolder].map((one) => one.replaceAll("\\", "/"));
+  if (!file || !root || !opened) return undefined;
+  if (file.startsWith(`${root}/`)) return file.slice(root.length + 1);
+  // The folder may have been opened by a link.
+  const inFolder = file.startsWith(`${opened}/`) ? file.slice(opened.length + 1) : file;
+  if (/^(?:\/|[a-z]:)/i.test(inFolder)) return undefined;
+  const parts: string[] = [];
+  for (const part of `${folder}/${inFolder}`.split("/")) {
+    if (part === ".." && parts.pop() === undefined) return undefined;
+    if (part !== "" && part !== "." && part !== "..") parts.push(part);
+  }
+  return parts.join("/");
 }

@@ -34,10 +34,12 @@ export interface Standing {
   base: string;
   /** Newest first. */
   ahead: readonly RepoCommit[];
+  /** The last commit that both have: what came from there is not of this branch. */
+  start: string;
 }
 
 const MAIN_BRANCHES = ["main", "master"];
-const NOWHERE: Standing = { base: "", ahead: [] };
+const NOWHERE: Standing = { base: "", ahead: [], start: "" };
 
 const known = new WeakMap<Session, Changes>();
 
@@ -63,7 +65,7 @@ export function createChanges(host: Host, session: Session): Changes {
   };
   const suggested = computed(() => {
     const paths = scope.value?.changes.map(({ path }) => path) ?? [];
-    const edited = editedFiles(session, scope.value?.repoRoot ?? "");
+    const edited = editedFiles(session, scope.value);
     const own = paths.filter((path) => edited.has(path));
     // Without a hint what belongs to this session, everything does.
     return new Set(own.length > 0 ? own : paths);
@@ -129,6 +131,11 @@ async function readStanding(host: Host, cwd: string, { branch, head }: CommitSco
   const { branches } = await host.request("git/branches", { cwd });
   const base = MAIN_BRANCHES.find((name) => branches.includes(name));
   if (!base || base === branch) return NOWHERE;
-  const { commits } = await host.request("git/commits", { cwd, range: `refs/heads/${base}..HEAD` });
-  return { base, ahead: commits };
+  const [{ commits: ahead }, { commits: all }] = await Promise.all([
+    host.request("git/commits", { cwd, range: `refs/heads/${base}..HEAD` }),
+    host.request("git/commits", { cwd, range: "HEAD" }),
+  ]);
+  const own = new Set(ahead.map(({ sha }) => sha));
+  const start = all.find(({ sha }) => !own.has(sha))?.sha ?? `${ahead.at(-1)?.sha}^`;
+  return { base, ahead, start };
 }

@@ -1,8 +1,10 @@
 import { useState } from "preact/hooks";
 import type { Chat } from "../../store/chats.ts";
+import { isSignedIn } from "../../store/settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Icon } from "../../ui/icons.tsx";
 import { RenameField, useFocusAfterRename } from "../../ui/rename-field.tsx";
+import { SignInButton } from "../../ui/sign-in-button.tsx";
 import { ChatConsole } from "./console.tsx";
 import { renameChat, useChatMenu } from "./menu.tsx";
 import { Messages } from "./messages.tsx";
@@ -78,7 +80,7 @@ function Header({ chat }: { chat: Chat }) {
 }
 
 function Problem({ chat }: { chat: Chat }) {
-  const { chats } = useWorkbench();
+  const { chats, settings } = useWorkbench();
   if (chat.problem.value === null) return null;
   const isUnread = chat.history.value === "unavailable";
   const isUnanswered =
@@ -90,6 +92,7 @@ function Problem({ chat }: { chat: Chat }) {
   return (
     <div class="problem" role="alert">
       <p>{chat.problem}</p>
+      {!isSignedIn(settings.current.value) && <SignInButton />}
       {(isUnread || isUnanswered) && (
         <button type="button" class="button" onClick={tryAgain}>
           {texts.tryAgain()}

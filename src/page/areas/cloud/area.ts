@@ -1,6 +1,7 @@
 import { CLOUD_FOLDER } from "../../../shared/places/place.ts";
 import { panelArea, placeArea, settingsArea } from "../../store/area.ts";
 import { CloudPlace } from "./cloud-place.tsx";
+import { EndingSoon } from "./ending-soon.tsx";
 import { prepareCloud } from "./prepare.ts";
 import { cloudAccount } from "./state.ts";
 import { texts } from "./texts.ts";
@@ -15,6 +16,7 @@ export const cloudPlace = placeArea({
     if (settings.current.peek().cloudSessionsEnabled) await cloudAccount(host).read();
   },
   choice: CloudPlace,
+  note: EndingSoon,
   prepare: prepareCloud,
 });
 

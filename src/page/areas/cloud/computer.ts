@@ -1,7 +1,10 @@
 import { type Signal, signal } from "@preact/signals";
 import type { CloudRepositoryManifest } from "../../../shared/cloud/cloud-repositories.ts";
 import type { CloudLifecycleAnswer, CloudManifestAnswer } from "../../../shared/cloud/cloud-requests.ts";
-import type { CloudSessionLifecycle } from "../../../shared/cloud/cloud-session.ts";
+import {
+  ABSOLUTE_EXPIRY_WARNING_MS,
+  type CloudSessionLifecycle,
+} from "../../../shared/cloud/cloud-session.ts";
 import type { Host } from "../../host/bridge.ts";
 import type { Session } from "../../store/session.ts";
 import { granted } from "./state.ts";
@@ -16,11 +19,23 @@ export interface Computer {
   readonly cloning: Signal<readonly number[]>;
   readonly pushing: Signal<readonly number[]>;
   read(): Promise<void>;
+  /** Reads only how long it stays. */
+  readClocks(): Promise<void>;
   suspend(): Promise<void>;
   resume(): Promise<void>;
   clone(repositoryId: number, ref: string | null): Promise<void>;
   dismiss(repositoryId: number): Promise<void>;
   createPullRequest(repositoryId: number): Promise<void>;
+}
+
+/** The minutes until it ends, once that is near. */
+export function minutesLeft(
+  { status, absoluteExpiresAt }: CloudSessionLifecycle,
+  now: number,
+): number | null {
+  const left = absoluteExpiresAt ? Date.parse(absoluteExpiresAt) - now : Number.POSITIVE_INFINITY;
+  const isOn = status === "running" || status === "idle";
+  return isOn && left < ABSOLUTE_EXPIRY_WARNING_MS ? Math.max(1, Math.round(left / 60_000)) : null;
 }
 
 const computers = new WeakMap<Session, Computer>();
@@ -62,6 +77,7 @@ function createComputer(host: Host, session: Session): Computer {
       busy.value = busy.peek().filter((other) => other !== id);
     }
   };
+  const readClocks = async () => takeLifecycle(await host.request("app/sandbox/lifecycle", place()));
   const readManifest = async () => takeManifest(await host.request("app/sandbox/repositories", place()));
 
   return {
@@ -71,9 +87,10 @@ function createComputer(host: Host, session: Session): Computer {
     cloning,
     pushing,
     async read() {
-      takeLifecycle(await host.request("app/sandbox/lifecycle", place()));
+      await readClocks();
       await readManifest();
     },
+    readClocks,
     suspend: async () => takeLifecycle(await host.request("app/sandbox/suspend", place())),
     resume: async () => takeLifecycle(await host.request("app/sandbox/resume", place())),
     clone: (repositoryId, ref) =>

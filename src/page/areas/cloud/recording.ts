@@ -61,7 +61,7 @@ const lifecycle: CloudSessionLifecycle = {
   status: "running",
   lastUserActivityAt: hours(0),
   idleExpiresAt: hours(1),
-  absoluteExpiresAt: hours(20),
+  absoluteExpiresAt: hours(0.4),
   workspaceExpiresAt: hours(200),
   stopReason: null,
   lastCheckpointAt: null,
@@ -84,6 +84,7 @@ export const first = record({
   settings: { cloudSessionsEnabled: true, model: "sonda-3-grande" },
   answers: {
     ...usual,
+    "app/sandbox/lifecycle": { ok: true, lifecycle: { ...lifecycle, absoluteExpiresAt: hours(20) } },
     "app/sandbox/create": async (_, { wait }) => {
       await wait(300);
       return { ok: true, sessionId: "c1", repositoryManifestVersion: 1 };

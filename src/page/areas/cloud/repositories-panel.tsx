@@ -1,9 +1,6 @@
 import { useEffect, useState } from "preact/hooks";
 import type { CloudSessionRepository } from "../../../shared/cloud/cloud-repositories.ts";
-import {
-  ABSOLUTE_EXPIRY_WARNING_MS,
-  type CloudSessionLifecycle,
-} from "../../../shared/cloud/cloud-session.ts";
+import type { CloudSessionLifecycle } from "../../../shared/cloud/cloud-session.ts";
 import type { Session } from "../../store/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
@@ -208,7 +205,6 @@ function Clocks({ computer, lifecycle }: { computer: Computer; lifecycle: CloudS
   const isGone = status === "terminated" || status === "failed";
   const isStopped = status === "stopped";
   const end = absoluteExpiresAt ? Date.parse(absoluteExpiresAt) : undefined;
-  const isNearEnd = !isStopped && !isGone && end !== undefined && end - now < ABSOLUTE_EXPIRY_WARNING_MS;
   const title = () => {
     if (isGone) return texts.ended();
     if (isStopped) return texts.stopped[stopReason ?? "user_suspend"]();
@@ -225,10 +221,7 @@ function Clocks({ computer, lifecycle }: { computer: Computer; lifecycle: CloudS
   return (
     <div class="held clocks">
       <span>{title()}</span>
-      <small role={isNearEnd ? "alert" : undefined}>
-        {isNearEnd && <Mark state="waits" />}
-        {isNearEnd && end !== undefined ? texts.endsIn(Math.round((end - now) / 60_000)) : details()}
-      </small>
+      <small>{details()}</small>
       {!isGone && (
         <span class="actions">
           <button

@@ -90,11 +90,14 @@ export const texts = {
   endsAt: (when: string) => text(`Encerra ${when}.`, `Ends ${when}.`),
   endsIn: (minutes: number) =>
     count(
-      Math.max(1, minutes),
-      ["Encerra em 1 minuto. Envie o que quer guardar.", "Ends in 1 minute. Push what you want to keep."],
+      minutes,
       [
-        `Encerra em ${minutes} minutos. Envie o que quer guardar.`,
-        `Ends in ${minutes} minutes. Push what you want to keep.`,
+        "O computador desta sessão encerra em 1 minuto. Envie o que quer guardar.",
+        "This session's computer ends in 1 minute. Push what you want to keep.",
+      ],
+      [
+        `O computador desta sessão encerra em ${minutes} minutos. Envie o que quer guardar.`,
+        `This session's computer ends in ${minutes} minutes. Push what you want to keep.`,
       ],
     ),
   suspend: () => text("Suspender agora", "Suspend now"),

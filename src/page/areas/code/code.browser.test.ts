@@ -210,8 +210,6 @@ test("another session does not lose the reading place, not even far up in a long
   const page = await openPage(browser, folder, "code/timeline/long");
   const timeline = page.getByRole("region", { name: "Conversa" });
   await timeline.waitFor();
-  await timeline.hover();
-  await page.mouse.wheel(0, -1500);
   /** The request that is read, and where it stands. */
   const place = () =>
     page.evaluate<[string, number]>(`(() => {
@@ -219,6 +217,9 @@ test("another session does not lose the reading place, not even far up in a long
       const read = turns.find((turn) => turn.getBoundingClientRect().bottom > 100);
       return [read.dataset.turn, read.getBoundingClientRect().top];
     })()`);
+  await timeline.hover();
+  await page.mouse.wheel(0, -1500);
+  await page.getByRole("button", { name: "Ir para o fim" }).waitFor();
   // The wheel goes on for a moment.
   let before = await place();
   const isStill = async () => {

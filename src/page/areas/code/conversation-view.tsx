@@ -2,7 +2,7 @@ import { type Signal, useSignal, useSignalEffect } from "@preact/signals";
 import { useState } from "preact/hooks";
 import { CLOUD_FOLDER } from "../../../shared/places/place.ts";
 import type { MenuEntry } from "../../../shared/protocol/requests.ts";
-import { openDocument } from "../../store/documents.ts";
+import { documentOpener } from "../../store/documents.ts";
 import type { Session } from "../../store/session.ts";
 import { panelsOf, placeAreaOf, useWorkbench } from "../../store/workbench.ts";
 import { DocumentOpener } from "../../text/document-link.tsx";
@@ -31,7 +31,7 @@ export function ConversationView({ session }: { session: Session }) {
     <>
       <Header session={session} jump={target} />
       <FindBar session={session} />
-      <DocumentOpener.Provider value={(path) => openDocument(workbench, session, path)}>
+      <DocumentOpener.Provider value={documentOpener(workbench, session)}>
         <Timeline session={session} target={target} />
       </DocumentOpener.Provider>
       <div class="dock">

@@ -95,7 +95,7 @@ export function closePane({ panes }: Workbench, session: Session): void {
   if (count === 1) return;
   panes.close(session);
   panes.setCount(count - 1);
-  focusConsole();
+  focusPane(panes.focused.peek());
 }
 
 export function cyclePane({ panes }: Workbench, { forward }: { forward: boolean }): void {
@@ -103,7 +103,11 @@ export function cyclePane({ panes }: Workbench, { forward }: { forward: boolean 
   const next = all.at((all.indexOf(panes.focused.peek()) + (forward ? 1 : -1)) % all.length);
   if (!next) return;
   panes.focus(next);
-  // At once: what is typed in the next moment belongs there already.
-  const pane = document.querySelector(`[data-pane="${CSS.escape(next.draftId)}"]`);
+  focusPane(next);
+}
+
+/** At once: what is typed in the next moment belongs there already. */
+function focusPane({ draftId }: Session): void {
+  const pane = document.querySelector(`[data-pane="${CSS.escape(draftId)}"]`);
   if (pane) focusConsole(pane);
 }

@@ -1,6 +1,7 @@
 import type { SessionMeta } from "../../../shared/protocol/agent-events.ts";
 import type { MenuEntry } from "../../../shared/protocol/requests.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { folderAppEntries, openPickedApp } from "../../store/folder-apps.ts";
 import { useWorkbench, type Workbench } from "../../store/workbench.ts";
 import { Question } from "../../ui/dialog.tsx";
 import { focusConsole } from "../../ui/regions.ts";
@@ -32,6 +33,7 @@ export async function showSessionMenu(
     { id: "rename", label: texts.rename() },
     { id: "pin", label: meta.pinned ? texts.unpin() : texts.pin() },
     { id: "archive", label: meta.archived ? texts.unarchive() : texts.archive() },
+    ...(await folderAppEntries(workbench.host, meta.cwd)),
     { kind: "separator" },
     { id: "delete", label: texts.delete() },
   ];
@@ -52,7 +54,7 @@ export async function showSessionMenu(
     case "delete":
       return remove();
     default:
-      own?.pick(id);
+      if (!openPickedApp(workbench.host, meta.cwd, id)) own?.pick(id);
   }
 }
 

@@ -56,11 +56,13 @@ export function Catalogue({ settings: { catalog, servers }, done, byHand, paste 
   );
 }
 
-/** Somebody may have given the name to a connector of their own. */
+/**
+ * Somebody may have given the name to a connector of their own. The agent's names for tools keep no digits, so that only
+ * a letter tells the two apart.
+ */
 function freeName(wanted: string, taken: ReadonlySet<string>): string {
-  let name = wanted;
-  for (let number = 2; taken.has(name); number++) name = `${wanted}-${number}`;
-  return name;
+  const others = [..."bcdefghijklmnopqrstuvwxyz"].map((letter) => `${wanted}-${letter}`);
+  return [wanted, ...others].find((name) => !taken.has(name)) ?? wanted;
 }
 
 interface OfferProps {

@@ -10,7 +10,7 @@ import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, Pick, ValueInput } from "../../ui/field.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { PageTop } from "../../ui/page-top.tsx";
-import { connectorList } from "./state.ts";
+import { connectorList, missingValues } from "./state.ts";
 import { texts } from "./texts.ts";
 import { isSecretPair, type PairKind, pairsOf, recordOf, type ValuePair } from "./value-pairs.ts";
 
@@ -22,13 +22,17 @@ interface Draft {
   command: string;
   /** One a line. */
   args: string;
+  /** They may hold what no line can. */
+  storedArgs: readonly string[];
   cwd: string;
   /** In seconds. */
   timeout: string;
   headers: ValuePair[];
   env: ValuePair[];
-  /** What variables without a value are to hold. */
+  /** What variables are to hold from now on. */
   values: Record<string, string>;
+  storedVariables: readonly string[];
+  catalogId: string | undefined;
 }
 
 interface FormProps {
@@ -61,6 +65,10 @@ export function ConnectorForm({ server, back, done }: FormProps) {
   }
   const change = (changed: Partial<Draft>) => setDraft({ ...draft, ...changed });
   const isProgram = draft.transport === "stdio";
+  const offered = list.variablesOf(draft.catalogId);
+  const missing = (server ? missingValues(server) : []).filter(
+    (name) => !offered.some((variable) => variable.name === name),
+  );
   const save = async () => {
     if (await run(() => list.save(sentOf(draft)))) done();
   };
@@ -74,10 +82,28 @@ export function ConnectorForm({ server, back, done }: FormProps) {
       }}
     >
       {head}
-      {server && server.missingVariables.length > 0 && (
+      {offered.length > 0 && (
+        <>
+          <h2>{texts.account()}</h2>
+          {offered.map(({ name, title, hint, sensitive }) => (
+            <Field key={name} label={title} help={hint}>
+              {(id) => (
+                <ValueInput
+                  isSecret={sensitive}
+                  labelledBy={id}
+                  value={draft.values[name] ?? ""}
+                  change={(value) => change({ values: { ...draft.values, [name]: value } })}
+                  {...(draft.storedVariables.includes(name) && { placeholder: "••••••••" })}
+                />
+              )}
+            </Field>
+          ))}
+        </>
+      )}
+      {missing.length > 0 && (
         <>
           <h2>{texts.missingValues()}</h2>
-          {server.missingVariables.map((name) => (
+          {missing.map((name) => (
             <Field key={name} label={name}>
               {(id) => (
                 <ValueInput
@@ -285,7 +311,9 @@ function draftOf(stored?: EditableMcpServer): Draft {
   } = stored ?? {};
   return {
     ...{ name, transport, url, command, cwd, values: {} },
+    ...{ storedVariables: stored?.storedVariables ?? [], catalogId: stored?.catalogId },
     args: args.join("\n"),
+    storedArgs: args,
     timeout: timeout === undefined ? "" : String(timeout / 1000),
     headers: pairsOf("headers", stored?.headers),
     env: pairsOf("env", stored?.env),
@@ -293,19 +321,23 @@ function draftOf(stored?: EditableMcpServer): Draft {
 }
 
 function sentOf(draft: Draft): McpServerDraft {
-  const { transport, url, command, cwd, values } = draft;
+  const { transport, url, command, args, storedArgs, cwd, values } = draft;
   const name = draft.name.trim();
-  const timeout =
-    draft.timeout.trim() === "" ? null : Math.round(Number(draft.timeout.replace(",", ".")) * 1000);
+  // What is no number is sent as one that the host refuses.
+  const milliseconds = Math.round(Number(draft.timeout.replace(",", ".")) * 1000) || 0;
+  const timeout = draft.timeout.trim() === "" ? null : milliseconds;
   const kind = transport === "stdio" ? "env" : "headers";
   const { record, variables } = recordOf(kind, name, draft[kind]);
   const place =
     transport === "stdio"
       ? {
           command: command.trim(),
-          args: draft.args.split("\n").filter((line) => line !== ""),
+          args:
+            args === storedArgs.join("\n") ? [...storedArgs] : args.split("\n").filter((line) => line !== ""),
           cwd: cwd.trim(),
         }
       : { url: url.trim() };
-  return { name, transport, ...place, [kind]: record, timeout, variables: { ...values, ...variables } };
+  // A field that was left empty keeps what is stored.
+  const given = Object.fromEntries(Object.entries(values).filter(([, value]) => value !== ""));
+  return { name, transport, ...place, [kind]: record, timeout, variables: { ...given, ...variables } };
 }

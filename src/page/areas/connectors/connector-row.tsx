@@ -10,7 +10,7 @@ import { Icon } from "../../ui/icons.tsx";
 import type { MarkState } from "../../ui/mark.tsx";
 import { TaskRow } from "../../ui/task-row.tsx";
 import { elapsedText } from "../../ui/times.ts";
-import { type BrowserVisit, connectorList, type Need, needOf } from "./state.ts";
+import { type BrowserVisit, connectorList, missingValues, type Need, needOf } from "./state.ts";
 import { texts } from "./texts.ts";
 
 const FIRST_TOOLS = 4;
@@ -71,7 +71,15 @@ export function ConnectorRow({ server, configure }: RowProps) {
       case "account":
         return action(texts.connect(), () => list.signIn(name));
       case "attention":
-        if (server.auth === "oauth") return action(texts.tryAgain(), () => list.signIn(name));
+        if (server.auth === "oauth") {
+          const takesToken = origin.kind === "catalog" && list.variablesOf(origin.catalogId).length > 0;
+          return (
+            <>
+              {takesToken && open(texts.configure())}
+              {action(texts.tryAgain(), () => list.signIn(name))}
+            </>
+          );
+        }
         return origin.kind === "plugin" ? null : open(texts.configure());
       case "values":
         return origin.kind === "plugin" ? null : open(texts.fillIn());
@@ -123,7 +131,7 @@ export function ConnectorRow({ server, configure }: RowProps) {
 }
 
 function stateText(server: McpServerInfo, need: Need, visit: BrowserVisit | undefined): string {
-  const { missingVariables, authError = "", authState, transport, target, tools = [] } = server;
+  const { authError = "", authState, transport, target, tools = [] } = server;
   switch (need) {
     case "off":
       return texts.off();
@@ -131,7 +139,7 @@ function stateText(server: McpServerInfo, need: Need, visit: BrowserVisit | unde
       if (visit?.opened === false) return texts.browserClosed();
       return texts.waitsForBrowser(visit && elapsedText(secondClock.value - visit.since));
     case "values":
-      return texts.needsValues(missingVariables.join(", "));
+      return texts.needsValues(missingValues(server).join(", "));
     case "account":
       return texts.needsAccount();
     case "attention":
@@ -151,7 +159,9 @@ function Details({ server, configure }: RowProps) {
   const { run, problem, isBusy } = useAction();
   const [answer, setAnswer] = useState("");
   const [isAsking, setAsking] = useState(false);
-  const { name, displayName, transport, target, auth, authState, origin, tools } = server;
+  const { name, displayName, transport, target, auth, authState, origin, tools, enabled } = server;
+  // A plugin's program runs only once it is allowed.
+  const canTest = enabled || origin.kind !== "plugin" || transport !== "stdio";
   const test = () =>
     run(async () => {
       setAnswer("");
@@ -200,9 +210,11 @@ function Details({ server, configure }: RowProps) {
       </dl>
       <Failure message={problem} />
       <div class="actions">
-        <button type="button" class="button quiet" disabled={isBusy} onClick={test}>
-          {texts.test()}
-        </button>
+        {canTest && (
+          <button type="button" class="button quiet" disabled={isBusy} onClick={test}>
+            {texts.test()}
+          </button>
+        )}
         {origin.kind !== "plugin" && (
           <button type="button" class="button quiet" onClick={configure}>
             {texts.configure()}

@@ -8,6 +8,7 @@ test("a pasted definition is read as documentation writes it, and its secrets go
     ...{ name: "map", transport: "http", url: map.url },
     headers: { "X-Api-Key": `\${MAP_X_API_KEY}`, Accept: "x" },
     variables: { MAP_X_API_KEY: "k" },
+    ...{ timeout: null, cwd: "" },
   };
   for (const text of [
     JSON.stringify({ mcpServers: { map } }),
@@ -16,10 +17,12 @@ test("a pasted definition is read as documentation writes it, and its secrets go
   ]) {
     expect(readDefinitions(text)).toEqual([expected]);
   }
-  expect(readDefinitions('{"run": {"command": "npx", "args": ["-y", 1], "env": {"A": 1}}}')).toEqual([
+  expect(
+    readDefinitions('{"run": {"command": "npx", "args": ["-y", 1], "env": {"A": 1}, "timeout": 500}}'),
+  ).toEqual([
     {
       ...{ name: "run", transport: "stdio", command: "npx", args: ["-y", "1"] },
-      ...{ env: { A: "1" }, variables: {} },
+      ...{ env: { A: "1" }, variables: {}, timeout: 500, cwd: "" },
     },
   ]);
   expect(readDefinitions("npx -y")).toBeNull();

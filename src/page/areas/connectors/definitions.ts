@@ -1,6 +1,6 @@
 import type { McpServerDraft } from "../../../shared/connectors/connector-records.ts";
 import { entryTransport } from "../../../shared/connectors/server-entry.ts";
-import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { recordOf } from "./value-pairs.ts";
 
 /** The connectors in a piece of JSON, as documentation shows them; null when it is no JSON. */
@@ -37,12 +37,13 @@ function draftOf(name: string, entry: JsonRecord): McpServerDraft {
   const { record, variables } = recordOf(kind, name, texts);
   const url = asString(entry.url);
   const command = asString(entry.command);
-  const cwd = asString(entry.cwd);
+  const timeout = asNumber(entry.timeout) ?? 0;
   return {
-    ...{ name, transport, [kind]: record, variables },
+    // Nothing of one that it takes the place of is to stay.
+    ...{ name, transport, [kind]: record, variables, cwd: asString(entry.cwd) ?? "" },
+    timeout: Number.isInteger(timeout) && timeout > 0 ? timeout : null,
     ...(transport === "stdio" && {
       ...(command !== null && { command }),
-      ...(cwd !== null && { cwd }),
       args: (asArray(entry.args) ?? []).map(String),
     }),
     ...(transport !== "stdio" && url !== null && { url }),

@@ -1,4 +1,4 @@
-import { useState } from "preact/hooks";
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { McpServerDraft, McpSettingsSnapshot } from "../../../shared/connectors/connector-records.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { useWorkbench } from "../../store/workbench.ts";
@@ -18,6 +18,8 @@ interface PasteProps {
 /** Reads what a service's documentation shows, and adds what the person wants of it. */
 export function PasteDefinition({ settings: { servers }, back, done }: PasteProps) {
   const { host } = useWorkbench();
+  const field = useRef<HTMLTextAreaElement>(null);
+  useLayoutEffect(() => field.current?.focus(), []);
   const [definition, setDefinition] = useState("");
   const [choices, setChoices] = useState<Record<string, boolean>>({});
   const [problems, setProblems] = useState<Record<string, string>>({});
@@ -47,6 +49,7 @@ export function PasteDefinition({ settings: { servers }, back, done }: PasteProp
       <PageTop title={texts.paste()} up={{ title: texts.add(), go: back }} />
       <p class="dim lead">{texts.pasteLead()}</p>
       <textarea
+        ref={field}
         class="text-field definition"
         rows={10}
         spellcheck={false}

@@ -1,4 +1,5 @@
 import { type Signal, signal } from "@preact/signals";
+import type { McpCatalogEntry } from "../../../shared/connectors/catalogue.ts";
 import type {
   McpServerDraft,
   McpServerInfo,
@@ -16,6 +17,8 @@ export interface BrowserVisit {
 /** The connectors as the host told them last, wherever they are shown. */
 export interface ConnectorList {
   readonly settings: Signal<McpSettingsSnapshot | null>;
+  /** What a service of the catalogue can be given, such as a token in place of a sign-in. */
+  variablesOf(catalogId: string | undefined): NonNullable<McpCatalogEntry["variables"]>;
   /** By server. */
   readonly visits: Signal<ReadonlyMap<string, BrowserVisit>>;
   read(): Promise<void>;
@@ -47,6 +50,7 @@ function createList(host: Host): ConnectorList {
   return {
     settings,
     visits,
+    variablesOf: (catalogId) => settings.value?.catalog.find(({ id }) => id === catalogId)?.variables ?? [],
     async read() {
       settings.value = await host.request("mcp/list");
     },
@@ -63,13 +67,18 @@ function createList(host: Host): ConnectorList {
   };
 }
 
+/** The variables that wait for the person. The project's folder is put in by each session. */
+export const missingValues = ({ missingVariables }: McpServerInfo) =>
+  missingVariables.filter((name) => name !== "CLAUDE_PROJECT_DIR");
+
 /** What a connector needs before it can work; the page has one answer to each. */
 export type Need = "off" | "browser" | "values" | "account" | "attention" | "nothing";
 
-export function needOf({ enabled, authState, missingVariables, authError }: McpServerInfo): Need {
+export function needOf(server: McpServerInfo): Need {
+  const { enabled, authState, authError } = server;
   if (authState === "pending") return "browser";
   if (!enabled) return "off";
-  if (missingVariables.length > 0) return "values";
+  if (missingValues(server).length > 0) return "values";
   if (authError !== undefined) return "attention";
   return authState === "needs-login" ? "account" : "nothing";
 }

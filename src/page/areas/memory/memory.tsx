@@ -17,6 +17,7 @@ import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { PageTop } from "../../ui/page-top.tsx";
 import { ProjectChoice, useChosenProject } from "../../ui/project-choice.tsx";
+import { SignInButton } from "../../ui/sign-in-button.tsx";
 import { agoText } from "../../ui/times.ts";
 import { texts } from "./texts.ts";
 import "./memory.css";
@@ -51,15 +52,10 @@ export default function Memory() {
 }
 
 function Without({ reason }: { reason: keyof typeof texts.without }) {
-  const { go } = useWorkbench();
   return (
     <div class="field">
       <span>{texts.without[reason]()}</span>
-      {reason === "sign-in" && (
-        <button type="button" class="button quiet" onClick={() => go.toTab("settings", "account")}>
-          {texts.signIn()}
-        </button>
-      )}
+      {reason === "sign-in" && <SignInButton isQuiet />}
     </div>
   );
 }

@@ -16,7 +16,6 @@ export const texts = {
     project: () => text("Abra uma pasta para lhe dar preferências.", "Open a folder to give it preferences."),
     unsupported: () => text("Aqui não há memória.", "There is no memory here."),
   },
-  signIn: () => text("Entrar na conta", "Sign in"),
 
   useHere: (project: string) => text(`Usar em ${project}`, `Use in ${project}`),
   uses: {

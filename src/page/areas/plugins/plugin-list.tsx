@@ -8,7 +8,7 @@ import type { MarkState } from "../../ui/mark.tsx";
 import { PageTop } from "../../ui/page-top.tsx";
 import { TaskRow } from "../../ui/task-row.tsx";
 import { Marketplaces } from "./marketplaces.tsx";
-import { pluginState, type Upgrade } from "./state.ts";
+import { isElsewhere, isHere, pluginState, type Upgrade } from "./state.ts";
 import { texts } from "./texts.ts";
 
 interface ListProps {
@@ -19,8 +19,7 @@ interface ListProps {
 
 export function PluginList({ settings, open, install }: ListProps) {
   const { plugins, marketplaces } = settings;
-  const isElsewhere = ({ source, adopted }: PluginInfo) => source === "claude-code" && !adopted;
-  const here = plugins.filter((plugin) => plugin.installPath && !isElsewhere(plugin));
+  const here = plugins.filter(isHere);
   const elsewhere = plugins.filter((plugin) => isElsewhere(plugin) && plugin.installed);
   return (
     <>
@@ -89,7 +88,6 @@ function InstalledRow({ plugin, open }: { plugin: PluginInfo; open: () => void }
           class="button only-icon"
           aria-label={texts.open(name)}
           title={texts.open(name)}
-          disabled={!plugin.installed}
           onClick={open}
         >
           <Icon name="right" />
@@ -110,8 +108,7 @@ interface Condition {
 /** How a plugin is doing: first whatever keeps it from working. */
 function conditionOf(plugin: PluginInfo, upgrade: Upgrade | undefined): Condition {
   const { installed, error = "", enabled, userConfig, missingVariables, source } = plugin;
-  if (!installed)
-    return { mark: "failed", text: error, ...(source === "marketplace" && { action: "install" }) };
+  if (!installed) return { mark: "failed", text: error, ...(source !== "local" && { action: "install" }) };
   if (!enabled) return { mark: "idle", text: texts.off() };
   const titles = userConfig.filter(({ required, set }) => required && !set).map(({ title }) => title);
   const missing = titles.length > 0 ? titles : missingVariables;

@@ -4,7 +4,7 @@ import { Failure, useAction } from "../../ui/action.tsx";
 import { InstallPage } from "./install-page.tsx";
 import { PluginList } from "./plugin-list.tsx";
 import { PluginPage } from "./plugin-page.tsx";
-import { pluginState } from "./state.ts";
+import { isHere, pluginState } from "./state.ts";
 import { texts } from "./texts.ts";
 import "./plugins.css";
 
@@ -33,7 +33,7 @@ export default function Plugins() {
     );
   }
   const close = () => setOpen(undefined);
-  const plugin = settings.plugins.find(({ id, installed }) => id === open && installed);
+  const plugin = settings.plugins.find((known) => known.id === open && isHere(known));
   return (
     <div class="plugins" key={open}>
       {open === INSTALL ? (

@@ -11,6 +11,12 @@ export interface Upgrade {
   commands: ReadonlyMap<string, string>;
 }
 
+/** Another agent on this machine has it, and nobody uses it here. */
+export const isElsewhere = ({ source, adopted }: PluginInfo) => source === "claude-code" && !adopted;
+
+/** In use here, or meant to be: its files may be gone. */
+export const isHere = (plugin: PluginInfo) => plugin.installPath !== undefined && !isElsewhere(plugin);
+
 /** Marketplaces and plugins as the host tells them; every request of this page answers with all of them. */
 export interface PluginState {
   readonly settings: ReadonlySignal<PluginSettingsSnapshot | undefined>;

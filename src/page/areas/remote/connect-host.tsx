@@ -1,4 +1,4 @@
-import type { ComponentType } from "preact";
+import type { ComponentChildren } from "preact";
 import { useEffect, useRef, useState } from "preact/hooks";
 import type { RemoteWorkspace } from "../../../shared/remote/remote-workspace.ts";
 import { useWorkbench } from "../../store/workbench.ts";
@@ -17,13 +17,13 @@ import "./remote.css";
 
 interface ConnectProps {
   /** How this place writes what stands above the rest. */
-  heading: ComponentType<{ title: string }>;
+  heading: (title: string) => ComponentChildren;
   done: (workspace: RemoteWorkspace) => void;
   close: () => void;
 }
 
 /** From what the person knows of a host to a folder that an agent can work in. */
-export function ConnectHost({ heading: Heading, done, close }: ConnectProps) {
+export function ConnectHost({ heading, done, close }: ConnectProps) {
   const connection = hostConnection(useWorkbench().host);
   const { draft, connecting, problem, cancel } = connection;
   const connect = async () => {
@@ -35,7 +35,7 @@ export function ConnectHost({ heading: Heading, done, close }: ConnectProps) {
   if (attempt) {
     return (
       <div class="connect-host">
-        <Heading title={texts.connecting(address)} />
+        {heading(texts.connecting(address))}
         <Progress attempt={attempt} />
         <div class="actions">
           <span class="dim grow">{texts.firstTime()}</span>
@@ -49,7 +49,7 @@ export function ConnectHost({ heading: Heading, done, close }: ConnectProps) {
   if (problem.value !== null) {
     return (
       <div class="connect-host">
-        <Heading title={texts.failed(address)} />
+        {heading(texts.failed(address))}
         <Failure message={problem.value} />
         <Help reason={problem.value} tryAgain={connect} />
       </div>
@@ -57,7 +57,7 @@ export function ConnectHost({ heading: Heading, done, close }: ConnectProps) {
   }
   return (
     <div class="connect-host">
-      <Heading title={texts.connectTo()} />
+      {heading(texts.connectTo())}
       <HostForm connect={connect} close={close} />
     </div>
   );
@@ -86,6 +86,11 @@ function HostForm({ connect, close }: { connect: () => void; close: () => void }
       onSubmit={(event) => {
         event.preventDefault();
         connect();
+      }}
+      onKeyDown={(event) => {
+        if (event.key !== "Escape") return;
+        event.preventDefault();
+        close();
       }}
     >
       <div class="host-form">
@@ -180,6 +185,7 @@ function Help({ reason, tryAgain }: { reason: string; tryAgain: () => void }) {
   const terminal = workbench.areas.find((area) => area.kind === "panel" && area.id === "terminal");
   const isUnknown = target.kind === "ssh" && reason.includes("Host key verification failed");
   const isRefused = target.kind === "ssh" && reason.includes("Permission denied");
+  const isMissing = reason.includes("ENOENT");
   const change = () => {
     problem.value = null;
   };
@@ -189,6 +195,7 @@ function Help({ reason, tryAgain }: { reason: string; tryAgain: () => void }) {
       {isUnknown && <p>{texts.unknownHost(target.host)}</p>}
       {isUnknown && <code class="code">{command}</code>}
       {isRefused && <p>{texts.refusedKey()}</p>}
+      {isMissing && <p>{texts.missingFolder(draft.value.root)}</p>}
       {isTerminalOpen && terminal?.kind === "panel" && (
         <div class="host-terminal">
           <Loaded load={terminal.load} props={{ session: workbench.sessions.draft() }} />
@@ -222,12 +229,12 @@ function Help({ reason, tryAgain }: { reason: string; tryAgain: () => void }) {
         )}
         <button
           type="button"
-          class={isRefused || (isUnknown && !isTerminalOpen) ? "button quiet" : "button main"}
+          class={isRefused || isMissing || (isUnknown && !isTerminalOpen) ? "button quiet" : "button main"}
           onClick={tryAgain}
         >
           {texts.tryAgain()}
         </button>
-        <button type="button" class="button" onClick={change}>
+        <button type="button" class={isMissing ? "button main" : "button"} onClick={change}>
           {texts.change()}
         </button>
       </div>

@@ -14,7 +14,7 @@ export function ConnectPlace({ session }: { session: Session }) {
   };
   return (
     <ConnectHost
-      heading={Heading}
+      heading={(title) => <h2>{title}</h2>}
       done={({ cwd }) => {
         projects.choose(session, cwd);
         draft.value = emptyDraft();
@@ -24,5 +24,3 @@ export function ConnectPlace({ session }: { session: Session }) {
     />
   );
 }
-
-const Heading = ({ title }: { title: string }) => <h2>{title}</h2>;

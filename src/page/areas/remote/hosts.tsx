@@ -26,10 +26,8 @@ export default function Hosts() {
     setConnecting(true);
   };
   if (isConnecting) {
-    const Heading = ({ title }: { title: string }) => (
-      <PageTop title={title} up={{ title: texts.title(), go: close }} />
-    );
-    return <ConnectHost heading={Heading} done={close} close={close} />;
+    const up = { title: texts.title(), go: close };
+    return <ConnectHost heading={(title) => <PageTop title={title} up={up} />} done={close} close={close} />;
   }
   return (
     <>
@@ -109,7 +107,7 @@ function conditionOf(workspace: RemoteWorkspace): { mark: MarkState; state: stri
     case "connecting":
       return { mark: "runs", state: progress ?? texts.isConnecting() };
     case "error":
-      return { mark: "failed", state: error ?? place };
+      return { mark: "failed", state: error ? `${place}: ${error}` : place };
     case "disconnected":
       return { mark: "idle", state: `${texts.disconnected()} · ${place}` };
   }

@@ -27,7 +27,9 @@ export function LostHost({ session }: { session: Session }) {
   return (
     <div class="lost-host" role="status" title={error}>
       <Mark state={status === "connecting" ? "runs" : "failed"} />
-      <span class="grow">{progress ?? texts.lost(targetLabel(target))}</span>
+      <span class="grow">
+        {progress ?? texts.lost(targetLabel(target), session.status.value === "running")}
+      </span>
       {status !== "connecting" && (
         <button
           type="button"

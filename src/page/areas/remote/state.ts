@@ -40,7 +40,7 @@ export interface HostConnection {
   readonly candidates: Signal<RemoteProvisionCandidates | null>;
   readonly connecting: Signal<Connecting | null>;
   readonly problem: Signal<string | null>;
-  /** Whether new sessions on known hosts work with the person's account. */
+  /** Whether new sessions on known hosts work with the person's account, as they chose last. */
   readonly lendsAccount: Signal<boolean>;
   change(changed: Partial<HostDraft>): void;
   readCandidates(): Promise<void>;
@@ -63,7 +63,8 @@ export const isAccess = (key: string) => ACCESS.includes(key);
 
 export const emptyDraft = (): HostDraft => ({
   ...{ kind: "ssh", address: "", keyFile: "", context: "", root: "~" },
-  ...{ taken: [toolKey("providers", ACCOUNT_PROVIDER)], withSecrets: false },
+  // Nothing travels before the person has said so.
+  ...{ taken: [], withSecrets: false },
 });
 
 /** To connect to a known folder once more, and take something else along. */
@@ -90,12 +91,13 @@ function createHostConnection(host: Host): HostConnection {
   const candidates = signal<RemoteProvisionCandidates | null>(null);
   const connecting = signal<Connecting | null>(null);
   const problem = signal<string | null>(null);
+  const lendsAccount = signal(false);
   const change = (changed: Partial<HostDraft>) => {
     draft.value = { ...draft.peek(), ...changed };
   };
   return {
     isOpen: signal(false),
-    lendsAccount: signal(true),
+    lendsAccount,
     ...{ draft, candidates, connecting, problem, change },
     async readCandidates() {
       candidates.value = await host.request("app/remote/provisioning", {});
@@ -115,9 +117,11 @@ function createHostConnection(host: Host): HostConnection {
             ...place,
             ...(provisioning && { provisioning }),
           });
+          if (!isWanted()) return null;
           connected = answer.workspace;
         }
-        return isWanted() ? connected : null;
+        lendsAccount.value = draft.peek().taken.includes(toolKey("providers", ACCOUNT_PROVIDER));
+        return connected;
       } catch (error) {
         if (isWanted()) problem.value = errorMessage(error);
         return null;

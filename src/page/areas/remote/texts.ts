@@ -40,6 +40,11 @@ export const texts = {
   skill: () => text("habilidade", "skill"),
   provider: () => text("provedor", "provider"),
   withSecrets: () => text("Com as senhas e chaves deles", "With their passwords and keys"),
+  withoutSecrets: () =>
+    text(
+      "Sem elas, o que precisa de senha não funciona lá.",
+      "Without them, what needs a password does not work there.",
+    ),
   noAccess: () =>
     text(
       "Sem a conta nem a chave, o agente de lá só responde com um provedor próprio.",
@@ -68,11 +73,16 @@ export const texts = {
       "The host accepted none of the keys that ssh offered.",
     ),
 
-  lost: (host: string) =>
-    text(
-      `Sem conexão com ${host}. O agente continua lá.`,
-      `No connection to ${host}. The agent goes on there.`,
-    ),
+  missingFolder: (folder: string) =>
+    text(`A pasta ${folder} não existe nesse host.`, `The folder ${folder} does not exist on that host.`),
+
+  lost: (host: string, isRunning: boolean) =>
+    isRunning
+      ? text(
+          `Sem conexão com ${host}. O agente continua lá.`,
+          `No connection to ${host}. The agent goes on there.`,
+        )
+      : text(`Sem conexão com ${host}.`, `No connection to ${host}.`),
   connected: () => text("Conectado", "Connected"),
   isConnecting: () => text("Conectando…", "Connecting…"),
   disconnected: () => text("Desconectado", "Disconnected"),

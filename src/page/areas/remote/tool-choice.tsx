@@ -41,6 +41,7 @@ export function ToolChoice() {
       </span>
     </label>
   );
+  const takesSecrets = others.some(({ key, hasSecrets }) => hasSecrets && taken.includes(key));
   const hasAccess = access.some(({ key }) => taken.includes(key));
   return (
     <fieldset class="host-tools">
@@ -50,7 +51,7 @@ export function ToolChoice() {
       </legend>
       <div class="whole-row">{access.map(({ key, label }) => box(key, label))}</div>
       {others.map(({ key, label, kindName }) => box(key, label, kindName))}
-      {others.some(({ key, hasSecrets }) => hasSecrets && taken.includes(key)) && (
+      {takesSecrets && (
         <label class="check whole-row">
           <input
             type="checkbox"
@@ -60,6 +61,7 @@ export function ToolChoice() {
           {texts.withSecrets()}
         </label>
       )}
+      {takesSecrets && !withSecrets && <small class="whole-row">{texts.withoutSecrets()}</small>}
       {!hasAccess && <small class="whole-row">{texts.noAccess()}</small>}
     </fieldset>
   );

@@ -12,7 +12,7 @@ import { Icon } from "../../ui/icons.tsx";
 import { PageTop } from "../../ui/page-top.tsx";
 import { TaskRow } from "../../ui/task-row.tsx";
 import { useKnownSession, useRunMark } from "./run-list.tsx";
-import { type ScheduleList, scheduleList } from "./state.ts";
+import { lastRuns, type ScheduleList, scheduleList } from "./state.ts";
 import { TaskForm } from "./task-form.tsx";
 import { lastText, stateText, texts } from "./texts.ts";
 import "./schedules.css";
@@ -42,24 +42,28 @@ export function Schedules() {
 function Tasks({ list }: { list: ScheduleList }) {
   const { go } = useWorkbench();
   const tasks = list.tasks.value;
+  const problem = list.problem.value;
+  const last = lastRuns(list.runs.value);
   const isDone = ({ completedAt }: ScheduledTask) => completedAt !== undefined;
   const rows = (shown: readonly ScheduledTask[]) => (
     <ul>
       {shown.map((task) => (
-        <Row key={task.id} task={task} last={list.runs.value.find(({ taskId }) => taskId === task.id)} />
+        <Row key={task.id} task={task} last={last.get(task.id)} />
       ))}
     </ul>
   );
   return (
     <>
       <PageTop title={texts.title()}>
-        <button type="button" class="button main" onClick={() => go.toTab("schedules", NEW)}>
-          <Icon name="plus" />
-          {texts.add()}
-        </button>
+        {tasks && (
+          <button type="button" class="button main" onClick={() => go.toTab("schedules", NEW)}>
+            <Icon name="plus" />
+            {texts.add()}
+          </button>
+        )}
       </PageTop>
       <p class="dim lead">{tasks?.length === 0 ? texts.empty() : texts.intro()}</p>
-      <Failure message={list.problem.value} />
+      <Failure message={problem && `${problem} ${texts.isStopped()}`} />
       {tasks && rows(tasks.filter((task) => !isDone(task)))}
       {tasks?.some(isDone) && (
         <>

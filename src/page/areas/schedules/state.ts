@@ -1,5 +1,9 @@
 import { batch, type ReadonlySignal, signal } from "@preact/signals";
-import type { ScheduledRun, ScheduledTask } from "../../../shared/schedules/scheduled-tasks.ts";
+import {
+  isActiveScheduledRun,
+  type ScheduledRun,
+  type ScheduledTask,
+} from "../../../shared/schedules/scheduled-tasks.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { Host } from "../../host/bridge.ts";
 import type { TaskDraft } from "./task-draft.ts";
@@ -16,6 +20,12 @@ export interface ScheduleList {
   read(): Promise<void>;
   /** Keeps all of it fresh until the answered function is called. */
   watch(): () => void;
+}
+
+/** What each task did last. A run that goes on says more than those that are skipped because of it. */
+export function lastRuns(newestFirst: readonly ScheduledRun[]): ReadonlyMap<string, ScheduledRun> {
+  const runs = [...newestFirst.toReversed(), ...newestFirst.filter(isActiveScheduledRun)];
+  return new Map(runs.map((run) => [run.taskId, run]));
 }
 
 const lists = new WeakMap<Host, ScheduleList>();

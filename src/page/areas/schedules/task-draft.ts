@@ -1,8 +1,7 @@
-import {
-  MAX_SCHEDULE_RUNS,
-  type ScheduledTask,
-  type ScheduledTaskInput,
-  type TaskSchedule,
+import type {
+  ScheduledTask,
+  ScheduledTaskInput,
+  TaskSchedule,
 } from "../../../shared/schedules/scheduled-tasks.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
 
@@ -89,12 +88,14 @@ export function draftOf(task: ScheduledTask, now = Date.now()): TaskDraft {
   }
 }
 
-/** The schedule that the form describes. `previous` keeps an interval in its step as long as it stays the same. */
+/** The schedule that the form describes. Of `previous` stays what the form does not show: seconds, and an interval's step. */
 export function scheduleOf(draft: TaskDraft, previous?: TaskSchedule, now = Date.now()): TaskSchedule {
   const [hour = Number.NaN, minute = Number.NaN] = draft.time.split(":").map(Number);
   switch (draft.frequency) {
-    case "once":
-      return { frequency: "once", runAt: new Date(draft.day).getTime() };
+    case "once": {
+      const isSame = previous?.frequency === "once" && dayField(previous.runAt) === draft.day;
+      return { frequency: "once", runAt: isSame ? previous.runAt : new Date(draft.day).getTime() };
+    }
     case "interval": {
       const minutes = numberOf(draft.every) * draft.unit;
       const isSame = previous?.frequency === "interval" && previous.minutes === minutes;
@@ -134,5 +135,3 @@ export const withFrequency = (draft: TaskDraft, frequency: TaskDraft["frequency"
   frequency,
   maxRuns: frequency === "interval" && draft.maxRuns === "" ? "10" : draft.maxRuns,
 });
-
-export const MOST_RUNS = MAX_SCHEDULE_RUNS;

@@ -34,7 +34,8 @@ export function TaskForm({ list, known }: FormProps) {
           permissionMode: settings.current.peek().permissionMode,
         });
   const [draft, setDraft] = useState(() => list.drafts.get(key) ?? saved());
-  const isOutdated = known !== undefined && draft.revision !== known.revision;
+  /** Somebody else changed it while this was being written. */
+  const [isOutdated, setOutdated] = useState(false);
   const set = (next: TaskDraft) => {
     list.drafts.set(key, next);
     setDraft(next);
@@ -50,8 +51,13 @@ export function TaskForm({ list, known }: FormProps) {
       await host.request("app/schedules/save", { input: inputOf(draft, known) });
       await list.read();
     });
-    if (isSaved) forget();
-    else await list.read();
+    if (isSaved) return forget();
+    await list.read();
+    const current = list.tasks.peek()?.find(({ id }) => id === known?.id);
+    if (!current || current.revision === draft.revision) return;
+    // Now that they know, whoever saves once more means it.
+    set({ ...draft, revision: current.revision });
+    setOutdated(true);
   };
   const prompt = useRef<HTMLTextAreaElement>(null);
   useLayoutEffect(() => {
@@ -66,16 +72,6 @@ export function TaskForm({ list, known }: FormProps) {
     >
       <PageTop title={known?.name ?? texts.add()} up={{ title: texts.title(), go: leave }} />
       {known?.completedAt !== undefined && <p class="dim lead">{texts.isDone()}</p>}
-      {problem && (
-        <div class="problem" role="alert">
-          <p>{problem}</p>
-          {isOutdated && (
-            <button type="button" class="button" onClick={() => set(saved())}>
-              {texts.reload()}
-            </button>
-          )}
-        </div>
-      )}
       <label class="wide-field">
         {texts.prompt()}
         <textarea
@@ -106,8 +102,12 @@ export function TaskForm({ list, known }: FormProps) {
           {(id) => <Toggle labelledBy={id} isOn={draft.enabled} turn={(enabled) => change({ enabled })} />}
         </Field>
       )}
-      <h2>{texts.when()}</h2>
-      <TimeChoice draft={draft} change={change} {...(known && { known })} />
+      {known?.completedAt === undefined && (
+        <>
+          <h2>{texts.when()}</h2>
+          <TimeChoice draft={draft} change={change} {...(known && { known })} />
+        </>
+      )}
       <h2>{texts.how()}</h2>
       <PlaceChoice draft={draft} change={change} isFixed={known?.targetSessionId !== undefined} />
       <Field label={texts.model()}>
@@ -122,6 +122,25 @@ export function TaskForm({ list, known }: FormProps) {
           />
         )}
       </Field>
+      {problem && (
+        <div class="problem" role="alert">
+          <p>{problem}</p>
+          {isOutdated && (
+            <button
+              type="button"
+              class="button"
+              onClick={() =>
+                void run(async () => {
+                  set(saved());
+                  setOutdated(false);
+                })
+              }
+            >
+              {texts.reload()}
+            </button>
+          )}
+        </div>
+      )}
       <div class="actions finish">
         {known && <Delete task={known} deleted={forget} />}
         <span class="grow" />

@@ -20,6 +20,11 @@ export const texts = {
       "O que você repete, o agente pode fazer sozinho: toda manhã, olhar os erros novos e propor correções.",
       "What you do again and again the agent can do by itself: every morning, look at the new errors and propose fixes.",
     ),
+  isStopped: () =>
+    text(
+      "Aqui nada roda até o aplicativo ser aberto de novo.",
+      "Nothing runs here until the application is opened again.",
+    ),
   done: () => text("Concluídas", "Completed"),
   runNow: () => text("Executar agora", "Run now"),
   stop: () => text("Parar", "Stop"),
@@ -67,6 +72,11 @@ export const texts = {
     return text(`Roda ${shown}.`, `Runs ${shown}.`);
   },
   isOver: () => text("Esse horário já passou.", "This time has passed."),
+  sameTime: (other: string) =>
+    text(
+      `“${other}” começa na mesma hora e pasta: só uma das duas roda.`,
+      `“${other}” starts at the same time in the same folder: only one of the two will run.`,
+    ),
   how: () => text("Como", "How"),
   session: () => text("Sessão", "Session"),
   sessionHelp: () =>
@@ -106,7 +116,7 @@ export const texts = {
 };
 
 /** "Toda segunda às 7:30": when a task runs, in words. */
-export function scheduleText({ schedule, timezone }: Pick<ScheduledTask, "schedule" | "timezone">): string {
+function scheduleText({ schedule, timezone }: Pick<ScheduledTask, "schedule" | "timezone">): string {
   const zone = timezone === systemTimezone() ? "" : ` (${timezone.replaceAll("_", " ")})`;
   switch (schedule.frequency) {
     case "once":
@@ -154,7 +164,7 @@ const dayOf = (at: number) => new Date(at).setHours(0, 0, 0, 0);
 
 /** "próxima em 12 min", "próxima amanhã". */
 function nextText(at: number, now: number): string {
-  const minutes = Math.max(1, Math.ceil((at - now) / 60_000));
+  const minutes = Math.max(1, Math.round((at - now) / 60_000));
   if (minutes < 60) return text(`próxima em ${minutes} min`, `next in ${minutes} min`);
   const days = Math.round((dayOf(at) - dayOf(now)) / DAY_MS);
   const time = dateText(at, { hour: "numeric", minute: "2-digit" });

@@ -1,11 +1,12 @@
 import type { TargetedEvent } from "preact";
 import { useEffect, useState } from "preact/hooks";
-import type { ScheduledTask } from "../../../shared/schedules/scheduled-tasks.ts";
+import { MAX_SCHEDULE_RUNS, type ScheduledTask } from "../../../shared/schedules/scheduled-tasks.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Field, Pick } from "../../ui/field.tsx";
 import { ChoiceMenu } from "../../ui/popup.tsx";
-import { MOST_RUNS, scheduleOf, systemTimezone, type TaskDraft, UNITS, withFrequency } from "./task-draft.ts";
+import { scheduleList } from "./state.ts";
+import { scheduleOf, systemTimezone, type TaskDraft, UNITS, withFrequency } from "./task-draft.ts";
 import type { Change } from "./task-form.tsx";
 import { texts } from "./texts.ts";
 
@@ -43,7 +44,7 @@ export function TimeChoice({ draft, change, known }: TimeProps) {
               class="text-field amount"
               type="number"
               min={1}
-              max={MOST_RUNS}
+              max={MAX_SCHEDULE_RUNS}
               required={frequency === "interval"}
               aria-labelledby={id}
               placeholder={texts.noLimit()}
@@ -137,35 +138,43 @@ function Times({ draft, change }: Pick<TimeProps, "draft" | "change">) {
 /** The host tells the next times, since it is the one that keeps them. */
 function Preview({ draft, known }: Pick<TimeProps, "draft" | "known">) {
   const { host } = useWorkbench();
-  const [shown, show] = useState("");
-  const { timezone } = draft;
+  const [{ words, runs }, show] = useState<{ words: string; runs?: readonly number[] }>({ words: "" });
+  const { timezone, projectPath } = draft;
   const scheduleFrom = (now?: number) => scheduleOf(draft, known?.schedule, now);
   // A new interval counts from now, and is still the same one a moment later.
   const written = scheduleFrom(0);
   const isWritten = !Object.values(written).some(Number.isNaN);
   useEffect(() => {
     let isCurrent = true;
-    const tell = (words: string) => {
-      if (isCurrent) show(words);
+    const tell: typeof show = (next) => {
+      if (isCurrent) show(next);
     };
-    if (!isWritten) tell("");
+    if (!isWritten) tell({ words: "" });
     else {
       host.request("app/schedules/preview", { schedule: scheduleFrom(), timezone }).then(
-        ({ runs }) => {
-          const [first, ...rest] = runs;
-          if (first === undefined) tell(texts.isOver());
-          else tell(rest.length === 0 ? texts.nextOne(first) : texts.next(runs));
+        (answer) => {
+          const [first, ...rest] = answer.runs;
+          if (first === undefined) tell({ words: texts.isOver() });
+          else tell({ ...answer, words: rest.length === 0 ? texts.nextOne(first) : texts.next(answer.runs) });
         },
-        (error) => tell(errorMessage(error)),
+        (error) => tell({ words: errorMessage(error) }),
       );
     }
     return () => {
       isCurrent = false;
     };
   }, [host, timezone, JSON.stringify(written)]);
+  // Two tasks never work in one folder at once.
+  const rival = scheduleList(host).tasks.value?.find(
+    (task) =>
+      task.id !== known?.id &&
+      task.projectPath !== null &&
+      task.projectPath === projectPath &&
+      runs?.some((at) => at === task.nextRunAt),
+  );
   return (
     <p class="dim preview-times" role="status">
-      {shown}
+      {words} {rival && texts.sameTime(rival.name)}
     </p>
   );
 }

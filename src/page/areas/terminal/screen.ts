@@ -1,9 +1,12 @@
 import { type ITheme, Terminal } from "@xterm/xterm";
 import { isMac } from "../../ui/chords.ts";
 import { copyText } from "../../ui/copy.ts";
+import { texts } from "./texts.ts";
 
 const SCROLLBACK = 5000;
 const SCROLLBAR = 12;
+/** So much may lie here undrawn before its program has to wait. */
+const BACKLOG = 1_000_000;
 
 export interface Size {
   cols: number;
@@ -20,8 +23,8 @@ export interface Screen {
   /** Draws in this place from now on, and fills it. */
   showIn(place: HTMLElement): void;
   size(): Size;
-  /** `drawn` is called when the text has been read: until then it is held in memory. */
-  print(text: string, drawn: () => void): void;
+  /** Tells `taken`, piece by piece, how much of it leaves room for more. */
+  print(text: string, taken: (length: number) => void): void;
   focus(): void;
   dispose(): void;
 }
@@ -30,6 +33,7 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
   const element = document.createElement("div");
   element.className = "screen";
   const style = getComputedStyle(document.documentElement);
+  Terminal.strings.promptLabel = texts.input();
   const terminal = new Terminal({
     fontFamily: style.getPropertyValue("--font-mono"),
     fontSize: 12,
@@ -50,6 +54,7 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
   recolour.observe(document.documentElement, { attributeFilter: ["data-theme"] });
   element.addEventListener("mousedown", (press) => press.button === 2 && offerMenu(press, terminal), true);
 
+  let undrawn = 0;
   const fill = () => {
     const cell = element.querySelector(".xterm-screen")?.getBoundingClientRect();
     if (!cell?.width || !element.clientWidth) return;
@@ -70,7 +75,16 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
       fill();
     },
     size: () => ({ cols: terminal.cols, rows: terminal.rows }),
-    print: (text, drawn) => terminal.write(text, drawn),
+    print(text, taken) {
+      // Whoever waits for each piece to be drawn stands still while the next one is on its way.
+      const hasRoom = undrawn < BACKLOG;
+      undrawn += text.length;
+      if (hasRoom) taken(text.length);
+      terminal.write(text, () => {
+        undrawn -= text.length;
+        if (!hasRoom) taken(text.length);
+      });
+    },
     focus: () => terminal.focus(),
     dispose() {
       recolour.disconnect();

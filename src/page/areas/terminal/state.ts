@@ -69,7 +69,7 @@ function createTerminals({ terminal: api }: Host): Terminals {
     if (terminal) act(terminal);
     else if (starting > 0) early.push(() => tell(id, act));
   };
-  api.onData(({ id, data }) => tell(id, ({ screen }) => screen.print(data, () => api.ack(id, data.length))));
+  api.onData(({ id, data }) => tell(id, ({ screen }) => screen.print(data, (length) => api.ack(id, length))));
   api.onExit(({ id, ...result }) =>
     tell(id, ({ end }) => {
       end.value = result;

@@ -18,6 +18,8 @@ export default function TerminalPanel({ session }: { session: Session }) {
   const folder = session.folder.value;
   const isFirst = useRef(true);
   useLayoutEffect(() => {
+    // The list of sessions will tell it.
+    if (folder === "") return;
     if (terminals.current.peek()?.folder !== folder) terminals.goTo(folder);
     // Whoever opens the panel wants one; whoever goes from session to session may not.
     if (isFirst.current && !terminals.current.peek()) terminals.add(folder);
@@ -33,12 +35,14 @@ export default function TerminalPanel({ session }: { session: Session }) {
           <End terminals={terminals} terminal={current} />
         </>
       ) : (
-        <div class="empty">
-          <b>{texts.none(folderName(folder))}</b>
-          <button type="button" class="button quiet" onClick={() => terminals.add(folder)}>
-            {texts.open()}
-          </button>
-        </div>
+        folder !== "" && (
+          <div class="empty">
+            <b>{texts.none(folderName(folder))}</b>
+            <button type="button" class="button quiet" onClick={() => terminals.add(folder)}>
+              {texts.open()}
+            </button>
+          </div>
+        )
       )}
     </div>
   );

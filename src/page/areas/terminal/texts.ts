@@ -5,6 +5,7 @@ export const texts = {
   title: shellCopy.terminal,
   list: () => text("Terminais", "Terminals"),
   add: () => text("Novo terminal", "New terminal"),
+  input: () => text("Entrada do terminal", "Terminal input"),
   close: (name: string) => text(`Fechar ${name}`, `Close ${name}`),
   none: (folder: string) => text(`Nenhum terminal em ${folder}`, `No terminal in ${folder}`),
   open: () => text("Abrir terminal", "Open a terminal"),

@@ -28,6 +28,11 @@ export const texts = {
   nothingSpent: () => text("Ainda sem gastos.", "Nothing spent yet."),
 
   days: () => text(`Últimos ${USAGE_WINDOW_DAYS} dias`, `Last ${USAGE_WINDOW_DAYS} days`),
+  needsAccount: () =>
+    text(
+      "O uso é contado por conta. Entre para ver o seu.",
+      "Usage is counted by account. Sign in to see yours.",
+    ),
   tokens: () => "tokens",
   requests: () => text("pedidos ao modelo", "model requests"),
   cost: () => text("custo", "cost"),

@@ -5,6 +5,7 @@ import { formatTokens } from "../../../shared/shell-texts/number-texts.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { moneyText, percentText } from "../../ui/amounts.ts";
 import { Mark } from "../../ui/mark.tsx";
+import { SignInButton } from "../../ui/sign-in-button.tsx";
 import { numberText } from "../../ui/text.ts";
 import { dateText } from "../../ui/times.ts";
 import { texts } from "./texts.ts";
@@ -12,7 +13,7 @@ import "./usage.css";
 
 /** What the account may spend, and what it used. */
 export default function Usage() {
-  const { host } = useWorkbench();
+  const { host, settings } = useWorkbench();
   const [summary, setSummary] = useState<BudgetSummary | null>();
   const [daily, setDaily] = useState<{ days: UsageDay[] } | { error: string }>();
   const [costs, setCosts] = useState<UsageCosts | null>(null);
@@ -32,7 +33,13 @@ export default function Usage() {
       ))}
       {summary && summary.budgets.length === 0 && <p class="dim">{texts.noBudgets()}</p>}
       <h2>{texts.days()}</h2>
-      {daily && "error" in daily && (
+      {daily && "error" in daily && !settings.current.value.hasSession && (
+        <div class="field">
+          <span>{texts.needsAccount()}</span>
+          <SignInButton isQuiet />
+        </div>
+      )}
+      {daily && "error" in daily && settings.current.value.hasSession && (
         <div class="problem" role="alert">
           <p>{daily.error}</p>
           <button type="button" class="button" onClick={read}>

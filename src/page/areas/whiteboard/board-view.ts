@@ -81,8 +81,10 @@ function createView(host: Host, session: Session): BoardView {
     });
   };
   const readBoard = async () => {
-    const answer = await host.request("app/whiteboard/read", { sessionId: session.id.peek() ?? "" });
-    take(answer.board, false);
+    const sessionId = session.id.peek() ?? "";
+    const answer = await host.request("app/whiteboard/read", { sessionId });
+    // After a rewind the conversation goes on under another name.
+    if (sessionId === session.id.peek()) take(answer.board, false);
   };
   const read = async () => {
     try {

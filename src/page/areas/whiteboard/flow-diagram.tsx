@@ -4,14 +4,14 @@ import type { Session } from "../../store/session.ts";
 import { CodeExcerpt } from "./code-excerpt.tsx";
 import { Drawing } from "./drawing.tsx";
 import { type Box, LINE_HEIGHT, layFlowOut } from "./flow-layout.ts";
-import { measureText } from "./measure-text.ts";
+import { textMeasure } from "./measure-text.ts";
 import { texts } from "./texts.ts";
 
 /** Boxes and the links between them. A box that stands for a file shows it. */
 export function FlowDiagram({ block, session }: { block: FlowDiagramBlock; session: Session }) {
   const tip = useId();
   const [file, showFile] = useState<string>();
-  const { width, height, boxes, links } = useMemo(() => layFlowOut(block, measureText), [block]);
+  const { width, height, boxes, links } = useMemo(() => layFlowOut(block, textMeasure()), [block]);
   return (
     <>
       <Drawing
@@ -74,7 +74,7 @@ function BoxShape({ box, isOpen, open }: BoxProps) {
   if (path === undefined) {
     return (
       <g>
-        <title>{label}</title>
+        {lines.join(" ") !== label && <title>{label}</title>}
         {shape}
       </g>
     );

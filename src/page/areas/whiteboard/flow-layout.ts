@@ -9,10 +9,11 @@ const LINE_WIDTH = 152;
 const MOST_LINES = 4;
 const LABEL_WIDTH = 130;
 /**
- * Finding a way round all boxes for every link takes longer than anybody waits in a large diagram. There only as many
- * links as hold it together decide where its boxes stand, and the others are drawn straight.
+ * Finding a way round all boxes for every link takes longer than anybody waits in a large diagram. There the boxes
+ * stand in rows, and the links are drawn straight.
  */
 const MOST_ROUTED = 40;
+const GAP = { x: 24, y: 52 };
 
 interface Point {
   x: number;
@@ -43,40 +44,101 @@ export interface FlowPicture {
 }
 
 export function layFlowOut(
-  { nodes, edges, direction }: Pick<FlowDiagramBlock, "nodes" | "edges" | "direction">,
+  { nodes, edges, direction = "down" }: Pick<FlowDiagramBlock, "nodes" | "edges" | "direction">,
   measure: Measure,
 ): FlowPicture {
-  const isLarge = edges.length > MOST_ROUTED;
-  const routed = new Set(isLarge ? holding(nodes, edges) : edges);
+  const boxes = new Map(nodes.map((node) => [node.key, boxOf(node, measure)]));
+  const links = edges.map(
+    (edge): Link => ({
+      ...{ edge, path: "", middle: { x: 0, y: 0 } },
+      label: wrapText(edge.label ?? "", LABEL_WIDTH, 1, measure)[0] ?? "",
+    }),
+  );
+  const place = edges.length > MOST_ROUTED ? placeInRows : placeWithWays;
+  return { ...place(boxes, links, direction, measure), boxes: [...boxes.values()], links };
+}
+
+type Place = (
+  boxes: ReadonlyMap<string, Box>,
+  links: readonly Link[],
+  direction: "right" | "down",
+  measure: Measure,
+) => Pick<FlowPicture, "width" | "height">;
+
+const placeWithWays: Place = (boxes, links, direction, measure) => {
   const graph = new Graph({ multigraph: true });
   graph.setGraph({
     rankdir: direction === "right" ? "LR" : "TB",
-    ...{ nodesep: 24, edgesep: 16, ranksep: 36, marginx: 1, marginy: 1 },
+    ...{ nodesep: GAP.x, edgesep: 16, ranksep: 36, marginx: 1, marginy: 1 },
   });
-  const boxes = new Map(nodes.map((node) => [node.key, boxOf(node, measure)]));
   for (const [key, { width, height }] of boxes) graph.setNode(key, { width, height });
-  const labels = edges.map(({ label = "" }) => wrapText(label, LABEL_WIDTH, 1, measure)[0] ?? "");
-  for (const [index, edge] of edges.entries()) {
-    if (!routed.has(edge)) continue;
-    const label = labels[index] ?? "";
-    const size =
-      label === "" ? {} : { width: measure(label) + 8, height: LINE_HEIGHT, labelpos: "c" as const };
-    graph.setEdge(edge.from, edge.to, size, String(index));
+  for (const [index, { edge, label }] of links.entries()) {
+    const size = { width: measure(label) + 8, height: LINE_HEIGHT, labelpos: "c" as const };
+    graph.setEdge(edge.from, edge.to, label === "" ? {} : size, String(index));
   }
-  layout(graph, { disableOptimalOrderHeuristic: isLarge });
-
+  layout(graph);
   for (const [key, box] of boxes) {
     const { x = 0, y = 0 } = graph.node(key);
     Object.assign(box, { x, y });
   }
-  const links = edges.map((edge, index): Link => {
-    const placed = routed.has(edge) ? graph.edge(edge.from, edge.to, String(index)) : undefined;
-    const points = placed?.points ?? directWay(boxes.get(edge.from), boxes.get(edge.to));
-    const middle = placed?.x === undefined ? middleOf(points) : { x: placed.x, y: placed.y ?? 0 };
-    return { edge, path: smoothPath(points), middle, label: labels[index] ?? "" };
-  });
+  for (const [index, link] of links.entries()) {
+    const { points = [], x, y = 0 } = graph.edge(link.edge.from, link.edge.to, String(index));
+    link.path = smoothPath(points);
+    link.middle = x === undefined ? middleOf(points) : { x, y };
+  }
   const { width = 0, height = 0 } = graph.graph();
-  return { width, height, boxes: [...boxes.values()], links };
+  return { width, height };
+};
+
+/** Each box in the row after that of the first one that leads to it. */
+const placeInRows: Place = (boxes, links, direction) => {
+  const isDown = direction === "down";
+  const rows = rowsOf([...boxes.keys()], links).map((keys) => keys.flatMap((key) => boxes.get(key) ?? []));
+  const lengthOf = (row: readonly Box[]) =>
+    row.reduce((sum, { width, height }) => sum + (isDown ? width : height) + GAP.x, -GAP.x);
+  const length = Math.max(...rows.map(lengthOf));
+  let across = 1;
+  for (const row of rows) {
+    const depth = Math.max(...row.map(({ width, height }) => (isDown ? height : width)));
+    let along = 1;
+    for (const box of row) {
+      const size = isDown ? box.width : box.height;
+      const [middle, line] = [along + size / 2, across + depth / 2];
+      Object.assign(box, isDown ? { x: middle, y: line } : { x: line, y: middle });
+      along += size + GAP.x;
+    }
+    across += depth + GAP.y;
+  }
+  for (const link of links) {
+    const points = directWay(boxes.get(link.edge.from), boxes.get(link.edge.to));
+    link.path = smoothPath(points);
+    link.middle = middleOf(points);
+  }
+  const depth = across - GAP.y + 1;
+  return isDown ? { width: length + 2, height: depth } : { width: depth, height: length + 2 };
+};
+
+/** Begins with what nothing leads to; in a circle with what stands first. */
+function rowsOf(keys: readonly string[], links: readonly Link[]): string[][] {
+  const next = new Map(keys.map((key): [string, string[]] => [key, []]));
+  for (const { edge } of links) next.get(edge.from)?.push(edge.to);
+  const led = new Set(links.map(({ edge }) => edge.to));
+  const rows: string[][] = [];
+  const placed = new Map<string, number>();
+  const place = (key: string, row: number) => {
+    if (placed.has(key)) return false;
+    placed.set(key, row);
+    rows[row] = [...(rows[row] ?? []), key];
+    return true;
+  };
+  for (const start of [...keys.filter((key) => !led.has(key)), ...keys]) {
+    const reached = place(start, 0) ? [start] : [];
+    for (const key of reached) {
+      const row = (placed.get(key) ?? 0) + 1;
+      reached.push(...(next.get(key) ?? []).filter((to) => place(to, row)));
+    }
+  }
+  return rows;
 }
 
 function boxOf(node: FlowNode, measure: Measure): Box {
@@ -86,18 +148,6 @@ function boxOf(node: FlowNode, measure: Measure): Box {
   const sign = node.path === undefined ? 0 : LINE_HEIGHT;
   const width = Math.max(LEAST_WIDTH, text + 2 * PADDING.x + sign);
   return { node, lines, x: 0, y: 0, width, height: lines.length * LINE_HEIGHT + 2 * PADDING.y };
-}
-
-/** The first links that lead to every box that can be reached at all. */
-function holding(nodes: readonly FlowNode[], edges: readonly FlowEdge[]): FlowEdge[] {
-  const groups = new Map(nodes.map(({ key }) => [key, [key]]));
-  return edges.filter(({ from, to }) => {
-    const [one = [], other = []] = [groups.get(from), groups.get(to)];
-    if (one === other) return false;
-    one.push(...other);
-    for (const key of other) groups.set(key, one);
-    return true;
-  });
 }
 
 /** From border to border on the line between two centres; a loop at the side for a box that leads to itself. */

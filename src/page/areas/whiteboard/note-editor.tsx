@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef } from "preact/hooks";
+import { CONTROL_CHARACTERS } from "../../../shared/whiteboard/whiteboard-document.ts";
 import { useAction } from "../../ui/action.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import type { BoardView, NoteDraft } from "./board-view.ts";
@@ -15,7 +16,9 @@ export function NoteEditor({ view, draft }: { view: BoardView; draft: NoteDraft 
     view.draft.value = null;
   };
   const save = async () => {
-    const next = text.trim() === "" ? null : ({ id, type: "markdown", text } as const);
+    // What is pasted from a document can bring some along, and nobody sees them.
+    const written = text.split(CONTROL_CHARACTERS).join("");
+    const next = written.trim() === "" ? null : ({ id, type: "markdown", text: written } as const);
     if (await run(() => view.replace(id, seen, next))) close();
   };
   return (
@@ -31,7 +34,9 @@ export function NoteEditor({ view, draft }: { view: BoardView; draft: NoteDraft 
           }}
           onKeyDown={(event) => {
             if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) void save();
-            if (event.key === "Escape" && !event.isComposing) {
+            // What somebody has written only goes when they say so.
+            const isUntouched = text === (seen?.type === "markdown" ? seen.text : "");
+            if (event.key === "Escape" && isUntouched) {
               event.preventDefault();
               close();
             }

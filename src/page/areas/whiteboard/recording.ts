@@ -83,7 +83,9 @@ function board(title: string, states: WhiteboardBlock[][], later: Recording["lat
       shellAfter(0, { kind: "intent", intent: { kind: "openSession", sessionId: "frete" } }),
       after(50, agentEvent("frete", { type: "status", status: "running" })),
       after(50, agentEvent("frete", { type: "tool-start", callId: "1", name: "whiteboard_apply", args: {} })),
+      // Once more for a page that is slow to see the run begin.
       shellAfter(100, changed(1)),
+      shellAfter(1500, changed(1)),
       ...later,
     ],
   });
@@ -93,7 +95,7 @@ function board(title: string, states: WhiteboardBlock[][], later: Recording["lat
 export const drawn = board(
   "Frete, do carrinho ao total",
   [explained, [...explained, sequence]],
-  [shellAfter(400, changed(2))],
+  [shellAfter(2000, changed(2))],
 );
 
 /** The agent writes into the note that the person is writing. */

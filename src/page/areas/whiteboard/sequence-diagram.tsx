@@ -1,7 +1,7 @@
 import { useId, useMemo } from "preact/hooks";
 import type { SequenceBlock } from "../../../shared/whiteboard/whiteboard-document.ts";
 import { Drawing } from "./drawing.tsx";
-import { measureText } from "./measure-text.ts";
+import { textMeasure } from "./measure-text.ts";
 import { laySequenceOut } from "./sequence-layout.ts";
 import { texts } from "./texts.ts";
 
@@ -9,7 +9,7 @@ import { texts } from "./texts.ts";
 export function SequenceDiagram({ block }: { block: SequenceBlock }) {
   const tip = useId();
   const { width, height, headHeight, actors, steps } = useMemo(
-    () => laySequenceOut(block, measureText),
+    () => laySequenceOut(block, textMeasure()),
     [block],
   );
   const names = actors.map(({ name }) => name);
@@ -17,7 +17,7 @@ export function SequenceDiagram({ block }: { block: SequenceBlock }) {
     <Drawing width={width} height={height} tip={tip} label={texts.sequence(block.title, names)}>
       {actors.map(({ key, label, name, x, width: wide }) => (
         <g key={key}>
-          <title>{label}</title>
+          {name !== label && <title>{label}</title>}
           <path class="life" d={`M${x} ${headHeight}V${height}`} />
           <rect x={x - wide / 2} y="1" width={wide} height={headHeight - 2} rx="5" />
           <text x={x} y={headHeight / 2 + 4}>

@@ -25,7 +25,7 @@ interface Step {
   label: string;
 }
 
-export interface SequencePicture {
+interface SequencePicture {
   width: number;
   height: number;
   headHeight: number;

@@ -2,11 +2,12 @@ import { useId, useState } from "preact/hooks";
 import type { RuleScope } from "../../../../shared/permissions/rule-offer.ts";
 import type { RuleAnswer } from "../../../../shared/protocol/agent-events.ts";
 import { isProjectless } from "../../../../shared/sessions/projectless-folder.ts";
-import { fileLabel, toolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
+import { toolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
 import type { Card, Session } from "../../../store/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { revealed } from "../../../text/revealed.ts";
+import { folderName } from "../../../ui/folders.ts";
 import { Icon } from "../../../ui/icons.tsx";
 import { Mark } from "../../../ui/mark.tsx";
 import { Popup } from "../../../ui/popup.tsx";
@@ -31,6 +32,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
   const [isAnswered, setAnswered] = useState(false);
   const [problem, setProblem] = useState("");
   const family = toolFamily(request.tool);
+  const folder = session.folder.value;
   // In this mode the host keeps no answer for the session.
   const mode =
     session.runsWith?.permissionMode ?? session.permissionMode.value ?? settings.current.value.permissionMode;
@@ -101,7 +103,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
             ? revealed(request.title)
             : wishText(family, {
                 who: revealed(request.subagent?.name ?? ""),
-                folder: isProjectless(session.folder.value) ? "" : fileLabel(session.folder.value),
+                folder: folder === "" || isProjectless(folder) ? "" : folderName(folder),
                 files: wished.split("\n").length,
                 tool: revealed(request.tool.replace(/^mcp__/, "").replace(/__/g, " · ")),
               })}

@@ -74,5 +74,17 @@ async function skillSuggestions(host: Host, folder: string, query: string): Prom
         Number(b.name.toLowerCase().startsWith(wanted)) - Number(a.name.toLowerCase().startsWith(wanted)),
     )
     .slice(0, MOST)
-    .map(({ name, description }) => ({ insert: `/${name}`, label: name, detail: description }));
+    .map(({ id, name, description, locationLabel }) => {
+      const isShared = skills.some(
+        (other) => other.id !== id && other.name.toLowerCase() === name.toLowerCase(),
+      );
+      // Only its id tells such a skill from the others.
+      return isShared
+        ? {
+            insert: `@${id}`,
+            label: name,
+            detail: `${locationLabel.replace(/^(?:plugin|root):/, "")} · ${description}`,
+          }
+        : { insert: `/${name}`, label: name, detail: description };
+    });
 }

@@ -27,6 +27,10 @@ export const texts = {
       "The agent works in another folder, on a new branch. Yours stays as it is.",
     ),
   newBranch: () => text("Branch nova", "New branch"),
-  noGit: () => text("Esta pasta não usa Git.", "This folder does not use Git."),
+  noGit: () =>
+    text(
+      "Esta pasta não usa Git: os arquivos não poderão ser desfeitos.",
+      "This folder does not use Git: files cannot be undone here.",
+    ),
   ownFolder: () => text("A sessão ganha uma pasta própria.", "The session gets a folder of its own."),
 };

@@ -183,7 +183,9 @@ function Project({ folder, name, sessions, doing, startsFolded = false }: Projec
     const others = layout.foldedProjects.peek().filter((other) => other !== folder);
     layout.foldedProjects.value = isKept ? others : [...others, folder];
   };
-  const shown = isWhole ? sessions : sessions.slice(0, SHOWN_SESSIONS);
+  // A single one more takes no more room than the button that would show it.
+  const isShort = sessions.length <= SHOWN_SESSIONS + 1;
+  const shown = isWhole || isShort ? sessions : sessions.slice(0, SHOWN_SESSIONS);
   const hidden = sessions.length - shown.length;
   return (
     <section>
@@ -205,7 +207,7 @@ function Project({ folder, name, sessions, doing, startsFolded = false }: Projec
           {shown.map((meta) => (
             <SessionRow key={meta.id} meta={meta} doing={doing} />
           ))}
-          {(hidden > 0 || isWhole) && (
+          {!isShort && (
             <li>
               <button
                 type="button"

@@ -14,6 +14,7 @@ export const texts = {
     interrupted: () => text("interrompido", "interrupted"),
   } satisfies Record<SubagentRun["status"], () => string>,
   noAnswerYet: () => text("Ainda sem resposta.", "No answer yet."),
+  noAnswer: () => text("Sem resposta.", "No answer."),
   reading: () => text("Lendo…", "Reading…"),
   stop: () => text("Parar este subagente", "Stop this subagent"),
   conversation: () => text("Conversa", "Conversation"),

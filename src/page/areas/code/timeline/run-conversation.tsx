@@ -65,7 +65,8 @@ function useConversation(session: Session, run: SubagentRun) {
 function Silence({ turns, run }: { turns: readonly Turn[] | null; run: SubagentRun }) {
   if (turns === null) return <p class="dim reading">{texts.reading()}</p>;
   const isSilent = turns.every(({ items }) => items.value.length === 0);
-  return isSilent && !run.error ? <p class="dim">{texts.noAnswerYet()}</p> : null;
+  if (!isSilent || run.error) return null;
+  return <p class="dim">{isSubagentRunTerminal(run.status) ? texts.noAnswer() : texts.noAnswerYet()}</p>;
 }
 
 function Stop({ session, run }: { session: Session; run: SubagentRun }) {

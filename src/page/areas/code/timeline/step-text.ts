@@ -26,7 +26,10 @@ export function stepText(item: ToolItem, state: StepState, folder: string): Step
   const { name, args } = item;
   if (name === HOOK_TOOL) return hookText(item);
   const own = OWN_TOOLS.get(name.toLowerCase());
-  if (own) return { icon: own.icon, verb: verbOf(own, state), object: ownObject(item, own.keys) };
+  if (own) {
+    const verbs = own.byAction?.get(args.action) ?? own;
+    return { icon: own.icon, verb: verbOf(verbs, state), object: ownObject(item, own.keys) };
+  }
   const family = toolFamily(name);
   const icon = symbolIcon(toolIcon(name));
   const verb = verbOf(VERBS[family], state);

@@ -5,15 +5,9 @@ import { toolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
 import { cutText } from "../../../../shared/text/cut-text.ts";
 import { toolOf } from "../../../store/agent-events.ts";
 import type { StepArea } from "../../../store/area.ts";
+import { runOf } from "../../../store/delegated-run.ts";
 import type { Card, Session } from "../../../store/session.ts";
-import {
-  type ChoreItem,
-  type Item,
-  startedRun,
-  type TextItem,
-  type ToolItem,
-  type Turn,
-} from "../../../store/turn.ts";
+import type { ChoreItem, Item, TextItem, ToolItem, Turn } from "../../../store/turn.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { changeOf } from "../../../text/change.ts";
 import { ChangeView } from "../../../text/change-view.tsx";
@@ -103,7 +97,7 @@ interface ToolStepProps {
 
 export function ToolStep({ session, turn, item, isNewestEdit }: ToolStepProps) {
   const { settings } = useWorkbench();
-  const run = [...session.runs.value.values()].find((candidate) => startedRun(item, candidate));
+  const run = runOf(session, turn, item);
   if (run) return <RunStep session={session} run={run} open={item.open} />;
   if (drivesWorkflow(item)) return <WorkflowStep session={session} turn={turn} item={item} />;
 
@@ -158,7 +152,9 @@ function stateOf(session: Session, turn: Turn, item: ToolItem): StepState {
   const result = item.result.value;
   // A command that fails has run all the same.
   if (result?.isError && toolFamily(item.name) !== "shell") return "tried";
-  if (result !== null || !turn.running.value) return "ran";
+  if (result !== null) return "ran";
+  // Cut off while it ran, or before anybody allowed it.
+  if (!turn.running.value) return "tried";
   const isAbout = (card: Card) => card.kind === "permission" && toolOf(session, card.request) === item;
   return session.cards.value.some(isAbout) ? "asks" : "runs";
 }
@@ -183,7 +179,7 @@ function Outcome({ item, state }: { item: ToolItem; state: StepState }) {
   const result = item.result.value;
   if (item.isRefused.value) return texts.refused();
   if (!result) {
-    if (state === "ran") return texts.stopped();
+    if (state === "tried") return texts.stopped();
     if (state === "asks" || item.startedAt === undefined) return null;
     const elapsed = secondClock.value - item.startedAt;
     return elapsed < 2000 ? null : elapsedText(elapsed);

@@ -79,5 +79,6 @@ export const texts = {
   compactionFailed: () =>
     text("Não foi possível resumir a conversa.", "The conversation could not be summarized."),
   seeAccess: () => text("Entrar na conta", "Sign in"),
+  seePlugin: () => text("Ver plugin", "See the plugin"),
   seeProviders: () => text("Modelos e provedores", "Models and providers"),
 };

@@ -2,21 +2,24 @@ import type { ReadonlySignal } from "@preact/signals";
 import { useComputed } from "@preact/signals";
 import { type ComponentChild, Fragment } from "preact";
 import { useId, useState } from "preact/hooks";
+import { runOf } from "../../../store/delegated-run.ts";
 import { isOfOwnProvider } from "../../../store/models.ts";
 import type { Session } from "../../../store/session.ts";
 import { isSignedIn } from "../../../store/settings.ts";
 import type { Item, NoteItem, TextItem, Turn } from "../../../store/turn.ts";
-import { useWorkbench } from "../../../store/workbench.ts";
+import { useWorkbench, type Workbench } from "../../../store/workbench.ts";
 import { Markdown } from "../../../text/markdown.tsx";
 import { Mark } from "../../../ui/mark.tsx";
 import { spanText } from "../../../ui/times.ts";
 import { drawnAs } from "../find/places.ts";
 import { texts as codeTexts } from "../texts.ts";
+import { HOOK_TOOL } from "./hook-text.ts";
 import { RequestPictures, RequestStrip } from "./request.tsx";
 import { RunStep } from "./run-step.tsx";
 import { ChoreStep, StepRow, ThoughtStep, ToolStep } from "./step.tsx";
 import { texts } from "./texts.ts";
 import { type Block, blocksOf, hasFailed, isStep, opensApp, workDone } from "./work.ts";
+import { drivesWorkflow, workflowOf } from "./workflow-view.ts";
 
 /** More than this at once is never read, only scrolled past. */
 const SHOWN_AT_ONCE = 100;
@@ -28,8 +31,8 @@ export function TurnView({ session, turn }: { session: Session; turn: Turn }) {
     () =>
       session.status.value === "idle" &&
       turn.request !== null &&
-      turn.items.value.length === 0 &&
-      session.turns.value.at(-1) === turn,
+      session.turns.value.at(-1) === turn &&
+      isCutOff(turn.items.value.at(-1)),
   );
   return (
     <section class="turn" aria-labelledby={id} data-turn={turn.request?.turnIndex}>
@@ -63,12 +66,15 @@ export function Blocks({ session, turn }: { session: Session; turn: Turn }) {
     >
       {(block) => {
         if (block.kind === "answer") return <Answer item={block.item} />;
-        if (block.kind === "note") return <NoteLine session={session} item={block.item} />;
+        if (block.kind === "note") return <NoteLine session={session} turn={turn} item={block.item} />;
         return <Work session={session} turn={turn} work={block} newestEdit={newestEdit} found={found} />;
       }}
     </Newest>
   );
 }
+
+/** The agent speaks after its last step, unless something ended it before. */
+const isCutOff = (last: Item | undefined) => !last || last.kind === "tool" || last.kind === "thought";
 
 const isEdit = (item: Item) => item.kind === "tool" && item.result.value?.detail !== undefined;
 
@@ -140,7 +146,7 @@ function Work({ session, turn, work, newestEdit, found }: WorkProps) {
         of={
           isOpen
             ? items
-            : items.filter((item) => hasFailed(item) || opensApp(item) || isUnfinished(session, item))
+            : items.filter((item) => hasFailed(item) || opensApp(item) || isUnfinished(session, turn, item))
         }
         identity={(item) => item}
         isWanted={(item) => item === found.value}
@@ -154,8 +160,12 @@ function Work({ session, turn, work, newestEdit, found }: WorkProps) {
 }
 
 /** Subagents can work on when the turn is over, and some never finish. */
-function isUnfinished({ runs }: Session, item: Item): boolean {
-  const status = item.kind === "run" ? runs.value.get(item.runId)?.status : undefined;
+function isUnfinished(session: Session, turn: Turn, item: Item): boolean {
+  if (item.kind === "tool" && drivesWorkflow(item)) {
+    const { cells } = workflowOf(item, turn, session.runs.value.values());
+    return Object.values(cells).some((stage) => stage.some(({ run }) => run.status === "interrupted"));
+  }
+  const status = runOf(session, turn, item)?.status;
   return status !== undefined && status !== "completed" && status !== "cancelled";
 }
 
@@ -185,7 +195,7 @@ function Step({ session, turn, item, isNewestEdit }: StepProps) {
     case "thought":
       return <ThoughtStep item={item} />;
     case "run": {
-      const run = session.runs.value.get(item.runId);
+      const run = runOf(session, turn, item);
       return run ? <RunStep session={session} run={run} open={item.open} /> : null;
     }
     case "chore":
@@ -215,8 +225,8 @@ function Answer({ item }: { item: TextItem }) {
   );
 }
 
-function NoteLine({ session, item: { note } }: { session: Session; item: NoteItem }) {
-  const { go, sessions, settings } = useWorkbench();
+function NoteLine({ session, turn, item: { note } }: { session: Session; turn: Turn; item: NoteItem }) {
+  const workbench = useWorkbench();
   switch (note.type) {
     case "cancelled":
       return <p class="note">{texts.cancelled()}</p>;
@@ -236,24 +246,38 @@ function NoteLine({ session, item: { note } }: { session: Session; item: NoteIte
       );
     case "failed":
     case "error": {
-      // The agent's own models ask for no account, but for a key of their own.
-      const isOwnModel = isOfOwnProvider(sessions.metaOf(session)?.model ?? "");
-      const [page, name] = isOwnModel
-        ? (["models", texts.seeProviders()] as const)
-        : (["account", texts.seeAccess()] as const);
+      const remedy = remedyFor(note.message, workbench, session, turn);
       return (
         <div class="problem" role="alert">
           <Mark state="failed" />
           <p>
             {note.type === "failed" && <strong>{texts.runFailed()}</strong>} {note.message}
           </p>
-          {(isOwnModel || !isSignedIn(settings.current.value)) && (
-            <button type="button" class="button" onClick={() => go.toTab("settings", page)}>
-              {name}
+          {remedy && (
+            <button type="button" class="button" onClick={() => workbench.go.toTab("settings", remedy.page)}>
+              {remedy.name}
             </button>
           )}
         </div>
       );
     }
   }
+}
+
+/** The page of the settings where the person can do something about an error. */
+function remedyFor(
+  message: string,
+  { sessions, settings }: Workbench,
+  session: Session,
+  turn: Turn,
+): { page: string; name: string } | undefined {
+  const isOfHook = turn.items.value.some(
+    (item) => item.kind === "tool" && item.name === HOOK_TOOL && message.includes(String(item.args.plugin)),
+  );
+  if (isOfHook) return { page: "plugins", name: texts.seePlugin() };
+  // The agent's own models ask for no account, but for a key of their own.
+  if (isOfOwnProvider(sessions.metaOf(session)?.model ?? "")) {
+    return { page: "models", name: texts.seeProviders() };
+  }
+  return isSignedIn(settings.current.value) ? undefined : { page: "account", name: texts.seeAccess() };
 }

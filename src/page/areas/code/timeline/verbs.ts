@@ -1,12 +1,13 @@
 import type { ToolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
 import type { IconName } from "../../../ui/icons.tsx";
 import { text } from "../../../ui/text.ts";
+import { BROWSER_VERBS } from "./browser-verbs.ts";
 
 /** How far a tool's call has come: it waits for consent, runs, ran, or came to nothing. */
 export type StepState = "asks" | "runs" | "ran" | "tried";
 
 /** What a step says of a tool: "Lendo", "Leu", and with `to` "Quer ler" and "Tentou ler". */
-interface Verbs {
+export interface Verbs {
   runs: () => string;
   ran: () => string;
   to: () => string;
@@ -17,6 +18,8 @@ interface OwnTool extends Verbs {
   icon: IconName;
   /** The arguments that name what it works on, the best first. */
   keys: readonly string[];
+  /** Where a tool does several things: better words for some of them. */
+  byAction?: ReadonlyMap<unknown, Verbs>;
 }
 
 export function verbOf({ runs, ran, to }: Verbs, state: StepState): string {
@@ -107,6 +110,14 @@ const asks: OwnTool = {
   to: () => text("perguntar", "ask"),
 };
 
+const looksUpWorkflows: OwnTool = {
+  icon: "list",
+  keys: [],
+  runs: () => text("Consultando os fluxos", "Looking up the workflows"),
+  ran: () => text("Consultou os fluxos", "Looked up the workflows"),
+  to: () => text("consultar os fluxos", "look up the workflows"),
+};
+
 export const OWN_TOOLS: ReadonlyMap<string, OwnTool> = new Map([
   ["ask", asks],
   ["question", asks],
@@ -125,7 +136,8 @@ export const OWN_TOOLS: ReadonlyMap<string, OwnTool> = new Map([
     "browser_use",
     {
       icon: "globe",
-      keys: ["url", "action"],
+      keys: ["url"],
+      byAction: BROWSER_VERBS,
       runs: () => text("Navegando", "Browsing"),
       ran: () => text("Navegou", "Browsed"),
       to: () => text("navegar", "browse"),
@@ -139,6 +151,26 @@ export const OWN_TOOLS: ReadonlyMap<string, OwnTool> = new Map([
       runs: () => text("Agendando", "Scheduling"),
       ran: () => text("Agendou", "Scheduled"),
       to: () => text("agendar", "schedule"),
+    },
+  ],
+  [
+    "schedule_list",
+    {
+      icon: "clock",
+      keys: [],
+      runs: () => text("Consultando a agenda", "Looking up the schedules"),
+      ran: () => text("Consultou a agenda", "Looked up the schedules"),
+      to: () => text("consultar a agenda", "look up the schedules"),
+    },
+  ],
+  [
+    "schedule_cancel",
+    {
+      icon: "clock",
+      keys: [],
+      runs: () => text("Cancelando um agendamento", "Cancelling a schedule"),
+      ran: () => text("Cancelou um agendamento", "Cancelled a schedule"),
+      to: () => text("cancelar um agendamento", "cancel a schedule"),
     },
   ],
   [
@@ -171,14 +203,57 @@ export const OWN_TOOLS: ReadonlyMap<string, OwnTool> = new Map([
       to: () => text("salvar um fluxo", "save a workflow"),
     },
   ],
+  ["workflow_list", looksUpWorkflows],
+  ["workflow_status", looksUpWorkflows],
   [
-    "workflow_status",
+    "workflow_cancel",
     {
       icon: "list",
       keys: [],
-      runs: () => text("Consultando os fluxos", "Looking up the workflows"),
-      ran: () => text("Consultou os fluxos", "Looked up the workflows"),
-      to: () => text("consultar os fluxos", "look up the workflows"),
+      runs: () => text("Parando um fluxo", "Stopping a workflow"),
+      ran: () => text("Parou um fluxo", "Stopped a workflow"),
+      to: () => text("parar um fluxo", "stop a workflow"),
+    },
+  ],
+  // Shown by its run, except where there is none: it was refused, or belongs to the session that this one came from.
+  [
+    "subagent_run",
+    {
+      icon: "agent",
+      keys: ["agent"],
+      runs: () => text("Delegando a", "Delegating to"),
+      ran: () => text("Delegou a", "Delegated to"),
+      to: () => text("delegar a", "delegate to"),
+    },
+  ],
+  [
+    "subagent_resume",
+    {
+      icon: "agent",
+      keys: ["message"],
+      runs: () => text("Retomando um subagente", "Resuming a subagent"),
+      ran: () => text("Retomou um subagente", "Resumed a subagent"),
+      to: () => text("retomar um subagente", "resume a subagent"),
+    },
+  ],
+  [
+    "subagent_list",
+    {
+      icon: "agent",
+      keys: [],
+      runs: () => text("Consultando os subagentes", "Looking up the subagents"),
+      ran: () => text("Consultou os subagentes", "Looked up the subagents"),
+      to: () => text("consultar os subagentes", "look up the subagents"),
+    },
+  ],
+  [
+    "subagent_cancel",
+    {
+      icon: "agent",
+      keys: [],
+      runs: () => text("Parando um subagente", "Stopping a subagent"),
+      ran: () => text("Parou um subagente", "Stopped a subagent"),
+      to: () => text("parar um subagente", "stop a subagent"),
     },
   ],
   [

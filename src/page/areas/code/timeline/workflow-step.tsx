@@ -24,15 +24,18 @@ interface WorkflowStepProps {
 export function WorkflowStep({ session, turn, item }: WorkflowStepProps) {
   const view = workflowOf(item, turn, session.runs.value.values());
   const isRunning = item.result.value === null && turn.running.value;
-  const { verb } = stepText(item, isRunning ? "runs" : "ran", session.folder.value);
   const isOpen = item.open.value ?? (isRunning || view.stoppedAt !== undefined);
   const cells = WORKFLOW_STEP_KINDS.flatMap((kind) => view.cells[kind]);
+  const isRefused = cells.length === 0 && item.result.value?.isError === true;
+  const { verb } = stepText(item, isRunning ? "runs" : isRefused ? "tried" : "ran", session.folder.value);
   const begun = item.startedAt ?? cells.find(({ isFromBefore }) => !isFromBefore)?.run.createdAt;
   const end = isRunning ? secondClock.value : (item.endedAt ?? cells.at(-1)?.run.finishedAt);
-  const outcome = [
-    view.stoppedAt && texts.stoppedAt[view.stoppedAt](),
-    begun !== undefined && end !== undefined && elapsedText(end - begun),
-  ];
+  const outcome = isRefused
+    ? [texts.states.failed()]
+    : [
+        view.stoppedAt && texts.stoppedAt[view.stoppedAt](),
+        begun !== undefined && end !== undefined && elapsedText(end - begun),
+      ];
   return (
     <StepRow
       item={item}
@@ -46,8 +49,8 @@ export function WorkflowStep({ session, turn, item }: WorkflowStepProps) {
         item.open.value = !isOpen;
       }}
     >
-      {cells.length === 0 && item.result.value?.isError ? (
-        <pre class="output">{item.result.value.output}</pre>
+      {isRefused ? (
+        <pre class="output">{item.result.value?.output}</pre>
       ) : (
         <Stages session={session} cells={view.cells} isRunning={isRunning} />
       )}

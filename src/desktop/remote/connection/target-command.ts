@@ -1,0 +1,64 @@
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { parseRemoteTarget, type RemoteTarget } from "../../../shared/sessions/remote-target.ts";
+import type { RemoteCommand } from "./client-process.ts";
+
+/** No question is asked where nobody can answer, and nothing of this machine is lent to the host. */
+const SSH_OPTIONS = [
+  "BatchMode=yes",
+  "StrictHostKeyChecking=yes",
+  "ConnectTimeout=15",
+  "ServerAliveInterval=15",
+  "ServerAliveCountMax=3",
+  "ForwardAgent=no",
+  "ClearAllForwardings=yes",
+  "SendEnv=-*",
+  "ControlMaster=no",
+  "ControlPath=none",
+  "ForwardX11=no",
+  "PermitLocalCommand=no",
+];
+
+/** The program of this machine that runs `argv` on the target, of which no field can pass for an option. */
+export function buildRemoteCommand(wanted: RemoteTarget, argv: readonly string[]): RemoteCommand {
+  const target = parseRemoteTarget(wanted);
+  const script = argv.map(quotePosix).join(" ");
+  switch (target.kind) {
+    case "ssh":
+      return { command: "ssh", args: [...sshArguments(target), script] };
+    case "wsl":
+      return {
+        command: "wsl.exe",
+        args: ["--distribution", target.distribution, "--exec", "sh", "-c", script],
+      };
+    case "docker":
+      return {
+        command: "docker",
+        args: [...dockerContext(target), "exec", "-i", target.container, "sh", "-c", script],
+      };
+  }
+}
+
+/** As one word of a shell's command line, whatever it holds. */
+export function quotePosix(value: string): string {
+  if (value.includes("\0")) throw new Error("Remote argument contains a null byte");
+  return `'${value.replaceAll("'", "'\\''")}'`;
+}
+
+export function dockerContext({ context }: Extract<RemoteTarget, { kind: "docker" }>): string[] {
+  return context === undefined ? [] : ["--context", context];
+}
+
+function sshArguments({ host, user, port, identityFile }: Extract<RemoteTarget, { kind: "ssh" }>): string[] {
+  return [
+    "-T",
+    ...SSH_OPTIONS.flatMap((option) => ["-o", option]),
+    ...(port === undefined ? [] : ["-p", String(port)]),
+    ...(user === undefined ? [] : ["-l", user]),
+    ...(identityFile === undefined ? [] : ["-i", keyFile(identityFile)]),
+    "--",
+    host,
+  ];
+}
+
+const keyFile = (path: string) => (path.startsWith("~/") ? join(homedir(), path.slice(2)) : path);

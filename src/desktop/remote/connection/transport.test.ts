@@ -1,0 +1,103 @@
+import { EventEmitter } from "node:events";
+import { PassThrough } from "node:stream";
+import { beforeEach, expect, test, vi } from "vitest";
+import { REMOTE_MAX_FRAME_BYTES } from "../../../shared/sessions/remote-target.ts";
+import type { ClientProcess } from "./client-process.ts";
+import { createRemoteTransport, type RemoteTransport } from "./transport.ts";
+
+class FakeClient extends EventEmitter {
+  readonly [stream: string]: unknown;
+  readonly stdin = new PassThrough();
+  readonly stdout = new PassThrough();
+  readonly stderr = new PassThrough();
+  readonly exitCode = null;
+  readonly signalCode = null;
+  readonly kill = vi.fn();
+
+  get sent(): { id: string; method: string; params?: { id?: string } }[] {
+    const text = String(this.stdin.read() ?? "");
+    return text.split("\n").flatMap((line) => (line ? JSON.parse(line) : []));
+  }
+
+  async says(...lines: (string | object)[]): Promise<void> {
+    const texts = lines.map((line) => (typeof line === "string" ? line : JSON.stringify(line)));
+    this.stdout.write(`${texts.join("\n")}\n`);
+    await new Promise(setImmediate);
+  }
+}
+
+let client: FakeClient;
+let transport: RemoteTransport;
+beforeEach(() => {
+  client = new FakeClient();
+  transport = createRemoteTransport(client as unknown as ClientProcess, 50);
+});
+
+test("answers find their requests, in any order and in any pieces", async () => {
+  const [one, other] = [transport.request("one"), transport.request("other", { a: "é" })];
+  const [first, second] = client.sent;
+  const lines = Buffer.from(
+    `${JSON.stringify({ id: second?.id, ok: true, result: "ã" })}\n\n${JSON.stringify({ id: first?.id, ok: false, error: "no" })}\n`,
+  );
+  for (const byte of lines) client.stdout.write(Buffer.from([byte]));
+  expect(await other).toBe("ã");
+  await expect(one).rejects.toMatchObject({ name: "RemoteRpcError", message: "no" });
+});
+
+test("what is given up is cancelled there, and its late answer hurts nobody", async () => {
+  const controller = new AbortController();
+  const [slow, unwanted] = [transport.request("slow"), transport.request("unwanted", {}, controller.signal)];
+  const requests = client.sent;
+  controller.abort();
+  await expect(unwanted).rejects.toMatchObject({ name: "AbortError", message: "Remote operation cancelled" });
+  await expect(slow).rejects.toThrow("Remote request timed out: slow");
+  const cancelled = client.sent.map(({ method, params }) => [method, params?.id]);
+  expect(cancelled).toEqual([requests[1]?.id, requests[0]?.id].map((id) => ["$/cancel", id]));
+  await client.says({ id: requests[0]?.id, ok: true });
+  const next = transport.request("next");
+  await client.says({ id: client.sent[0]?.id, ok: true, result: 1 });
+  expect(await next).toBe(1);
+});
+
+test("work that may rightly take long gets its time", async () => {
+  const long = transport.request("workspace/request", { method: "app/git/commit" });
+  await new Promise((done) => setTimeout(done, 80));
+  await client.says({ id: client.sent[0]?.id, ok: true, result: "done" });
+  expect(await long).toBe("done");
+});
+
+test("every listener hears an event, whatever the others make of it", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const heard = vi.fn();
+  transport.subscribe(() => {
+    throw new Error("mine");
+  });
+  transport.subscribe(heard);
+  await client.says({ id: "x", event: { type: "sessions" } });
+  expect(heard).toHaveBeenCalledWith({ type: "sessions" });
+});
+
+test.each<[string, string | object]>([
+  ["Invalid JSON from remote runtime", "{"],
+  ["Invalid remote runtime frame", "null"],
+  ["Invalid remote runtime response", "[]"],
+  ["Invalid remote runtime response", { id: "x" }],
+  ["Invalid remote runtime event", { event: { type: "agent", key: "k", event: { type: "done" } } }],
+  ["Remote response exceeded the frame limit", "x".repeat(REMOTE_MAX_FRAME_BYTES + 1)],
+])("%s ends the connection", async (reason, line) => {
+  const waiting = transport.request("waiting");
+  waiting.catch(() => undefined);
+  await client.says(line);
+  await expect(waiting).rejects.toThrow(reason);
+  await transport.closed;
+  await expect(transport.request("later")).rejects.toThrow(reason);
+});
+
+test("a client that ends tells why", async () => {
+  client.stderr.write("Host key verification failed.\n");
+  await new Promise(setImmediate);
+  client.emit("close", 255);
+  await expect(transport.request("later")).rejects.toThrow(
+    "Remote connection closed (255): Host key verification failed.",
+  );
+});

@@ -1,0 +1,191 @@
+import { randomUUID } from "node:crypto";
+import {
+  CANCEL_METHOD,
+  type RemoteRequestFrame,
+  type RemoteRuntimeEvent,
+  readRuntimeEvent,
+} from "../../../host/remote/protocol/frames.ts";
+import { LineReader } from "../../../host/remote/protocol/line-reader.ts";
+import { REMOTE_MAX_FRAME_BYTES } from "../../../shared/sessions/remote-target.ts";
+import { asRecord } from "../../../shared/text/json-values.ts";
+import { type ClientProcess, remoteCancelled, stopProcess } from "./client-process.ts";
+
+/** The host answered, and refused. Every other failure of a request leaves open what has become of it. */
+export class RemoteRpcError extends Error {
+  override name = "RemoteRpcError";
+}
+
+export interface RemoteTransport {
+  /** Settles when the connection has ended, for whatever reason; never rejects. */
+  readonly closed: Promise<void>;
+  close(): void;
+  subscribe(listener: (event: RemoteRuntimeEvent) => void): () => void;
+  request(method: string, params?: unknown, signal?: AbortSignal): Promise<unknown>;
+}
+
+interface PendingRequest {
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+}
+
+const REQUEST_TIMEOUT_MS = 60_000;
+const KEPT_ERROR_CHARACTERS = 4096;
+
+/** What may rightly take longer than other requests: work that is done must not be told as failed. */
+const LONGER_TIMEOUTS_MS: Record<string, number> = {
+  "agent/start": 300_000,
+  "agent/compact": 660_000,
+  "remote/provision": 600_000,
+  "app/git/commit": 660_000,
+  "app/git/push": 300_000,
+};
+
+/** Talks with a remote host over the streams of a client, which it owns from now on. */
+export function createRemoteTransport(
+  child: ClientProcess,
+  requestTimeoutMs = REQUEST_TIMEOUT_MS,
+): RemoteTransport {
+  const pending = new Map<string, PendingRequest>();
+  const listeners = new Set<(event: RemoteRuntimeEvent) => void>();
+  const lines = new LineReader();
+  let settleClosed = () => {};
+  const closed = new Promise<void>((settle) => {
+    settleClosed = settle;
+  });
+  let errors = "";
+  let ended: Error | undefined;
+
+  const close = (error: Error) => {
+    if (ended) return;
+    ended = error;
+    for (const { reject } of pending.values()) reject(error);
+    listeners.clear();
+    stopProcess(child);
+    settleClosed();
+  };
+
+  const send = (frame: RemoteRequestFrame) => {
+    const line = `${JSON.stringify(frame)}\n`;
+    if (Buffer.byteLength(line) > REMOTE_MAX_FRAME_BYTES) {
+      throw new Error("Remote request exceeded the frame limit");
+    }
+    child.stdin.write(line);
+  };
+  const giveUp = (id: string) => {
+    if (!ended) send({ id: randomUUID(), method: CANCEL_METHOD, params: { id } });
+  };
+
+  const receive = (line: Buffer) => {
+    if (line.length === 0) return;
+    const value = parseFrame(line);
+    const frame = asRecord(value);
+    if (frame?.event !== undefined) {
+      const event = readRuntimeEvent(frame.event);
+      if (!event) throw new Error("Invalid remote runtime event");
+      for (const listener of [...listeners]) deliver(event, listener);
+      return;
+    }
+    if (typeof frame?.id !== "string" || typeof frame.ok !== "boolean") {
+      throw new Error("Invalid remote runtime response");
+    }
+    // One that nobody waits for any more has ended in time or was given up.
+    const request = pending.get(frame.id);
+    if (frame.ok) request?.resolve(frame.result);
+    else {
+      const { error } = frame;
+      request?.reject(new RemoteRpcError(typeof error === "string" ? error : "Remote request failed"));
+    }
+  };
+
+  child.stdout.on("data", (chunk: Buffer) => {
+    if (ended) return;
+    try {
+      for (const line of lines.read(chunk)) {
+        receive(line);
+        // A listener may have closed it.
+        if (ended) return;
+      }
+    } catch (error) {
+      const isTooLong = error instanceof RangeError;
+      close(isTooLong ? new Error("Remote response exceeded the frame limit") : (error as Error));
+    }
+  });
+  child.stderr.setEncoding("utf8").on("data", (text: string) => {
+    errors = (errors + text).slice(-KEPT_ERROR_CHARACTERS);
+  });
+  child.on("error", close);
+  child.stdin.on("error", close);
+  child.on("close", (code) => {
+    const reason = errors.trim();
+    close(new Error(`Remote connection closed (${code ?? "disconnected"})${reason && `: ${reason}`}`));
+  });
+
+  return {
+    closed,
+    close: () => close(new Error("Remote connection closed")),
+    subscribe(listener) {
+      if (!ended) listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    request(method, params, signal) {
+      if (ended) return Promise.reject(ended);
+      if (signal?.aborted) return Promise.reject(remoteCancelled());
+      const id = randomUUID();
+      return new Promise((resolve, reject) => {
+        const end = (settle: () => void) => {
+          if (!pending.delete(id)) return;
+          clearTimeout(timer);
+          signal?.removeEventListener("abort", cancel);
+          settle();
+        };
+        const cancel = () => {
+          end(() => reject(remoteCancelled()));
+          giveUp(id);
+        };
+        const timer = setTimeout(
+          () => {
+            end(() => reject(new Error(`Remote request timed out: ${method}`)));
+            giveUp(id);
+          },
+          Math.max(requestTimeoutMs, longerTimeout(method, params)),
+        ).unref();
+        signal?.addEventListener("abort", cancel, { once: true });
+        pending.set(id, {
+          resolve: (result) => end(() => resolve(result)),
+          reject: (error) => end(() => reject(error)),
+        });
+        try {
+          send({ id, method, ...(params !== undefined && { params }) });
+        } catch (error) {
+          end(() => reject(error));
+        }
+      });
+    },
+  };
+}
+
+/** A folder's requests travel inside one common method. */
+function longerTimeout(method: string, params: unknown): number {
+  const carriedOut = method === "workspace/request" ? asRecord(params)?.method : method;
+  return LONGER_TIMEOUTS_MS[String(carriedOut)] ?? 0;
+}
+
+function parseFrame(line: Buffer): object {
+  let value: unknown;
+  try {
+    value = JSON.parse(line.toString("utf8"));
+  } catch {
+    throw new Error("Invalid JSON from remote runtime");
+  }
+  if (typeof value !== "object" || value === null) throw new Error("Invalid remote runtime frame");
+  return value;
+}
+
+/** What one listener makes of an event is none of the others' business. */
+function deliver(event: RemoteRuntimeEvent, listener: (event: RemoteRuntimeEvent) => void): void {
+  try {
+    listener(event);
+  } catch (error) {
+    console.error("[remote] an event was not taken:", error);
+  }
+}

@@ -1,0 +1,61 @@
+import { createHash } from "node:crypto";
+import type { AgentEvent, SessionTimeline, SubagentDetails } from "../../../shared/protocol/agent-events.ts";
+import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
+
+/** What a remote session is called on this desktop: always the same, and never as one of another workspace. */
+export const remoteSessionId = (workspaceId: string, innerId: string) =>
+  `remote-${workspaceId}-${createHash("sha256").update(innerId).digest("hex")}`;
+
+export const isSessionOf = (workspaceId: string, sessionId: string) =>
+  sessionId.startsWith(`remote-${workspaceId}-`);
+
+export type SessionNames = ReturnType<typeof sessionNames>;
+
+/** Puts the desktop's names of sessions in place of the host's. */
+export function sessionNames(workspaceId: string) {
+  // Each word of an answer asks for one.
+  const known = new Map<string, string>();
+  const name = (innerId: string) => {
+    const id = known.get(innerId) ?? remoteSessionId(workspaceId, innerId);
+    known.set(innerId, id);
+    return id;
+  };
+  const run = (there: SubagentRun): SubagentRun => ({
+    ...there,
+    parentSessionId: name(there.parentSessionId),
+    ...(there.childSessionId !== undefined && { childSessionId: name(there.childSessionId) }),
+  });
+  const card = <Card extends { sessionID: string }>(there: Card): Card => ({
+    ...there,
+    sessionID: name(there.sessionID),
+  });
+  const cards = ({ questions, permissions }: Pick<SessionTimeline, "questions" | "permissions">) => ({
+    ...(questions && { questions: questions.map(card) }),
+    ...(permissions && { permissions: permissions.map(card) }),
+  });
+  return {
+    id: name,
+    event(there: AgentEvent): AgentEvent {
+      switch (there.type) {
+        case "subagent-run":
+          return { ...there, run: run(there.run) };
+        case "question-asked":
+          return { ...there, request: card(there.request) };
+        case "permission-asked":
+          return { ...there, request: card(there.request) };
+        default:
+          return there;
+      }
+    },
+    timeline: (there: SessionTimeline): SessionTimeline => ({
+      ...there,
+      ...(there.runs && { runs: there.runs.map(run) }),
+      ...cards(there),
+    }),
+    details: (there: SubagentDetails): SubagentDetails => ({
+      ...there,
+      run: run(there.run),
+      ...cards(there),
+    }),
+  };
+}

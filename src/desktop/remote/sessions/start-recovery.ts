@@ -1,0 +1,64 @@
+import { setTimeout as pause } from "node:timers/promises";
+import type { AgentStartResult } from "../../../host/harness/agent-harness.ts";
+import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import type { RemoteConnection } from "../connection/connect.ts";
+
+const RECEIPT_DELAYS_MS = [0, 100, 250, 500, 1000, 2000, 4000, 8000];
+/** A host that was just lost is often back soon. To give up at once would have the person send a second time. */
+const RECONNECT_DELAYS_MS = [0, 1000, 2000, 4000, 8000];
+
+interface LostStart {
+  draftId: string;
+  turnId: string;
+  signal: AbortSignal;
+  reconnect(): Promise<RemoteConnection>;
+}
+
+/** What became of a turn whose answer was lost with the connection: undefined when the host did not take it. */
+export async function recoverStart(start: LostStart): Promise<AgentStartResult | undefined> {
+  const { draftId, turnId, signal } = start;
+  const connection = await connectAgain(start);
+  if (!connection) return undefined;
+  const sessions = await connection.request("agent/sessions", undefined, signal).catch(() => []);
+  let receipt = (asArray(sessions) ?? [])
+    .map(asRecord)
+    .find((session) => session?.draftId === draftId && session.turnId === turnId);
+  for (const delay of RECEIPT_DELAYS_MS) {
+    if (receipt?.failed === true || isTaken(receipt)) break;
+    await pauseUnlessCancelled(delay, signal);
+    try {
+      receipt = asRecord(await connection.request("agent/startReceipt", { draftId, turnId }, signal));
+    } catch (error) {
+      if (signal.aborted) throw error;
+      break;
+    }
+  }
+  const sessionId = asString(receipt?.sessionId);
+  return sessionId && receipt?.failed !== true && isTaken(receipt) ? { sessionId } : undefined;
+}
+
+async function connectAgain({ signal, reconnect }: LostStart): Promise<RemoteConnection | undefined> {
+  for (const delay of RECONNECT_DELAYS_MS) {
+    await pauseUnlessCancelled(delay, signal);
+    try {
+      return await reconnect();
+    } catch (error) {
+      if (signal.aborted) throw error;
+    }
+  }
+  return undefined;
+}
+
+const isTaken = (receipt: JsonRecord | null | undefined) =>
+  receipt?.accepted === true && asString(receipt.sessionId) !== null;
+
+async function pauseUnlessCancelled(ms: number, signal: AbortSignal): Promise<void> {
+  try {
+    // Also without a delay: the workspace is to have let go of a connection that has closed.
+    await pause(ms, undefined, { signal });
+  } catch {
+    throw turnCancelled();
+  }
+}
+
+export const turnCancelled = () => new DOMException("Remote turn cancelled.", "AbortError");

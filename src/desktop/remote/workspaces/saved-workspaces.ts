@@ -1,0 +1,90 @@
+import { createHash } from "node:crypto";
+import { readJsonResult, withJsonFileLock, writeJson } from "../../../host/state/json-file.ts";
+import { t } from "../../../shared/language/ui-language.ts";
+import {
+  parseRemoteRoot,
+  parseRemoteTarget,
+  type RemoteTarget,
+  remoteCwd,
+} from "../../../shared/sessions/remote-target.ts";
+import { asArray, asRecord, type JsonRecord, str } from "../../../shared/text/json-values.ts";
+import type { RemoteDeployment } from "../installation/deploy.ts";
+
+/** A remote folder as it outlives the application. */
+export interface SavedRemoteWorkspace {
+  id: string;
+  /** Stands for what was attached, whatever that turned out to be. */
+  key: string;
+  target: RemoteTarget;
+  root: string;
+  serverId?: string;
+  /** What the host ran when it was reached last. */
+  deployment?: RemoteDeployment;
+}
+
+/** The same for the same target and folder. */
+export const attachmentKey = (target: RemoteTarget, root: string) =>
+  createHash("sha256").update(JSON.stringify({ target, root })).digest("hex").slice(0, 32);
+
+/** Those that can be used; the others stay in the file. */
+export function readSavedWorkspaces(file: string): SavedRemoteWorkspace[] {
+  return readList(file)?.flatMap((entry) => parseWorkspace(asRecord(entry)) ?? []) ?? [];
+}
+
+/** Replaces those that are ours. What other windows of the application have attached stays. */
+export function writeSavedWorkspaces(
+  file: string,
+  workspaces: readonly SavedRemoteWorkspace[],
+  isOurs: (id: string) => boolean,
+): void {
+  const isWritten = withJsonFileLock(file, () => {
+    const read = readJsonResult(file);
+    if (read.status === "corrupt") return false;
+    const stored = read.status === "ok" ? (asArray(read.value) ?? []) : [];
+    const peers = stored.filter((entry) => {
+      const id = asRecord(entry)?.id;
+      return typeof id === "string" && !isOurs(id);
+    });
+    return writeJson(file, [...peers, ...workspaces], read.status === "ok" ? read.version : null);
+  });
+  if (isWritten) return;
+  throw new Error(t("Não foi possível salvar as conexões remotas.", "Could not save remote connections."));
+}
+
+/** Whether the list can be read as a whole and does not hold the workspace. */
+export function isMissingFrom(file: string, id: string): boolean {
+  const ids = readList(file)?.map((entry) => asRecord(entry)?.id);
+  return ids?.every((other) => typeof other === "string" && other !== id) === true;
+}
+
+function readList(file: string): unknown[] | null {
+  const read = readJsonResult(file);
+  return read.status === "ok" ? asArray(read.value) : null;
+}
+
+function parseWorkspace(entry: JsonRecord | null): SavedRemoteWorkspace | undefined {
+  const id = str(entry?.id);
+  try {
+    remoteCwd(id);
+    const target = parseRemoteTarget(entry?.target);
+    const root = parseRemoteRoot(entry?.root);
+    const key = str(entry?.key);
+    const serverId = str(entry?.serverId);
+    const deployment = parseDeployment(asRecord(entry?.deployment));
+    return {
+      ...{ id, target, root },
+      key: /^[0-9a-f]{32}$/.test(key) ? key : attachmentKey(target, root),
+      ...(serverId !== "" && serverId.length <= 256 && { serverId }),
+      ...(deployment && { deployment }),
+    };
+  } catch {
+    return undefined;
+  }
+}
+
+function parseDeployment(value: JsonRecord | null): RemoteDeployment | undefined {
+  const { directory, store, node, runtimeHash } = value ?? {};
+  const arePaths = [directory, store, node].every((path) => /^\/[^\u0000-\u001f\u007f]*$/.test(str(path)));
+  if (!arePaths || !/^[0-9a-f]{64}$/.test(str(runtimeHash))) return undefined;
+  return { directory: str(directory), store: str(store), node: str(node), runtimeHash: str(runtimeHash) };
+}

@@ -1,0 +1,362 @@
+import { randomUUID } from "node:crypto";
+import { join } from "node:path";
+import { storeRoot } from "../../../host/state/state-directory.ts";
+import { t } from "../../../shared/language/ui-language.ts";
+import {
+  type RemoteToolSelection,
+  type RemoteWorkspace,
+  targetLabel,
+} from "../../../shared/remote/remote-workspace.ts";
+import { parseRemoteRoot, parseRemoteTarget, remoteCwd } from "../../../shared/sessions/remote-target.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import type { ConnectedWorkspace, RemoteConnection } from "../connection/connect.ts";
+import { prepareRemoteTools } from "../tools/provisioning.ts";
+import { unlessAborted } from "../unless-aborted.ts";
+import {
+  attachmentKey,
+  isMissingFrom,
+  readSavedWorkspaces,
+  type SavedRemoteWorkspace,
+  writeSavedWorkspaces,
+} from "./saved-workspaces.ts";
+
+export interface RemoteWorkspacesOptions {
+  connect(
+    workspace: ConnectedWorkspace,
+    options: { signal: AbortSignal; onProgress(text: string): void },
+  ): Promise<RemoteConnection>;
+  file?: string;
+  reconnectDelays?: readonly number[];
+  now?: () => number;
+}
+
+export interface RemoteAttachRequest {
+  requestId: string;
+  target: unknown;
+  root: unknown;
+  provisioning?: RemoteToolSelection;
+}
+
+/** One workspace with all that belongs to it in this run. */
+interface Held {
+  workspace: RemoteWorkspace;
+  /** Under which attachments it is known, the first one first. */
+  keys: string[];
+  deployment?: SavedRemoteWorkspace["deployment"];
+  connection?: RemoteConnection | undefined;
+  connectedAt: number;
+  attempt?: Attempt | undefined;
+  retryTimer?: NodeJS.Timeout | undefined;
+  retries: number;
+  /** The person has disconnected it. */
+  isDetached: boolean;
+}
+
+interface Attempt {
+  controller: AbortController;
+  opened: Promise<RemoteConnection>;
+}
+
+const RECONNECT_DELAYS_MS = [500, 1000, 2000, 4000, 8000];
+/** A connection that lasted this long has begun well: the next loss is a new one. */
+const SETTLED_AFTER_MS = 30_000;
+
+/** The remote folders of this desktop, and the one connection that each of them may have. */
+export class RemoteWorkspaces {
+  readonly #connect: RemoteWorkspacesOptions["connect"];
+  readonly #wantedFile: string | undefined;
+  readonly #delays: readonly number[];
+  readonly #now: () => number;
+  readonly #listeners = new Set<(workspace: RemoteWorkspace) => void>();
+  readonly #attaching = new Map<string, AbortController>();
+  readonly #forgotten = new Set<string>();
+  #held: Map<string, Held> | undefined;
+  #isDisposed = false;
+
+  constructor({
+    connect,
+    file,
+    reconnectDelays = RECONNECT_DELAYS_MS,
+    now = Date.now,
+  }: RemoteWorkspacesOptions) {
+    this.#connect = connect;
+    this.#wantedFile = file;
+    this.#delays = reconnectDelays;
+    this.#now = now;
+  }
+
+  list(): RemoteWorkspace[] {
+    return [...this.#all().values()].map(({ workspace }) => ({ ...workspace }));
+  }
+
+  get(id: string): RemoteWorkspace | undefined {
+    const held = this.#all().get(id);
+    return held && { ...held.workspace };
+  }
+
+  /** Whether nobody lists the workspace any more. */
+  isForgotten(id: string): boolean {
+    return !this.#all().has(id) && isMissingFrom(this.#file(), id);
+  }
+
+  subscribeStatus(listener: (workspace: RemoteWorkspace) => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  /** Connects to a folder and brings it what was selected. The same target and folder are the same workspace. */
+  async attach({ requestId, target, root, provisioning }: RemoteAttachRequest): Promise<RemoteWorkspace> {
+    this.#assertAlive();
+    if (requestId === "" || requestId.length > 256 || this.#attaching.has(requestId)) {
+      throw new Error("Invalid or duplicate remote attachment request.");
+    }
+    const { workspace } = this.#hold(target, root);
+    const controller = new AbortController();
+    const { signal } = controller;
+    this.#attaching.set(requestId, controller);
+    try {
+      const connection = await this.connection(workspace.id, signal);
+      if (provisioning) {
+        const payload = await prepareRemoteTools(provisioning);
+        if (signal.aborted) throw cancelled();
+        await connection.request("remote/provision", { payload }, signal);
+      }
+      if (signal.aborted) throw cancelled();
+      return this.get(workspace.id) ?? workspace;
+    } finally {
+      if (this.#attaching.get(requestId) === controller) this.#attaching.delete(requestId);
+    }
+  }
+
+  cancelAttach(requestId: string): void {
+    this.#attaching.get(requestId)?.abort();
+  }
+
+  /** The live connection; made when there is none. Everybody who asks meanwhile shares the attempt. */
+  async connection(id: string, signal?: AbortSignal): Promise<RemoteConnection> {
+    this.#assertAlive();
+    if (signal?.aborted) throw cancelled();
+    const held = this.#all().get(id);
+    if (!held) throw notFound();
+    if (held.connection) return held.connection;
+    // Only whoever began an attempt can end it.
+    if (held.attempt) return unlessAborted(held.attempt.opened, signal, cancelled);
+
+    held.isDetached = false;
+    this.#stopRetrying(held);
+    const controller = new AbortController();
+    const abort = () => controller.abort();
+    signal?.addEventListener("abort", abort, { once: true });
+    const attempt: Attempt = {
+      controller,
+      // Begins when the attempt is known to be the one in progress.
+      opened: Promise.resolve().then(() => this.#open(held, attempt)),
+    };
+    held.attempt = attempt;
+    this.#update(held, { status: "connecting" });
+    try {
+      return await attempt.opened;
+    } finally {
+      signal?.removeEventListener("abort", abort);
+    }
+  }
+
+  disconnect(id: string): void {
+    const held = this.#all().get(id);
+    if (!held) return;
+    const { attempt, connection } = held;
+    held.isDetached = true;
+    this.#stopRetrying(held);
+    held.retries = 0;
+    held.attempt = undefined;
+    held.connection = undefined;
+    attempt?.controller.abort();
+    connection?.close();
+    this.#update(held, { status: "disconnected" });
+  }
+
+  async reconnect(id: string): Promise<RemoteWorkspace | undefined> {
+    this.disconnect(id);
+    await this.connection(id);
+    return this.get(id);
+  }
+
+  /** Its sessions can't go on: the same folder gets another identity when it is attached again. */
+  forget(id: string): void {
+    this.disconnect(id);
+    this.#all().delete(id);
+    this.#forgotten.add(id);
+    this.#save();
+  }
+
+  dispose(): void {
+    if (this.#isDisposed) return;
+    this.#isDisposed = true;
+    for (const controller of this.#attaching.values()) controller.abort();
+    this.#attaching.clear();
+    for (const id of this.#held?.keys() ?? []) this.disconnect(id);
+    this.#listeners.clear();
+  }
+
+  async #open(held: Held, attempt: Attempt): Promise<RemoteConnection> {
+    const { signal } = attempt.controller;
+    const isCurrent = () => held.attempt === attempt && !this.#isDisposed;
+    let connection: RemoteConnection | undefined;
+    try {
+      const { id, target, root, serverId } = held.workspace;
+      connection = await this.#connect(
+        {
+          ...{ id, target, root },
+          ...(serverId !== undefined && { serverId }),
+          ...(held.deployment && { deployment: held.deployment }),
+        },
+        {
+          signal,
+          onProgress: (progress) => {
+            if (isCurrent()) this.#update(held, { status: "connecting", progress });
+          },
+        },
+      );
+      if (signal.aborted || !isCurrent()) throw cancelled();
+      this.#take(held, connection);
+      return connection;
+    } catch (error) {
+      connection?.close();
+      if (isCurrent()) {
+        this.#update(
+          held,
+          signal.aborted ? { status: "disconnected" } : { status: "error", error: errorMessage(error) },
+        );
+      }
+      throw error;
+    } finally {
+      if (held.attempt === attempt) held.attempt = undefined;
+    }
+  }
+
+  /** From now on the workspace is what the host says that it is. */
+  #take(held: Held, connection: RemoteConnection): void {
+    const { target, identity, deployment } = connection;
+    const { serverId, runtimeVersion, root } = identity;
+    const { workspace } = held;
+    if (workspace.serverId !== undefined && workspace.serverId !== serverId) {
+      throw new Error(
+        t(
+          "A identidade do servidor remoto mudou. Anexe o destino novamente após verificar o servidor.",
+          "The remote server identity changed. Attach the target again after verifying the server.",
+        ),
+      );
+    }
+    held.workspace = { ...workspace, target, root, serverId, runtimeVersion, label: labelOf(target, root) };
+    held.deployment = deployment;
+    this.#save();
+    held.connection = connection;
+    held.connectedAt = this.#now();
+    void connection.closed.then(() => this.#lost(held, connection));
+    this.#update(held, { status: "connected" });
+  }
+
+  #lost(held: Held, connection: RemoteConnection): void {
+    if (held.connection !== connection) return;
+    held.connection = undefined;
+    if (this.#now() - held.connectedAt >= SETTLED_AFTER_MS) held.retries = 0;
+    const isGivenUp = this.#delays[held.retries] === undefined;
+    this.#update(held, isGivenUp ? { status: "error", error: keepsBreaking() } : { status: "disconnected" });
+    this.#retryLater(held);
+  }
+
+  #retryLater(held: Held): void {
+    const delay = this.#delays[held.retries];
+    if (this.#isDisposed || held.isDetached || held.retryTimer || delay === undefined) return;
+    held.retries += 1;
+    held.retryTimer = setTimeout(() => {
+      held.retryTimer = undefined;
+      if (this.#isDisposed || held.isDetached) return;
+      // What went wrong stands in the workspace.
+      this.connection(held.workspace.id).catch(() => this.#retryLater(held));
+    }, delay).unref();
+  }
+
+  #stopRetrying(held: Held): void {
+    clearTimeout(held.retryTimer);
+    held.retryTimer = undefined;
+  }
+
+  /** The workspace of this target and folder, a new one if there is none. */
+  #hold(wantedTarget: unknown, wantedRoot: unknown): Held {
+    const [target, root] = [parseRemoteTarget(wantedTarget), parseRemoteRoot(wantedRoot)];
+    const key = attachmentKey(target, root);
+    const all = [...this.#all().values()];
+    const isSame = ({ workspace }: Held) => attachmentKey(workspace.target, workspace.root) === key;
+    const known = all.find(({ keys }) => keys.includes(key)) ?? all.find(isSame);
+    if (known) {
+      if (!known.keys.includes(key)) known.keys.push(key);
+      return known;
+    }
+    const held = heldWorkspace({ id: randomUUID().replaceAll("-", ""), key, target, root });
+    this.#all().set(held.workspace.id, held);
+    this.#save();
+    return held;
+  }
+
+  #save(): void {
+    const all = this.#all();
+    const saved = [...all.values()].map(({ workspace, keys, deployment }): SavedRemoteWorkspace => {
+      const { id, target, root, serverId } = workspace;
+      return {
+        ...{ id, key: keys[0] ?? attachmentKey(target, root), target, root },
+        ...(serverId !== undefined && { serverId }),
+        ...(deployment && { deployment }),
+      };
+    });
+    writeSavedWorkspaces(this.#file(), saved, (id) => all.has(id) || this.#forgotten.has(id));
+  }
+
+  /** What is not given of error and progress holds no more. */
+  #update(held: Held, change: Pick<RemoteWorkspace, "status" | "error" | "progress">): void {
+    const { error: _, progress: __, ...workspace } = held.workspace;
+    held.workspace = { ...workspace, ...change };
+    for (const listener of this.#listeners) {
+      try {
+        listener({ ...held.workspace });
+      } catch (failure) {
+        console.error("[remote] a status was not taken:", failure);
+      }
+    }
+  }
+
+  #all(): Map<string, Held> {
+    this.#held ??= new Map(
+      readSavedWorkspaces(this.#file()).map((saved) => [saved.id, heldWorkspace(saved)] as const),
+    );
+    return this.#held;
+  }
+
+  #file(): string {
+    return this.#wantedFile ?? join(storeRoot(), "remote-workspaces.json");
+  }
+
+  #assertAlive(): void {
+    if (this.#isDisposed) throw new Error("Remote workspace manager is disposed.");
+  }
+}
+
+function heldWorkspace({ id, key, target, root, serverId, deployment }: SavedRemoteWorkspace): Held {
+  return {
+    workspace: {
+      ...{ id, target, root, cwd: remoteCwd(id), label: labelOf(target, root), status: "disconnected" },
+      ...(serverId !== undefined && { serverId }),
+    },
+    ...{ keys: [key], connectedAt: 0, retries: 0, isDetached: false },
+    ...(deployment && { deployment }),
+  };
+}
+
+const labelOf = (target: RemoteWorkspace["target"], root: string) => `${targetLabel(target)} · ${root}`;
+
+const cancelled = () => new DOMException(t("Conexão cancelada.", "Connection cancelled."), "AbortError");
+
+const keepsBreaking = () =>
+  t("A conexão caiu várias vezes seguidas.", "The connection was lost several times in a row.");
+
+const notFound = () => new Error(t("Conexão remota não encontrada.", "Remote connection not found."));

@@ -1,0 +1,12 @@
+// Loaded before the application: its clock is ahead by as many milliseconds as the file in this address says.
+import { readFileSync } from "node:fs";
+
+const file = new URL(import.meta.url).searchParams.get("file");
+const systemTime = Date.now;
+let ahead = 0;
+const read = () => {
+  ahead = Number(readFileSync(file, "utf8"));
+};
+read();
+setInterval(read, 20).unref();
+Date.now = () => systemTime() + ahead;

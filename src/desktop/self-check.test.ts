@@ -1,0 +1,44 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { Bridge } from "../host/bridge/bridge.ts";
+import { selfCheck } from "./self-check.ts";
+
+let folder: string;
+const said: string[] = [];
+const keep = (...words: unknown[]) => void said.push(words.join(" "));
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "check-"));
+  vi.stubEnv("VORQ_STORE_ROOT", folder);
+  vi.stubEnv("VORQ_BROWSER_BIN", join(folder, "none"));
+  vi.spyOn(console, "log").mockImplementation(keep);
+  vi.spyOn(console, "error").mockImplementation(keep);
+  said.length = 0;
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  process.exitCode = undefined;
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test("the host answers without a window", async () => {
+  await selfCheck();
+  expect(said).toEqual([
+    "[self-check] browser: unavailable",
+    expect.stringContaining('[self-check] settings/get: {"settings":{'),
+    '[self-check] sessions/list: {"sessions":[]}',
+    "[self-check] ok",
+  ]);
+  expect(process.exitCode).toBeUndefined();
+});
+
+test("a request that fails ends it at once, and the program with a failure", async () => {
+  const handle = vi.spyOn(Bridge.prototype, "handle").mockRejectedValue(new Error("no settings"));
+  await selfCheck();
+  expect(handle).toHaveBeenCalledTimes(1);
+  expect(said.slice(1)).toEqual(["[self-check] failed: Error: no settings"]);
+  expect(process.exitCode).toBe(1);
+});

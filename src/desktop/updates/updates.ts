@@ -1,0 +1,62 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Subsystem } from "../../host/bridge/subsystem.ts";
+import { brand, brandId } from "../../shared/brand/brand-record.ts";
+import type { Desktop } from "../desktop.ts";
+import { type Installation, installTarget } from "./install-location.ts";
+import { prepareUpdate } from "./installer.ts";
+import { runProgram } from "./mac-programs.ts";
+import { downloadRelease } from "./release-download.ts";
+import { fetchAvailableRelease } from "./release-feed.ts";
+import { Updater } from "./updater.ts";
+
+/** The application keeps itself up to date, where it was installed as a package. */
+export function updates({ shell, tell }: Pick<Desktop, "shell" | "tell">): Subsystem {
+  const { platform, arch } = process;
+  const isSupported = ["darwin", "win32", "linux"].includes(platform) && ["arm64", "x64"].includes(arch);
+  const installation: Installation = {
+    ...{ platform, execPath: process.execPath, appPath: shell.folders.program },
+    appId: brand().brand.desktop.appId,
+    appImage: process.env.APPIMAGE,
+  };
+  const updater = new Updater({
+    check: (signal) =>
+      fetchAvailableRelease({ brand: brand(), currentVersion: shell.version, platform, arch, signal }),
+    async download({ asset }, onProgress, signal) {
+      // What can't be replaced need not be fetched.
+      await installTarget(installation, runProgram);
+      signal.throwIfAborted();
+      const folder = await mkdtemp(join(tmpdir(), `${brandId()}-update-`));
+      const cleanUp = () => rm(folder, { recursive: true, force: true });
+      try {
+        return { path: await downloadRelease(asset, { folder, onProgress, signal }), folder, cleanUp };
+      } catch (error) {
+        await cleanUp();
+        throw error;
+      }
+    },
+    prepare: ({ version }, { path, folder }) =>
+      prepareUpdate(
+        { ...installation, download: path, workFolder: folder, version, pid: process.pid },
+        runProgram,
+      ),
+    quit: () => shell.quit(),
+    onChange: (state) => tell({ kind: "update", state }),
+  });
+  const isEnabled = shell.packaged && isSupported;
+  const stopWatching = isEnabled ? shell.onFocus(() => updater.activated()) : undefined;
+  return {
+    requests: {
+      "app/updates/state": () => updater.state,
+      "app/updates/install": () => updater.install(),
+    },
+    start() {
+      if (isEnabled) updater.start();
+    },
+    dispose() {
+      stopWatching?.();
+      updater.dispose();
+    },
+  };
+}

@@ -1,0 +1,33 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { RunningWorkbench } from "../testing/running-workbench.ts";
+
+let workbench: RunningWorkbench;
+beforeAll(async () => {
+  workbench = await RunningWorkbench.start();
+});
+afterAll(() => workbench?.close());
+
+test("agent and person draw on one board in turn", async () => {
+  const { page } = workbench;
+  const board = page.getByRole("complementary", { name: "Quadro" });
+  await workbench.begin("desenhe Carrinho -> Total");
+  // It opens by itself.
+  await board.getByText("Total", { exact: true }).waitFor();
+
+  await board.getByRole("button", { name: "Escrever uma nota" }).click();
+  // As it comes out of a document, with a character that nobody sees.
+  await page.keyboard.insertText("Falta o \f**frete**.");
+  await board.getByRole("button", { name: "Salvar" }).click();
+  await board.getByText("Falta o frete.").waitFor();
+
+  await page.getByRole("textbox", { name: "Mensagem para o agente" }).click();
+  await workbench.write("desenhe Carrinho -> Frete -> Total");
+  await board.getByText("Frete", { exact: true }).waitFor();
+  expect(await board.getByText("Falta o frete.").count()).toBe(1);
+
+  await workbench.end();
+  await workbench.open();
+  const again = workbench.page.getByRole("complementary", { name: "Quadro" });
+  await again.getByText("Falta o frete.").waitFor();
+  await again.getByText("Frete", { exact: true }).waitFor();
+});

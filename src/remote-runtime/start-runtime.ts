@@ -1,0 +1,57 @@
+import { execFile } from "node:child_process";
+import { realpath } from "node:fs/promises";
+import { promisify } from "node:util";
+import { Connectors } from "../host/connectors/connectors.ts";
+import { setLogSink } from "../host/diagnostics/log.ts";
+import { createHostEngine } from "../host/engine/host-engine.ts";
+import { type HostEnvironment, setHostEnvironment } from "../host/environment/environment.ts";
+import { searchFilesOnDisk } from "../host/files/file-search.ts";
+import { readHarnessProviderRegistryQuietly } from "../host/models/custom-providers.ts";
+import { pluginMcpServers } from "../host/plugins/plugin-servers.ts";
+import { HARNESS_VERSION } from "../host/remote/protocol/versions.ts";
+import { gatewayEndpoint } from "../host/settings/credential-provider.ts";
+import { getSettings } from "../host/settings/host-settings.ts";
+import { setLanguage, t } from "../shared/language/ui-language.ts";
+import { RemoteRuntime, type RemoteRuntimeOptions, workspaceFolder } from "./runtime.ts";
+
+const VERSION_TIMEOUT_MS = 15_000;
+
+/** Makes this process the host of one folder. */
+export async function startRemoteRuntime({
+  ompPath,
+  ...options
+}: RemoteRuntimeOptions & { ompPath: string }): Promise<RemoteRuntime> {
+  const root = await workspaceFolder(await realpath(options.root), undefined);
+  const harness = await realpath(ompPath);
+  const { stdout } = await promisify(execFile)(harness, ["--version"], { timeout: VERSION_TIMEOUT_MS });
+  if (/\b\d+\.\d+\.\d+\b/.exec(stdout)?.[0] !== HARNESS_VERSION) {
+    throw new Error("The remote agent runtime version does not match this desktop build.");
+  }
+  setHostEnvironment(runtimeEnvironment(root, harness));
+  setLogSink(() => {});
+  setLanguage(getSettings().language);
+  const connectors = new Connectors({ pluginServers: pluginMcpServers });
+  return new RemoteRuntime(
+    { ...options, root },
+    { createEngine: (sink) => createHostEngine(sink, { connectors }), assertReady: assertModelAccess },
+  );
+}
+
+/** What the host does otherwise where nobody sits at a screen. */
+export const runtimeEnvironment = (root: string, harness: string): Partial<HostEnvironment> => ({
+  configuredHarnessBin: () => harness,
+  searchFiles: async (query, cwd, limit) =>
+    searchFilesOnDisk(await workspaceFolder(root, cwd), query, limit, root),
+  openExternal: async () => false,
+});
+
+/** Whoever takes nothing along learns it here, and not from an agent without a model. */
+function assertModelAccess(): void {
+  if (gatewayEndpoint().credential || readHarnessProviderRegistryQuietly().providers.length > 0) return;
+  throw new Error(
+    t(
+      "O agente deste host não tem conta, chave nem provedor. Em Ajustes, Hosts remotos, use “Levar ferramentas…”.",
+      "The agent on this host has no account, key or provider. In Settings, Remote hosts, use “Take tools along…”.",
+    ),
+  );
+}
