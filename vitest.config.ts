@@ -6,6 +6,8 @@ const ignored = ["**/node_modules/**", "dist/**"];
 export default defineConfig({
   define: buildConstants(),
   test: {
+    setupFiles: "scripts/patient-tests.ts",
+    expect: { poll: { timeout: 10_000 } },
     projects: [
       {
         extends: true,

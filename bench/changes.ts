@@ -99,7 +99,7 @@ async function documentCost(): Promise<number> {
     const { page, project } = workbench;
     writeFileSync(join(project, "large.pdf"), document);
     await workbench.begin("liste os arquivos");
-    await workbench.read(/arquivos: /);
+    await workbench.read(/arquivos?: /);
     await page.getByRole("button", { name: "Alterações" }).click();
     return await compared(
       DOCUMENT_ROUNDS,

@@ -3,7 +3,7 @@ import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } f
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { captureCheckpoint, dropCheckpoints } from "../src/host/git/checkpoint-capture.ts";
+import { captureCheckpoint, dropCheckpoints } from "../src/host/git/checkpoints/checkpoint-capture.ts";
 import { repoInfo } from "../src/host/git/repository.ts";
 import { type Figure, medianTime } from "./figure.ts";
 

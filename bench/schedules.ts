@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import { TaskScheduler } from "../src/desktop/schedules/task-scheduler.ts";
-import { createScheduledTaskStore } from "../src/desktop/schedules/task-store.ts";
+import { createScheduledTaskStore } from "../src/desktop/schedules/tasks/task-store.ts";
 import type { ScheduledTask } from "../src/shared/schedules/scheduled-tasks.ts";
 import type { Figure } from "./figure.ts";
 

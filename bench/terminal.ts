@@ -3,10 +3,10 @@ import { join } from "node:path";
 import { build } from "esbuild";
 import type { Page } from "playwright-core";
 import { RunningWorkbench } from "../src/desktop/testing/running-workbench.ts";
-import { type Figure, medianTime } from "./figure.ts";
+import type { Figure } from "./figure.ts";
 
 const MEGABYTES = 8;
-const ROUNDS = 3;
+const ROUNDS = 5;
 const KEYS = 41;
 
 export const figures: Figure[] = [
@@ -33,15 +33,30 @@ async function drawnAgainstMemory({ page, project }: RunningWorkbench): Promise<
     "\u001b[32m✓\u001b[0m src/carrinho/total.test.ts > soma os itens e o frete \u001b[2m12 ms\u001b[0m\n";
   const output = line.repeat((MEGABYTES * 1_000_000) / line.length);
   writeFileSync(join(project, "saida.txt"), output);
-  let round = 0;
-  const program = await medianTime(ROUNDS, async () => {
-    await page.keyboard.type(`clear; cat saida.txt; echo fim$((${++round}+100))`);
-    await page.keyboard.press("Enter");
-    await shows(page, `fim${round + 100}`);
-  });
-  const memory = await medianTime(ROUNDS, await feedFromMemory(page, output));
-  return memory / program;
+  const feed = await feedFromMemory(page, output);
+  const ratios: number[] = [];
+  // In turns, so that both meet the same machine. The first round does not count.
+  for (let round = 100; round <= 100 + ROUNDS; round++) {
+    const memory = await timeOf(feed);
+    await page.locator(".screen-place textarea").focus();
+    const program = await timeOf(async () => {
+      await page.keyboard.type(`clear; cat saida.txt; echo fim$((${round}+100))`);
+      await page.keyboard.press("Enter");
+      await shows(page, `fim${round + 100}`);
+    });
+    ratios.push(memory / program);
+  }
+  return median(ratios.slice(1));
 }
+
+async function timeOf(run: () => Promise<unknown>): Promise<number> {
+  const begun = performance.now();
+  await run();
+  return performance.now() - begun;
+}
+
+const median = (values: number[]) =>
+  values.sort((one, other) => one - other)[Math.floor(values.length / 2)] ?? Number.NaN;
 
 async function feedFromMemory(page: Page, output: string): Promise<() => Promise<unknown>> {
   const { outputFiles } = await build({
@@ -72,7 +87,7 @@ async function feedFromMemory(page: Page, output: string): Promise<() => Promise
 
 /** From a key press to the frame that shows its echo, while a terminal out of sight prints for ever. */
 async function keyBesidePrinter({ page }: RunningWorkbench): Promise<number> {
-  await page.keyboard.type("while :; do ls -la /usr/bin; done");
+  await page.keyboard.type("yes src/carrinho/total.test.ts soma os itens e o frete");
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Novo terminal" }).click();
   await shows(page, /^\$\s*$/);
@@ -82,7 +97,7 @@ async function keyBesidePrinter({ page }: RunningWorkbench): Promise<number> {
     await page.waitForTimeout(60);
   }
   const times = await page.evaluate<number[]>("echoes");
-  return times.sort((one, other) => one - other)[Math.floor(times.length / 2)] ?? Number.NaN;
+  return median(times);
 }
 
 const WATCH_ECHOES = `{

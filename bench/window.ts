@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -18,12 +18,15 @@ const STARTS = 5;
 const TURNS = 500;
 const DELTAS_A_SECOND = 200;
 const WATCHED_SECONDS = 5;
+const IDLE_SECONDS = 20;
+/** What a start leaves to be done has been done. */
+const SETTLED_MS = 8000;
 
 export const figures: Figure[] = [
   {
     // From `npm start` with nothing to build to a page one can write in, against the browser alone.
     name: "window.start",
-    goal: "<=2.5",
+    goal: "<=2",
     async measure() {
       const folder = mkdtempSync(join(tmpdir(), "window-"));
       const site = createServer((_, response) =>
@@ -31,21 +34,7 @@ export const figures: Figure[] = [
       ).listen(0, "127.0.0.1");
       await once(site, "listening");
       const { port } = site.address() as AddressInfo;
-      const ours = () =>
-        timeTo(join(folder, "ours"), "textarea", () =>
-          spawn("npm", ["start"], {
-            env: {
-              ...process.env,
-              HOME: folder,
-              VORQ_STORE_ROOT: join(folder, "store"),
-              VORQ_USER_DATA: join(folder, "ours"),
-              VORQ_HEADLESS: "1",
-              VORQ_TESTING: "1",
-            },
-            stdio: "ignore",
-            detached: true,
-          }),
-        );
+      const ours = () => timeToWrite(folder);
       const alone = () =>
         timeTo(join(folder, "alone"), "input", () =>
           spawn(
@@ -72,6 +61,42 @@ export const figures: Figure[] = [
     },
   },
   {
+    // The first start ever, against the one after it.
+    name: "window.first-start",
+    goal: "<=1.5",
+    async measure() {
+      const ratios: number[] = [];
+      for (let round = 0; round < STARTS; round++) {
+        const folder = mkdtempSync(join(tmpdir(), "window-"));
+        ratios.push((await timeToWrite(folder)) / (await timeToWrite(folder)));
+        rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+      }
+      return median(ratios);
+    },
+  },
+  {
+    // Percent of a core, of all its processes, with nothing running and another window in front.
+    name: "window.idle-cpu",
+    goal: "<=0.8",
+    async measure() {
+      const folder = mkdtempSync(join(tmpdir(), "window-"));
+      const program = startWorkbench(folder);
+      const { page, close } = await driveWorkbench(join(folder, "ours"));
+      await page.locator("textarea").waitFor();
+      const browser = await page.context().browser()?.newBrowserCDPSession();
+      await browser?.send("Target.createTarget", { url: "about:blank", newWindow: true });
+      // Whoever drives a page makes it believe that it is in front.
+      await close();
+      await pause(SETTLED_MS);
+      const before = processorTime(program.pid as number);
+      await pause(IDLE_SECONDS * 1000);
+      const used = processorTime(program.pid as number) - before;
+      await endGroup(-(program.pid as number));
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+      return (100 * used) / IDLE_SECONDS;
+    },
+  },
+  {
     // While an answer grows in a session of 5,000 items.
     name: "window.frames",
     goal: ">=55",
@@ -94,7 +119,7 @@ export const figures: Figure[] = [
         const began = performance.now();
         await workbench.write("liste os arquivos");
         await workbench.timeline
-          .getByText(/arquivos: /)
+          .getByText(/arquivos?: /)
           .nth(answers++)
           .waitFor();
         return performance.now() - began;
@@ -110,7 +135,7 @@ export const figures: Figure[] = [
           .getByRole("button", { name: "liste os arquivos" })
           .click();
         await workbench.timeline
-          .getByText(/arquivos: /)
+          .getByText(/arquivos?: /)
           .nth(answers - 1)
           .waitFor();
         ratios.push((await answer()) / (await answer()));
@@ -155,7 +180,7 @@ const growing = () => {
 async function watchGrowing(): Promise<{ frames: number; slowestKey: number }> {
   const workbench = await RunningWorkbench.start();
   await workbench.begin("liste os arquivos");
-  await workbench.read(/arquivos: /);
+  await workbench.read(/arquivos?: /);
   await workbench.end();
   lengthen(workbench.store);
   await workbench.open();
@@ -262,6 +287,48 @@ export function gather<T>(apply: (arrived: readonly T[]) => void) {
 \`\`\`
 
 `;
+
+/** All that it keeps is in `folder`. */
+const startWorkbench = (folder: string) =>
+  spawn("npm", ["start"], {
+    env: {
+      ...process.env,
+      HOME: folder,
+      VORQ_STORE_ROOT: join(folder, "store"),
+      VORQ_USER_DATA: join(folder, "ours"),
+      VORQ_HEADLESS: "1",
+      VORQ_TESTING: "1",
+    },
+    stdio: "ignore",
+    detached: true,
+  });
+
+const timeToWrite = (folder: string) =>
+  timeTo(join(folder, "ours"), "textarea", () => startWorkbench(folder));
+
+const TICKS_A_SECOND = 100;
+
+/** Seconds that a process and all that it started have used so far. */
+function processorTime(program: number): number {
+  const processes = readdirSync("/proc")
+    .filter((name) => /^\d+$/.test(name))
+    .flatMap((id) => {
+      try {
+        // The program's name comes first and may hold anything.
+        const fields = readFileSync(`/proc/${id}/stat`, "utf8").split(") ").at(-1)?.split(" ") ?? [];
+        return [
+          { id: Number(id), parent: Number(fields[1]), ticks: Number(fields[11]) + Number(fields[12]) },
+        ];
+      } catch {
+        return [];
+      }
+    });
+  const ticksBelow = (id: number): number =>
+    processes
+      .filter(({ parent }) => parent === id)
+      .reduce((sum, child) => sum + child.ticks + ticksBelow(child.id), 0);
+  return ticksBelow(program) / TICKS_A_SECOND;
+}
 
 /** Milliseconds until the page is painted, with an element that one can write in. */
 async function timeTo(userData: string, element: string, start: () => ChildProcess): Promise<number> {

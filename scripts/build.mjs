@@ -7,10 +7,11 @@ import {
   existsSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { buildConstants } from "./brand.mjs";
 import { buildDocumentViewer } from "./document-viewer.mjs";
@@ -28,9 +29,10 @@ const SOURCES = [
   "package-lock.json",
 ];
 
-/** @type {{from: string, to: string, surrounding: "node" | "page", executable?: boolean, format?: "esm" | "cjs", travels?: boolean}[]} */
+/** @type {{from: string, to: string, surrounding: "node" | "page", executable?: boolean, format?: "esm" | "cjs", travels?: boolean, inParts?: boolean}[]} */
 const PROGRAMS = [
-  { from: "src/desktop/main.ts", to: "dist/desktop/main.js", surrounding: "node" },
+  // What it imports late stands in files of its own.
+  { from: "src/desktop/main.ts", to: "dist/desktop/main.js", surrounding: "node", inParts: true },
   // Goes to other machines as it is: one file, the same each time, and as small as it can be. As a classic module it
   // loads no part of the interpreter before that is used.
   {
@@ -82,12 +84,15 @@ export async function build({ force = false } = {}) {
   return true;
 }
 
-async function bundle(esbuild, { from, to, surrounding, executable, format, travels }) {
+async function bundle(esbuild, { from, to, surrounding, executable, format, travels, inParts }) {
   const forNode = surrounding === "node";
+  if (inParts) rmSync(join(root, dirname(to), "parts"), { recursive: true, force: true });
   await esbuild.build({
     absWorkingDir: root,
     entryPoints: [from],
-    outfile: to,
+    ...(inParts
+      ? { outdir: dirname(to), splitting: true, chunkNames: "parts/[name]-[hash]" }
+      : { outfile: to }),
     bundle: true,
     logLevel: "warning",
     define: buildConstants(),

@@ -31,7 +31,7 @@ export async function buildDocumentViewer(esbuild) {
       splitting: true,
       chunkNames: "assets/[name]-[hash]",
     }),
-    esbuild.build({ ...options, entryPoints: ["src/document-viewer/xlsx-worker.ts"] }),
+    esbuild.build({ ...options, entryPoints: ["src/document-viewer/tables/xlsx-worker.ts"] }),
   ]);
   writeDocument(metafile.outputs);
 }

@@ -119,7 +119,8 @@ function installPackages() {
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === digest) return;
   console.error("Installing packages…");
   const npm = process.platform === "win32" ? "npm.cmd" : "npm";
-  execFileSync(npm, ["ci"], {
+  // Warnings of packages about each other are nothing that a newcomer could act on.
+  execFileSync(npm, ["ci", "--loglevel=error"], {
     cwd: root,
     stdio: ["ignore", "ignore", "inherit"],
     shell: process.platform === "win32",

@@ -55,6 +55,21 @@ test("the workbench opens, answers its page, and leaves in order", async () => {
   await expect(page?.request(REQUEST_CHANNEL, request)).rejects.toThrow("Nothing handles");
 });
 
+test("a model of the person's own is enough for the menus, without an account", async () => {
+  writeFileSync(join(root, "settings.json"), '{"language":"en","model":"user-atlas-1/atlas"}');
+  const shell = createFakeShell({ folders: { userData: root, program: root, resources: root } });
+  await startDesktop({ shell, bridgeScript: "" });
+  const [file] = shell.applicationMenu;
+  expect(file).toMatchObject({
+    items: expect.arrayContaining([
+      expect.objectContaining({ label: "Open folder", enabled: true }),
+      expect.objectContaining({ label: "Log out", enabled: false }),
+    ]),
+  });
+  shell.requestQuit();
+  await vi.waitFor(() => expect(shell.exitCode).toBe(0));
+});
+
 test("a start that fails leaves nothing running", async () => {
   const shell = createFakeShell({ folders: { userData: root, program: root, resources: root } });
   vi.spyOn(shell, "openWindow").mockImplementation(() => {

@@ -11,6 +11,7 @@ import { assertRegistryReadable } from "../host/sessions/registry-store.ts";
 import { bindDesktopAuth, currentDesktopCredential } from "../host/settings/desktop-credentials.ts";
 import { getDesktopSettings, publicDesktopSettings } from "../host/settings/desktop-settings.ts";
 import { setLanguage } from "../shared/language/ui-language.ts";
+import { isCustomModel } from "../shared/models/harness-provider.ts";
 import type { DesktopBootstrap } from "../shared/protocol/ipc-protocol.ts";
 import type { ShellEvent } from "../shared/protocol/shell-protocol.ts";
 import { errorMessage } from "../shared/text/error-message.ts";
@@ -22,6 +23,7 @@ import { createIpcRouter, type IpcRouter } from "./ipc/ipc-router.ts";
 import { applicationMenu } from "./menus/application-menu.ts";
 import { removeRetiredData } from "./retired-data.ts";
 import { desktopSubsystems } from "./subsystems.ts";
+import { updatesItself } from "./updates/updates.ts";
 import { MainWindow } from "./window/main-window.ts";
 import { applySpellCheckerLanguage } from "./window/spell-checker.ts";
 
@@ -77,6 +79,7 @@ export async function startDesktop({
       tell({ kind: "activated" });
       surface.settleVisible();
     },
+    onBlur: () => tell({ kind: "deactivated" }),
     onClosed: () => {
       surface.setVisibleSessions([]);
       quitUnlessBusy();
@@ -84,11 +87,14 @@ export async function startDesktop({
   });
 
   let menus: Submenu[] = [];
+  const isSignedIn = () => currentDesktopCredential() !== null;
   const rebuildMenu = () => {
     menus = applicationMenu({
       shell,
       send: (intent) => window.sendIntent(intent),
-      isOnboarded: () => currentDesktopCredential() !== null,
+      // Models of the person's own need no account.
+      isOnboarded: () => isSignedIn() || isCustomModel(getDesktopSettings().model),
+      isSignedIn,
       shortcutOverrides: () => getDesktopSettings().shortcutOverrides,
     });
     shell.menus.setApplicationMenu(menus);
@@ -122,6 +128,7 @@ export async function startDesktop({
           applySpellCheckerLanguage(shell.menus.spellChecker, language);
           applyTheme();
           rebuildMenu();
+          surface.languageChanged();
           validateIdentity();
         },
       }),
@@ -162,6 +169,7 @@ export async function startDesktop({
       insetTitleBar: shell.titleBar === "inset",
       customTitleBar: shell.titleBar === "page",
       version: shell.version,
+      updatesItself: updatesItself(shell),
       ...(practice && { practice }),
     }),
   });
@@ -180,7 +188,12 @@ export async function startDesktop({
   shell.onAllWindowsClosed(quitUnlessBusy);
   quitInOrder(
     shell,
-    [() => window.saveBounds(), ...ends, () => analytics.shutdown(ANALYTICS_LIMIT_MS)],
+    [
+      () => tell({ kind: "deactivated" }),
+      () => window.saveBounds(),
+      ...ends,
+      () => analytics.shutdown(ANALYTICS_LIMIT_MS),
+    ],
     // No child of the agent outlives the application, whatever hangs.
     () => bridge.agent.dispose(),
   );

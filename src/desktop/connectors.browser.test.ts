@@ -74,9 +74,9 @@ test("a pasted command serves the agent at once, and its secret stays out of the
   await page.getByRole("button", { name: "Adicionar conector" }).click();
   await page.getByRole("button", { name: "Colar definição" }).click();
   const tasks = { command: process.execPath, args: [program], env: { TASKS_KEY: "s3cret" } };
-  await page
-    .getByRole("textbox", { name: "Definição" })
-    .fill(JSON.stringify({ mcpServers: { tarefas: tasks } }));
+  await page.getByRole("textbox", { name: "Definição" }).waitFor();
+  // Pasted: the keyboard is there already.
+  await page.keyboard.insertText(JSON.stringify({ mcpServers: { tarefas: tasks } }));
   await page.getByText("TAREFAS_TASKS_KEY").waitFor();
   await page.getByRole("button", { name: "Adicionar 1" }).click();
   await page.getByText("4 ferramentas · comando neste computador").waitFor();

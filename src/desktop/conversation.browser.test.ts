@@ -46,7 +46,7 @@ test("a running command stops when the person says so", async () => {
 test("what is written during a run waits for its end, or is delivered at once", async () => {
   const { page } = workbench;
   await workbench.begin("liste os arquivos");
-  await workbench.read(/arquivos: /);
+  await workbench.read(/arquivos?: /);
   await workbench.runUntil("siga");
   await workbench.write("leia preco.txt");
   await page.getByText("Depois:").waitFor();
@@ -60,7 +60,7 @@ test("what is written during a run waits for its end, or is delivered at once", 
   await workbench.write("procure por 10");
   await page.getByRole("heading", { name: "procure por 10", level: 2 }).waitFor();
   workbench.release("continue");
-  await workbench.read(/"10" aparece em 1 linhas/);
+  await workbench.read(/"10" aparece em 1 linha/);
 });
 
 test("files are undone, a request branches, and an earlier one is asked anew", async () => {
@@ -98,7 +98,7 @@ test("files are undone, a request branches, and an earlier one is asked anew", a
   await act(first, "Editar o pedido");
   await page.getByRole("textbox", { name: "Editar o pedido" }).fill("leia notas.txt");
   await page.keyboard.press("Enter");
-  await workbench.read(/Li notas.txt: 1 linhas, a primeira é "segunda"/);
+  await workbench.read(/Li notas.txt: 1 linha, a primeira é "segunda"/);
   expect(await requests()).toEqual(["leia notas.txt"]);
 });
 

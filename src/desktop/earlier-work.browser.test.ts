@@ -30,13 +30,13 @@ const FOUND_PLACE = `(() => {
 
 test("a phrase from an old session leads back to where it was said", async () => {
   await workbench.begin("procure por 10");
-  await workbench.read(/aparece em 1 linhas/);
+  await workbench.read(/aparece em 1 linha/);
   for (const name of ["um", "dois", "três", "quatro", "cinco"]) {
     await workbench.write(`crie ${name}.txt com texto`);
     await workbench.read(`Escrevi ${name}.txt`);
   }
   await workbench.begin("liste os arquivos");
-  await workbench.read(/arquivos: /);
+  await workbench.read(/arquivos?: /);
   const page = await restart();
 
   await page.keyboard.press("Control+k");
@@ -79,6 +79,6 @@ test("an attached picture is there after a restart, and when its request is edit
   await again.getByRole("button", { name: "Editar o pedido" }).click();
   await again.getByRole("textbox", { name: "Editar o pedido" }).fill("liste os arquivos");
   await again.keyboard.press("Enter");
-  await workbench.read(/arquivos: /);
+  await workbench.read(/arquivos?: /);
   await expect.poll(width).toBe(1);
 });

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { isExecutable } from "../host/harness/child/executable.ts";
 
-export interface HarnessPlace {
+interface HarnessPlace {
   packaged: boolean;
   /** Where the packaged application keeps its resources. */
   resources: string;

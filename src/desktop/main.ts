@@ -13,8 +13,6 @@ import type { DesktopSettings } from "../shared/settings/settings.ts";
 import { errorMessage } from "../shared/text/error-message.ts";
 import type { Shell } from "../shell/contract.ts";
 import { startShell } from "../shell/shell.ts";
-import { startDesktop } from "./app.ts";
-import { selfCheck } from "./self-check.ts";
 
 declare const __VERSION__: string;
 
@@ -29,6 +27,7 @@ process.on("unhandledRejection", (reason) => console.error("[desktop] nobody saw
 
 installSessionCredentials();
 if (process.argv.includes("--self-check")) {
+  const { selfCheck } = await import("./self-check.ts");
   await selfCheck();
   process.exit();
 }
@@ -51,7 +50,7 @@ let shell: Shell | undefined;
 
 try {
   analytics = createDesktopAnalytics(__VERSION__);
-  const starting = startShell({
+  shell = await startShell({
     name: productName(),
     version: __VERSION__,
     packaged: process.env.VORQ_PACKAGED === "1",
@@ -64,10 +63,13 @@ try {
     ...(theme !== "system" && { dark: theme === "dark" }),
     headless: isHeadless,
     testing: process.env.VORQ_TESTING === "1",
+    meanwhile() {
+      prepareFileLock();
+      // Most of the program, which takes as long to load as Node.js itself.
+      void import("./app.ts");
+    },
   });
-  // The browser takes its time.
-  prepareFileLock();
-  shell = await starting;
+  const { startDesktop } = await import("./app.ts");
   await startDesktop({
     shell,
     bridgeScript: readFileSync(join(program, "page-bridge.js"), "utf8"),

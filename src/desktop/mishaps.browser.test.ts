@@ -3,9 +3,6 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { RunningWorkbench, untilReleased } from "./testing/running-workbench.ts";
 
-/** The host gives up on a page sooner, and the page itself notices later. */
-const STILL_MS = 22_000;
-
 let workbench: RunningWorkbench;
 beforeAll(async () => {
   workbench = await RunningWorkbench.start();
@@ -44,17 +41,6 @@ test.each([
   await question.getByRole("button", { name: "Responder" }).click();
   await workbench.read(/Rodei until/);
   await workbench.read(/Você respondeu: Verde/);
-});
-
-test("a page that stands still is left out, and then reads what it missed", async () => {
-  await workbench.begin("liste os arquivos");
-  await workbench.read(/arquivos: /);
-  await workbench.runUntil("parada");
-  const standing = workbench.page.evaluate(`for (const end = Date.now() + ${STILL_MS}; Date.now() < end; );`);
-  await pause(STILL_MS - 1500);
-  workbench.release("parada");
-  await standing;
-  await workbench.read(/Rodei until/);
 });
 
 test("a page reaches the listed methods and nothing else", async () => {

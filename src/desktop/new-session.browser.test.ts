@@ -24,7 +24,19 @@ test("a file is named by a few letters, and the work is done in a copy of the fo
   const name = await branch.inputValue();
   await writing.fill("liste os arquivos");
   await writing.press("Enter");
-  await workbench.read(/arquivos: /);
+  await workbench.read(/arquivos?: /);
   const branches = execFileSync("git", ["worktree", "list"], { cwd: workbench.project, encoding: "utf8" });
   expect(branches).toContain(`[${name}]`);
+});
+
+test("without a project, and so without Git, the agent's edits show all the same", async () => {
+  const { page } = workbench;
+  await page.keyboard.press("Control+n");
+  await page.getByRole("radio", { name: /Sem projeto/ }).check({ force: true });
+  await workbench.write("crie nota.txt com leite");
+  await workbench.read(/Escrevi nota.txt/);
+  await page.getByRole("button", { name: "Alterações" }).click();
+  const panel = page.getByRole("complementary", { name: "Alterações" });
+  await panel.getByRole("listitem", { name: "nota.txt" }).waitFor();
+  await panel.getByText("leite").waitFor();
 });

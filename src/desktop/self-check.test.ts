@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -29,7 +29,7 @@ test("the host answers without a window", async () => {
   expect(said).toEqual([
     "[self-check] browser: unavailable",
     expect.stringContaining('[self-check] settings/get: {"settings":{'),
-    '[self-check] sessions/list: {"sessions":[]}',
+    expect.stringContaining('[self-check] sessions/list: {"sessions":[]'),
     "[self-check] ok",
   ]);
   expect(process.exitCode).toBeUndefined();
@@ -40,5 +40,12 @@ test("a request that fails ends it at once, and the program with a failure", asy
   await selfCheck();
   expect(handle).toHaveBeenCalledTimes(1);
   expect(said.slice(1)).toEqual(["[self-check] failed: Error: no settings"]);
+  expect(process.exitCode).toBe(1);
+});
+
+test.each(["settings.json", "sessions.json"])("%s that can't be read is no success", async (name) => {
+  writeFileSync(join(folder, name), "{ broken");
+  await selfCheck();
+  expect(said.slice(1)).toEqual([expect.stringContaining(name)]);
   expect(process.exitCode).toBe(1);
 });

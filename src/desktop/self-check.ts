@@ -1,6 +1,8 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { Bridge } from "../host/bridge/bridge.ts";
+import { assertRegistryReadable } from "../host/sessions/registry-store.ts";
+import { getDesktopSettings } from "../host/settings/desktop-settings.ts";
 import { findBrowser } from "../shell/engine/browser-process.ts";
 
 const VERSION_LIMIT_MS = 10_000;
@@ -10,6 +12,9 @@ export async function selfCheck(): Promise<void> {
   const bridge = new Bridge(() => undefined);
   try {
     console.log(`[self-check] browser: ${await browserVersion()}`);
+    // Without these two files the application does not start.
+    getDesktopSettings();
+    assertRegistryReadable();
     for (const method of ["settings/get", "sessions/list"]) {
       console.log(`[self-check] ${method}:`, JSON.stringify(await bridge.handle(method, {}, {})));
     }

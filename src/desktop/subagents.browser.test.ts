@@ -66,7 +66,8 @@ test("the person's own subagent can be called until it is switched off", async (
   };
   await toSubagents();
   await page.getByRole("button", { name: "Novo subagente" }).click();
-  await page.getByRole("textbox", { name: "Nome" }).fill("arquivista");
+  await page.getByRole("textbox", { name: "Nome" }).waitFor();
+  await page.keyboard.type("arquivista");
   await page.getByRole("textbox", { name: "Descrição" }).fill("Acha decisões antigas");
   await page.getByRole("textbox", { name: "Instruções" }).fill("Leia as notas.");
   await page.getByRole("button", { name: "Salvar" }).click();

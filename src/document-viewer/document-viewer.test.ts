@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { packParts, sheetParts } from "../desktop/documents/office-file.fixture.ts";
-import { cellText } from "./cell-text.ts";
-import { parseCsv } from "./csv.ts";
-import { readWorkbook } from "./read-workbook.ts";
+import { cellText } from "./tables/cell-text.ts";
+import { parseCsv } from "./tables/csv.ts";
+import { readWorkbook } from "./tables/read-workbook.ts";
 
 test.each<[text: string, rows: string[][]]>([
   [

@@ -21,7 +21,7 @@ export function openStage(root: HTMLElement, name: string): Stage {
   };
 }
 
-export interface Pager {
+interface Pager {
   /** Follows what the person scrolls to. */
   show(number: number): void;
 }

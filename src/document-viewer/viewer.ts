@@ -12,8 +12,8 @@ const VIEWS: Record<DocumentKind, () => Promise<Show>> = {
   pdf: async () => (await import("./pdf-view.ts")).showPdf,
   docx: async () => (await import("./word-view.ts")).showWord,
   pptx: async () => (await import("./slides-view.ts")).showSlides,
-  xlsx: async () => (await import("./sheet-view.ts")).showWorkbook,
-  csv: async () => (await import("./csv-view.ts")).showCsv,
+  xlsx: async () => (await import("./tables/sheet-view.ts")).showWorkbook,
+  csv: async () => (await import("./tables/csv-view.ts")).showCsv,
 };
 
 const root = document.querySelector<HTMLElement>("#root") ?? document.body;

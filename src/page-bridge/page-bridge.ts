@@ -3,6 +3,7 @@ import {
   APP_CHANNEL,
   BOOTSTRAP_CHANNEL,
   type DesktopBootstrap,
+  type IpcRequest,
   PUSH_ACK_CHANNEL,
   PUSH_CHANNEL,
   PUSH_READY_CHANNEL,
@@ -37,7 +38,7 @@ export function createPageBridge(port: BridgePort): PageBridgeApi {
   let lastId = 0;
   const call = async (channel: string, method: string, params: unknown) => {
     const id = ++lastId;
-    const reply = asRecord(await port.request(channel, { id, method, params }));
+    const reply = asRecord(await port.request(channel, { id, method, params } satisfies IpcRequest));
     if (reply?.id !== id || typeof reply.ok !== "boolean") {
       throw new Error("Invalid response from the main process.");
     }
@@ -58,9 +59,6 @@ export function createPageBridge(port: BridgePort): PageBridgeApi {
   };
 }
 
-/** Much text comes as bytes, under their number. */
-type TerminalOutput = { id: string } & ({ data: string; bytes?: never } | { data?: never; bytes: number });
-
 function terminalApi(port: BridgePort): TerminalApi {
   const channel = (name: string) => `vorq:terminal/${name}`;
   return {
@@ -69,10 +67,7 @@ function terminalApi(port: BridgePort): TerminalApi {
     resize: (id, cols, rows) => port.send(channel("resize"), { id, cols, rows }),
     kill: (id) => port.send(channel("kill"), { id }),
     ack: (id, bytes) => port.send(channel("ack"), { id, bytes }),
-    onData: stream(port, channel("data"), ({ id, data, bytes }: TerminalOutput) => ({
-      id,
-      data: bytes === undefined ? data : new TextDecoder().decode(port.takeBytes(bytes)),
-    })),
+    onData: stream(port, channel("data")),
     onExit: stream(port, channel("exit")),
   };
 }
@@ -112,15 +107,10 @@ function browserApi(port: BridgePort): BrowserApi {
 }
 
 /** One listener on the channel, installed at once, for however many subscribers there will be. */
-function stream<Message, Sent = Message>(
-  port: BridgePort,
-  channel: string,
-  read = (sent: Sent) => sent as unknown as Message,
-) {
+function stream<Message>(port: BridgePort, channel: string) {
   const subscribers = new Set<(message: Message) => void>();
   port.listen(channel, (value) => {
-    const message = read(value as Sent);
-    for (const subscriber of subscribers) subscriber(message);
+    for (const subscriber of subscribers) subscriber(value as Message);
   });
   return (subscriber: (message: Message) => void) => {
     subscribers.add(subscriber);

@@ -6,6 +6,7 @@ import { render } from "preact";
 import type { PageBridgeApi } from "../shared/protocol/page-bridge-api.ts";
 import { areas } from "./areas.ts";
 import { Frame } from "./frame/frame.tsx";
+import { keepFocus } from "./frame/keep-focus.ts";
 import { keepFresh } from "./frame/keep-fresh.ts";
 import { listenToKeys } from "./frame/keyboard.ts";
 import { connectHost, type Host } from "./host/bridge.ts";
@@ -42,6 +43,7 @@ function showWorkbench(host: Host): void {
     );
   });
   listenToKeys(workbench);
+  keepFocus();
   keepFresh(workbench);
   refuseFileDrops();
   document.addEventListener("copy", keepListMarks);

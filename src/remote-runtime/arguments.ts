@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { isAbsolute, join, normalize } from "node:path";
 
-export interface RuntimeArguments {
+interface RuntimeArguments {
   isDaemon: boolean;
   root: string;
   workspaceId: string;

@@ -1,6 +1,7 @@
 import { chmodSync, rmSync } from "node:fs";
 import { createServer, type Server, type Socket } from "node:net";
 import { join } from "node:path";
+import { STILL_WORKING } from "../host/remote/protocol/frames.ts";
 import { claimDaemon } from "./daemon-lock.ts";
 import type { RemoteRuntime } from "./runtime.ts";
 import { readServerIdentity } from "./server-identity.ts";
@@ -21,14 +22,14 @@ export interface DaemonPlace {
 
 const LOOK_EVERY_MS = 30_000;
 const IDLE_FOR_MS = 15 * 60_000;
-const BUSY =
-  "An earlier remote runtime is still working. Let its turn finish or cancel it before updating this connection.";
 
 /** Serves one folder to any number of desktops, until nobody has needed it for a while. */
 export async function runDaemon(place: DaemonPlace): Promise<void> {
   const release = claimDaemon(`${place.endpoint}.lock`);
   // Another one serves this folder.
   if (!release) return;
+  // A failure that nobody saw to costs its own step, not the turns of all sessions here.
+  process.on("unhandledRejection", () => {});
   let runtime: RemoteRuntime | undefined;
   try {
     const serverId = readServerIdentity(join(place.store, "remote"));
@@ -63,7 +64,7 @@ async function serve(runtime: RemoteRuntime, endpoint: string): Promise<void> {
       request: async (method, params, signal) => {
         if (isStopping) throw new Error("The remote runtime is retiring for an update.");
         if (method !== "remote/retire") return runtime.request(method, params, signal);
-        if (runtime.busy) throw new Error(BUSY);
+        if (runtime.busy) throw new Error(STILL_WORKING);
         isStopping = true;
         // The answer goes out first.
         setImmediate(stop);

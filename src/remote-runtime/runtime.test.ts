@@ -26,7 +26,7 @@ import { claimDaemon } from "./daemon-lock.ts";
 import { RemoteRuntime } from "./runtime.ts";
 import { readServerIdentity } from "./server-identity.ts";
 import { serveRemoteSocket } from "./socket-server.ts";
-import { runtimeEnvironment } from "./start-runtime.ts";
+import { assertModelAccess, runtimeEnvironment } from "./start-runtime.ts";
 
 const { signal } = new AbortController();
 let folder: string;
@@ -60,7 +60,7 @@ const session = (id: string, cwd: string): [string, SessionRegistryEntry] => [
   id,
   { cwd, title: id, createdAt: 0, updatedAt: 0 },
 ];
-const open = () =>
+const open = (parts = {}) =>
   new RemoteRuntime(
     { root, workspaceId: "a".repeat(32), serverId: "server", runtimeBuild: "build" },
     {
@@ -69,6 +69,7 @@ const open = () =>
         return engine;
       },
       registry: () => registry,
+      ...parts,
     },
   );
 const start = (runtime: RemoteRuntime, turnId: string, more = {}) =>
@@ -277,4 +278,12 @@ test.each<[string[], string]>([
   [["--connect", ...PLACES.slice(0, 5), "state"], "must be absolute"],
 ])("arguments %j are refused", (argv, reason) => {
   expect(() => parseRuntimeArguments(argv, { VORQ_OMP_BIN: "/omp" })).toThrow(reason);
+});
+
+test("a model whose provider stayed at home is refused in words, before the agent starts", async () => {
+  const runtime = open({ assertReady: assertModelAccess });
+  await expect(start(runtime, "t", { model: "user-horta-1/couve" })).rejects.toThrow(
+    /does not have the provider of “couve”/,
+  );
+  expect(engine.start).not.toHaveBeenCalled();
 });

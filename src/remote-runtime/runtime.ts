@@ -25,7 +25,7 @@ import type { GitPrep } from "../shared/git/repo-info.ts";
 import { isUiLanguage, setLanguage } from "../shared/language/ui-language.ts";
 import { isSubagentRunTerminal } from "../shared/prompts/subagent-names.ts";
 import { REMOTE_PROTOCOL_VERSION } from "../shared/sessions/remote-target.ts";
-import { asRecord, type JsonRecord } from "../shared/text/json-values.ts";
+import { asRecord, type JsonRecord, str } from "../shared/text/json-values.ts";
 import { folderInside } from "./inside.ts";
 import {
   agentMode,
@@ -56,8 +56,8 @@ type RemoteEngine = AgentHarness &
 /** For programs that bring an engine, or a list of sessions, of their own. */
 interface RuntimeParts {
   createEngine(sink: AgentSink): RemoteEngine;
-  /** Fails when no turn could be answered. */
-  assertReady?(): void;
+  /** Fails when nobody would answer a turn with this model; "" leaves it open. */
+  assertReady?(model: string): void;
   registry?: () => SessionRegistry;
 }
 
@@ -68,7 +68,7 @@ export class RemoteRuntime {
   readonly #options: RemoteRuntimeOptions;
   readonly #engine: RemoteEngine;
   readonly #registry: () => SessionRegistry;
-  readonly #assertReady: (() => void) | undefined;
+  readonly #assertReady: RuntimeParts["assertReady"];
   readonly #receipts: StartReceipts;
   readonly #folderRequests: ReturnType<typeof remoteFolderRequests>;
   readonly #listeners = new Set<(event: RemoteRuntimeEvent) => void>();
@@ -205,7 +205,7 @@ export class RemoteRuntime {
     };
     refuseCancelled();
     refuseKnown();
-    this.#assertReady?.();
+    this.#assertReady?.(str(params.model));
     const options = await this.#startOptions(params, turnId);
     // The same turn may have come again while the files were looked at.
     refuseKnown();

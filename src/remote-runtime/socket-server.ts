@@ -10,7 +10,7 @@ import { cutText } from "../shared/text/cut-text.ts";
 import { asRecord, type JsonRecord } from "../shared/text/json-values.ts";
 
 /** What a connection needs of the runtime behind it. */
-export interface ServedRuntime {
+interface ServedRuntime {
   subscribe(listener: (event: RemoteRuntimeEvent) => void): () => void;
   request(method: string, params: unknown, signal: AbortSignal): Promise<unknown>;
 }

@@ -12,6 +12,7 @@ import { HARNESS_VERSION } from "../host/remote/protocol/versions.ts";
 import { gatewayEndpoint } from "../host/settings/credential-provider.ts";
 import { getSettings } from "../host/settings/host-settings.ts";
 import { setLanguage, t } from "../shared/language/ui-language.ts";
+import { isCustomModel } from "../shared/models/harness-provider.ts";
 import { RemoteRuntime, type RemoteRuntimeOptions, workspaceFolder } from "./runtime.ts";
 
 const VERSION_TIMEOUT_MS = 15_000;
@@ -46,8 +47,18 @@ export const runtimeEnvironment = (root: string, harness: string): Partial<HostE
 });
 
 /** Whoever takes nothing along learns it here, and not from an agent without a model. */
-function assertModelAccess(): void {
-  if (gatewayEndpoint().credential || readHarnessProviderRegistryQuietly().providers.length > 0) return;
+export function assertModelAccess(model: string): void {
+  const { providers } = readHarnessProviderRegistryQuietly();
+  const [providerId = "", ...name] = model.split("/");
+  if (isCustomModel(model) && !providers.some(({ id }) => id === providerId)) {
+    throw new Error(
+      t(
+        `Este host não tem o provedor de “${name.join("/")}”. Escolha outro modelo, ou leve o provedor: em Ajustes, Hosts remotos, “Levar ferramentas…”.`,
+        `This host does not have the provider of “${name.join("/")}”. Choose another model, or take the provider along: in Settings, Remote hosts, “Take tools along…”.`,
+      ),
+    );
+  }
+  if (gatewayEndpoint().credential || providers.length > 0) return;
   throw new Error(
     t(
       "O agente deste host não tem conta, chave nem provedor. Em Ajustes, Hosts remotos, use “Levar ferramentas…”.",

@@ -144,6 +144,8 @@ export interface Page {
    */
   sendBytes(bytes: Uint8Array): Promise<number>;
   edit(action: EditAction): void;
+  /** Reads the selected text aloud, in place of what was read; or only ends that. */
+  speak(isWanted: boolean): void;
   zoom(step: "in" | "out" | "reset"): void;
   /** From then on nothing loads that the rules refuse. */
   guard(rules: NavigationRules): void;
@@ -336,7 +338,8 @@ export interface TrayOptions {
 }
 
 export interface Tray {
-  set(change: { icon?: TrayImage; tooltip?: string }): void;
+  /** Tells the desktop only what is another one than before. */
+  set(change: Partial<Pick<TrayOptions, "icon" | "tooltip" | "menu">>): void;
   dispose(): void;
 }
 

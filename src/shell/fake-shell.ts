@@ -24,7 +24,7 @@ import type {
 import { Listeners } from "./listeners.ts";
 
 /** One command that the application gave, as in { to: "window 1", name: "setBounds", values: [{ x: 5 }] }. */
-export interface ShellCall {
+interface ShellCall {
   to: string;
   name: string;
   values: unknown[];
@@ -55,7 +55,7 @@ export interface FakeTab extends TabView {
   press(press: Partial<KeyPress> & { key: string }): boolean;
 }
 
-export interface FakeWindow extends ShellWindow {
+interface FakeWindow extends ShellWindow {
   readonly page: FakePage;
   readonly options: WindowOptions;
   readonly tabs: FakeTab[];
@@ -66,7 +66,7 @@ export interface FakeWindow extends ShellWindow {
   ): void;
 }
 
-export interface FakePopup {
+interface FakePopup {
   window: ShellWindow;
   items: MenuItem[];
   at: Point;
@@ -74,14 +74,15 @@ export interface FakePopup {
   pick(id: string | null): void;
 }
 
-export interface FakeTray {
+interface FakeTray {
   options: TrayOptions;
   icon: TrayImage;
   tooltip: string;
+  menu: MenuItem[];
   disposed: boolean;
 }
 
-export interface FakeShellOptions {
+interface FakeShellOptions {
   version?: string;
   packaged?: boolean;
   folders?: Partial<Shell["folders"]>;
@@ -196,6 +197,7 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
       stop: command("stop"),
       focus: command("focus"),
       edit: command("edit"),
+      speak: command("speak"),
       zoom: command("zoom"),
       guard(next) {
         rules = next;
@@ -526,7 +528,7 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
     },
     workAreas: () => options.workAreas ?? [{ x: 0, y: 0, width: 1920, height: 1040 }],
     createTray(wanted) {
-      const tray: FakeTray = { options: wanted, icon: wanted.icon, tooltip: wanted.tooltip, disposed: false };
+      const tray: FakeTray = { options: wanted, ...wanted, disposed: false };
       trays.push(tray);
       return {
         set: (change) => void Object.assign(tray, change),

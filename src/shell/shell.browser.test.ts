@@ -1,8 +1,9 @@
-import { mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { randomBytes } from "node:crypto";
+import { existsSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import type { Page as DrivenPage } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import type {
@@ -42,6 +43,7 @@ const options: ShellOptions = {
 
 describe.skipIf(!browser)("the shell over a browser", () => {
   const userData = mkdtempSync(join(tmpdir(), "shell-"));
+  const menuEntry = join(userData, "menu-entry");
   const usable = vi.fn();
   let shell: Shell;
   let window: ShellWindow;
@@ -50,6 +52,8 @@ describe.skipIf(!browser)("the shell over a browser", () => {
   let site: Server;
   let origin: string;
 
+  /** What the site was asked for. */
+  const served: (string | undefined)[] = [];
   const drive = async () => {
     await letGo?.();
     ({ page, close: letGo } = await driveWorkbench(userData));
@@ -58,6 +62,7 @@ describe.skipIf(!browser)("the shell over a browser", () => {
   beforeAll(async () => {
     let asked = 0;
     site = createServer((request, reply) => {
+      served.push(request.url);
       if (request.url === "/kept") {
         return reply.writeHead(200, { "cache-control": "max-age=3600" }).end(`asked ${++asked}`);
       }
@@ -72,7 +77,12 @@ describe.skipIf(!browser)("the shell over a browser", () => {
     }).listen(0, "127.0.0.1");
     await new Promise((resolve) => site.once("listening", resolve));
     origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
-    shell = await startShell({ ...options, folders: { ...options.folders, userData } });
+    writeFileSync(join(userData, "xdg-desktop-menu"), `#!/bin/sh\ntouch ${menuEntry}\n`, { mode: 0o755 });
+    shell = await startShell({
+      ...options,
+      folders: { ...options.folders, userData },
+      environment: { ...process.env, PATH: [userData, process.env.PATH].join(delimiter) },
+    });
     shell.channels.answer("bootstrap", (from) => ({ page: from.page.id, text: 'a "ç" \u2028' }));
     shell.channels.handle("echo", (_, value) => value);
     shell.channels.listen("usable", usable);
@@ -86,6 +96,8 @@ describe.skipIf(!browser)("the shell over a browser", () => {
     site.close();
     rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
   });
+
+  it("starts without an entry in the system's menus", () => expect(existsSync(menuEntry)).toBe(false));
 
   it("carries values between page and host, without loss and in order", async () => {
     expect(await page.evaluate("bootstrap")).toEqual({ page: window.page.id, text: 'a "ç" \u2028' });
@@ -102,6 +114,14 @@ describe.skipIf(!browser)("the shell over a browser", () => {
     const long = "JSON.stringify('x' + '🙂'.repeat(50_000))";
     expect(await page.evaluate(`port.request("echo", ${long}).then((back) => back === ${long})`)).toBe(true);
     expect(await page.evaluate("port.request('echo').then((value) => typeof value)")).toBe("undefined");
+    await page.evaluate("heard = []; port.listen('heard', (text) => void heard.push(text))");
+    const sent = [randomBytes(60_000).toString("base64"), "short"];
+    for (const text of sent) {
+      window.page.send("heard", text);
+      // What is sent in one turn would travel together.
+      await new Promise(setImmediate);
+    }
+    await soon(async () => expect(await page.evaluate("heard")).toEqual(sent));
 
     const remove = shell.channels.handle("failing", () => {
       throw new Error("Não foi possível.");
@@ -162,8 +182,8 @@ describe.skipIf(!browser)("the shell over a browser", () => {
     await soon(() =>
       expect(asked).toContainEqual({ url: `${origin}/refused`, mainFrame: false, redirect: true }),
     );
-    await soon(async () => expect(await page.frame({ url: `${origin}/good` })?.title()).toBe("Site /good"));
-    expect(page.frame({ url: `${origin}/refused` })).toBeNull();
+    await soon(() => expect(served).toContain("/good"));
+    expect(served).not.toContain("/refused");
   });
 
   it("runs the claimed keys of the application menu, unless the page uses them itself", async () => {
@@ -207,6 +227,16 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       window.page.edit(action);
       await soon(async () => expect(await field.inputValue()).toBe(expected));
     }
+  });
+
+  it("reads the selected text aloud until it is told to stop", async () => {
+    await page.evaluate("said = []; speechSynthesis.speak = ({ text }) => said.push(text)");
+    await page.evaluate("speechSynthesis.cancel = () => said.push('')");
+    await page.getByLabel("Text").fill("read me");
+    await page.getByLabel("Text").selectText();
+    window.page.speak(true);
+    window.page.speak(false);
+    await soon(async () => expect(await page.evaluate("said")).toEqual(["", "read me", ""]));
   });
 
   it("begins anew after a reload and after the page's process has gone", async () => {

@@ -1,4 +1,3 @@
-import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import type { Partition, Rect, Shell, ShellFolders, ShellWindow } from "./contract.ts";
 import { BrowserKeeper } from "./engine/browser-keeper.ts";
@@ -6,7 +5,7 @@ import { findBrowser } from "./engine/browser-process.ts";
 import { startEngine } from "./engine/engine.ts";
 import { serveFiles } from "./engine/file-server.ts";
 import { FRAME_HOST, frameApp, PAGE_HOST, workbenchSite } from "./engine/frame-app.ts";
-import { removeMenuEntries, takeProfile } from "./engine/profile.ts";
+import { takeProfile } from "./engine/profile.ts";
 import { Listeners } from "./listeners.ts";
 import { ShellMenus } from "./menus/shell-menus.ts";
 import { spellCheckerIn } from "./menus/spell-checker.ts";
@@ -39,6 +38,8 @@ export interface ShellOptions {
   environment?: NodeJS.ProcessEnv;
   /** Opens plain windows even where the browser could do better. */
   plain?: boolean;
+  /** Called once the browser has been started, which takes its time. */
+  meanwhile?(): void;
   /** In place of ending this process, for tests: `exit` then settles once the browser has gone. */
   endProcess?(code: number): void;
 }
@@ -89,7 +90,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       headless: options.headless ?? false,
       testing: options.testing ?? false,
     });
-  const browser = await BrowserKeeper.start(startBrowser, {
+  const starting = BrowserKeeper.start(startBrowser, {
     async frame(frame) {
       frame.on("dark", (dark) => {
         theme.systemDark = dark;
@@ -105,7 +106,9 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     lost: () => windows.forEach((window) => void window.lose()),
     returned: () => windows.forEach((window) => void window.returnTo()),
     gaveUp: () => windows.forEach((window) => void window.end()),
-  }).catch((error: Error) => {
+  });
+  options.meanwhile?.();
+  const browser = await starting.catch((error: Error) => {
     server.close();
     profile.release();
     throw new ShellStartError("browser-failed", error.message);
@@ -145,7 +148,6 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     for (const signal of QUIT_SIGNALS) process.off(signal, quit);
     await desktop.close();
     await browser.end();
-    removeMenuEntries(profile.folder, environment.HOME ?? homedir());
     server.close();
     profile.release();
     (options.endProcess ?? process.exit)(code);

@@ -1,6 +1,7 @@
 import { asRecord, type JsonRecord, str } from "../../src/shared/text/json-values.ts";
 import { completionEvents, completionOf, readCompletionsRequest } from "./answers/completions.ts";
 import { readResponsesRequest, responseEvents, responseOf } from "./answers/responses.ts";
+import { EXAMPLE_PAGE } from "./practice/example-page.ts";
 import { practiceTurn } from "./practice/practice-model.ts";
 import { type Answer, type Exchange, jsonBody, type Routes, type StreamPiece } from "./route.ts";
 import type { UsageBook } from "./usage.ts";
@@ -29,12 +30,16 @@ export function modelRoutes(base: string, usage: UsageBook): Routes {
       credential: "account",
       answer: (exchange) => complete(exchange, usage),
     },
+    "GET /example": { credential: "none", answer: () => ({ html: EXAMPLE_PAGE }) },
   };
 }
 
 function respond(exchange: Exchange, usage: UsageBook): Answer {
   const body = jsonBody(exchange);
-  const response = responseOf(practiceTurn(readResponsesRequest(body)), body);
+  const response = responseOf(
+    practiceTurn({ ...readResponsesRequest(body), origin: originOf(exchange) }),
+    body,
+  );
   const counts = response.usage as { input_tokens: number; output_tokens: number };
   usage.note(str(body.model), counts.input_tokens, counts.output_tokens);
   if (body.stream !== true) return { json: response };
@@ -43,12 +48,17 @@ function respond(exchange: Exchange, usage: UsageBook): Answer {
 
 function complete(exchange: Exchange, usage: UsageBook): Answer {
   const body = jsonBody(exchange);
-  const completion = completionOf(practiceTurn(readCompletionsRequest(body)), body);
+  const completion = completionOf(
+    practiceTurn({ ...readCompletionsRequest(body), origin: originOf(exchange) }),
+    body,
+  );
   const counts = asRecord(completion.usage) as { prompt_tokens: number; completion_tokens: number };
   usage.note(str(body.model), counts.prompt_tokens, counts.completion_tokens);
   if (body.stream !== true) return { json: completion };
   return { events: unnamed(completionEvents(completion, body)) };
 }
+
+const originOf = ({ headers }: Exchange) => `http://${headers.host}`;
 
 function* named(events: Iterable<JsonRecord>): Generator<StreamPiece> {
   for (const event of events) {

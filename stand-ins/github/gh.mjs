@@ -31,7 +31,10 @@ const commands = {
   "run view": () => console.log(state.logs[words[2]] ?? ""),
 };
 const command = commands[words.slice(0, 2).join(" ")];
-if (command) command();
+if (state.signedOut) {
+  console.error("To get started, please run:  gh auth login");
+  process.exitCode = 4;
+} else if (command) command();
 else if (words[0] === "api") print(state.comments);
 else {
   console.error(`unknown command "${words.join(" ")}"`);

@@ -11,6 +11,8 @@ export interface GitHubState {
   checks: { name: string; bucket: string; link?: string }[];
   comments: object[];
   logs: Record<number, string>;
+  /** Nobody is signed in with the client. */
+  signedOut?: boolean;
 }
 
 /** A repository on a server that is not there, with the programs that lead to it: `gh` and `ssh`. */

@@ -328,6 +328,10 @@ test("a model that can't answer ends the run with the reason", async () => {
     stopReason: "error",
     errorMessage: "The model's server answered 429: Too many requests.",
   });
+  gateway.play({ route: "/responses", status: 401, body: { error: "Wrong key: practice-key" } });
+  expect(await prompt(harness, "hello")).toMatchObject({
+    errorMessage: "The model's server answered 401: Wrong key: …",
+  });
   gateway.play({ route: "/responses", cutAfterEvents: 6 });
   expect(await prompt(harness, "hello")).toMatchObject({
     stopReason: "error",

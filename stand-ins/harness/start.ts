@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { isAbsolute, join, normalize, relative, resolve, sep } from "node:path";
 import { type Config, type Model, readConfig, readModels } from "./config-files.ts";
 
-export const APPROVAL_MODES = ["always-ask", "write", "yolo"] as const;
+const APPROVAL_MODES = ["always-ask", "write", "yolo"] as const;
 export type ApprovalMode = (typeof APPROVAL_MODES)[number];
 const EFFORTS = ["off", "minimal", "low", "medium", "high", "xhigh", "max"];
 

@@ -43,7 +43,7 @@ export const ARGUMENTS = (tools: string, approvalMode: string) => [
   ...["--approval-mode", approvalMode],
 ];
 
-export const CONFIG = `enabledModels:
+const CONFIG = `enabledModels:
   - "vorq/*"
   - "user-practice/*"
 disabledProviders:
@@ -88,7 +88,7 @@ astGrep:
   enabled: true
 `;
 
-export const models = (baseUrl: string, api: string) => `providers:
+const models = (baseUrl: string, api: string) => `providers:
   user-practice:
     baseUrl: ${JSON.stringify(baseUrl)}
     api: ${api}

@@ -107,6 +107,11 @@ export class AgentActivityCenter {
     this.#retime();
   }
 
+  /** The words have changed: the language is another one. */
+  languageChanged(): void {
+    this.#publish();
+  }
+
   dispose(): void {
     this.setWatched(false);
     this.#listeners.clear();

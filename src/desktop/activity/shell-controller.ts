@@ -101,6 +101,10 @@ export class ShellController implements ShellSurface {
     this.#center.settleVisible();
   }
 
+  languageChanged(): void {
+    this.#center.languageChanged();
+  }
+
   notifyPullRequest(notice: PullRequestNotice): void {
     this.#options.notifyPullRequest?.(notice);
   }

@@ -98,6 +98,7 @@ test("sees the part of a page that it has scrolled to, and clicks by the picture
     screenshotWidth: width,
     screenshotHeight: height,
   };
+  expect(await browser.nameOf({ action: "click", tabId: page.tabId, target })).toBe("No fundo");
   await page.act("click", { target });
   expect(page.seen().title).toBe("fundo");
   await expect(page.act("click", { target: { ...target, revision: page.seen().revision } })).rejects.toThrow(

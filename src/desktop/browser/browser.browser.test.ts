@@ -19,7 +19,7 @@ test("the agent works in a page, and the person takes it over and gives it back"
   const { page } = workbench;
   await workbench.begin(`visite ${site.origin}/form`);
   await workbench.read('Abri a página "Cadastro"');
-  await page.getByRole("button", { name: "Navegador" }).click();
+  // The panel opens by itself: nobody can agree to what they don't see.
   await page.getByText("O agente pode usar esta página").waitFor();
   expect(`http://${await address().inputValue()}`).toBe(`${site.origin}/form`);
   await workbench.write("preencha Nome com Ana");
@@ -63,7 +63,9 @@ test("what one types beside a working agent arrives where it was meant", async (
   // Faster than a person, which costs some letters their order but none its goal.
   const text = "abcdefghijklmnopqrstuvwxyz".repeat(8);
   await page.keyboard.type(text);
-  const written = await page.getByRole("textbox", { name: "Mensagem para o agente" }).inputValue();
-  expect([...written].sort().join("")).toBe([...text].sort().join(""));
+  const sorted = (letters: string) => [...letters].sort().join("");
+  const field = page.getByRole("textbox", { name: "Mensagem para o agente" });
+  // The last ones may still be on their way back from the page.
+  await expect.poll(async () => sorted(await field.inputValue())).toBe(sorted(text));
   await workbench.read("Preenchi Nome");
 });

@@ -22,7 +22,7 @@ const MAX_SESSION_ID = 256;
 const MAX_BROWSER_NAME = 128;
 const MAX_ICON = 256 * 1024;
 
-export interface PanelServices {
+interface PanelServices {
   shell: Shell;
   window(): ShellWindow | undefined;
   tabs: BrowserTabs;

@@ -142,6 +142,8 @@ test("an agent gets a page of the person's only from their hands", async () => {
   expect(await act({ action: "attach_session", tabId })).toMatchObject({ tabs: [{ tabId }] });
   await expect(control({ command: "attach", sessionId: "two" })).rejects.toThrow("another session");
   await expect(act({ action: "close_tab", tabId }, "two")).rejects.toThrow("not attached");
+  await control({ command: "close_tab" });
+  expect(await act({ action: "list_tabs" })).toMatchObject({ session: { paused: false }, tabs: [] });
 });
 
 test("pages follow their session to its new id, and leave with it", async () => {

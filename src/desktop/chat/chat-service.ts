@@ -40,7 +40,7 @@ interface Answer {
   storedAt: number;
 }
 
-export interface NewMessage {
+interface NewMessage {
   text: string;
   /** "" for the conversation's own. */
   model: string;

@@ -19,8 +19,11 @@ test("a question is answered, stopped, changed and asked again", async () => {
   const { gateway, page } = workbench;
   await button("Chat").click();
   gateway.play({ route, events: [delta("Primeira metade")], endless: true });
-  await workbench.write("Quantos planetas há?");
+  await page.keyboard.type("Quantos planetas há?");
+  // The second click of a double one must not stop the answer.
+  await button("Enviar").dblclick({ delay: 50 });
   await workbench.read("Primeira metade");
+  await button("Parar").waitFor();
   await page.keyboard.press("Control+.");
   await button("Parar").waitFor({ state: "detached" });
   // The model names it by the first words.
@@ -100,7 +103,7 @@ test("a session names itself, and hears what one says", async () => {
   await page.getByRole("heading", { name: "liste os arquivos desta pasta e", exact: true }).waitFor();
 
   await page.keyboard.type("Anote:");
-  await button("Ditar").click();
+  await button("Ditar").dblclick({ delay: 50 });
   const speaking = page.getByRole("region", { name: "Ditar" });
   await speaking.getByText("Ouvindo").waitFor();
   // The levels of a sound.

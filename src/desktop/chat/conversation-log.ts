@@ -10,6 +10,7 @@ import {
   asRecord,
   asString,
   type JsonRecord,
+  parseJson,
   str,
 } from "../../shared/text/json-values.ts";
 
@@ -36,7 +37,7 @@ export const encodeLines = (lines: readonly LogLine[]) =>
 export function foldLog(id: string, log: string): ChatConversation | undefined {
   const lines = log
     .split("\n")
-    .map(parseLine)
+    .map((line) => asRecord(parseJson(line)))
     .filter((line) => line !== null);
   if (lines.length === 0) return undefined;
   const messages = new MessageList();
@@ -85,14 +86,6 @@ class MessageList {
     if (place === undefined) return;
     for (const message of this.list.splice(place)) this.#places.delete(message.id);
     this.#growing = undefined;
-  }
-}
-
-function parseLine(line: string): JsonRecord | null {
-  try {
-    return asRecord(JSON.parse(line));
-  } catch {
-    return null;
   }
 }
 

@@ -1,6 +1,6 @@
 import type { CodingHarnessSession } from "../../shared/cloud/cloud-session.ts";
 import { t } from "../../shared/language/ui-language.ts";
-import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
+import { asRecord, type JsonRecord, parseJson } from "../../shared/text/json-values.ts";
 import { askSandbox, openSandbox, type SandboxRequest, sessionPath } from "./sandbox-client.ts";
 import { SandboxError } from "./sandbox-error.ts";
 import { readSandboxSession } from "./sandbox-sessions.ts";
@@ -86,10 +86,5 @@ export async function streamAgentEvents({ sessionId, signal, onConnected, onEven
 
 /** Every data line is an event by itself; whatever else a line holds is none. */
 function readEvent(line: string): JsonRecord | null {
-  if (!line.startsWith("data:")) return null;
-  try {
-    return asRecord(JSON.parse(line.slice("data:".length)));
-  } catch {
-    return null;
-  }
+  return line.startsWith("data:") ? asRecord(parseJson(line.slice("data:".length))) : null;
 }

@@ -9,6 +9,7 @@ import { saveDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
+import { askAgent } from "./agent-client.ts";
 import { cloneCloudRepository, cloudRepositories, createCloudSession } from "./cloud-sessions.ts";
 import { CloudHarness } from "./harness/cloud-harness.ts";
 import { suspendSandboxSession } from "./sandbox-sessions.ts";
@@ -118,6 +119,20 @@ test("a connection lost in the middle of a turn loses nothing, and no prompt goe
   expect(shown()).toEqual(said);
   expect(prompts()).toBe(1);
   expect(waits).toEqual([2000]);
+  // What came in between would stand behind what came after it.
+  expect(of("timeline-invalidated")).toHaveLength(1);
+});
+
+test("what happened while the computer slept is heard when it wakes", async () => {
+  // The connection looks alive, and nothing comes any more.
+  gateway.play({ route: "/event", events: [":\n"], endless: true });
+  await start("what can you do");
+  const works = async () => JSON.stringify(await askAgent(sessionId, "/session/status")) !== "{}";
+  await vi.waitUntil(async () => !(await works()));
+  expect(of("done")).toEqual([]);
+  harness.listenAnew();
+  await ended();
+  expect(shown()).toEqual([expect.stringMatching(/provedores\.$/)]);
 });
 
 test("a stopped turn ends at once, and the next one begins", async () => {

@@ -7,6 +7,10 @@ import { CloudHarness } from "./harness/cloud-harness.ts";
 
 /** Sessions on computers of the gateway's sandbox service, with copies of the person's repositories. */
 export function cloud({ shell, host, auth, analytics }: Desktop): Subsystem {
+  let harness: CloudHarness | undefined;
+  const stopPower = shell.onPower((event) => {
+    if (event === "resume") harness?.listenAnew();
+  });
   return {
     requests: cloudRequests({
       auth,
@@ -16,9 +20,13 @@ export function cloud({ shell, host, auth, analytics }: Desktop): Subsystem {
     }),
     harness: {
       id: "vorq-cloud",
-      create: (sink) => new CloudHarness(sink),
+      create(sink) {
+        harness = new CloudHarness(sink);
+        return harness;
+      },
       // A session without a computer there is refused, not begun on this one.
       takes: (cwd) => cwd === CLOUD_FOLDER,
     },
+    dispose: stopPower,
   };
 }

@@ -6,7 +6,7 @@ import type { GatewayCredential, GatewayEndpoint } from "../../host/gateway/gate
 import { sessionOriginFor } from "../../host/gateway/url-safety.ts";
 import type { HttpAnswer } from "../../host/http/http-exchange.ts";
 import { getDesktopSettings } from "../../host/settings/desktop-settings.ts";
-import type { JsonRecord } from "../../shared/text/json-values.ts";
+import { type JsonRecord, parseJson } from "../../shared/text/json-values.ts";
 import { refusal, SandboxError } from "./sandbox-error.ts";
 
 const REQUEST_TIMEOUT_MS = 15_000;
@@ -60,12 +60,7 @@ export async function openSandbox(
 }
 
 async function readJson({ body }: HttpAnswer): Promise<unknown> {
-  const content = await text(body).catch(unreachable);
-  try {
-    return JSON.parse(content);
-  } catch {
-    return null;
-  }
+  return parseJson(await text(body).catch(unreachable));
 }
 
 function unreachable(): never {

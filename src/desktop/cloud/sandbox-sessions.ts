@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
 import type { DesktopAuthSession } from "../../host/account/desktop-auth-session.ts";
-import { getDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import type { CloudRefusal } from "../../shared/cloud/cloud-requests.ts";
 import {
   type CodingHarnessSession,
@@ -8,6 +7,7 @@ import {
   readSessionPayload,
 } from "../../shared/cloud/cloud-session.ts";
 import { asArray, asRecord } from "../../shared/text/json-values.ts";
+import { usualModel } from "../completions/chosen-model.ts";
 import { askSandbox, readable, sandboxAccess, sessionPath } from "./sandbox-client.ts";
 import { refusalOf, SandboxError } from "./sandbox-error.ts";
 
@@ -15,7 +15,7 @@ const SESSION_KIND = "coding_harness";
 const SUSPEND_TIMEOUT_MS = 60_000;
 
 /** The account's sessions in the cloud, those of other clients too. */
-export async function listSandboxSessions(): Promise<CodingHarnessSession[]> {
+async function listSandboxSessions(): Promise<CodingHarnessSession[]> {
   const answer = await askSandbox("/sessions");
   const rows = readable(asArray(answer) ?? asArray(asRecord(answer)?.sessions));
   return rows
@@ -32,7 +32,7 @@ export interface SessionWish {
 
 export async function createSandboxSession(wish: SessionWish): Promise<CodingHarnessSession> {
   sandboxAccess();
-  const { environmentId, model = getDesktopSettings().model.trim() } = wish;
+  const { environmentId, model = usualModel() } = wish;
   if (!model) throw new SandboxError("no-model");
   const body = {
     queue_if_full: true,

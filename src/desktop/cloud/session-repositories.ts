@@ -22,7 +22,7 @@ const PULL_REQUEST_TIMEOUT_MS = 2 * 60_000;
 const WORKSPACE = "/workspace";
 
 /** The passing of time, for those who wait. */
-export interface Clock {
+interface Clock {
   now(): number;
   sleep(ms: number): Promise<unknown>;
 }

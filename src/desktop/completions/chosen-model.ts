@@ -11,7 +11,8 @@ export async function chosenModel(wanted = ""): Promise<string> {
   return model;
 }
 
-function usualModel(): string {
+/** The person's usual model, when it is one that the gateway knows. */
+export function usualModel(): string {
   const model = getDesktopSettings().model.trim();
   return isCustomModel(model) ? "" : model;
 }

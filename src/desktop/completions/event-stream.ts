@@ -1,5 +1,5 @@
 import type { Readable } from "node:stream";
-import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
+import { asRecord, type JsonRecord, parseJson } from "../../shared/text/json-values.ts";
 
 const DATA = "data:";
 const MAX_UNFINISHED_CHARS = 65_536;
@@ -35,7 +35,7 @@ class EventData {
       return true;
     }
     const payload = line.slice(DATA.length);
-    const event = parseRecord(payload) ?? this.#join(payload);
+    const event = asRecord(parseJson(payload)) ?? this.#join(payload);
     if (!event) return payload.trim() !== "[DONE]";
     this.#unfinished = "";
     return this.#onEvent(event);
@@ -44,14 +44,6 @@ class EventData {
   #join(payload: string): JsonRecord | null {
     const joined = this.#unfinished === "" ? payload : `${this.#unfinished}\n${payload}`;
     this.#unfinished = joined.length > MAX_UNFINISHED_CHARS ? "" : joined;
-    return joined === payload ? null : parseRecord(this.#unfinished);
-  }
-}
-
-function parseRecord(text: string): JsonRecord | null {
-  try {
-    return asRecord(JSON.parse(text));
-  } catch {
-    return null;
+    return joined === payload ? null : asRecord(parseJson(this.#unfinished));
   }
 }

@@ -89,6 +89,7 @@ test("what is no name is tried again after the next turn", async () => {
 test.each([
   [' “Fix the "login" page”. ', 'Fix the "login" page'],
   ["Two  blanks\tand a tab", "Two blanks and a tab"],
+  ["Rename `total` to `sum`", "Rename total to sum"],
   ["A line\n", ""],
   ["An answer that goes on…", ""],
   ["😀".repeat(60), "😀".repeat(60)],

@@ -46,8 +46,10 @@ const titleRequest = (message: string) =>
 export function titleFrom(answer: string): string {
   if (answer.includes("\n")) return "";
   const title = answer
+    // A name shows no code as code.
+    .replaceAll("`", "")
     .replace(/\s+/g, " ")
-    .replace(/^["'`«»“”\s]+/, "")
-    .replace(/["'`«»“”\s.]+$/, "");
+    .replace(/^["'«»“”\s]+/, "")
+    .replace(/["'«»“”\s.]+$/, "");
   return title.endsWith("…") || [...title].length > MAX_TITLE_CHARACTERS ? "" : title;
 }

@@ -10,7 +10,7 @@ let workbench: RunningWorkbench;
 beforeAll(async () => {
   workbench = await RunningWorkbench.start();
   await workbench.begin("liste os arquivos");
-  await workbench.read(/arquivos: /);
+  await workbench.read(/arquivos?: /);
 });
 afterAll(() => workbench?.close());
 

@@ -3,7 +3,7 @@ import { appendFileSync, mkdirSync, symlinkSync, truncateSync, utimesSync, write
 import { request } from "node:http";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { temporaryFolder } from "../../host/git/git.fixture.ts";
+import { temporaryFolder } from "../../host/files/temporary-folder.fixture.ts";
 import type { SessionRegistryEntry } from "../../host/sessions/registry-entry.ts";
 import { canPreviewDocumentPath, documentKind } from "../../shared/documents/documents.ts";
 import { type Bounds, checkReferences } from "./cell-references.ts";

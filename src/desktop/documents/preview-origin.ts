@@ -6,7 +6,7 @@ import { isAbsolute, join, relative, sep } from "node:path";
 
 import { listenOnLoopback } from "../../host/harness/gateway-shim/loopback-port.ts";
 
-export const DOCUMENT_PREVIEW_SANDBOX_LIMITS = Object.freeze({
+const DOCUMENT_PREVIEW_SANDBOX_LIMITS = Object.freeze({
   maxInstances: 16,
   maxPerOwner: 4,
   maxAssetBytes: 32 * 1024 * 1024,
@@ -73,7 +73,7 @@ const PERMISSIONS_POLICY = [
   .map((feature) => `${feature}=()`)
   .join(", ");
 
-export interface PreviewFrame {
+interface PreviewFrame {
   id: string;
   url: string;
 }

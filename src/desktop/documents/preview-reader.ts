@@ -23,7 +23,7 @@ const SLICE_BYTES = 64 * 1024;
 /** The spreadsheets of before 2007 begin so. */
 const COMPOUND_FILE = Buffer.from([0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1]);
 
-export type ReadPreview =
+type ReadPreview =
   (PreviewedDocument & { bytes: Buffer }) | Exclude<DocumentPreviewResult, { status: "ready" }>;
 
 type GetEntry = (sessionId: string) => SessionRegistryEntry | undefined;

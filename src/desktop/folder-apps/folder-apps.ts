@@ -1,8 +1,8 @@
 import { spawn } from "node:child_process";
-import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import { win32 } from "node:path";
 import { resolveCommand } from "../../host/connectors/protocol/windows-command.ts";
+import { isDirectory } from "../../host/files/is-directory.ts";
 import type { FolderApp } from "../../shared/folder-apps/folder-app-requests.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
@@ -57,7 +57,7 @@ export class FolderApps {
   /** Answers as soon as the system has taken it over. */
   async open(id: string, folder: string): Promise<void> {
     if (folder === "") return;
-    if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
+    if (!isDirectory(folder)) {
       console.error("[desktop] refused to open a path that is not a folder:", folder);
       return;
     }

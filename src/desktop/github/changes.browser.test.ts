@@ -37,9 +37,10 @@ test("two of five changed files become a commit, a pull request and work for the
   writeFileSync(join(project, ".git/info/exclude"), "seen\n");
   for (const name of ["a", "b", "c", "d"]) writeFileSync(join(project, `${name}.txt`), `${name}\n`);
   writeFileSync(join(project, "preco.txt"), "Preço: 12\n");
+  github.change({ signedOut: true });
 
   await workbench.begin("liste os arquivos");
-  await workbench.read(/arquivos: /);
+  await workbench.read(/arquivos?: /);
   await page.getByRole("button", { name: "Alterações" }).click();
   const panel = page.getByRole("complementary", { name: "Alterações" });
   await panel.getByText("Preço: 12").waitFor({ state: "detached" });
@@ -65,10 +66,13 @@ test("two of five changed files become a commit, a pull request and work for the
   expect(execFileSync("git", ["rev-parse", "precos"], { cwd: github.bare, encoding: "utf8" }).trim()).toBe(
     git("rev-parse", "HEAD"),
   );
+  await panel.getByText(/entre com “gh auth login”/).waitFor();
   github.change({
+    signedOut: false,
     checks: [{ name: "testes", bucket: "fail", link: "https://github.test/actions/runs/7" }],
     logs: { 7: "esperava 12" },
   });
+  await panel.getByRole("button", { name: "Ler de novo" }).click();
   await panel.getByRole("button", { name: "Criar pull request" }).click();
   await page.getByRole("menuitem", { name: /Como rascunho/ }).click();
   await panel.getByText("Pull request nº 1 para main").waitFor();

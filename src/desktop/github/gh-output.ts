@@ -4,13 +4,13 @@ import type {
   PullRequestSummary,
   ReviewComment,
 } from "../../shared/git/pull-request.ts";
-import { asArray, asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
+import { asArray, asRecord, asString, type JsonRecord, parseJson } from "../../shared/text/json-values.ts";
 
 const FAILED_CHECK_LIMIT = 10;
 const REVIEW_COMMENT_LIMIT = 40;
 const LOG_LINES_PER_RUN = 120;
 
-export interface RepositoryIdentity {
+interface RepositoryIdentity {
   owner: string;
   repository: string;
   defaultBranch?: string;
@@ -18,7 +18,7 @@ export interface RepositoryIdentity {
 }
 
 export function readRepositoryIdentity(output: string): RepositoryIdentity | undefined {
-  const view = asRecord(parse(output));
+  const view = asRecord(parseJson(output));
   const [, owner, repository] = /^([^/]+)\/([\s\S]+)$/.exec(asString(view?.nameWithOwner) ?? "") ?? [];
   if (!view || !owner || !repository || repository.endsWith("/")) return undefined;
   const defaultBranch = asString(asRecord(view.defaultBranchRef)?.name);
@@ -82,7 +82,7 @@ export function readChecks(output: string): CheckSummary | undefined {
 }
 
 /** The workflow run that a check's link leads to. */
-export function readRunId(link: string): number | undefined {
+function readRunId(link: string): number | undefined {
   const id = Number(/\/actions\/runs\/(\d+)/.exec(link)?.[1]);
   return isPositiveInteger(id) ? id : undefined;
 }
@@ -123,15 +123,7 @@ export const isPositiveInteger = (value: unknown): value is number =>
   Number.isSafeInteger(value) && (value as number) > 0;
 
 function readList(output: string): JsonRecord[] | undefined {
-  return asArray(parse(output))?.flatMap((entry): JsonRecord[] => [asRecord(entry) ?? []].flat());
-}
-
-function parse(output: string): unknown {
-  try {
-    return JSON.parse(output);
-  } catch {
-    return undefined;
-  }
+  return asArray(parseJson(output))?.flatMap((entry): JsonRecord[] => [asRecord(entry) ?? []].flat());
 }
 
 /** Those that say something. */

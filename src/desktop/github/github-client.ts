@@ -8,7 +8,7 @@ const MAX_OUTPUT_BYTES = 8 * 1024 * 1024;
 /** Where it is installed on a system whose applications don't get the terminal's search path. */
 const MAC_FOLDERS = ["/opt/homebrew/bin", "/usr/local/bin"];
 
-export interface GhResult {
+interface GhResult {
   stdout: string;
   stderr: string;
   ok: boolean;

@@ -15,7 +15,7 @@ import {
   pullRequestForBranch,
 } from "./pull-requests.ts";
 
-export interface GitHubServices {
+interface GitHubServices {
   analytics: AnalyticsSink;
   worktrees: Worktrees;
 }

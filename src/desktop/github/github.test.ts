@@ -1,7 +1,8 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { PracticeGitHub } from "../../../stand-ins/github/practice-github.ts";
 import { NOOP_ANALYTICS } from "../../host/analytics/events.ts";
-import { git, temporaryFolder, temporaryRepository } from "../../host/git/git.fixture.ts";
+import { temporaryFolder } from "../../host/files/temporary-folder.fixture.ts";
+import { git, temporaryRepository } from "../../host/git/git.fixture.ts";
 import { Worktrees } from "../../host/git/selective-commit/worktrees.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { readChecks, readCreatedPullRequestUrl, readReviewComments, trimFailedLog } from "./gh-output.ts";

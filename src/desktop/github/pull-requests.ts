@@ -18,7 +18,7 @@ const CHECK_FIELDS = "name,state,bucket,link";
 const LOG_RUN_LIMIT = 3;
 
 /** Where a pull request for a branch lives. */
-export interface PullRequestContext {
+interface PullRequestContext {
   owner: string;
   repository: string;
   defaultBranch?: string;
@@ -67,7 +67,7 @@ export async function pullRequestForBranch(
   run: RunGh = runGh,
 ): Promise<BranchPullRequest> {
   const context = await pullRequestContext(folder, branch, run);
-  if (!context) return { available: false, ...(!githubExecutable() && { clientMissing: true as const }) };
+  if (!context) return { available: false, ...(await whatIsMissing(folder, run)) };
   const { headOwner, headRepository, ...place } = context;
   const { repositoryUrl } = place;
   const listed = await run(
@@ -96,6 +96,13 @@ export async function pullRequestForBranch(
     ...(checks && { checks }),
     reviewComments: reviewComments ?? null,
   };
+}
+
+/** What the person can do about a repository that the client doesn't know. */
+async function whatIsMissing(folder: string, run: RunGh) {
+  if (!githubExecutable()) return { clientMissing: true as const };
+  const { ok, stdout, stderr } = await run(["auth", "status"], folder);
+  return ok || !`${stdout}${stderr}`.includes("gh auth login") ? {} : { signInMissing: true as const };
 }
 
 async function checksForPullRequest(

@@ -11,14 +11,14 @@ import {
 import { createFakeShell } from "../../shell/fake-shell.ts";
 import { createIpcRouter, type IpcServices } from "./ipc-router.ts";
 
-function startRouter() {
+function startRouter(takesPushes = (_page: object) => true) {
   const shell = createFakeShell();
   const open = () => shell.openWindow({ url: "", bridge: "", bounds: { width: 1, height: 1 } });
   const { page } = open();
   const handle = vi.fn(async (method: string, _params: unknown): Promise<unknown> => ({ method }));
   const host = { handle, leave: vi.fn() };
   const bootstrap = vi.fn() as IpcServices["bootstrap"];
-  const router = createIpcRouter({ shell, host, takesPushes: () => true, bootstrap });
+  const router = createIpcRouter({ shell, host, takesPushes, bootstrap });
   onTestFinished(() => router.dispose());
   let id = 0;
   const ask = async (method: string, params?: unknown, mainFrame?: boolean) =>
@@ -79,4 +79,11 @@ test("a push is done when every page that listens has taken it", async () => {
   await vi.waitFor(() => expect(delivered).toHaveBeenCalled());
   void router.broadcast(push);
   expect([page.sent.length, other.sent.length]).toEqual([2, 1]);
+});
+
+test("a page that takes no pushes holds up nobody", async () => {
+  const { page, router } = startRouter(() => false);
+  page.post(PUSH_READY_CHANNEL);
+  await router.broadcast({ kind: "sessions-changed", sessions: [] });
+  expect(page.sent).toEqual([]);
 });

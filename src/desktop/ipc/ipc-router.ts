@@ -107,6 +107,7 @@ function pushTarget(
     key: page,
     available: () => isReady(page) && !window.destroyed && !page.destroyed,
     send: (envelope) => page.send(PUSH_CHANNEL, envelope),
+    tellMissed: () => page.send(SHELL_CHANNEL, { kind: "missed" } satisfies ShellEvent),
     watch(unavailable, available) {
       const gone = (permanent: boolean) => () => {
         leave(page);
@@ -120,11 +121,7 @@ function pushTarget(
           if (mainFrame && !sameDocument) gone(false)();
         }),
         page.on("unresponsive", () => unavailable(false)),
-        page.on("responsive", () => {
-          available();
-          // Nothing was kept for it meanwhile: it reads again, as after an absence.
-          page.send(SHELL_CHANNEL, { kind: "activated" } satisfies ShellEvent);
-        }),
+        page.on("responsive", available),
       ];
       return () => {
         for (const remove of removers) remove();

@@ -14,6 +14,7 @@ class Page implements PushTarget<Page> {
   back: () => void = () => {};
   watched = false;
   available = () => this.ready;
+  tellMissed = vi.fn();
   send(envelope: PushEnvelope) {
     if (this.broken) throw new Error("gone");
     this.received.push(envelope);
@@ -69,7 +70,10 @@ test("a silent window is cut off after its time and comes back with any acknowle
   expect(await settled(both)).toBe(true);
   expect(await settled(delivery.broadcast(push))).toBe(true);
   expect(page.received).toHaveLength(2);
+  expect(page.tellMissed).not.toHaveBeenCalled();
   delivery.acknowledge(page, 999);
+  delivery.acknowledge(page, 999);
+  expect(page.tellMissed).toHaveBeenCalledOnce();
   delivery.broadcast(push);
   expect(page.received).toHaveLength(3);
 });

@@ -9,6 +9,8 @@ export interface PushTarget<Key> {
   available(): boolean;
   /** May throw when the page is gone. */
   send(envelope: PushEnvelope): void;
+  /** The page was left out for a while and takes part again. */
+  tellMissed(): void;
   /** Follows the page's life; answers the function that ends the watch. */
   watch(unavailable: (permanent: boolean) => void, available: () => void): () => void;
 }
@@ -63,7 +65,7 @@ export class PushDelivery<Key> {
     if (!lane || !Number.isSafeInteger(deliveryId)) return;
     this.#settle(lane, deliveryId as number);
     // A late answer shows that the page lives again.
-    this.#reopen(lane);
+    this.#return(lane);
   }
 
   /** The page says that it listens. */
@@ -92,7 +94,7 @@ export class PushDelivery<Key> {
     this.#lanes.set(target.key, lane);
     lane.stopWatching = target.watch(
       (permanent) => this.#close(lane, permanent),
-      () => this.#reopen(lane),
+      () => this.#return(lane),
     );
     return lane;
   }
@@ -110,6 +112,12 @@ export class PushDelivery<Key> {
         this.#close(lane, true);
       }
     });
+  }
+
+  #return(lane: Lane<Key>): void {
+    const wasLeftOut = !lane.accepting;
+    this.#reopen(lane);
+    if (wasLeftOut && lane.accepting) lane.target.tellMissed();
   }
 
   #reopen(lane: Lane<Key>): void {

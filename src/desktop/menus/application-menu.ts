@@ -12,8 +12,10 @@ const SEPARATOR: MenuItem = { kind: "separator" };
 interface MenuHost {
   shell: Shell;
   send(intent: ShellIntent): void;
-  /** A credential is stored: the items that need the workbench are of use. */
+  /** Some model answers: the items that need the workbench are of use. */
   isOnboarded(): boolean;
+  /** There is an account to leave. */
+  isSignedIn(): boolean;
   shortcutOverrides(): Record<string, string>;
   platform?: NodeJS.Platform;
 }
@@ -61,6 +63,15 @@ export function applicationMenu(host: MenuHost): Submenu[] {
     claimsKeys: true,
     run: () => shell.quit(),
   };
+  const speak = (isWanted: boolean) => (window: ShellWindow) => window.page.speak(isWanted);
+  const speech: Submenu = {
+    kind: "submenu",
+    label: ShellCopy.menuSpeech(),
+    items: [
+      standard("startSpeaking", ShellCopy.menuStartSpeaking(), undefined, speak(true)),
+      standard("stopSpeaking", ShellCopy.menuStopSpeaking(), undefined, speak(false)),
+    ],
+  };
   const menu = (id: string, label: string, items: MenuItem[]): Submenu => ({
     kind: "submenu",
     id,
@@ -76,7 +87,7 @@ export function applicationMenu(host: MenuHost): Submenu[] {
     SEPARATOR,
     standard("close", ShellCopy.menuCloseWindow(), "CmdOrCtrl+W", (window) => window.close()),
     SEPARATOR,
-    intent(ShellCopy.menuSignOut(), { kind: "signOut" }),
+    { ...intent(ShellCopy.menuSignOut(), { kind: "signOut" }), enabled: host.isSignedIn() },
     ...(platform === "darwin" ? [] : [quit]),
   ]);
 
@@ -90,6 +101,8 @@ export function applicationMenu(host: MenuHost): Submenu[] {
     edit("pasteAndMatchStyle", ShellCopy.menuPasteAndMatchStyle(), "CmdOrCtrl+Shift+V"),
     edit("delete", ShellCopy.menuDeleteText()),
     edit("selectAll", ShellCopy.menuSelectAll(), "CmdOrCtrl+A"),
+    // Elsewhere the engine has no voice of its own.
+    ...(platform === "darwin" || platform === "win32" ? [SEPARATOR, speech] : []),
   ]);
 
   const view = menu("view", ShellCopy.menuView(), [

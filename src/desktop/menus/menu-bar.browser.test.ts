@@ -30,9 +30,11 @@ describe.skipIf(!hasBus)("beside other applications", () => {
     if (!bus) throw new Error("The bus can't be reached.");
     desktop = bus;
     desktop.messages.addMethodHandler((message: dbus.Message) => {
-      const answer = { GetCapabilities: ["as", ["actions"]], Notify: ["u", notices.length + 1] }[
-        message.member
-      ];
+      const answer = {
+        GetCapabilities: ["as", ["actions"]],
+        Notify: ["u", notices.length + 1],
+        RegisterStatusNotifierItem: [""],
+      }[message.member];
       if (!answer) return false;
       if (message.member === "Notify") notices.push((message.body as string[]).slice(3, 5));
       const [signature, ...body] = answer;
@@ -40,6 +42,7 @@ describe.skipIf(!hasBus)("beside other applications", () => {
       return true;
     });
     await desktop.messages.requestName(NOTIFICATIONS);
+    await desktop.messages.requestName("org.kde.StatusNotifierWatcher");
     workbench = await RunningWorkbench.start({ environment });
   });
   afterAll(async () => {
@@ -52,24 +55,51 @@ describe.skipIf(!hasBus)("beside other applications", () => {
     const { page } = workbench;
     await page.evaluate(`vorq.app("app/settings/save", { patch: { turnNotifications: "always" } })`);
     await workbench.begin("liste os arquivos");
-    await workbench.read(/arquivos: /);
+    await workbench.read(/arquivos?: /);
     await expect
       .poll(() => notices)
       .toEqual([["Sessão concluída", expect.stringMatching(/^liste os arquivos/)]]);
     await page.keyboard.press("Control+n");
     await page.getByRole("radio", { name: /loja/, checked: true }).waitFor();
     desktop.signal("/org/freedesktop/Notifications", `${NOTIFICATIONS}.ActionInvoked`, "us", [1, "default"]);
-    await workbench.read(/arquivos: /);
+    await workbench.read(/arquivos?: /);
   });
 
+  const findIcon = async () => {
+    const [names] = await desktop.call("org.freedesktop.DBus", "/", "org.freedesktop.DBus.ListNames");
+    return (names as string[]).find((name) => name.startsWith("org.kde.StatusNotifierItem"));
+  };
+
   test("the icon in the system's bar opens a panel with the sessions", async () => {
-    const names = await desktop.call("org.freedesktop.DBus", "/", "org.freedesktop.DBus.ListNames");
-    const icon = (names[0] as string[]).find((name) => name.startsWith("org.kde.StatusNotifierItem")) ?? "";
+    const icon = (await findIcon()) ?? "";
     await desktop.call(icon, "/StatusNotifierItem", "org.kde.StatusNotifierItem.Activate", "ii", [900, 5]);
     const panel = await driveWorkbench(join(workbench.store, "../user"), "#menubar");
     await panel.page.getByRole("heading", { name: "Sessões" }).waitFor();
     await panel.page.getByRole("button", { name: /^liste os arquivos/ }).click();
     await panel.close();
-    await workbench.read(/arquivos: /);
+    await workbench.read(/arquivos?: /);
+  });
+
+  test("without a window the application stays for its tasks alone, and the icon leads back to one", async () => {
+    // Without the panel: the window in sight is the only one.
+    await workbench.end();
+    await workbench.open();
+    await workbench.begin("agende `leia preco.txt` para daqui a 90 minutos");
+    await workbench.read("Volto a isto em 90 min");
+    const closeWindow = async () => {
+      const { page } = workbench;
+      // It may be gone before the key is let go.
+      await page.keyboard.press("Control+w").catch(() => undefined);
+      await expect.poll(() => page.isClosed()).toBe(true);
+    };
+    await closeWindow();
+    const opened = [3, "clicked", new dbus.Variant("s", ""), 0];
+    const menu = "/StatusNotifierItem/Menu";
+    await desktop.call((await findIcon()) ?? "", menu, "com.canonical.dbusmenu.Event", "isvu", opened);
+    await workbench.drive();
+    await workbench.page.evaluate(`vorq.app("app/schedules/list").then(({ tasks }) =>
+      Promise.all(tasks.map(({ id, revision }) => vorq.app("app/schedules/delete", { id, revision }))))`);
+    await closeWindow();
+    await workbench.ended();
   });
 });

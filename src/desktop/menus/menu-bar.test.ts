@@ -42,13 +42,13 @@ test("each state has a glyph of its own, with soft edges", () => {
   expect(dashes.filter((isLit, place) => isLit && !dashes.at(place - 1))).toHaveLength(8);
 });
 
-function start() {
+function start(platform: NodeJS.Platform = "linux") {
   const shell = createFakeShell();
   const main = shell.openWindow({ url: shell.home, bridge: "", bounds: { width: 1, height: 1 } });
   const windows = { activateApp: vi.fn(), isAppActive: () => false, sendIntent() {}, showUnseen() {} };
   const surface = new ShellController({ windows });
   const guard = vi.fn();
-  const subsystem = menuBar({ shell, surface, panelPage: { bridgeScript: "bridge", guard } });
+  const subsystem = menuBar({ shell, surface, panelPage: { bridgeScript: "bridge", guard } }, platform);
   const session = { id: "s1", title: "Fix", cwd: "/a", status: "running" } as SessionMeta;
   surface.ingest({ kind: "sessions-changed", sessions: [session] });
   const status = (status: "running" | "done") =>
@@ -78,6 +78,31 @@ test("the icon tells how the agents are, and its panel counts as having looked",
   vi.advanceTimersByTime(400);
   tray.options.clicked({ x: 1000, y: 0, width: 24, height: 24 });
   expect(panel()?.visible).toBe(true);
+  panel()?.close();
+  vi.advanceTimersByTime(400);
+  tray.options.clicked({ x: 1000, y: 0, width: 24, height: 24 });
+  expect(panel()?.visible).toBe(true);
+});
+
+test("the icon and its menu speak the language that was chosen last", () => {
+  const { tray, surface, status } = start();
+  status("running");
+  setLanguage("pt-BR");
+  surface.languageChanged();
+  expect([tray.tooltip, tray.menu]).toEqual([
+    expect.stringMatching(/sessão/),
+    expect.arrayContaining([expect.objectContaining({ label: "Sair" })]),
+  ]);
+});
+
+test.each([
+  ["darwin", true],
+  ["linux", false],
+] as const)("on %s the icon alone keeps the application: %s", (platform, isKept) => {
+  const { subsystem } = start(platform);
+  expect(subsystem.keepsAlive?.()).toBe(isKept);
+  subsystem.dispose?.();
+  expect(subsystem.keepsAlive?.()).toBe(false);
 });
 
 test("only the panel sets its height, and everything goes with the application", async () => {

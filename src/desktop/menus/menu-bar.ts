@@ -2,7 +2,7 @@ import type { Subsystem } from "../../host/bridge/subsystem.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { menuBarLabel, menuBarSymbol } from "../../shared/shell-texts/activity-lines.ts";
 import { ShellCopy } from "../../shared/shell-texts/shell-copy.ts";
-import type { Rect, ShellWindow, TrayImage } from "../../shell/contract.ts";
+import type { MenuItem, Rect, ShellWindow, TrayImage } from "../../shell/contract.ts";
 import type { Desktop } from "../desktop.ts";
 import { panelPlace } from "./panel-place.ts";
 import { trayImage } from "./tray-glyphs.ts";
@@ -12,11 +12,10 @@ const PANEL = { width: 306, height: 420 };
 const SAME_CLICK_MS = 300;
 
 /** The icon that shows from afar how the agents are, and the small window behind it. */
-export function menuBar({
-  shell,
-  surface,
-  panelPage,
-}: Pick<Desktop, "shell" | "surface" | "panelPage">): Subsystem {
+export function menuBar(
+  { shell, surface, panelPage }: Pick<Desktop, "shell" | "surface" | "panelPage">,
+  platform = process.platform,
+): Subsystem {
   let panel: ShellWindow | undefined;
   let hiddenAt = Number.NEGATIVE_INFINITY;
   const openPanel = () => {
@@ -29,6 +28,10 @@ export function menuBar({
       if (mainFrame) console.error("[desktop] could not load the menu bar panel:", description);
     });
     window.on("blur", () => window.hide());
+    // By the chord for closing a window: the next click on the icon opens another one.
+    window.on("closed", () => {
+      panel = undefined;
+    });
     window.on("hide", () => {
       hiddenAt = Date.now();
       // Its page is gone, and can't say so itself.
@@ -54,23 +57,20 @@ export function menuBar({
     const symbol = menuBarSymbol(snapshot);
     const icon = images.get(symbol) ?? trayImage(symbol);
     images.set(symbol, icon);
-    return { icon, tooltip: menuBarLabel(snapshot) };
+    return { icon, tooltip: menuBarLabel(snapshot), menu: menu() };
   };
-  const tray = shell.createTray({
-    ...look(),
-    clicked: toggle,
-    menu: [
-      {
-        id: "panel",
-        label: ShellCopy.menuBarShowPanel(),
-        run: () => toggle({ x: 0, y: 0, width: 0, height: 0 }),
-      },
-      { kind: "separator" },
-      { id: "open", label: ShellCopy.menuBarOpenApp(), run: () => surface.activateApp() },
-      { kind: "separator" },
-      { id: "quit", label: t("Sair", "Quit"), run: () => shell.quit() },
-    ],
-  });
+  const menu = (): MenuItem[] => [
+    {
+      id: "panel",
+      label: ShellCopy.menuBarShowPanel(),
+      run: () => toggle({ x: 0, y: 0, width: 0, height: 0 }),
+    },
+    { kind: "separator" },
+    { id: "open", label: ShellCopy.menuBarOpenApp(), run: () => surface.activateApp() },
+    { kind: "separator" },
+    { id: "quit", label: t("Sair", "Quit"), run: () => shell.quit() },
+  ];
+  const tray = shell.createTray({ ...look(), clicked: toggle });
   const stopLooking = surface.onChange(() => tray.set(look()));
 
   return {
@@ -83,6 +83,8 @@ export function menuBar({
         return {};
       },
     },
+    // There an application ends when it is told to, not with its windows; the icon leads back to one.
+    keepsAlive: () => platform === "darwin" && shell.hasTrayIcon(),
     dispose() {
       stopLooking();
       panel?.close();

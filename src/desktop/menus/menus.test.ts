@@ -17,6 +17,7 @@ function build(
     shell,
     send,
     isOnboarded: () => options.signedIn !== false,
+    isSignedIn: () => options.signedIn !== false,
     shortcutOverrides: () => options.overrides ?? {},
     platform: options.platform ?? "linux",
   });

@@ -93,9 +93,13 @@ test("a start whose answer was lost is found again, and runs once", async () => 
   world.host.cut();
   const { sessionId } = await started;
   expect(desktop.adopted).toEqual([{ draftId: "draft-cut", sessionId }]);
-  await vi.waitUntil(async () => (await desktop.harness.timeline(sessionId)).entries.length > 1, {
-    timeout: 10_000,
-  });
+  // Where the answer was quicker than the cut, this is the first to find the connection gone.
+  const entries = () =>
+    desktop.harness.timeline(sessionId).then(
+      (timeline) => timeline.entries,
+      () => [],
+    );
+  await vi.waitUntil(async () => (await entries()).length > 1, { timeout: 10_000 });
   expect(requestsOf(await desktop.harness.timeline(sessionId))).toEqual(["liste os arquivos"]);
   await expect(start(desktop, cwd, "cut", "liste os arquivos")).rejects.toThrow("already submitted");
 });
@@ -119,11 +123,16 @@ test("a killed daemon leaves a turn that has ended and can be gone on with", asy
   expect(requestsOf(timeline)).toEqual(["rode `sleep 60`", "liste os arquivos"]);
 });
 
-test("a conversation goes back to an earlier request, and is deleted on both sides", async () => {
+test("a conversation gets a twin beside it, goes back to an earlier request, and is deleted on both sides", async () => {
   const desktop = world.desktop();
   const { cwd } = await attach(desktop);
   const { sessionId } = await start(desktop, cwd, "first", "liste os arquivos");
   await desktop.hears("done");
+  const twin = await desktop.harness.branch(sessionId, 0, true);
+  expect(new Set(desktop.registry.readRegistry().keys())).toEqual(new Set([sessionId, twin.sessionId]));
+  expect(requestsOf(await desktop.harness.timeline(sessionId))).toEqual(["liste os arquivos"]);
+  await desktop.harness.close(twin.sessionId);
+
   const rewound = await desktop.harness.rewindTurn(sessionId, 0, false);
   expect(rewound).toMatchObject({ forked: true });
   const fork = rewound.sessionId ?? "";
@@ -147,17 +156,6 @@ test("coming back to a host writes down only what is new", async () => {
   await desktop.workspaces.reconnect(id);
   await desktop.hears("timeline-invalidated", heard);
   expect(list()).toBe(before);
-});
-
-test("a second conversation from an earlier request leaves the first one as it was", async () => {
-  const desktop = world.desktop();
-  const { cwd } = await attach(desktop);
-  const { sessionId } = await start(desktop, cwd, "kept", "liste os arquivos");
-  await desktop.hears("done");
-  const twin = await desktop.harness.branch(sessionId, 0, true);
-  expect([...desktop.registry.readRegistry().keys()].sort()).toEqual([sessionId, twin.sessionId].sort());
-  expect(requestsOf(await desktop.harness.timeline(sessionId))).toEqual(["liste os arquivos"]);
-  expect(await desktop.harness.timeline(twin.sessionId)).toBeDefined();
 });
 
 test("a lent account answers until the host's program ends, and is written down nowhere", async () => {
@@ -193,7 +191,7 @@ test("two desktops on one host see nothing of each other", async () => {
   await expect(other.harness.timeline(sessionId)).rejects.toThrow();
 });
 
-test("a new build takes the place of an idle daemon, and waits for a busy one", async () => {
+test("a new build takes the place of an idle daemon, and joins one that works as it is", async () => {
   const desktop = world.desktop();
   const workspace = await attach(desktop);
   const { sessionId } = await start(desktop, workspace.cwd, "update", "liste os arquivos");
@@ -205,9 +203,13 @@ test("a new build takes the place of an idle daemon, and waits for a busy one", 
 
   const started = start(updated, workspace.cwd, "busy", "rode `sleep 60`");
   await updated.hears("permission-asked");
-  await started;
-  const earlier = world.desktop(undefined, desktop);
-  await expect(earlier.workspaces.reconnect(workspace.id)).rejects.toThrow("still working");
+  const busy = await started;
+  const next = world.desktop(undefined, updated);
+  expect(await next.workspaces.reconnect(workspace.id)).toMatchObject({ runtimeVersion: "0.2.0" });
+  await next.hears("permission-asked");
+  await next.harness.cancel(busy.sessionId);
+  const { runtimeVersion } = (await next.workspaces.reconnect(workspace.id)) ?? {};
+  expect(runtimeVersion).not.toBe("0.2.0");
 });
 
 test("a release that was damaged is installed anew", async () => {

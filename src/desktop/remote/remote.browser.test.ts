@@ -23,7 +23,11 @@ test("connects to a host, and a turn there outlives the connection", async () =>
   await page.getByRole("button", { name: "Conectar a um host…" }).click();
   await page.getByRole("textbox", { name: "Host" }).fill("ana@estufa");
   await page.getByRole("textbox", { name: "Pasta" }).fill("~/dados");
-  await page.getByRole("checkbox", { name: "Chave de API do gateway" }).check();
+  // What is chosen moves nothing: a second click must not meet another box.
+  const key = page.getByRole("checkbox", { name: "Chave de API do gateway" });
+  const place = await key.boundingBox();
+  await key.check();
+  expect(await key.boundingBox()).toEqual(place);
   await page.getByRole("button", { name: "Conectar", exact: true }).click();
   await page.getByRole("radio", { name: /dados.*estufa/, checked: true }).waitFor();
 
@@ -41,8 +45,9 @@ test("connects to a host, and a turn there outlives the connection", async () =>
 });
 
 test("what was said while the host was away reaches it, and all is there after a restart", async () => {
-  await workbench.write("rode `sleep 1`");
+  await workbench.write("rode `sleep 2`");
   await workbench.consent();
+  await workbench.read("Executando");
   host.isReachable = false;
   host.cut();
   await workbench.write("depois leia preco.txt");
@@ -55,12 +60,13 @@ test("what was said while the host was away reaches it, and all is there after a
   await workbench.open();
   await workbench.page
     .getByRole("navigation")
-    .getByRole("button", { name: /^rode `until/ })
+    .getByRole("button", { name: /^rode `?until/ })
     .click();
   await workbench.read(/Li preco.txt/);
   await workbench.page.getByRole("button", { name: "Terminal", exact: true }).click();
-  const terminal = workbench.page.getByRole("textbox", { name: "Terminal input" });
+  const terminal = workbench.page.getByRole("textbox", { name: "Entrada do terminal" });
   await terminal.focus();
   await terminal.pressSequentially("pwd; ls\n");
-  await workbench.page.getByText(`${host.home}/dados`, { exact: true }).waitFor();
+  // What is typed before the shell is ready stands above its first prompt.
+  await workbench.page.getByText(new RegExp(`^(\\W )?${host.home}/dados$`)).waitFor();
 });

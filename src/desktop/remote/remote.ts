@@ -33,6 +33,9 @@ export function remote({ shell, tell }: Pick<Desktop, "shell" | "tell">) {
     connect: (workspace, options) => connectRemote(workspace, { ...options, source }),
   });
   workspaces.subscribeStatus(() => tell({ kind: "remote-changed" }));
+  const stopPower = shell.onPower((event) => {
+    if (event === "resume") workspaces.checkConnections();
+  });
   const route = remoteRouting(workspaces);
   return {
     requests: workspaceRequests(workspaces),
@@ -47,7 +50,10 @@ export function remote({ shell, tell }: Pick<Desktop, "shell" | "tell">) {
       const preview = (await route("app/git/preview", params)) as SelectedPatch;
       return { message: await generateCommitMessage(preview, asString(params.model) ?? undefined) };
     },
-    dispose: () => workspaces.dispose(),
+    dispose() {
+      stopPower();
+      workspaces.dispose();
+    },
     shells: remoteShells(workspaces),
   } satisfies Subsystem & { shells: RemoteShells };
 }

@@ -1,4 +1,5 @@
 import { createLinkedWorktrees } from "../../host/git/linked-worktrees.ts";
+import { currentBranch } from "../../host/git/repository.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
 import { asArray, asString, type JsonRecord } from "../../shared/text/json-values.ts";
 
@@ -6,7 +7,12 @@ export function folderRequests() {
   const linkedWorktrees = createLinkedWorktrees();
   return {
     "app/git/worktrees": async ({ dirs }: JsonRecord) => ({
-      worktrees: await linkedWorktrees((asArray(dirs) ?? []).flatMap((folder) => asString(folder) ?? [])),
+      worktrees: await linkedWorktrees(readDirs(dirs)),
+    }),
+    "app/git/branches": async ({ dirs }: JsonRecord) => ({
+      branches: await Promise.all(readDirs(dirs).map(currentBranch)),
     }),
   } satisfies Requests;
 }
+
+const readDirs = (dirs: unknown) => (asArray(dirs) ?? []).flatMap((folder) => asString(folder) ?? []);

@@ -82,6 +82,16 @@ test("a key is tried before it takes the place of what was there", async () => {
   expect(await requests["app/connection/test"]({})).toEqual(refused);
 });
 
+test("another server's account leaves with its address, and everybody hears of it", () => {
+  store({ language: "en", baseUrl: gateway.baseUrl, apiKey: "not-a-key" });
+  const { requests, changed } = start();
+  const move = (baseUrl: string) => requests["app/settings/save"]({ patch: { baseUrl } }).settings.hasApiKey;
+  expect(move(`${gateway.baseUrl}/v2`)).toBe(true);
+  expect(changed).not.toHaveBeenCalled();
+  expect(move("https://elsewhere.example")).toBe(false);
+  expect(changed).toHaveBeenLastCalledWith(expect.objectContaining({ revision: 1 }));
+});
+
 test("without a credential nothing is asked of the gateway", async () => {
   const { requests } = start();
   expect(await requests["app/connection/test"]({})).toMatchObject({ ok: false });

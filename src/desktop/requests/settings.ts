@@ -1,6 +1,6 @@
 import type { DesktopAuthSession } from "../../host/account/desktop-auth-session.ts";
 import { log } from "../../host/diagnostics/log.ts";
-import { safeBaseUrl } from "../../host/gateway/url-safety.ts";
+import { safeBaseUrl, sessionOriginFor } from "../../host/gateway/url-safety.ts";
 import { listModelChoices, probeApiKey } from "../../host/models/gateway-models.ts";
 import {
   getDesktopSettings,
@@ -25,11 +25,18 @@ interface SettingsServices {
 
 export function settingsRequests({ auth, onSaved }: SettingsServices) {
   const current = () => ({ settings: publicDesktopSettings(getDesktopSettings()) });
+  const credentialChanged = () => {
+    auth.cancelSignIn();
+    auth.credentialChanged();
+  };
   return {
     "app/settings/get": current,
     "app/settings/save": (params: JsonRecord) => {
+      const before = getDesktopSettings();
       const saved = saveDesktopSettings(readPatch(params.patch));
       setLanguage(saved.language);
+      // The account stayed behind, and a sign-in under way would lead to the server before.
+      if (sessionOriginFor(before.baseUrl) !== sessionOriginFor(saved.baseUrl)) credentialChanged();
       try {
         onSaved(saved);
       } catch (error) {
@@ -75,8 +82,7 @@ export function settingsRequests({ auth, onSaved }: SettingsServices) {
       // Nothing is stored before the gateway has taken the key.
       await probeApiKey(apiKey, baseUrl);
       saveApiKey(apiKey, expectation.baseUrl, baseUrl, expectation.version);
-      auth.cancelSignIn();
-      auth.credentialChanged();
+      credentialChanged();
       return current();
     },
   } satisfies Requests;
@@ -154,7 +160,7 @@ const FIELDS: { [Name in Field]: (value: unknown) => DesktopSettings[Name] | und
 };
 
 /** A value that does not fit is left out: the stored one stays. */
-export function readPatch(raw: unknown): Partial<DesktopSettings> {
+function readPatch(raw: unknown): Partial<DesktopSettings> {
   const source = asRecord(raw) ?? {};
   const patch: JsonRecord = {};
   for (const [name, read] of Object.entries(FIELDS)) {

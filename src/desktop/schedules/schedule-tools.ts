@@ -5,10 +5,11 @@ import {
   isActiveScheduledRun,
   type ScheduledTask,
   type ScheduledTaskInput,
+  systemTimezone,
 } from "../../shared/schedules/scheduled-tasks.ts";
-import { isSameProject } from "./saved-task.ts";
 import type { TaskScheduler } from "./task-scheduler.ts";
-import type { ScheduledTaskStore } from "./task-store.ts";
+import { isSameProject } from "./tasks/saved-task.ts";
+import type { ScheduledTaskStore } from "./tasks/task-store.ts";
 
 const MINUTE_MS = 60_000;
 const MAX_NAME = 200;
@@ -96,5 +97,3 @@ function followUp(input: ScheduleToolInput, context: ScheduleToolContext, now: n
         }),
   };
 }
-
-const systemTimezone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone;

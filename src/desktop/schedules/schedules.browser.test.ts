@@ -24,7 +24,7 @@ afterAll(async () => {
 
 /** Shortly before nine o'clock, some days from now. */
 const beforeNine = (days: number) => new Date(Date.now() + days * DAY_MS).setHours(8, 59, 56, 0);
-const toTasks = () => workbench.page.getByRole("button", { name: "Tarefas agendadas" }).click();
+const toTasks = () => workbench.page.getByRole("button", { name: "Tarefas agendadas" }).first().click();
 
 test("a task runs at its time, and its session tells what came of it", async () => {
   const { page } = workbench;
@@ -38,8 +38,12 @@ test("a task runs at its time, and its session tells what came of it", async () 
   await workbench.read(/preco\.txt/);
 });
 
-test("what passed while the application was closed is not made up for", async () => {
+test("what passed while the application was closed is not made up for, and a task half written is still there", async () => {
   const { page: before } = workbench;
+  await toTasks();
+  await before.getByRole("button", { name: "Nova tarefa" }).click();
+  await before.keyboard.type("leia preco.txt e");
+  await expect.poll(() => before.evaluate("JSON.stringify(localStorage)")).toContain("leia preco.txt e");
   await workbench.end();
   expect(before.isClosed()).toBe(true);
   setClock(beforeNine(4) + 60_000);
@@ -48,6 +52,10 @@ test("what passed while the application was closed is not made up for", async ()
   await workbench.page.getByRole("button", { name: "Abrir liste os arquivos" }).click();
   await workbench.page.getByText("Execuções").waitFor();
   expect(await workbench.page.getByText(/^concluída em/).count()).toBe(1);
+  await toTasks();
+  await workbench.page.getByRole("button", { name: "Nova tarefa" }).click();
+  expect(await workbench.page.getByRole("textbox").first().inputValue()).toBe("leia preco.txt e");
+  await workbench.page.getByRole("button", { name: "Cancelar" }).click();
 });
 
 test("an agent plans how its conversation goes on", async () => {

@@ -6,9 +6,9 @@ import { str } from "../../shared/text/json-values.ts";
 import type { Desktop } from "../desktop.ts";
 import { createScheduleToolHost } from "./schedule-tools.ts";
 import { ScheduledTaskRunner } from "./task-runner.ts";
-import { isWhole, previewRuns } from "./task-schedule.ts";
 import { TaskScheduler } from "./task-scheduler.ts";
-import { createScheduledTaskStore, type ScheduledTaskStore } from "./task-store.ts";
+import { isWhole, previewRuns } from "./tasks/task-schedule.ts";
+import { createScheduledTaskStore, type ScheduledTaskStore } from "./tasks/task-store.ts";
 
 const MAX_ID = 512;
 

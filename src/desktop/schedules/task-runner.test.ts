@@ -7,7 +7,7 @@ import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import type { ScheduledRun, ScheduledTaskInput } from "../../shared/schedules/scheduled-tasks.ts";
 import { ScheduledTaskRunner } from "./task-runner.ts";
-import { createScheduledTaskStore, type ScheduledTaskStore } from "./task-store.ts";
+import { createScheduledTaskStore, type ScheduledTaskStore } from "./tasks/task-store.ts";
 
 let root: string;
 let store: ScheduledTaskStore;

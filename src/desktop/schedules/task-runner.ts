@@ -11,7 +11,7 @@ import {
 } from "../../shared/schedules/scheduled-tasks.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { str } from "../../shared/text/json-values.ts";
-import type { RunPatch, ScheduledTaskStore } from "./task-store.ts";
+import type { RunPatch, ScheduledTaskStore } from "./tasks/task-store.ts";
 
 const MAX_EARLY_EVENTS = 512;
 /** What tells of a turn's course. */

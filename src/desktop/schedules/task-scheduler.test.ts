@@ -1,7 +1,6 @@
-import { mkdtempSync, rmSync, symlinkSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { rmSync, symlinkSync } from "node:fs";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { temporaryFolder } from "../../host/files/temporary-folder.fixture.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type {
   ScheduledRun,
@@ -10,7 +9,7 @@ import type {
 } from "../../shared/schedules/scheduled-tasks.ts";
 import { acquireOwnership, ownerPlace } from "./owner-lock.ts";
 import { type SchedulerOptions, TaskScheduler } from "./task-scheduler.ts";
-import { createScheduledTaskStore, type ScheduledTaskStore } from "./task-store.ts";
+import { createScheduledTaskStore, type ScheduledTaskStore } from "./tasks/task-store.ts";
 
 const MINUTE = 60_000;
 const START = Date.parse("2026-03-02T12:00:00Z");
@@ -20,8 +19,7 @@ let store: ScheduledTaskStore;
 let now: number;
 beforeEach(() => {
   setLanguage("en");
-  root = mkdtempSync(join(tmpdir(), "scheduler-"));
-  onTestFinished(() => rmSync(root, { recursive: true }));
+  root = temporaryFolder();
   now = START;
   store = createScheduledTaskStore({ root: () => root, now: () => now });
 });

@@ -7,7 +7,7 @@ import {
 } from "../../shared/schedules/scheduled-tasks.ts";
 import { acquireOwnership } from "./owner-lock.ts";
 import type { ScheduledTaskRunner } from "./task-runner.ts";
-import type { ScheduledTaskStore } from "./task-store.ts";
+import type { ScheduledTaskStore } from "./tasks/task-store.ts";
 
 /** The clock is looked at this often while anything is planned. */
 const MAX_TIMER_DELAY_MS = 30_000;

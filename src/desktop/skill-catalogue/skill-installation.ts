@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, isAbsolute, join, relative, resolve } from "node:path";
-import { declaredSkill } from "../../host/skills/skill-metadata.ts";
+import { declaredSkill } from "../../host/skills/metadata/skill-metadata.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { readZipFiles, type ZipFile } from "./zip-files.ts";
 

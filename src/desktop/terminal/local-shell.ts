@@ -1,5 +1,6 @@
-import { existsSync, statSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { homedir } from "node:os";
+import { isDirectory } from "../../host/files/is-directory.ts";
 
 /** A program that stands in a terminal, and what it gets to start with. */
 export interface ShellCommand {
@@ -21,7 +22,7 @@ export function localShell(
     program: shellProgram(platform, environment),
     // Elsewhere whoever began the desktop has logged in already.
     words: platform === "darwin" ? ["-l"] : [],
-    folder: wanted && isFolder(wanted) ? wanted : homedir(),
+    folder: wanted && isDirectory(wanted) ? wanted : homedir(),
     environment: terminalEnvironment(environment),
   };
 }
@@ -37,5 +38,3 @@ function terminalEnvironment(environment: NodeJS.ProcessEnv): Record<string, str
   );
   return { ...Object.fromEntries(own), TERM: "xterm-256color", COLORTERM: "truecolor" };
 }
-
-const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;

@@ -20,7 +20,7 @@ test("terminals stand in the session's folder, and go on while others are in sig
   await workbench.begin("oi");
   await workbench.read("Modelo de prática");
   await page.keyboard.press("Control+`");
-  await shows("$");
+  // Whoever knows the chord does not wait for the prompt.
   await enter("cat preco.txt; sleep 1; echo fim$((1+1))");
   await shows("Preço: 10");
 
@@ -42,4 +42,22 @@ test("terminals stand in the session's folder, and go on while others are in sig
   await page.getByRole("button", { name: "Fechar loja", exact: true }).click();
   await page.getByRole("button", { name: "Fechar loja 2" }).click();
   await page.getByText("Nenhum terminal em loja").waitFor();
+});
+
+test("an address that a program prints opens beside the conversation", async () => {
+  const { page } = workbench;
+  await page.keyboard.press("Control+`");
+  await enter(`echo "Pronto em http://127.0.0.1:4179/inicio."`);
+  const line = page
+    .locator(".xterm-rows > div")
+    .filter({ hasText: /^Pronto em/ })
+    .locator("span")
+    .first();
+  // A row is drawn below what takes the pointer; the address stands in its middle.
+  const { x = 0, y = 0, width = 0, height = 0 } = (await line.boundingBox()) ?? {};
+  await page.mouse.move(x + width / 2, y + height / 2);
+  await page.mouse.click(x + width / 2, y + height / 2);
+  await expect
+    .poll(() => page.getByRole("textbox", { name: "Endereço" }).inputValue())
+    .toContain("127.0.0.1:4179/inicio");
 });

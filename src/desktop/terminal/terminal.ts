@@ -1,16 +1,17 @@
 import { closeSync, constants, openSync } from "node:fs";
-import { setTimeout as pause } from "node:timers/promises";
 import type { IPty } from "@lydell/node-pty";
 
-/** Output that the page has yet to draw: above the first the program is held, at the second it goes on. */
+/**
+ * Output that the page has yet to draw: above the first it gets no more, at the second it goes on. Meanwhile as much
+ * again gathers here before the program is held, so that nobody stands still while the other works.
+ */
 const HOLD_ABOVE = 524_288;
 const GO_ON_AT = 131_072;
 const GATHER_MS = 12;
 const LOOK_FOR_END_MS = 50;
 
 interface TerminalEvents {
-  /** Awaited before the next. */
-  output(text: string): unknown;
+  output(text: string): void;
   end(result: { exitCode: number; signal?: number }): void;
 }
 
@@ -22,7 +23,8 @@ export class Terminal {
   #waiting = "";
   /** What the page has got and not yet drawn, in UTF-16 units. */
   #sent = 0;
-  #sending: Promise<void> | undefined;
+  #isFull = false;
+  #gathering: NodeJS.Timeout | undefined;
   #held: NodeJS.Timeout | undefined;
   /** The program has ended: what it left behind is little, and follows at once. */
   #isOver = false;
@@ -35,15 +37,16 @@ export class Terminal {
       // Nobody reads what still comes, however much it is.
       if (this.#killed) return;
       this.#waiting += text;
-      if (this.#sent + this.#waiting.length > HOLD_ABOVE) this.#hold();
-      this.#forward();
+      if (this.#waiting.length > HOLD_ABOVE) this.#hold();
+      if (!this.#gathering) this.#send();
     });
     const release = keepOpen(pty);
     this.ended = new Promise((resolve) => {
-      pty.onExit(async (result) => {
+      pty.onExit((result) => {
         release();
-        this.#end();
-        await this.#sending;
+        this.#isOver = true;
+        this.#goOn();
+        this.#send();
         tell.end(result);
         resolve();
       });
@@ -69,7 +72,9 @@ export class Terminal {
   /** So much output has been drawn. */
   drawn(length: number): void {
     this.#sent = Math.max(0, this.#sent - length);
-    if (this.#sent + this.#waiting.length <= GO_ON_AT) this.#goOn();
+    if (!this.#isFull || this.#sent > GO_ON_AT) return;
+    this.#isFull = false;
+    this.#send();
   }
 
   kill(): void {
@@ -85,25 +90,28 @@ export class Terminal {
   }
 
   /** A program that prints much does so in small pieces: the first goes at once, the others wait for company. */
-  #forward(): void {
-    if (this.#sending || this.#waiting === "") return;
-    const send = async () => {
-      while (this.#waiting !== "") {
-        const text = this.#waiting;
-        this.#waiting = "";
-        this.#sent += text.length;
-        await Promise.all([this.#tell.output(text), pause(GATHER_MS)]);
-      }
-      this.#sending = undefined;
-    };
-    this.#sending = send();
+  #send(): void {
+    clearTimeout(this.#gathering);
+    this.#gathering = undefined;
+    const text = this.#waiting;
+    if (text === "" || (this.#isFull && !this.#isOver)) return;
+    this.#waiting = "";
+    this.#sent += text.length;
+    this.#isFull = this.#sent > HOLD_ABOVE;
+    this.#tell.output(text);
+    this.#goOn();
+    this.#gathering = setTimeout(() => this.#send(), GATHER_MS);
   }
 
   #hold(): void {
     if (this.#held || this.#isOver) return;
     this.#pty.pause();
     // Soon after a program's end its unread output is thrown away, and the end itself is told only then.
-    this.#held = setInterval(() => isRunning(this.pid) || this.#end(), LOOK_FOR_END_MS);
+    this.#held = setInterval(() => {
+      if (isRunning(this.pid)) return;
+      this.#isOver = true;
+      this.#goOn();
+    }, LOOK_FOR_END_MS);
   }
 
   #goOn(): void {
@@ -111,11 +119,6 @@ export class Terminal {
     clearInterval(this.#held);
     this.#held = undefined;
     this.#pty.resume();
-  }
-
-  #end(): void {
-    this.#isOver = true;
-    this.#goOn();
   }
 }
 

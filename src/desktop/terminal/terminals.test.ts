@@ -24,13 +24,11 @@ function open(remoteShells?: RemoteShells) {
   const host = terminals({ shell, mainWindow: () => window }, remoteShells);
   ends.push(() => host.dispose?.());
   const { page } = window;
-  const lent: string[] = [];
-  page.sendBytes = async (bytes) => lent.push(String(bytes)) - 1;
   let text = "";
   const read = () => {
     for (const { value } of page.sent.splice(0)) {
-      const { data, bytes = 0, exitCode } = value as { data?: string; bytes?: number; exitCode?: number };
-      text += exitCode === undefined ? (data ?? lent[bytes]) : `[${exitCode}]`;
+      const { data, exitCode } = value as { data: string; exitCode?: number };
+      text += exitCode === undefined ? data : `[${exitCode}]`;
     }
     return text;
   };

@@ -11,8 +11,6 @@ import { Terminal } from "./terminal.ts";
 
 const MAX_COLUMNS = 2000;
 const MAX_ROWS = 1000;
-/** From here on bytes are the faster way to the page. */
-const LARGE = 50_000;
 const SETTLE_MS = 1000;
 const REMOTE_SETTLE_MS = 6000;
 
@@ -80,10 +78,7 @@ export function terminals(
       void done.then(() => cleanUps.delete(done));
     });
     const terminal = new Terminal(pty, {
-      async output(data) {
-        const bytes = data.length > LARGE ? await lend(page, data) : undefined;
-        tell("data", bytes === undefined ? { data } : { bytes });
-      },
+      output: (data) => tell("data", { data }),
       end(result) {
         open.delete(id);
         cleanUp();
@@ -145,11 +140,6 @@ export function terminals(
       await within(limit, Promise.all([...ended, ...cleanUps]));
     },
   };
-}
-
-/** Answers nothing where that can't be done now; a page that is gone needs no text either. */
-function lend(page: Page, text: string): Promise<number | undefined> {
-  return page.sendBytes(Buffer.from(text)).catch(() => undefined);
 }
 
 async function shellFor(

@@ -116,6 +116,11 @@ export class RunningWorkbench {
     await once(program, "exit");
   }
 
+  /** Waits until the application ends by itself. */
+  async ended(): Promise<void> {
+    if (this.#program?.exitCode === null) await once(this.#program, "exit");
+  }
+
   /** Begins a session in the project with its first request. */
   async begin(request: string): Promise<void> {
     await this.page.keyboard.press("Control+n");

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { posix, win32 } from "node:path";
+import { powerShellText } from "../../shell/system/power-shell-text.ts";
 
 const EXIT_TIMEOUT_SECONDS = 120;
 
@@ -115,8 +116,6 @@ const START = {
 const isReleaseFolder = (folder: string, workFolder: string, { basename, dirname }: typeof posix) =>
   dirname(folder) === workFolder && basename(folder).startsWith("release-");
 
-const windowsText = (text: string) => `'${text.replaceAll("'", "''")}'`;
-
 interface WindowsHandover extends Handover {
   executable: string;
   appId: string;
@@ -131,10 +130,10 @@ export function windowsScript(handover: WindowsHandover): string {
     workFolder,
   ];
   return `$ErrorActionPreference = 'Stop'
-$installer = ${windowsText(download)}
-$executable = ${windowsText(executable)}
-$folder = ${windowsText(target)}
-$ready = ${windowsText(readyFile)}
+$installer = ${powerShellText(download)}
+$executable = ${powerShellText(executable)}
+$folder = ${powerShellText(target)}
+$ready = ${powerShellText(readyFile)}
 
 function Test-Running { $null -ne (Get-Process -Id ${pid} -ErrorAction SilentlyContinue) }
 function Remove-Empty($path) {
@@ -184,8 +183,8 @@ try {
 }
 
 Remove-Item -LiteralPath $installer -Force -ErrorAction SilentlyContinue
-Remove-Item -LiteralPath ${windowsText(scriptFolder)} -Recurse -Force -ErrorAction SilentlyContinue
-${emptied.map((folder) => `Remove-Empty ${windowsText(folder)}`).join("\n")}
+Remove-Item -LiteralPath ${powerShellText(scriptFolder)} -Recurse -Force -ErrorAction SilentlyContinue
+${emptied.map((folder) => `Remove-Empty ${powerShellText(folder)}`).join("\n")}
 `;
 }
 

@@ -3,6 +3,7 @@ import {
   appendFileSync,
   cpSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
@@ -27,13 +28,16 @@ export function packApplication(file: string, { version, releases }: Packing): v
     });
   for (const name of ["desktop", "page", "skills", "icon.png"]) copy(name);
   symlinkSync(resolve("node_modules"), join(folder, "node_modules"));
-  const program = join(folder, "desktop/main.js");
   const { version: built } = JSON.parse(readFileSync("package.json", "utf8"));
   const { releases: known } = JSON.parse(readFileSync("branding/gen/brand.json", "utf8"));
-  const text = readFileSync(program, "utf8")
-    .replaceAll(`"${built}"`, `"${version}"`)
-    .replaceAll(known.baseUrl, releases);
-  writeFileSync(program, text);
+  const programs = readdirSync(join(folder, "desktop"), { recursive: true, encoding: "utf8" });
+  for (const name of programs.filter((path) => path.endsWith(".js"))) {
+    const program = join(folder, "desktop", name);
+    const text = readFileSync(program, "utf8")
+      .replaceAll(`"${built}"`, `"${version}"`)
+      .replaceAll(known.baseUrl, releases);
+    writeFileSync(program, text);
+  }
   writeFileSync(
     file,
     `#!/bin/sh

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { UpdateState } from "../../shared/protocol/updates.ts";
 import { UpdateLocationError } from "./install-location.ts";
-import type { AvailableRelease } from "./release-manifest.ts";
+import type { AvailableRelease } from "./release/release-manifest.ts";
 import { Updater, type UpdateWork } from "./updater.ts";
 
 const release = (version: string): AvailableRelease => ({

@@ -1,12 +1,12 @@
 import type { UpdateState } from "../../shared/protocol/updates.ts";
 import { UpdateLocationError } from "./install-location.ts";
 import type { PreparedUpdate } from "./installer.ts";
-import type { AvailableRelease } from "./release-manifest.ts";
+import type { AvailableRelease } from "./release/release-manifest.ts";
 
 const CHECK_EVERY_MS = 60 * 60_000;
 const CHECK_ON_FOCUS_AFTER_MS = 15 * 60_000;
 
-export interface DownloadedUpdate {
+interface DownloadedUpdate {
   path: string;
   folder: string;
   cleanUp(): Promise<void>;

@@ -3,18 +3,24 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Subsystem } from "../../host/bridge/subsystem.ts";
 import { brand, brandId } from "../../shared/brand/brand-record.ts";
+import type { Shell } from "../../shell/contract.ts";
 import type { Desktop } from "../desktop.ts";
 import { type Installation, installTarget } from "./install-location.ts";
 import { prepareUpdate } from "./installer.ts";
 import { runProgram } from "./mac-programs.ts";
-import { downloadRelease } from "./release-download.ts";
-import { fetchAvailableRelease } from "./release-feed.ts";
+import { downloadRelease } from "./release/release-download.ts";
+import { fetchAvailableRelease } from "./release/release-feed.ts";
 import { Updater } from "./updater.ts";
 
-/** The application keeps itself up to date, where it was installed as a package. */
+/** Only where it was installed as a package, for a machine that releases are made for. */
+export function updatesItself({ packaged }: Pick<Shell, "packaged">): boolean {
+  const { platform, arch } = process;
+  return packaged && ["darwin", "win32", "linux"].includes(platform) && ["arm64", "x64"].includes(arch);
+}
+
+/** The application keeps itself up to date. */
 export function updates({ shell, tell }: Pick<Desktop, "shell" | "tell">): Subsystem {
   const { platform, arch } = process;
-  const isSupported = ["darwin", "win32", "linux"].includes(platform) && ["arm64", "x64"].includes(arch);
   const installation: Installation = {
     ...{ platform, execPath: process.execPath, appPath: shell.folders.program },
     appId: brand().brand.desktop.appId,
@@ -44,7 +50,7 @@ export function updates({ shell, tell }: Pick<Desktop, "shell" | "tell">): Subsy
     quit: () => shell.quit(),
     onChange: (state) => tell({ kind: "update", state }),
   });
-  const isEnabled = shell.packaged && isSupported;
+  const isEnabled = updatesItself(shell);
   const stopWatching = isEnabled ? shell.onFocus(() => updater.activated()) : undefined;
   return {
     requests: {

@@ -1,6 +1,6 @@
-import { statSync } from "node:fs";
 import { isAbsolute } from "node:path";
 import { scheduledWorkspaceIdentity } from "../../host/bridge/request-params.ts";
+import { isDirectory } from "../../host/files/is-directory.ts";
 import type { SessionRegistryEntry } from "../../host/sessions/registry-entry.ts";
 import { getEntry } from "../../host/sessions/registry-store.ts";
 import { parseWhiteboardSessionId, WhiteboardError } from "../../shared/whiteboard/whiteboard-document.ts";
@@ -24,7 +24,6 @@ export function whiteboardAccess(isAccessible: (entry: SessionRegistryEntry) => 
 
 /** Two folders are the same one exactly when their identities are equal; one that is gone has none. */
 function workspaceIdentity(folder: string): string {
-  const isFolder = isAbsolute(folder) && statSync(folder, { throwIfNoEntry: false })?.isDirectory();
-  if (!isFolder) throw new WhiteboardError("unavailable");
+  if (!isAbsolute(folder) || !isDirectory(folder)) throw new WhiteboardError("unavailable");
   return scheduledWorkspaceIdentity(folder);
 }

@@ -25,9 +25,13 @@ test("agent and person draw on one board in turn", async () => {
   await board.getByText("Frete", { exact: true }).waitFor();
   expect(await board.getByText("Falta o frete.").count()).toBe(1);
 
+  await board.getByRole("button", { name: "Escrever uma nota" }).click();
+  await page.keyboard.insertText("E o cupom?");
+  await expect.poll(() => page.evaluate("JSON.stringify(localStorage)")).toContain("E o cupom?");
   await workbench.end();
   await workbench.open();
   const again = workbench.page.getByRole("complementary", { name: "Quadro" });
   await again.getByText("Falta o frete.").waitFor();
   await again.getByText("Frete", { exact: true }).waitFor();
+  expect(await again.getByRole("textbox").inputValue()).toBe("E o cupom?");
 });

@@ -23,6 +23,7 @@ interface MainWindowOptions {
   /** Addresses of live previews and app views: the only ones that a frame inside the page may show. */
   isFrameAllowed(url: string): boolean;
   onFocus(): void;
+  onBlur(): void;
   /** No session is on screen any more. */
   onClosed(): void;
 }
@@ -75,6 +76,7 @@ export class MainWindow implements ShellWindows {
       this.#applySpellChecker();
       this.#options.onFocus();
     });
+    window.on("blur", () => this.#options.onBlur());
     window.on("close", () => writeWindowBounds(folders.userData, window.bounds));
     window.on("closed", () => {
       if (this.#window !== window) return;

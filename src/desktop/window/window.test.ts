@@ -80,7 +80,14 @@ function openWindow() {
   const shell = createFakeShell({ folders: { userData: root } });
   const onClosed = vi.fn();
   const isFrameAllowed = (url: string) => url === "http://127.0.0.1:4000/live";
-  const main = new MainWindow({ shell, bridgeScript: "", isFrameAllowed, onFocus() {}, onClosed });
+  const main = new MainWindow({
+    shell,
+    bridgeScript: "",
+    isFrameAllowed,
+    onFocus() {},
+    onBlur() {},
+    onClosed,
+  });
   main.open();
   const current = () => {
     const [window] = shell.windows();

@@ -1,6 +1,6 @@
 import { t } from "../../shared/language/ui-language.ts";
 
-export type AccountFailureCode =
+type AccountFailureCode =
   | "invalid-server-url"
   | "network"
   | "device-authorization-rejected"

@@ -1,5 +1,5 @@
 import type { SessionScope, SessionUser } from "../../shared/settings/settings.ts";
-import { asArray, asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
+import { asArray, asRecord, type JsonRecord, parseJson } from "../../shared/text/json-values.ts";
 import { textWithin } from "../settings/session-user.ts";
 import { AccountError } from "./account-failure.ts";
 
@@ -41,14 +41,7 @@ export async function askAccountService(
   }
 }
 
-function parsed(text: string): unknown {
-  if (text.trim() === "") return null;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
+const parsed = (text: string) => (text.trim() === "" ? null : parseJson(text));
 
 export const accountUrl = (origin: string, action: string): string =>
   `${origin}/api/v1/authentication/${action}`;

@@ -31,8 +31,7 @@ import { AT_REST, type AuthDependencies, defaultAuthDependencies, SignInState } 
 const BACKGROUND_SESSION_REFRESH_INTERVAL_MS = 30_000;
 const SANDBOX_SCOPES = "read:sandbox write:sandbox";
 
-export type DesktopSessionCheck =
-  { ok: true; user: SessionUser } | { ok: false; failure: { message: string } };
+type DesktopSessionCheck = { ok: true; user: SessionUser } | { ok: false; failure: { message: string } };
 
 /** The account session of the workbench window, over the desktop's view of the settings. */
 export class DesktopAuthSession {
@@ -63,8 +62,9 @@ export class DesktopAuthSession {
   }
 
   /**
-   * Confirms a cookie found on disk. Asked at every focus of the window, so callers share the check under way, and a
-   * cookie that could not be confirmed is tried again every 30 seconds at most. Never fails.
+   * Confirms a cookie found on disk, and tries again every 30 seconds until the server has said something: what belongs
+   * to the account is out of reach until then. Also asked at every focus of the window, so callers share the check under
+   * way. Never fails.
    */
   async refreshPersistedSession(): Promise<void> {
     try {
@@ -89,6 +89,8 @@ export class DesktopAuthSession {
     this.#lastBackgroundCheck = { expected, startedAt: now };
     const settled = () => {
       this.#backgroundCheck = null;
+      const again = this.#dependencies.sleep(BACKGROUND_SESSION_REFRESH_INTERVAL_MS);
+      void again.then(() => this.refreshPersistedSession());
     };
     const done = this.checkSession().then(settled, settled);
     this.#backgroundCheck = { expected, done };

@@ -25,7 +25,7 @@ const MAX_URI = 2048;
 const MAX_TOKEN = 16_384;
 const MAX_REFUSAL = 200;
 
-export interface DeviceGrant extends AccountClient {
+interface DeviceGrant extends AccountClient {
   sleep(milliseconds: number): Promise<void>;
   now(): number;
   /** Asked for with the code, and done without when the server doesn't know them. */
@@ -39,7 +39,7 @@ export interface DeviceGrant extends AccountClient {
   openExternal(url: string): Promise<boolean>;
 }
 
-export interface SignedInSession {
+interface SignedInSession {
   origin: string;
   cookieHeader: string;
   user: SessionUser;

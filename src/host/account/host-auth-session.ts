@@ -28,7 +28,7 @@ import { endSession, fetchSessionUser, retainKnownScopeNames } from "./account-s
 import { signInWithDevice } from "./device-grant.ts";
 import { AT_REST, type AuthDependencies, defaultAuthDependencies, SignInState } from "./sign-in-state.ts";
 
-export type SessionCheckResult = { ok: true; user: SessionUser } | { ok: false; error: string };
+type SessionCheckResult = { ok: true; user: SessionUser } | { ok: false; error: string };
 
 /** The account sign-in behind the host's own requests, over the host's view of the settings. */
 export class AuthSession {

@@ -232,9 +232,20 @@ describe("the window's session", () => {
     expect(gateway.requests).toHaveLength(requests);
   });
 
-  test("a cookie that could not be confirmed is tried again after 30 seconds", async () => {
+  test("a cookie that could not be confirmed is tried again until it is", async () => {
     await signedInDesktop();
     const auth = new DesktopAuthSession(dependencies);
+    gateway.play({ route: "/get-session", status: 500, times: 2 });
+    const before = asked("get-session");
+    await auth.refreshPersistedSession();
+    expect(auth.validatedSessionUser()).toBeNull();
+    await expect.poll(() => auth.validatedSessionUser(), { interval: 5 }).toEqual(practiceUser);
+    expect(asked("get-session")).toBe(before + 3);
+  });
+
+  test("whoever asks for a cookie that could not be confirmed has it tried every 30 seconds at most", async () => {
+    await signedInDesktop();
+    const auth = new DesktopAuthSession({ ...dependencies, sleep: () => new Promise(() => {}) });
     gateway.play({ route: "/get-session", status: 500, times: 2 });
     const before = asked("get-session");
     await auth.refreshPersistedSession();

@@ -15,7 +15,7 @@ import {
 } from "./events.ts";
 import { isShortId, PlanDetection } from "./plan-detection.ts";
 
-export const AGENT_ANALYTICS_LIMITS = {
+const AGENT_ANALYTICS_LIMITS = {
   activeTurns: 64,
   toolCalls: 1024,
   cards: INTERACTION_LIMITS.pendingRequestCount,
@@ -356,7 +356,7 @@ export class AgentAnalytics {
 }
 
 /** Skills that come with the product are named; of all others only a digest leaves the machine. */
-export function skillAnalyticsProperties(
+function skillAnalyticsProperties(
   skill: SkillInvocationMetadata | null | undefined,
   context: Pick<SkillContext, "delivery" | "mode">,
 ): AnalyticsProperties | null {

@@ -1,7 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { AnalyticsSession, analyticsInstallationId, analyticsUuidV7 } from "./analytics-session.ts";
 
 test("an id carries its time", () => {
@@ -11,8 +11,7 @@ test("an id carries its time", () => {
 });
 
 test("an installation keeps its id, and a foreign file keeps its text", () => {
-  const folder = mkdtempSync(join(tmpdir(), "analytics-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const folder = temporaryFolder();
   const file = join(folder, "analytics.json");
   const id = analyticsInstallationId(file);
   expect(analyticsInstallationId(file)).toBe(id);

@@ -47,7 +47,7 @@ export function createAnalytics(options: CaptureOptions): AnalyticsSink {
 }
 
 /** Records the known events with nothing in them that a person wrote, and delivers them to the gateway. */
-export class CaptureAnalytics implements AnalyticsSink {
+class CaptureAnalytics implements AnalyticsSink {
   readonly #now: () => number;
   readonly #readInstallationId: () => string;
   readonly #context: SafeProperties;

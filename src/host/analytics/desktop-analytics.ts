@@ -79,7 +79,7 @@ export function desktopChatAnalyticsSink(
   };
 }
 
-export function captureDesktopChatTurn(analytics: BoundAnalyticsSink, report: ChatTurnReport): void {
+function captureDesktopChatTurn(analytics: BoundAnalyticsSink, report: ChatTurnReport): void {
   const { inputTokens, outputTokens } = report;
   recordEvent(analytics, ANALYTICS_EVENTS.chatTurnCompleted, {
     outcome: report.outcome,

@@ -1,8 +1,9 @@
 import { asRecord } from "../../shared/text/json-values.ts";
+import { unlessAborted } from "../waiting/unless-aborted.ts";
 import { analyticsUuidV7 } from "./analytics-session.ts";
 import type { SafeProperties } from "./property-rules.ts";
 
-export interface AnalyticsEvent {
+interface AnalyticsEvent {
   eventId: string;
   eventName: string;
   timestamp: Date;
@@ -19,7 +20,7 @@ export interface CaptureRequest {
 /** Hands one batch over. A refusal carries its HTTP status in `statusCode`. */
 export type SendBatch = (request: CaptureRequest, signal: AbortSignal) => Promise<unknown>;
 
-export const ANALYTICS_LIMITS = {
+const ANALYTICS_LIMITS = {
   flushAt: 20,
   flushIntervalMs: 10_000,
   queueEvents: 200,
@@ -215,11 +216,3 @@ function isWorthRepeating(error: unknown): boolean {
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms).unref());
 
 /** The outcome of the work, or a failure as soon as the signal fires. */
-function unlessAborted<Value>(work: Promise<Value>, signal: AbortSignal): Promise<Value> {
-  return new Promise((done, fail) => {
-    const abort = () => fail(signal.reason);
-    if (signal.aborted) abort();
-    signal.addEventListener("abort", abort, { once: true });
-    work.then(done, fail).finally(() => signal.removeEventListener("abort", abort));
-  });
-}

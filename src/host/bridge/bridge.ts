@@ -43,7 +43,7 @@ import { workspaceRequests } from "./requests/workspace.ts";
 import type { Subsystem } from "./subsystem.ts";
 import { type ScheduledRunInput, TurnAdmission } from "./turn-admission.ts";
 
-export interface BridgeOptions {
+interface BridgeOptions {
   auth?: AuthSession;
   analytics?: AnalyticsSink;
   /** The account that owns project memory; by default the one that `auth` has validated. */
@@ -168,7 +168,8 @@ export class Bridge implements AgentSink, BridgeServices {
   }
 
   sessionsChanged(): void {
-    this.push({ kind: "sessions-changed", sessions: withSessionNames(this.agent.list()) });
+    const sessions = withSessionNames(this.agent.list());
+    this.push({ kind: "sessions-changed", sessions, withheld: this.agent.countWithheld() });
   }
 
   continuation(sessionId: string, prompt: string, policy: ContinuationPolicy) {

@@ -1,8 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
-import { homedir, tmpdir } from "node:os";
+import { mkdirSync, symlinkSync } from "node:fs";
+import { homedir } from "node:os";
 import { join } from "node:path";
-import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
+import { required } from "../../shared/protocol/required-param.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import {
   agentIntent,
   answers,
@@ -12,7 +14,6 @@ import {
   permissionPromotion,
   permissionReply,
   readRoles,
-  required,
   scheduledWorkspaceIdentity,
   subagentCwd,
   subagentIdentity,
@@ -100,8 +101,7 @@ test.each<[unknown, unknown]>([
 ])("the intent %j", (intent, read) => expect(agentIntent(intent)).toEqual(read));
 
 test("a folder is the same through a link", () => {
-  const root = mkdtempSync(join(tmpdir(), "params-"));
-  onTestFinished(() => rmSync(root, { recursive: true }));
+  const root = temporaryFolder();
   mkdirSync(join(root, "shop"));
   symlinkSync(join(root, "shop"), join(root, "link"));
   const identityOf = (name: string) => scheduledWorkspaceIdentity(join(root, name), "linux");

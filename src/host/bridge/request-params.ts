@@ -10,6 +10,7 @@ import type { RuleScope } from "../../shared/permissions/rule-offer.ts";
 import { explicitAgentMentions } from "../../shared/prompts/agent-mentions.ts";
 import { isAgentPluginId } from "../../shared/prompts/subagent-names.ts";
 import type { AgentIntent } from "../../shared/protocol/agent-events.ts";
+import { missingParam, required } from "../../shared/protocol/required-param.ts";
 import type { SubagentIdentity } from "../../shared/subagents/subagent-definition.ts";
 import { asRecord, asString, str } from "../../shared/text/json-values.ts";
 import { boundedUtf8Size } from "../../shared/text/utf8-size.ts";
@@ -17,13 +18,6 @@ import type { HarnessProviderDraft } from "../models/custom-providers.ts";
 import { getEntry } from "../sessions/registry-store.ts";
 
 const MAX_ANALYTICS_COUNT = 1_000_000;
-
-/** A text that says something, trimmed. */
-export function required(value: unknown, name: string): string {
-  const text = str(value).trim();
-  if (text) return text;
-  throw new Error(t(`Parâmetro obrigatório ausente: ${name}.`, `Missing required parameter: ${name}.`));
-}
 
 /** A folder, unchanged: its name may begin or end with a blank. */
 export function requiredFolder(value: unknown, name: string): string {
@@ -68,7 +62,7 @@ export function gitPrep(value: unknown): GitPrep | undefined {
   };
 }
 
-export type SearchRole = "user" | "assistant" | "toolResult";
+type SearchRole = "user" | "assistant" | "toolResult";
 
 export function readRoles(value: unknown): SearchRole[] {
   if (!Array.isArray(value)) return [];
@@ -83,9 +77,7 @@ export function subagentCwd(value: unknown): string {
 
 /** One list of chosen or typed texts for each question. */
 export function answers(value: unknown): QuestionAnswers {
-  if (!Array.isArray(value)) {
-    throw new Error(t("Parâmetro obrigatório ausente: answers.", "Missing required parameter: answers."));
-  }
+  if (!Array.isArray(value)) throw missingParam("answers");
   const invalid = () => new Error(t("Respostas inválidas.", "Invalid answers."));
   if (value.length > INTERACTION_LIMITS.questionCount) throw invalid();
   let budget: number = INTERACTION_LIMITS.aggregateBytes;

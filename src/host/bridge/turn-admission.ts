@@ -1,5 +1,6 @@
 import { t } from "../../shared/language/ui-language.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
+import { required } from "../../shared/protocol/required-param.ts";
 import { normalizePermissionMode } from "../../shared/settings/permission-modes.ts";
 import type { PermissionMode } from "../../shared/settings/settings.ts";
 import { asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
@@ -19,7 +20,6 @@ import {
   permissionPromotion,
   permissionReply,
   rejectCloudSubagents,
-  required,
   requiredFolder,
   scheduledWorkspaceIdentity,
   turnIndex,

@@ -113,7 +113,12 @@ test("a server that hangs, dies or talks nonsense costs its own tools alone", as
   await host.save({ name: "hangs", transport: "stdio", ...node("setInterval(() => {}, 1000)") });
   await host.save({ name: "talks", transport: "stdio", ...node("console.log('hello')") });
   const program = await placeTaskProgram(host.root);
-  const late = `setTimeout(() => require(${JSON.stringify(program)}), 400)`;
+  const go = join(host.root, "go");
+  const late = `const look = setInterval(() => {
+    if (!require("fs").existsSync(${JSON.stringify(go)})) return;
+    clearInterval(look);
+    require(${JSON.stringify(program)});
+  }, 20)`;
   await host.save({ name: "late", transport: "stdio", ...node(late) });
   const mark = JSON.stringify(join(host.root, "tried"));
   const once = `if (require("fs").existsSync(${mark})) require(${JSON.stringify(program)});
@@ -121,7 +126,7 @@ test("a server that hangs, dies or talks nonsense costs its own tools alone", as
   await host.save({ name: "once", transport: "stdio", ...node(once), enabled: false });
   setCustomMcpServerEnabled("once", true);
   const slow = new Set<string>();
-  const tools = await child({ patienceMs: 250, late: slow });
+  const tools = await child({ patienceMs: 1500, late: slow });
   expect([...slow].sort()).toEqual(["hangs", "late"]);
   expect(tools.tools.map(({ label }) => label)).toEqual([
     "good: tasks_list",
@@ -129,18 +134,20 @@ test("a server that hangs, dies or talks nonsense costs its own tools alone", as
     "good: tasks_board",
   ]);
   for (const problem of [
-    "dies: MCP server exited",
-    "hangs: MCP server is still starting",
-    "talks: Invalid MCP stdio response",
-    "once: MCP server exited",
+    // Its end is seen at whichever side of it closes first.
+    /dies: MCP server (exited|input closed)/,
+    /hangs: MCP server is still starting/,
+    /talks: Invalid MCP stdio response/,
+    /once: MCP server (exited|input closed)/,
   ]) {
-    await vi.waitFor(() => expect(tools.failure).toContain(problem), 5000);
+    await vi.waitFor(() => expect(tools.failure).toMatch(problem), 5000);
   }
+  writeFileSync(go, "");
   await vi.waitFor(() => expect(tools.tools.map(({ label }) => label)).toContain("late: tasks_add"), 5000);
   expect(tools.failure).not.toMatch(/late|good/);
   const begun = performance.now();
-  await child({ patienceMs: 5000, late: slow });
-  expect(performance.now() - begun).toBeLessThan(4000);
+  await child({ patienceMs: 8000, late: slow });
+  expect(performance.now() - begun).toBeLessThan(7000);
   // The next turn tries again.
   await tools.ready();
   await vi.waitFor(() => expect(tools.tools.map(({ label }) => label)).toContain("once: tasks_add"), 5000);

@@ -2,7 +2,7 @@ import { inspect } from "node:util";
 import { shortName } from "../../shared/brand/brand-record.ts";
 import { slugify } from "../../shared/text/slug.ts";
 
-export type LogSink = (scope: string, ...parts: unknown[]) => void;
+type LogSink = (scope: string, ...parts: unknown[]) => void;
 
 let sink: LogSink = writeToConsole;
 

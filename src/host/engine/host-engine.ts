@@ -5,7 +5,7 @@ import {
   copyCheckpoints,
   dropCheckpoints,
   moveCheckpoints,
-} from "../git/checkpoint-capture.ts";
+} from "../git/checkpoints/checkpoint-capture.ts";
 import type { AgentSink, LocalHarness } from "../harness/agent-harness.ts";
 import { OmpChild } from "../harness/child/child-channel.ts";
 import { resolveHarnessModel, resolveHarnessModelSelection } from "../harness/child/model-selection.ts";

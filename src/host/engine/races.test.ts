@@ -197,6 +197,44 @@ test("a session at work in one program takes no turn in another", async () => {
   other.dispose();
 });
 
+test.each([
+  ["takes it", (child: ScriptedChild) => child.kill()],
+  ["has taken it", (child: ScriptedChild) => void setImmediate(() => child.kill())],
+])("a request comes back when the agent dies as it %s, and never wrote it down", async (_, die) => {
+  host = new TestEngine();
+  const { id, child } = await host.idle();
+  child.answer("prompt", () => die(child));
+  await host.engine.start(host.turn({ sessionId: id, prompt: "second", turnIndex: 1 }));
+  await vi.waitFor(() => expect(host.types().at(-1)).toBe("timeline-invalidated"));
+  expect((await host.engine.timeline(id)).unsent).toMatchObject([{ text: "second", turnIndex: 1 }]);
+});
+
+test("a child that another program has outrun is replaced by one that knows the whole conversation", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.idle();
+  const other = host.another();
+  await other.start(host.turn({ sessionId: id, prompt: "second", turnIndex: 1 }));
+  await vi.waitFor(() => expect(host.harness.last.sent("prompt")).toHaveLength(1));
+  host.harness.last.say("second done");
+  await host.engine.timeline(id);
+  expect(child.alive).toBe(false);
+  const { length } = host.harness.children;
+  expect(await host.followUp(id, { turnIndex: 2 })).toBe(host.harness.children.at(-1));
+  expect(host.harness.children).toHaveLength(length);
+  other.dispose();
+});
+
+test("a request that one program prepares is not taken for one that was left behind by another", async () => {
+  host = new TestEngine();
+  const { id } = await host.idle();
+  const other = host.another();
+  const starting = host.engine.start(host.turn({ sessionId: id, prompt: "second", turnIndex: 1 }));
+  await tick();
+  expect((await other.timeline(id)).unsent).toBeUndefined();
+  await starting;
+  other.dispose();
+});
+
 test("a request goes to the child that has just read the history, which stays from then on", async () => {
   host = new TestEngine();
   const { id, child } = await host.idle(["one", "two"]);
@@ -288,7 +326,7 @@ test.each<[string, Play, string | undefined]>([
     return;
   }
   await expect(steered).rejects.toThrow(InactiveTurnError);
-  expect(host.types().slice(-2)).toEqual([ended, "done"]);
+  expect(host.types("turn-1").slice(-2)).toEqual([ended, "done"]);
   // The child would play the message in the next turn, after the person has sent it again.
   expect(child.alive).toBe(false);
 });

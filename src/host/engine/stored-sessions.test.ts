@@ -7,7 +7,9 @@ import {
   saveHarnessProvider,
 } from "../models/custom-providers.ts";
 import { listModelChoices } from "../models/gateway-models.ts";
+import { listRecentDirs } from "../sessions/recent-folders.ts";
 import { getEntry } from "../sessions/registry-store.ts";
+import { recentDirsFile } from "../state/state-directory.ts";
 import { RealHost } from "./real-host.fixture.ts";
 
 // What becomes of a stored session when something around it has changed.
@@ -86,4 +88,13 @@ test("a model that is on offer only since the agent started answers all the same
   await host.next("done");
   const asked = host.gateway.requests.filter(({ path }) => path.endsWith("/responses"));
   expect(JSON.parse(asked.at(-1)?.body.toString() ?? "").model).toBe("practice-large");
+});
+
+test("the runs of schedules leave the person's list of folders alone", async () => {
+  await host.agent.start({ ...host.turn("good night"), scheduledRunId: "r1" });
+  await host.next("done");
+  expect(existsSync(recentDirsFile())).toBe(false);
+  await host.agent.start(host.turn("good morning"));
+  await host.next("done");
+  expect(listRecentDirs()).toEqual([host.cwd]);
 });

@@ -1,5 +1,5 @@
 /** Where a session runs: on this machine, in a cloud sandbox, on a remote host. */
-export const HARNESS_IDS = ["omp", "vorq-cloud", "vorq-remote"] as const;
+const HARNESS_IDS = ["omp", "vorq-cloud", "vorq-remote"] as const;
 export type HarnessId = (typeof HARNESS_IDS)[number];
 
 /** What a session's record without a harness id means. */

@@ -148,7 +148,7 @@ export function rankFiles(
  * How well a path fits a needle in lower case, or null when it does not. The start of the file's name counts most,
  * then its inside, then the path, then letters that merely follow one another; short and shallow paths win ties.
  */
-export function scoreFile(relative: string, needle: string): number | null {
+function scoreFile(relative: string, needle: string): number | null {
   const haystack = relative.toLowerCase();
   const nameStart = haystack.lastIndexOf("/") + 1;
   const depth = haystack.split("/").length - 1;

@@ -2,7 +2,7 @@ import { productName } from "../../shared/brand/brand-record.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { errorMessage, httpStatusMessage } from "../../shared/text/error-message.ts";
 
-export type GatewayErrorDetail =
+type GatewayErrorDetail =
   | { kind: "not-authenticated" | "no-models" | "empty-stream" | "timeout" | "unreachable" }
   | { kind: "invalid-url"; url: string }
   /** The message is a sentence to show, or "". */

@@ -51,7 +51,7 @@ export function branchNameProblem(raw: string): string | null {
   return null;
 }
 
-export type BranchCheck = { ok: true } | { ok: false; reason: string };
+type BranchCheck = { ok: true } | { ok: false; reason: string };
 
 /** Our own rules, then git's. */
 export async function validateBranch(dir: string, raw: string): Promise<BranchCheck> {

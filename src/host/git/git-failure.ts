@@ -26,7 +26,7 @@ export function timedOutWhy(result: GitResult, otherwise: string, timeoutMs = TI
 }
 
 /** The text on one line, cut with an ellipsis. */
-export function condense(text: string, limit = 200): string {
+function condense(text: string, limit = 200): string {
   const line = text.split(/\s+/).filter(Boolean).join(" ");
   return line.length > limit ? `${line.slice(0, limit - 1)}…` : line;
 }

@@ -1,10 +1,11 @@
 import { basename, dirname } from "node:path";
-import { isDirectory, repositoryFolders } from "./repository.ts";
+import { isDirectory } from "../files/is-directory.ts";
+import { repositoryFolders } from "./repository.ts";
 
 const TIMEOUT_MS = 5000;
 
 /** Answers which folders are worktrees added to a repository beside its main checkout. */
-export type LinkedWorktrees = (folders: readonly string[]) => Promise<string[]>;
+type LinkedWorktrees = (folders: readonly string[]) => Promise<string[]>;
 
 /** Asks git once for each folder, however often and by how many it is asked for. */
 export function createLinkedWorktrees(): LinkedWorktrees {

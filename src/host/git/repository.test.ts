@@ -2,6 +2,7 @@ import { appendFileSync, existsSync, mkdirSync, rmSync, symlinkSync, writeFileSy
 import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { branchExists, branchNameProblem, generatedBranchName, validateBranch } from "./branch-names.ts";
 import {
   availableWorktreePath,
@@ -11,7 +12,7 @@ import {
   pushBranch,
   switchBranch,
 } from "./branches.ts";
-import { commitAll, git, temporaryFolder, temporaryRepository, writeFiles } from "./git.fixture.ts";
+import { commitAll, git, temporaryRepository, writeFiles } from "./git.fixture.ts";
 import { createLinkedWorktrees } from "./linked-worktrees.ts";
 import { readGitHubRemoteUrl } from "./remote-url.ts";
 import { repoInfo } from "./repository.ts";

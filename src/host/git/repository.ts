@@ -1,7 +1,8 @@
-import { existsSync, statSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import type { RepoInfo } from "../../shared/git/repo-info.ts";
+import { isDirectory } from "../files/is-directory.ts";
 import { canonicalPath } from "../files/path-containment.ts";
 import { readGitHubRemoteUrl } from "./remote-url.ts";
 import { runGit } from "./run-git.ts";
@@ -25,7 +26,12 @@ export async function repoInfo(dir: string): Promise<RepoInfo | null> {
   };
 }
 
-/** "" when none is. */
+/** "" when none is, null outside a repository. Starts no process for a folder that was asked for before. */
+export async function currentBranch(dir: string): Promise<string | null> {
+  const folders = await repositoryFolders(dir);
+  return folders && checkedOutBranch(dir, folders);
+}
+
 async function checkedOutBranch(dir: string, { gitDir }: RepositoryFolders): Promise<string> {
   const head = await readFile(join(gitDir, "HEAD"), "utf8").catch(() => "");
   const [, branch] = /^ref: refs\/heads\/(.+)\n$/.exec(head) ?? [];
@@ -120,14 +126,6 @@ async function askForFolders(dir: string, timeoutMs?: number): Promise<Repositor
 export async function originPushUrl(dir: string): Promise<string | null> {
   const result = await runGit(["remote", "get-url", "--push", "origin"], dir);
   return result.ok ? result.stdout.trim() || null : null;
-}
-
-export function isDirectory(path: string): boolean {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
 }
 
 async function detachedHead(dir: string): Promise<string> {

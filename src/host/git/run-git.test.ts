@@ -4,7 +4,7 @@ import { delimiter, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
-import { temporaryFolder } from "./git.fixture.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { failure, timedOutWhy } from "./git-failure.ts";
 import { gitProgram, runGit } from "./run-git.ts";
 import { stopProcessTree } from "./stop-process-tree.ts";

@@ -7,7 +7,7 @@ import { stopProcessTree } from "./stop-process-tree.ts";
 
 export const TIMEOUT_MS = 10_000;
 export const NETWORK_TIMEOUT_MS = 120_000;
-export const KILL_GRACE_MS = 2_000;
+const KILL_GRACE_MS = 2_000;
 export const MAX_OUTPUT_BYTES = 8 * 1024 * 1024;
 
 export interface GitRunOptions {

@@ -252,6 +252,14 @@ export class HarnessRouter {
     return listed.sort((left, right) => right.updatedAt - left.updatedAt);
   }
 
+  /** How many sessions are not listed because they belong to an account that is not confirmed here. */
+  countWithheld(): number {
+    const isAccessible = this.#local.memoryAccessTest();
+    const isWithheld = (entry: SessionRegistryEntry) =>
+      !entry.subagent && !entry.archived && !isAccessible(entry);
+    return [...readRegistry().values()].filter(isWithheld).length;
+  }
+
   isMemorySessionAccessible(entry: SessionRegistryEntry): boolean {
     return this.#local.isMemorySessionAccessible(entry);
   }

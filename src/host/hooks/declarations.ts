@@ -25,7 +25,7 @@ const EVENTS = new Map<string, HookEvent>([
   ["Stop", "TurnComplete"],
 ]);
 
-export interface HookDeclarationReport {
+interface HookDeclarationReport {
   hooks: HookDeclaration[];
   /** What was refused, in the person's language. */
   diagnostics: string[];

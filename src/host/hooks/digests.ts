@@ -33,7 +33,7 @@ export function hookPluginContentDigest(pluginRoot: string, seen?: SeenPaths): s
   return content.digest("hex");
 }
 
-export interface TreeEntry {
+interface TreeEntry {
   path: string;
   /** Relative to the plugin. */
   inside: string;

@@ -1,4 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { cutUtf8 } from "../../shared/text/cut-text.ts";
 
 /** How long streams may stay open once their process was stopped. */
 const STOP_GRACE_MS = 250;
@@ -12,7 +13,7 @@ export interface HookOutcome {
   output?: string;
 }
 
-export interface HookProcessLimits {
+interface HookProcessLimits {
   signal?: AbortSignal | undefined;
   timeoutMs: number;
   maxOutputBytes: number;
@@ -51,7 +52,8 @@ export function runHookProcess(
       signal?.removeEventListener("abort", cancel);
       kill(child);
       for (const stream of [child.stdin, child.stdout, child.stderr]) stream.destroy();
-      const output = cutOutput(Buffer.concat(chunks), maxOutputBytes);
+      // Decoding can make a text longer, so it is cut afterwards.
+      const output = cutUtf8(Buffer.concat(chunks).toString("utf8"), maxOutputBytes);
       resolve({
         status: reason ?? (exitCode === 0 ? "success" : "failed"),
         ...(exitCode !== null && { exitCode }),
@@ -99,12 +101,4 @@ function kill(child: ChildProcessWithoutNullStreams): void {
     // Nothing is left of the group.
   }
   child.kill("SIGKILL");
-}
-
-/** Decoding can make a text longer, so it is cut afterwards, at a whole character. */
-function cutOutput(bytes: Buffer, maximum: number): string {
-  const text = Buffer.from(bytes.toString("utf8"));
-  let end = Math.min(text.length, maximum);
-  while (end > 0 && end < text.length && ((text[end] ?? 0) & 0xc0) === 0x80) end -= 1;
-  return text.toString("utf8", 0, end);
 }

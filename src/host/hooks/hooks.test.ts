@@ -105,23 +105,33 @@ test("a hook works in the project, on a copy of its plugin, and reaches nothing 
 });
 
 test("a hook ends with its time, its output and its turn, and takes along what it started", async () => {
-  const late = join(plugins.workspace, "late");
+  const beat = join(plugins.workspace, "beat");
   plugins.install("slow", {
     "hooks/hooks.json": {
       TurnStart: [
-        { type: "command", command: `(sleep 1; touch ${late}) & echo on; sleep 5`, timeoutMs: 400 },
+        {
+          type: "command",
+          command: `while touch ${beat}; do sleep 0.02; done & echo on; sleep 60`,
+          timeoutMs: 1500,
+        },
       ],
       Stop: [{ type: "command", command: "yes é", maxOutputBytes: 10 }],
     },
   });
+  const beats = async () => {
+    rmSync(beat, { force: true });
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    return existsSync(beat);
+  };
   expect(await run({ event: "TurnStart" })).toMatchObject([{ status: "timeout", output: "on\n" }]);
+  expect(await beats()).toBe(false);
   expect(await run()).toMatchObject([{ status: "output-limit", output: "é\né\né\n" }]);
   const turn = new AbortController();
   const cancelled = run({ event: "TurnStart", signal: turn.signal });
-  setTimeout(() => turn.abort(), 200);
+  await vi.waitUntil(() => existsSync(beat), 10_000);
+  turn.abort();
   expect(await cancelled).toMatchObject([{ status: "cancelled" }]);
-  await new Promise((resolve) => setTimeout(resolve, 700));
-  expect(existsSync(late)).toBe(false);
+  expect(await beats()).toBe(false);
 });
 
 test("the first hook that fails is the last of its event; a refused one is not", async () => {

@@ -1,7 +1,7 @@
 import { accessSync, constants, existsSync, statSync } from "node:fs";
 
 /** What a hook sees of the machine besides the system's own programs. */
-export interface SandboxFolders {
+interface SandboxFolders {
   /** Open for writing, at its own path. */
   workspace: string;
   /** The private copy of the plugin, for reading alone. */

@@ -17,7 +17,7 @@ const MAX_INPUT_BYTES = 16_384;
 const PROBE_TIMEOUT_MS = 2000;
 const PROBE_OUTPUT_BYTES = 1024;
 
-export interface SandboxedHookRequest {
+interface SandboxedHookRequest {
   /** The absolute path of a program. */
   command: string;
   args: readonly string[];

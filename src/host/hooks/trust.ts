@@ -21,7 +21,7 @@ interface HookTrustRecord {
 }
 
 /** "stale": decided, but for another form of the hook. */
-export type HookTrustState = "trusted" | "revoked" | "stale" | "pending" | "unavailable";
+type HookTrustState = "trusted" | "revoked" | "stale" | "pending" | "unavailable";
 
 export const hookTrustFile = (root: string) => join(root, "plugin-hook-trust.json");
 

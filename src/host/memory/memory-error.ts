@@ -1,6 +1,6 @@
 import { t } from "../../shared/language/ui-language.ts";
 
-export type ProjectMemoryErrorCode = "storage" | "corrupt" | "scope" | "conflict" | "invalid" | "disabled";
+type ProjectMemoryErrorCode = "storage" | "corrupt" | "scope" | "conflict" | "invalid" | "disabled";
 
 export class ProjectMemoryError extends Error {
   readonly code: ProjectMemoryErrorCode;

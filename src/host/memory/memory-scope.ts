@@ -1,8 +1,9 @@
 import { createHash } from "node:crypto";
-import { realpathSync, statSync } from "node:fs";
+import { existsSync, realpathSync, statSync } from "node:fs";
 import { isAbsolute } from "node:path";
 import type { ProjectMemoryAccount, ProjectMemoryScope } from "../../shared/sessions/project-memory.ts";
 import { asRecord } from "../../shared/text/json-values.ts";
+import { canonicalPath } from "../files/path-containment.ts";
 
 export type { ProjectMemoryAccount, ProjectMemoryScope };
 
@@ -21,6 +22,13 @@ export function resolveMemoryScope(folder: unknown, account: unknown): ProjectMe
   } catch {
     return undefined;
   }
+}
+
+/** The id of the memory that what was done in a folder belongs to, also when the folder is gone. */
+export function memoryOwner(folder: string, account: unknown): string | undefined {
+  const scope = resolveMemoryScope(folder, account);
+  const owner = scope || existsSync(folder) ? undefined : normalizeAccount(account);
+  return owner ? scopeId(canonicalPath(folder), owner) : scope?.id;
 }
 
 /** The account in its one written form, or undefined when something about it is doubtful. */

@@ -38,7 +38,7 @@ export interface ProjectMemoryGuard {
   expectedDefaultRevision?: number;
 }
 
-export interface ProjectMemoryDefaultsChange {
+interface ProjectMemoryDefaultsChange {
   expectedDefaultsId: string;
   expectedRevision: number;
   enabled: boolean;

@@ -34,7 +34,7 @@ const GRANT_PREFIX = "provider:sha256:";
 const MAX_TITLE_CHARACTERS = 2048;
 const MAX_MESSAGE_CHARACTERS = 16_384;
 
-export interface ApprovalContext {
+interface ApprovalContext {
   /** The call in flight that the child asks about. */
   activeTool?: ToolCall;
   knownServers: readonly string[];

@@ -1,10 +1,11 @@
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, rmSync, symlinkSync } from "node:fs";
+import { symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import type { PermissionRequest } from "../../shared/interactions/interaction-requests.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { type ApprovalSurroundings, readApprovalAsk } from "./approval-ask.ts";
 import {
   isOmpPermissionRequest,
@@ -175,8 +176,7 @@ test("what reads as an approval but fits no card is cancelled, the rest may be a
 });
 
 test("git only reads where the repository names no program for it", () => {
-  const sessionCwd = mkdtempSync(join(tmpdir(), "vorq-test-"));
-  onTestFinished(() => rmSync(sessionCwd, { recursive: true }));
+  const sessionCwd = temporaryFolder();
   const git = (...words: string[]) => execFileSync("git", words, { cwd: sessionCwd });
   git("init", "--quiet");
   git("config", "remote.origin.url", "https://example.test/a.git");
@@ -187,8 +187,7 @@ test("git only reads where the repository names no program for it", () => {
 });
 
 test("what a link in the folder leads to is not read unasked, whichever way it is named", () => {
-  const sessionCwd = mkdtempSync(join(tmpdir(), "vorq-test-"));
-  onTestFinished(() => rmSync(sessionCwd, { recursive: true }));
+  const sessionCwd = temporaryFolder();
   symlinkSync(tmpdir(), join(sessionCwd, "docs"));
   const isReadOnly = (command: string) => {
     const ask = read(confirm(`Command: ${command}`), [bash(command)], { sessionCwd });

@@ -3,13 +3,13 @@ import { t } from "../../shared/language/ui-language.ts";
 import type { RuleOffer, RuleScope } from "../../shared/permissions/rule-offer.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
-import { permissionPattern } from "./ask-pattern.ts";
 import { PermissionJournal, type PermissionJournalRecord } from "./journal.ts";
+import { permissionPattern } from "./patterns/ask-pattern.ts";
 import {
   describePermissionPattern,
   isScopeAllowedForPattern,
   type PermissionPattern,
-} from "./permission-pattern.ts";
+} from "./patterns/permission-pattern.ts";
 import { evaluatePermissionPromotion, type PermissionPromotion } from "./promotion.ts";
 import { resolveRepoRoot } from "./repository-root.ts";
 import { createCachedRuleReader, evaluatePermission, type RuleVerdict } from "./rule-evaluation.ts";
@@ -23,7 +23,7 @@ import {
 
 const MAX_KNOWN_FOLDERS = 32;
 
-export interface GovernedAsk {
+interface GovernedAsk {
   request: PermissionRequest;
   /** The session's folder. */
   cwd: string;
@@ -31,7 +31,7 @@ export interface GovernedAsk {
   command?: string;
 }
 
-export interface PermissionEvaluation {
+interface PermissionEvaluation {
   decision: RuleVerdict["decision"];
   reason: RuleVerdict["reason"];
   pattern: PermissionPattern;
@@ -57,7 +57,7 @@ export interface PermissionGovernor {
   }): RuleWriteResult;
 }
 
-export interface GovernorOptions extends Omit<RuleLocations, "repoRoot"> {
+interface GovernorOptions extends Omit<RuleLocations, "repoRoot"> {
   journalFile?: string;
   /** While it holds, no rule answers. */
   suspended?: (ask: GovernedAsk) => boolean;

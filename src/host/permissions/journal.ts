@@ -1,7 +1,7 @@
 import { closeSync, fstatSync, openSync, readSync } from "node:fs";
 import { appendFile, chmod, mkdir, rename, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { asRecord, str } from "../../shared/text/json-values.ts";
+import { asRecord, parseJson, str } from "../../shared/text/json-values.ts";
 import { storeRoot } from "../state/state-directory.ts";
 
 const MAX_JOURNAL_BYTES = 2 * 1024 * 1024;
@@ -125,12 +125,4 @@ function originOf(origin: unknown, auto: unknown): PermissionJournalRecord["orig
   if (origin === "human" || origin === "rule" || origin === "cli-cleanup") return origin;
   // Older records say so in another field.
   return auto === "allow-rule" || auto === "deny-rule" ? "rule" : "cli-cleanup";
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }

@@ -14,7 +14,7 @@ export interface PermissionPromotion {
   streak: number;
 }
 
-export interface PromotionQuery {
+interface PromotionQuery {
   pattern: string;
   repoRoot: string;
   ruleable: boolean;

@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process";
+import { gitProgram } from "../git/run-git.ts";
 
 const LIMIT_MS = 1000;
 
@@ -22,7 +23,7 @@ const HARMLESS = new RegExp(
 export function mayStartPrograms(folder: string): boolean {
   let listed: string;
   try {
-    listed = execFileSync("git", ["config", "--list", "--show-scope", "--name-only", "-z"], {
+    listed = execFileSync(gitProgram(), ["config", "--list", "--show-scope", "--name-only", "-z"], {
       cwd: folder,
       encoding: "utf8",
       stdio: ["ignore", "pipe", "ignore"],

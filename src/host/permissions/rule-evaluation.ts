@@ -1,7 +1,7 @@
 import { statSync } from "node:fs";
 import type { RuleScope } from "../../shared/permissions/rule-offer.ts";
 import { log } from "../diagnostics/log.ts";
-import { type PermissionPattern, patternKindOf } from "./permission-pattern.ts";
+import { type PermissionPattern, patternKindOf } from "./patterns/permission-pattern.ts";
 import {
   hasRepositoryScope,
   locations,
@@ -15,14 +15,14 @@ import {
 const MAX_CACHED_REPOSITORIES = 16;
 
 /** The rules that apply in one repository. */
-export interface RuleSnapshot {
+interface RuleSnapshot {
   repoRoot: string;
   /** Quarantined: the person has not approved this very content, so its rules do nothing. */
   repo: RuleFileRead & { quarantined: boolean; blessedHash?: string };
   user: RuleFileRead;
 }
 
-export type ScopedRule = PermissionRule & { scope: RuleScope };
+type ScopedRule = PermissionRule & { scope: RuleScope };
 
 export interface RuleVerdict {
   decision: "allow" | "deny" | "prompt";
@@ -74,7 +74,7 @@ function loadRuleSnapshot(where: RuleLocations): RuleSnapshot {
   };
 }
 
-export interface RuleReader {
+interface RuleReader {
   snapshot(repoRoot: string): RuleSnapshot;
 }
 

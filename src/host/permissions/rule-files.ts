@@ -12,8 +12,8 @@ import {
   isRuleablePatternKey,
   isScopeAllowedForPattern,
   type PermissionPattern,
-} from "./permission-pattern.ts";
-import { isToolName } from "./tool-pattern.ts";
+} from "./patterns/permission-pattern.ts";
+import { isToolName } from "./patterns/tool-pattern.ts";
 
 const MAX_RULES_PER_FILE = 512;
 const MAX_CREATED_AT = 40;

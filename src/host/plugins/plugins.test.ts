@@ -1,7 +1,7 @@
-import { existsSync, symlinkSync } from "node:fs";
+import { existsSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { makeMarketplace } from "../../../stand-ins/marketplace/marketplace.ts";
+import { makeMarketplace, publishMarketplace } from "../../../stand-ins/marketplace/marketplace.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { PluginSettingsSnapshot } from "../../shared/plugins/plugin-settings.ts";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
@@ -134,6 +134,17 @@ test("a name that several places offer is asked about, one that nobody offers is
   for (const id of ["", "A@b", `${"a".repeat(64)}@${"b".repeat(66)}`]) {
     await expect(ask("uninstall", { id })).rejects.toThrow("Provide the plugin as");
   }
+});
+
+test("a marketplace is brought up to date though an earlier git was killed at it", async () => {
+  makeMarketplace(shop);
+  await ask("marketplace/add", { source: shop });
+  files.write({ "workshop/new.txt": "new", "store/plugins/marketplaces/workshop/.git/shallow.lock": "" });
+  publishMarketplace(shop);
+  const hourAgo = Date.now() / 1000 - 3600;
+  utimesSync(join(files.store, "plugins/marketplaces/workshop/.git/shallow.lock"), hourAgo, hourAgo);
+  await ask("marketplace/update");
+  expect(existsSync(join(files.store, "plugins/marketplaces/workshop/new.txt"))).toBe(true);
 });
 
 test("one marketplace that cannot be read keeps none of the others from being brought up to date", async () => {

@@ -25,7 +25,7 @@ import { pluginInstallNext, pluginSettingsSnapshot } from "./settings/settings-s
 const MAX_SERVER_NAME_LENGTH = 100;
 
 /** What plugins ask of the connectors, among which theirs are listed. */
-export interface ConnectorView {
+interface ConnectorView {
   /** Other connectors are there now, or some may do other things. */
   changed(): void;
   /** Asks one for its tools, for nobody in particular. */

@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { ReviewStep } from "../../shared/review/review-step.ts";
-import { temporaryFolder } from "../git/git.fixture.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { reconstructReviewFile } from "./reconstruct-file.ts";
 import { hunksFor, parseHunks, reconstructFromAfter } from "./unified-diff.ts";
 

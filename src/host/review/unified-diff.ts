@@ -1,5 +1,5 @@
 /** One hunk of a diff, as it stands in the earlier and in the later text. */
-export interface PatchHunk {
+interface PatchHunk {
   /** Counted from 1. Without later lines: the line after which the removed ones stood. */
   afterStart: number;
   before: string[];

@@ -11,7 +11,7 @@ import { parseSessionGoal, type SessionGoal, sameGoal } from "./session-goal.ts"
 import { parseSessionHandoff, type SessionHandoff, sameSessionHandoff } from "./session-handoff.ts";
 
 /** Marks a session as the child conversation of a subagent. */
-export interface SubagentSessionLink {
+interface SubagentSessionLink {
   runId: string;
   parentSessionId: string;
   parentTurnId: string;

@@ -57,6 +57,12 @@ test("pairs that can't be read are hidden, keep their id, and are written back a
   expect(Object.keys(stored())).toEqual(["future", "broken", "remote", "last", "b"]);
 });
 
+test("a list that has grown past what other files may hold takes new sessions", () => {
+  place({ a: { cwd: "/project", kept: "x".repeat(4_300_000) } });
+  expect(store.claimRegistryEntry("b", entry())).toBe(true);
+  expect([...store.readRegistry().keys()]).toEqual(["a", "b"]);
+});
+
 test.each(["[]", "{ damaged", "7"])("a file holding %s reads as empty and is never replaced", (text) => {
   writeFileSync(file, text);
   expect(store.readRegistry().size).toBe(0);

@@ -3,7 +3,7 @@ import { getLanguage, t, type UiLanguage } from "../../shared/language/ui-langua
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 import { log } from "../diagnostics/log.ts";
-import { readJsonResult, withJsonFileLock, writeJson } from "../state/json-file.ts";
+import { MAX_JSON_FILE_BYTES, readJsonResult, withJsonFileLock, writeJson } from "../state/json-file.ts";
 import { registryFile } from "../state/retired-registry.ts";
 import {
   decodeEntry,
@@ -17,6 +17,10 @@ import { admitsMemoryScope, mergeEntry } from "./registry-merge.ts";
 import { type Activity, isWorkedOn, SessionActivity } from "./session-activity.ts";
 import { parseSessionGoal, type SessionGoal, type SessionGoalRun } from "./session-goal.ts";
 import { parseSessionHandoff, type SessionHandoff } from "./session-handoff.ts";
+
+/** It grows for as long as somebody works: a schedule alone can begin thousands of sessions in a month. */
+const MAX_REGISTRY_BYTES = 4 * MAX_JSON_FILE_BYTES;
+const readList = (file: string) => readJsonResult(file, MAX_REGISTRY_BYTES);
 
 export interface RegistryStoreOptions {
   /** A function is asked anew at every read and write. */
@@ -44,7 +48,7 @@ export function createRegistryStore({ file, now = Date.now }: RegistryStoreOptio
     const target = path();
     try {
       return withJsonFileLock(target, () => {
-        const read = readJsonResult(target);
+        const read = readList(target);
         if (read.status === "corrupt") throw new Error(read.error);
         const stored = read.status === "ok" ? asRecord(read.value) : {};
         if (!stored) throw new Error("It holds no list of sessions.");
@@ -52,7 +56,8 @@ export function createRegistryStore({ file, now = Date.now }: RegistryStoreOptio
         const unreadable = new Set(Object.keys(stored).filter((id) => !sessions.has(id)));
         if (!mutate(sessions, stored)) return false;
         const pairs = encodeRegistry(sessions, stored, unreadable);
-        const isWritten = writeJson(target, pairs, read.status === "ok" ? read.version : null);
+        const version = read.status === "ok" ? read.version : null;
+        const isWritten = writeJson(target, pairs, version, MAX_REGISTRY_BYTES);
         if (isWritten) activity.trim();
         return isWritten;
       });
@@ -187,6 +192,12 @@ export function createRegistryStore({ file, now = Date.now }: RegistryStoreOptio
       return [...activity.read()].flatMap(([id, noted]) => (isWorkedOn(noted, self, now()) ? [id] : []));
     },
 
+    /** Whether another program than `self` was the last to work on the session, at that time or later. */
+    workedOnSince(sessionId: string, time: number, self: string): boolean {
+      const { usedAt = 0, lastWorker = self } = activity.read().get(sessionId) ?? {};
+      return lastWorker !== self && usedAt >= time;
+    },
+
     setSessionGoal(sessionId: string, goal?: SessionGoal): boolean {
       const parsed = parseSessionGoal(goal);
       if (goal !== undefined && !parsed) return false;
@@ -251,6 +262,7 @@ export const {
   bindSessionMemoryScope,
   touchSession,
   workedOnBesides,
+  workedOnSince,
   setSessionGoal,
   setSessionHandoff,
   updateSessionHandoff,
@@ -261,7 +273,7 @@ export const {
 
 /** The stored pairs of the registry file as they stand, those that no reader sees included; null when unreadable. */
 export function storedSessions(file = registryFile()): JsonRecord | null {
-  const read = readJsonResult(file);
+  const read = readList(file);
   if (read.status === "missing") return {};
   return read.status === "ok" ? asRecord(read.value) : null;
 }
@@ -311,7 +323,7 @@ function usedEntry(entry: SessionRegistryEntry, { usedAt }: Activity = { usedAt:
 
 /** Fails with the reason when the list of sessions can't be read: to go on would look as if there were none. */
 export function assertRegistryReadable(file = registryFile()): void {
-  const read = readJsonResult(file);
+  const read = readList(file);
   if (read.status !== "corrupt" && (read.status === "missing" || asRecord(read.value))) return;
   const reason =
     read.status === "corrupt" ? read.error : t("não é uma lista de sessões", "it is no list of sessions");

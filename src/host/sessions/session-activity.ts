@@ -13,6 +13,8 @@ export interface Activity {
   usedAt: number;
   /** The program that works on the session: its process, and a name of its own. */
   worker?: string;
+  /** The last one that did, whether it still does or not. */
+  lastWorker?: string;
 }
 
 /**
@@ -74,7 +76,9 @@ export class SessionActivity {
     const sessions = new Map(this.#known.sessions);
     for (const line of bytes.toString("utf8", 0, end).split("\n")) {
       const noted = readLine(line);
-      if (noted) sessions.set(noted.sessionId, noted);
+      if (!noted) continue;
+      const lastWorker = noted.worker ?? sessions.get(noted.sessionId)?.lastWorker;
+      sessions.set(noted.sessionId, { ...noted, ...(lastWorker && { lastWorker }) });
     }
     this.#known = { ...this.#known, size: this.#known.size + end, sessions };
   }

@@ -10,7 +10,7 @@ export interface SessionGoalRun {
   exitCode?: number;
 }
 
-export interface SessionGoalVerification {
+interface SessionGoalVerification {
   command: string;
   lastRun?: SessionGoalRun;
 }
@@ -23,15 +23,15 @@ export interface SessionGoal {
   verification?: SessionGoalVerification;
 }
 
-export const SESSION_GOAL_VERSION = 1;
-export const MAX_SESSION_GOAL_CODE_POINTS = 4000;
-export const MAX_SESSION_GOAL_COMMAND_CODE_POINTS = 500;
+const SESSION_GOAL_VERSION = 1;
+const MAX_SESSION_GOAL_CODE_POINTS = 4000;
+const MAX_SESSION_GOAL_COMMAND_CODE_POINTS = 500;
 
-export const GOAL_TEXT_POLICY: SessionTextPolicy = {
+const GOAL_TEXT_POLICY: SessionTextPolicy = {
   maxCodePoints: MAX_SESSION_GOAL_CODE_POINTS,
   lineBreaks: "normalize",
 };
-export const GOAL_COMMAND_TEXT_POLICY: SessionTextPolicy = {
+const GOAL_COMMAND_TEXT_POLICY: SessionTextPolicy = {
   maxCodePoints: MAX_SESSION_GOAL_COMMAND_CODE_POINTS,
   lineBreaks: "forbid",
 };
@@ -49,7 +49,7 @@ export function parseSessionGoal(value: unknown): SessionGoal | undefined {
   return verification && { version: SESSION_GOAL_VERSION, objective, status, verification };
 }
 
-export function parseSessionGoalVerification(value: unknown): SessionGoalVerification | undefined {
+function parseSessionGoalVerification(value: unknown): SessionGoalVerification | undefined {
   const record = recordWithKeys(value, ["command"], ["lastRun"]);
   const command = parseSessionGoalCommand(record?.command);
   if (!record || command === undefined) return undefined;
@@ -58,7 +58,7 @@ export function parseSessionGoalVerification(value: unknown): SessionGoalVerific
   return lastRun && { command, lastRun };
 }
 
-export function parseSessionGoalRun(value: unknown): SessionGoalRun | undefined {
+function parseSessionGoalRun(value: unknown): SessionGoalRun | undefined {
   const record = recordWithKeys(value, ["durationMs", "outcome", "ranAt"], ["exitCode"]);
   if (!record) return undefined;
   const { outcome, ranAt, durationMs, exitCode } = record;
@@ -71,11 +71,11 @@ export function parseSessionGoalRun(value: unknown): SessionGoalRun | undefined 
     : undefined;
 }
 
-export function parseSessionGoalObjective(value: unknown): string | undefined {
+function parseSessionGoalObjective(value: unknown): string | undefined {
   return parseSessionText(value, GOAL_TEXT_POLICY);
 }
 
-export function parseSessionGoalCommand(value: unknown): string | undefined {
+function parseSessionGoalCommand(value: unknown): string | undefined {
   return parseSessionText(value, GOAL_COMMAND_TEXT_POLICY)?.trim();
 }
 

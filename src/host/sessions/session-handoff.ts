@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { recordOfExactly } from "../../shared/text/json-values.ts";
 import { parseSessionText, type SessionTextPolicy } from "../../shared/text/session-text.ts";
 
-export interface HandoffItem {
+interface HandoffItem {
   text: string;
   state: "open" | "done" | "refused";
 }
@@ -13,14 +13,14 @@ export interface SessionHandoff {
   items: HandoffItem[];
 }
 
-export const SESSION_HANDOFF_VERSION = 1;
-export const MAX_HANDOFF_ITEMS = 20;
+const SESSION_HANDOFF_VERSION = 1;
+const MAX_HANDOFF_ITEMS = 20;
 export const MAX_OPEN_HANDOFF_ITEMS = 5;
-export const MAX_HANDOFF_ITEM_CODE_POINTS = 200;
+const MAX_HANDOFF_ITEM_CODE_POINTS = 200;
 /** The info word of the fenced block in which an assistant declares handoff items. */
 export const HANDOFF_FENCE_INFO = "vorq-handoff";
 
-export const ITEM_TEXT_POLICY: SessionTextPolicy = {
+const ITEM_TEXT_POLICY: SessionTextPolicy = {
   maxCodePoints: MAX_HANDOFF_ITEM_CODE_POINTS,
   lineBreaks: "forbid",
 };
@@ -40,7 +40,7 @@ export function parseSessionHandoff(value: unknown): SessionHandoff | undefined 
   return openHandoffItems(handoff).length > MAX_OPEN_HANDOFF_ITEMS ? undefined : handoff;
 }
 
-export function parseHandoffItem(value: unknown): HandoffItem | undefined {
+function parseHandoffItem(value: unknown): HandoffItem | undefined {
   const record = recordOfExactly(value, ["state", "text"]);
   const text = parseHandoffItemText(record?.text);
   const state = record?.state;

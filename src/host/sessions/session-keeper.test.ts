@@ -1,14 +1,13 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { chapterKeeper, readSessionChapters, setSessionChapter } from "./session-chapters.ts";
 import { tellKeepers } from "./session-keeper.ts";
 import { nameKeeper, readSessionNames, setSessionName } from "./session-names.ts";
 
 test("names and marks follow a session to its copy or its new id, and are forgotten with it", async () => {
-  const root = mkdtempSync(join(tmpdir(), "keepers-"));
-  onTestFinished(() => rmSync(root, { recursive: true }));
+  const root = temporaryFolder();
   vi.stubEnv("VORQ_STORE_ROOT", root);
   const sessions = { a: { cwd: "/", title: "Plan" }, b: { cwd: "/", title: "Plan (2)" } };
   writeFileSync(join(root, "sessions.json"), JSON.stringify(sessions));

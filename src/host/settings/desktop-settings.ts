@@ -27,7 +27,7 @@ import {
 export const MAX_DEVICE_ID = 256;
 const MAX_PANES = 4;
 
-export interface DesktopSettingsSnapshot extends SettingsSnapshot {
+interface DesktopSettingsSnapshot extends SettingsSnapshot {
   settings: DesktopSettings;
 }
 

@@ -26,7 +26,7 @@ import {
 
 export const MAX_API_KEY = 16_384;
 const MAX_COOKIE = 16_384;
-export const MAX_MODEL = 512;
+const MAX_MODEL = 512;
 
 /** What a caller saw of the session in force before a slow step. */
 export interface SessionExpectation {

@@ -6,16 +6,16 @@ import { type PluginFile, pluginCommands, pluginSkillRoots } from "../plugins/pa
 import { MANIFEST_FILES, readPluginManifest } from "../plugins/package/manifest.ts";
 import { pluginsFile } from "../plugins/registry/plugin-folders.ts";
 import { readPluginRegistryQuietly, sortedPluginEntries } from "../plugins/registry/registry.ts";
+import { readCommand } from "./metadata/skill-metadata.ts";
 import { type DiscoveredSkill, ownedName } from "./skill.ts";
 import { boundedSkillId, encodeIdPart } from "./skill-ids.ts";
-import { readCommand } from "./skill-metadata.ts";
 import type { SkillPlace } from "./skill-places.ts";
 
 const MAX_COMMAND_BYTES = 256 * 1024;
 const MAX_COMMANDS_PER_PLUGIN = 64;
 
 /** What an enabled plugin has for the person to call. */
-export interface SkillPlugin {
+interface SkillPlugin {
   id: string;
   name: string;
   root: string;

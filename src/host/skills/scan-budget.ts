@@ -6,7 +6,7 @@ const MAX_ENTRIES = 8192;
 /** How long the host may stand still for it. */
 const MAX_BLOCKED_MS = 10;
 
-export interface FolderEntry {
+interface FolderEntry {
   name: string;
   isLink: boolean;
 }

@@ -2,9 +2,9 @@ import { getLanguage } from "../../shared/language/ui-language.ts";
 import type { SkillListing } from "../../shared/skills/skill-requests.ts";
 import { RecentReadings, SeenPaths } from "../files/seen-paths.ts";
 import { type FoundSkills, findSkills, MAX_SKILLS } from "./discovery.ts";
+import { characters, cutCharacters } from "./metadata/skill-metadata.ts";
 import { type DiscoveredSkill, SKILL_NAME } from "./skill.ts";
 import { boundedSkillId, firstParts } from "./skill-ids.ts";
-import { characters, cutCharacters } from "./skill-metadata.ts";
 import { globalPlaces, projectPlaces, type SkillEnvironment, skillEnvironment } from "./skill-places.ts";
 
 /** All descriptions of a list together. */

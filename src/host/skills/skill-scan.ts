@@ -2,12 +2,13 @@ import { isUtf8 } from "node:buffer";
 import { lstatSync, realpathSync } from "node:fs";
 import { basename, sep } from "node:path";
 import { readSmallFile } from "../files/bounded-read.ts";
+import { isDirectory } from "../files/is-directory.ts";
 import type { SeenPaths } from "../files/seen-paths.ts";
-import { isDirectory, isWithin } from "../plugins/package/contained-path.ts";
+import { isWithin } from "../plugins/package/contained-path.ts";
+import { characters, skillMetadataFor } from "./metadata/skill-metadata.ts";
 import { ScanBudget } from "./scan-budget.ts";
 import { type DiscoveredSkill, ownedName, SKILL_NAME, type SkillFamily } from "./skill.ts";
 import { boundedSkillId } from "./skill-ids.ts";
-import { characters, skillMetadataFor } from "./skill-metadata.ts";
 import { isUnsafeIdentity, type SkillRoot } from "./skill-places.ts";
 
 const MANIFEST = "SKILL.md";

@@ -4,9 +4,9 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { parseCanonicalEnvelope } from "../../shared/prompts/skill-envelope.ts";
 import { PluginFolder } from "../plugins/plugin.fixture.ts";
-import { readFrontMatter } from "./front-matter.ts";
+import { readFrontMatter } from "./metadata/front-matter.ts";
+import { skillMetadataFor } from "./metadata/skill-metadata.ts";
 import { listSkills, skillDirectories } from "./skill-list.ts";
-import { skillMetadataFor } from "./skill-metadata.ts";
 import type { SkillEnvironment } from "./skill-places.ts";
 import { skillPrompt } from "./skill-prompt.ts";
 

@@ -1,7 +1,7 @@
 import type { Requests } from "../../shared/protocol/requests.ts";
+import { required } from "../../shared/protocol/required-param.ts";
 import { asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
 import type { BridgeServices } from "../bridge/bridge-services.ts";
-import { required } from "../bridge/request-params.ts";
 import type { Subsystem } from "../bridge/subsystem.ts";
 import { listSkills } from "./skill-list.ts";
 import { skillPrompt } from "./skill-prompt.ts";

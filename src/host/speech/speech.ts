@@ -50,7 +50,7 @@ function readRecording(value: unknown): Buffer {
 }
 
 /** What is said in a recording. The message of a failure is for the person. */
-export async function transcribe(recording: Buffer, mime: string): Promise<Transcription> {
+async function transcribe(recording: Buffer, mime: string): Promise<Transcription> {
   const endpoint = gatewayEndpoint();
   if (!endpoint.credential) throw new Error(missingCredential().guidance);
   const form = uploadOf(recording, mime);

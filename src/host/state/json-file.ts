@@ -18,13 +18,13 @@ export const FORBIDDEN_JSON_KEYS: readonly string[] = ["__proto__", "prototype",
  * Reads a state file without a lock and without trusting it. The value is frozen, since the next reader of the
  * unchanged file gets the same one: copy it before a change.
  */
-export function readJsonResult(file: string): JsonReadResult {
+export function readJsonResult(file: string, maximumBytes = MAX_JSON_FILE_BYTES): JsonReadResult {
   try {
     const stamp = fileStamp(file);
     const known = recentReads.get(file);
     if (known && known.stamp === stamp.text) return known.result;
 
-    const text = readStateText(file);
+    const text = readStateText(file, maximumBytes);
     const result: JsonReadResult = { status: "ok", version: versionOf(text), value: parseState(text) };
     if (stamp.settled) remember(file, stamp.text, result);
     return result;
@@ -45,11 +45,17 @@ export function readJson(file: string): unknown {
  * still has that version; null stands for no usable file. Read, change and write belong inside one
  * `withJsonFileLock`.
  */
-export function writeJson(file: string, value: unknown, expectedVersion?: string | null): boolean {
+export function writeJson(
+  file: string,
+  value: unknown,
+  expectedVersion?: string | null,
+  maximumBytes = MAX_JSON_FILE_BYTES,
+): boolean {
   try {
-    const text = stateText(value);
+    const text = stateText(value, maximumBytes);
     return withJsonFileLock(file, () => {
-      if (expectedVersion !== undefined && currentJsonVersion(file) !== expectedVersion) return false;
+      if (expectedVersion !== undefined && currentJsonVersion(file, maximumBytes) !== expectedVersion)
+        return false;
       writePrivateFile(file, text);
       recentReads.delete(file);
       return true;
@@ -60,31 +66,31 @@ export function writeJson(file: string, value: unknown, expectedVersion?: string
   }
 }
 
-function currentJsonVersion(file: string): string | null {
+function currentJsonVersion(file: string, maximumBytes: number): string | null {
   try {
     const known = recentReads.get(file);
     if (known && known.stamp === fileStamp(file).text) return known.result.version;
-    return versionOf(readStateText(file));
+    return versionOf(readStateText(file, maximumBytes));
   } catch {
     return null;
   }
 }
 
 /** The text of a value; fails when the reader would refuse the file that it makes. */
-function stateText(value: unknown): string {
+function stateText(value: unknown, maximumBytes: number): string {
   const json = JSON.stringify(value, null, 2);
   if (json === undefined) throw new TypeError("No JSON value");
   const text = `${json}\n`;
-  if (Buffer.byteLength(text) > MAX_JSON_FILE_BYTES) throw sizeError();
+  if (Buffer.byteLength(text) > maximumBytes) throw sizeError(maximumBytes);
   // A quote inside a text is always escaped, so this finds keys alone.
   const forbidden = /(?<!\\)"(__proto__|prototype|constructor)":/.exec(text)?.[1];
   if (forbidden !== undefined) throw forbiddenKeyError(forbidden);
   return text;
 }
 
-function readStateText(file: string): string {
+function readStateText(file: string, maximumBytes: number): string {
   const bytes = readBoundedFile(file, ({ size }) => {
-    if (size > MAX_JSON_FILE_BYTES) throw sizeError();
+    if (size > maximumBytes) throw sizeError(maximumBytes);
     return true;
   });
   if (bytes) return bytes.toString("utf8");
@@ -112,11 +118,11 @@ function parseState(text: string): unknown {
   return root;
 }
 
-const sizeError = () =>
+const sizeError = (maximumBytes: number) =>
   new Error(
     t(
-      `Tamanho do JSON excede o limite de ${MAX_JSON_FILE_BYTES} bytes.`,
-      `JSON size exceeds the ${MAX_JSON_FILE_BYTES}-byte limit.`,
+      `Tamanho do JSON excede o limite de ${maximumBytes} bytes.`,
+      `JSON size exceeds the ${maximumBytes}-byte limit.`,
     ),
   );
 

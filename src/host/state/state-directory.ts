@@ -30,9 +30,13 @@ export function writeFailure(otherwise: string): Error {
 /** Removes what a process that was killed had begun to write. */
 export function removeUnfinishedWrites(): void {
   const root = storeRoot();
-  for (const name of readdirSync(root)) {
-    const [, owner] = /^\..+\.(\d+)\.[0-9a-f-]{36}\.tmp$/.exec(name) ?? [];
-    if (owner && !isRunning(Number(owner))) rmSync(join(root, name), { force: true });
+  const entries = readdirSync(root, { withFileTypes: true });
+  const folders = entries.flatMap((entry) => (entry.isDirectory() ? join(root, entry.name) : []));
+  for (const folder of [root, ...folders]) {
+    for (const name of readdirSync(folder)) {
+      const [, owner] = /^\..+\.(\d+)\.[0-9a-f-]{36}\.tmp$/.exec(name) ?? [];
+      if (owner && !isRunning(Number(owner))) rmSync(join(folder, name), { force: true });
+    }
   }
 }
 

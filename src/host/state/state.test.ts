@@ -263,7 +263,8 @@ async function listen(place: LockPlace): Promise<Server> {
 test("what a killed process had begun to write is removed, and nothing that one still writes", () => {
   const begun = (processId: number) => `.a.json.${processId}.${randomUUID()}.tmp`;
   const [dead, own] = [begun(999_999_999), begun(process.pid)];
-  for (const name of [dead, own, "mine.tmp"]) writeFileSync(join(folder, name), "");
+  mkdirSync(join(folder, "turns"));
+  for (const name of [dead, own, "mine.tmp", `turns/${dead}`]) writeFileSync(join(folder, name), "");
   removeUnfinishedWrites();
-  expect(readdirSync(folder).sort()).toEqual([own, "mine.tmp"].sort());
+  expect(readdirSync(folder, { recursive: true }).sort()).toEqual([own, "mine.tmp", "turns"].sort());
 });

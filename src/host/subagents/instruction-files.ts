@@ -11,7 +11,7 @@ const INSTRUCTION_FILENAMES = ["AGENTS.md", "CLAUDE.md"];
 const MAX_INSTRUCTIONS_BYTES = 1024 * 1024;
 const MAX_COMBINED_INSTRUCTIONS_BYTES = 32 * 1024;
 
-export interface InstructionOptions {
+interface InstructionOptions {
   /** Where the personal file lies; the state directory unless given. */
   userRoot?: string;
   maxBytes?: number;

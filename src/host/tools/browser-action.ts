@@ -45,7 +45,7 @@ export type BrowserAction = { sessionId: string } & (
   | { action: "scroll"; tabId: string; x: number; y: number }
   | { action: "resize_viewport"; tabId: string; width: number; height: number }
 );
-export type BrowserActionName = BrowserAction["action"];
+type BrowserActionName = BrowserAction["action"];
 
 /** What each action takes. All of it is required but the tab to attach. */
 export const ACTION_KEYS: Readonly<Record<BrowserActionName, readonly string[]>> = {

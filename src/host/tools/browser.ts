@@ -44,7 +44,7 @@ export interface BrowserObservation {
 export interface BrowserHost {
   execute(sessionId: string, action: BrowserAction, signal: AbortSignal): Promise<BrowserObservation>;
   /** What the page calls the element that an action is aimed at, as the agent saw it last. */
-  nameOf(action: BrowserAction): string | undefined;
+  nameOf(action: BrowserAction, signal: AbortSignal): Promise<string | undefined>;
 }
 
 export interface BrowserToolContext {
@@ -168,7 +168,7 @@ export function browserActionNeedsPermission(action: BrowserAction, permissionMo
   return permissionMode === "always-ask" || changesPage(action);
 }
 
-export function browserActionAllowedInPlan(action: BrowserAction): boolean {
+function browserActionAllowedInPlan(action: BrowserAction): boolean {
   return !changesPage(action);
 }
 

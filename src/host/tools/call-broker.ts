@@ -3,7 +3,7 @@ import { cutText } from "../../shared/text/cut-text.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
 import { log } from "../diagnostics/log.ts";
-import { executeSubagentTool, type SubagentToolExecutor } from "./subagents.ts";
+import { executeSubagentTool, type SubagentToolExecutor } from "./delegation/subagents.ts";
 
 const MAX_PENDING_CALLS = 32;
 const MAX_CALLS = 256;
@@ -11,7 +11,7 @@ const MAX_ID_LENGTH = 256;
 const MAX_TEXT = 65_536;
 const DEFAULT_RESULT_BYTES = 512 * 1024;
 
-export interface HostToolCall {
+interface HostToolCall {
   id: string;
   /** The harness's id of the model's own call. */
   toolCallId?: string;

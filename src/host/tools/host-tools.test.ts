@@ -3,6 +3,9 @@ import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
 import type { WorkflowRun } from "../../shared/workflows/workflow-run.ts";
 import { type HostToolBrokerOptions, type HostToolExecutor, SubagentHostTools } from "./call-broker.ts";
+import { executeSubagentTool, type SubagentToolExecutor, subagentHostTools } from "./delegation/subagents.ts";
+import { workflowResultSummary, workflowRunSummary } from "./delegation/workflow-summary.ts";
+import { executeWorkflowTool, type WorkflowToolExecutor, workflowHostTools } from "./delegation/workflows.ts";
 import { questionFromTool, questionToolResult } from "./question.ts";
 import {
   executeScheduleTool,
@@ -10,9 +13,6 @@ import {
   type ScheduleToolHost,
   scheduleHostTools,
 } from "./schedule.ts";
-import { executeSubagentTool, type SubagentToolExecutor, subagentHostTools } from "./subagents.ts";
-import { workflowResultSummary, workflowRunSummary } from "./workflow-summary.ts";
-import { executeWorkflowTool, type WorkflowToolExecutor, workflowHostTools } from "./workflows.ts";
 
 beforeEach(() => setLanguage("en"));
 afterEach(() => setLanguage("pt-BR"));

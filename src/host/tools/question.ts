@@ -70,7 +70,7 @@ export function questionFromTool(
   return normalized.value;
 }
 
-export interface QuestionToolResult {
+interface QuestionToolResult {
   answers: { question: string; answers: string[] }[];
 }
 

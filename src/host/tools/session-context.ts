@@ -25,7 +25,7 @@ export const READ_SESSION_CONTEXT_HOST_TOOL: HostToolDefinition = {
 };
 
 /** What reads other conversations, as the tool needs it. Its answer is sent to the model as it is. */
-export interface SessionContextReader<Input> {
+interface SessionContextReader<Input> {
   /** Throws when the arguments are not what the tool takes. */
   parse(args: unknown): Input;
   read(input: Input, signal: AbortSignal): Promise<object>;

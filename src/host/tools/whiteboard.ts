@@ -22,7 +22,7 @@ export interface WhiteboardOwner {
   cwd: string;
 }
 
-export interface WhiteboardEdit {
+interface WhiteboardEdit {
   expectedRevision: number;
   operations: WhiteboardOperation[];
 }

@@ -9,7 +9,7 @@ import { storeRoot } from "../state/state-directory.ts";
 import { validMemoryOwner } from "./trace-records.ts";
 
 export type TraceAccess = (summary: ExecutionTraceSummary) => boolean;
-export type SessionLookup = (sessionId: string) => SessionRegistryEntry | undefined;
+type SessionLookup = (sessionId: string) => SessionRegistryEntry | undefined;
 
 /**
  * Who may read a trace: anybody, unless it belongs to a project memory. Then only the same account may, while the

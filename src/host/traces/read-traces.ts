@@ -1,4 +1,4 @@
-import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
+import { asRecord, type JsonRecord, parseJson } from "../../shared/text/json-values.ts";
 import {
   EXECUTION_TRACE_LIMITS,
   type ExecutionTraceEvent,
@@ -106,12 +106,4 @@ function pagination({ offset = 0, limit = DEFAULT_LIMIT }: TracePage): Required<
 function takePage<Item>(all: readonly Item[], { offset, limit }: Required<TracePage>) {
   const end = offset + limit;
   return { records: all.slice(offset, end), ...(all.length > end ? { nextOffset: end } : {}) };
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }

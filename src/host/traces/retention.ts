@@ -15,7 +15,7 @@ export const isTraceId = (value: unknown): value is string =>
 export const eventLogFile = (directory: string, id: string) => join(directory, `${id}.jsonl`);
 export const summaryFile = (directory: string, id: string) => join(directory, `${id}.json`);
 
-export interface TraceEntry {
+interface TraceEntry {
   id: string;
   /** Event log and summary together. */
   bytes: number;

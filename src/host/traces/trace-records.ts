@@ -1,4 +1,5 @@
 import { isAbsolute } from "node:path";
+import { cutUtf8 } from "../../shared/text/cut-text.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 import {
   EXECUTION_TRACE_LIMITS,
@@ -24,7 +25,7 @@ const MAX_WORKSPACE = 4096;
 /** A content text longer than this is not even looked at. */
 const MAX_CONTENT_BYTES = 4 * EXECUTION_TRACE_LIMITS.bodyBytes;
 
-export type SanitizedTraceInput = ExecutionTraceInput & Pick<ExecutionTraceEvent, "contentTruncated">;
+type SanitizedTraceInput = ExecutionTraceInput & Pick<ExecutionTraceEvent, "contentTruncated">;
 
 /**
  * What may enter a trace of an event: known fields with valid values, and of the content only what the flags allow,
@@ -169,24 +170,16 @@ function readContent(
       isTruncated = true;
       continue;
     }
-    const bounded = boundedText(redactExecutionTraceContent(text), room);
-    content[key] = bounded.text;
-    isTruncated ||= bounded.truncated;
-    room -= Buffer.byteLength(bounded.text);
+    const redacted = redactExecutionTraceContent(text);
+    const kept = cutUtf8(redacted, room);
+    content[key] = kept;
+    isTruncated ||= kept !== redacted;
+    room -= Buffer.byteLength(kept);
   }
   return {
     ...(Object.keys(content).length > 0 ? { content } : {}),
     ...(isTruncated ? { contentTruncated: true } : {}),
   };
-}
-
-function boundedText(text: string, maximum: number): { text: string; truncated: boolean } {
-  const bytes = Buffer.from(text);
-  if (bytes.length <= maximum) return { text, truncated: false };
-  let end = maximum;
-  // Back to the start of the character that the cut goes through.
-  while (end > 0 && ((bytes[end] ?? 0) & 0xc0) === 0x80) end--;
-  return { text: bytes.toString("utf8", 0, end), truncated: true };
 }
 
 function valuesOf<Key extends string, Value>(

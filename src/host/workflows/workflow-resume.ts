@@ -1,7 +1,7 @@
 import { t } from "../../shared/language/ui-language.ts";
 import type { WorkflowRun, WorkflowRunStep } from "../../shared/workflows/workflow-run.ts";
 import type { SubagentParent } from "../subagents/runs/manager-state.ts";
-import type { WorkflowReconciliation } from "../tools/workflows.ts";
+import type { WorkflowReconciliation } from "../tools/delegation/workflows.ts";
 import { jsonDigest } from "./durable-record.ts";
 import type { LiveWorkflow, WorkflowState } from "./live-workflow.ts";
 import { writeRun } from "./live-workflow.ts";

@@ -6,7 +6,7 @@ import { renderWorkflowAssignment, type WorkflowStep } from "../../shared/workfl
 import type { WorkflowAttempt, WorkflowRun, WorkflowRunStep } from "../../shared/workflows/workflow-run.ts";
 import { READ_ONLY_TOOLS } from "../harness/child/tool-policy.ts";
 import type { SubagentParent } from "../subagents/runs/manager-state.ts";
-import type { SubagentRunRequest } from "../tools/subagents.ts";
+import type { SubagentRunRequest } from "../tools/delegation/subagents.ts";
 import { jsonDigest } from "./durable-record.ts";
 import {
   isAuthorized,

@@ -4,6 +4,7 @@ import { type BigIntStats, constants } from "node:fs";
 import { type FileHandle, lstat, open, readlink, realpath } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import { t } from "../../shared/language/ui-language.ts";
+import { gitProgram } from "../git/run-git.ts";
 
 const MAX_FILES = 20_000;
 /** A file in conflict is listed up to three times. */
@@ -103,7 +104,7 @@ function runGit(
     windowsHide: true,
   };
   return new Promise((done, fail) => {
-    execFile("git", [...quiet, ...args], options, (error, stdout) => {
+    execFile(gitProgram(), [...quiet, ...args], options, (error, stdout) => {
       if (!error) done(stdout);
       else if (missingAllowed && error.code === 1) done("absent");
       else {

@@ -1,5 +1,6 @@
 import { notOfferedText } from "../../shared/shell-texts/not-offered.ts";
 import { commands, surfaceArea } from "../store/area.ts";
+import { panelsOf } from "../store/workbench.ts";
 import { ShortcutsDialog } from "./shortcuts-dialog.tsx";
 
 export const shortcuts = surfaceArea({ id: "shortcuts", surface: ShortcutsDialog });
@@ -12,8 +13,13 @@ export const frameCommands = commands({
   },
   historyBack: ({ go }) => go.back(),
   historyForward: ({ go }) => go.forward(),
-  toggleSidebar: ({ layout }) => {
-    layout.sidebarHidden.value = !layout.sidebarHidden.peek();
+  toggleSidebar: (workbench) => {
+    const { layout } = workbench;
+    const hasPanel = panelsOf(workbench).some(({ id }) => id === layout.panel.peek());
+    // Where there is room for one of the two, whoever wants the sidebar has had enough of the panel.
+    const isCovered = hasPanel && window.matchMedia("(max-width: 1179px)").matches;
+    if (isCovered) layout.panel.value = null;
+    layout.sidebarHidden.value = !isCovered && !layout.sidebarHidden.peek();
   },
   shortcuts: ({ dialog }) => {
     dialog.value = shortcuts.id;

@@ -53,9 +53,7 @@ export function Frame() {
               class="button only-icon show-sidebar"
               aria-label={shellCopy.showSidebar()}
               title={shellCopy.showSidebar()}
-              onClick={() => {
-                layout.sidebarHidden.value = false;
-              }}
+              onClick={() => workbench.carryOut({ kind: "toggleSidebar" })}
             >
               <Icon name="sidebar" />
             </button>

@@ -1,11 +1,11 @@
 import { effect } from "@preact/signals";
 import type { Workbench } from "../store/workbench.ts";
+import { turnMarks } from "../ui/mark.tsx";
 
-const BEAT_MS = 5000;
-/** A beat this late means that the page stood still: the host gives up on such a page without telling it. */
-const STOOD_STILL_MS = 20_000;
-
-/** Reads everything once, and again whenever pushes may have been missed. */
+/**
+ * Reads everything once, and again when pushes were missed. Whoever comes back to the window may have worked elsewhere
+ * meanwhile, with another workbench or in the folders: only that is read then.
+ */
 export function keepFresh({
   account,
   budget,
@@ -16,21 +16,25 @@ export function keepFresh({
   panes,
   projects,
   sessions,
+  settings,
 }: Workbench): void {
-  const refresh = () => {
+  const refresh = (hasMissed: boolean) => {
     // What cannot be read now is read at the next occasion; what is shown stays.
-    void sessions.refresh().then(leaveLostSessions, console.error);
+    void sessions.refresh(hasMissed).then(leaveLostSessions, console.error);
     void projects.read().catch(console.error);
     void hosts.read().catch(console.error);
     void budget.read().catch(console.error);
+    // Another workbench keeps the same ones.
+    void settings.read().catch(console.error);
   };
-  /** Those that were deleted while this window was closed. */
+  /** Those that were deleted while this window was closed. Others may only wait for their account. */
   const leaveLostSessions = () => {
+    if (sessions.withheld.peek() > 0) return;
     for (const session of panes.sessions.peek()) {
       if (session.history.peek() === "unavailable" && !sessions.metaOf(session)) panes.close(session);
     }
   };
-  refresh();
+  refresh(true);
   void models.read(false).catch(console.error);
 
   effect(() => {
@@ -38,18 +42,13 @@ export function keepFresh({
     void budget.read().catch(console.error);
   });
   host.onShellEvent((event) => {
-    if (event.kind === "activated") refresh();
+    if (event.kind === "activated" || event.kind === "missed") refresh(event.kind === "missed");
+    if (event.kind === "activated" || event.kind === "deactivated") turnMarks(event.kind === "activated");
+    // Also told before the application ends: what is written down later may be lost with the browser.
+    if (event.kind === "deactivated") layout.save();
   });
   document.addEventListener("visibilitychange", () => {
-    if (document.visibilityState === "visible") refresh();
-    else layout.save();
+    if (document.visibilityState === "hidden") layout.save();
   });
   window.addEventListener("pagehide", () => layout.save());
-
-  let lastBeat = Date.now();
-  setInterval(() => {
-    const late = Date.now() - lastBeat - BEAT_MS;
-    lastBeat = Date.now();
-    if (late > STOOD_STILL_MS) refresh();
-  }, BEAT_MS);
 }

@@ -1,7 +1,7 @@
 import { useSignalEffect } from "@preact/signals";
 import { notOfferedText } from "../../shared/shell-texts/not-offered.ts";
 import { useWorkbench } from "../store/workbench.ts";
-import { Icon } from "../ui/icons.tsx";
+import { IconButton } from "../ui/icon-button.tsx";
 import { text } from "../ui/text.ts";
 
 const READ_MS = 6000;
@@ -22,17 +22,13 @@ export function Notice() {
   return (
     <div class="notice" role="alert">
       <p class="grow">{notice}</p>
-      <button
-        type="button"
-        class="button only-icon"
-        aria-label={close}
-        title={close}
-        onClick={() => {
+      <IconButton
+        icon="cross"
+        name={close}
+        press={() => {
           notice.value = null;
         }}
-      >
-        <Icon name="cross" />
-      </button>
+      />
     </div>
   );
 }

@@ -1,7 +1,8 @@
+import { useLayoutEffect } from "preact/hooks";
 import type { PanelArea } from "../store/area.ts";
 import { PANEL_WIDTH } from "../store/layout.ts";
 import { panelsOf, useWorkbench } from "../store/workbench.ts";
-import { Icon } from "../ui/icons.tsx";
+import { IconButton } from "../ui/icon-button.tsx";
 import { Loaded } from "../ui/loaded.tsx";
 import { useRoving } from "../ui/roving.ts";
 import { text } from "../ui/text.ts";
@@ -12,6 +13,10 @@ export function SidePanel({ open }: { open: PanelArea }) {
   const workbench = useWorkbench();
   const { go, layout } = workbench;
   const tabs = useRoving<HTMLDivElement>();
+  useLayoutEffect(() => {
+    const tab = tabs.current?.querySelector(`[aria-selected="true"]`);
+    tab?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [open.id]);
   const place = go.place.value;
   const width = layout.panelWidth.value;
   const close = text("Fechar o painel lateral", "Close the side panel");
@@ -34,7 +39,13 @@ export function SidePanel({ open }: { open: PanelArea }) {
         }}
       />
       <div class="tabs">
-        <div class="grow" role="tablist" aria-orientation="horizontal" ref={tabs}>
+        <div
+          class="grow"
+          role="tablist"
+          aria-label={text("Painel lateral", "Side panel")}
+          aria-orientation="horizontal"
+          ref={tabs}
+        >
           {panelsOf(workbench).map(({ id, title }) => (
             <button
               type="button"
@@ -52,17 +63,13 @@ export function SidePanel({ open }: { open: PanelArea }) {
             </button>
           ))}
         </div>
-        <button
-          type="button"
-          class="button only-icon"
-          aria-label={close}
-          title={close}
-          onClick={() => {
+        <IconButton
+          icon="cross"
+          name={close}
+          press={() => {
             layout.panel.value = null;
           }}
-        >
-          <Icon name="cross" />
-        </button>
+        />
       </div>
       <div role="tabpanel" aria-label={open.title()}>
         <Loaded key={open.id} load={open.load} props={{ session: place.session }} />

@@ -1,6 +1,6 @@
+import { isCustomModel } from "../../shared/models/harness-provider.ts";
 import type { Tab } from "../../shared/shortcuts/shell-intent.ts";
 import { tabLabel } from "../../shared/shortcuts/shortcuts.ts";
-import { isOfOwnProvider } from "../store/models.ts";
 import { updatesOf } from "../store/updates.ts";
 import { useWorkbench } from "../store/workbench.ts";
 import { percentText } from "../ui/amounts.ts";
@@ -92,7 +92,7 @@ function Spent() {
 function Practice() {
   const { go, host, settings } = useWorkbench();
   if (host.bootstrap.practice === "gateway") {
-    if (isOfOwnProvider(settings.current.value.model)) return null;
+    if (isCustomModel(settings.current.value.model)) return null;
     return (
       <button type="button" class="button practice" onClick={() => go.toTab("settings", "models")}>
         {text("Modelo de prática · usar outro", "Practice model · use another")}

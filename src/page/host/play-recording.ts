@@ -150,6 +150,7 @@ const USUAL_ANSWERS: Recording["answers"] = {
   "models/list": { models: ["sonda-3-grande", "sonda-3-leve"], localModels: [] },
   "workspace/recents": { dirs: [] },
   "app/git/worktrees": { worktrees: [] },
+  "app/git/branches": { branches: [] },
   "app/remote/list": { workspaces: [] },
   "git/info": {},
   "git/branches": { branches: [] },

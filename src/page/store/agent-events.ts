@@ -5,6 +5,7 @@ import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
 import type { Card, Session } from "./session.ts";
 import {
   type Item,
+  isText,
   type Note,
   newNote,
   newRun,
@@ -319,5 +320,3 @@ function totalOf(session: Session) {
   const total = session.usage.peek()?.totalTokens;
   return total === undefined ? {} : { totalTokens: total };
 }
-
-const isText = (item: Item): item is TextItem => item.kind === "answer" || item.kind === "thought";

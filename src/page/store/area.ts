@@ -43,7 +43,7 @@ export interface SurfaceArea {
 }
 
 /** A button in every console. */
-export interface ConsoleArea {
+interface ConsoleArea {
   kind: "console";
   id: string;
   /** `append` adds to what is being written there, also after the console has left the screen. */
@@ -55,13 +55,15 @@ export interface SettingsArea {
   id: string;
   group: "app" | "account" | "agent" | "connections";
   title: () => string;
+  /** Other words by which one looks for it. */
+  keywords?: string;
   /** It has more than its title at the top, or pages inside it. */
   drawsTitle?: true;
   load: Loaded<Record<string, never>>;
 }
 
 /** Places on other machines where a new session can begin. */
-export interface PlaceArea {
+interface PlaceArea {
   kind: "place";
   id: string;
   /** Its rows in the list of places, of what is known so far. */
@@ -89,7 +91,7 @@ export interface PlaceArea {
 type IntentOf<K extends ShellIntent["kind"]> = Extract<ShellIntent, { kind: K }>;
 
 /** What the page carries out when menu, keyboard or host ask for it. */
-export interface Commands {
+interface Commands {
   kind: "commands";
   intents: { [K in ShellIntent["kind"]]?: (workbench: Workbench, intent: IntentOf<K>) => void };
 }

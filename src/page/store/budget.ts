@@ -11,10 +11,14 @@ export interface Budget {
 
 export function createBudget(host: Host): Budget {
   const summary = signal<BudgetSummary | null>(null);
-  return {
-    summary,
-    async read() {
-      summary.value = (await host.request("app/budgets/list")).summary;
-    },
+  const read = async () => {
+    // A failed reading leaves what was known. That an account has left is pushed.
+    summary.value = (await host.request("app/budgets/list")).summary ?? summary.peek();
   };
+  host.onPush((push) => {
+    if (push.kind === "budgets-changed") summary.value = push.summary;
+    // A run has spent something; the host asks once a minute at most.
+    if (push.kind === "agent-event" && push.event.type === "done") void read().catch(console.error);
+  });
+  return { summary, read };
 }

@@ -68,8 +68,7 @@ export function createChats(host: Host, drafts: KeptDrafts, afterFrame = nextFra
   }, afterFrame);
   host.onShellEvent((event) => {
     if (event.kind === "chat") events.take(event.event);
-    // While the page was away it missed what happened.
-    if (event.kind === "activated") {
+    if (event.kind === "missed") {
       for (const chat of opened.values()) if (chat.answering.peek() !== null) void read(chat);
     }
   });
@@ -183,9 +182,13 @@ export function createChats(host: Host, drafts: KeptDrafts, afterFrame = nextFra
         chat.text.value = "";
         chat.images.value = [];
       });
+      // Should the host end before it has the text, the next start gives it back.
+      const place = draftKey(chat.id.peek());
+      drafts.keepFollowUps(place, [{ ...NOTHING_WRITTEN, text }]);
       const isSent = await ask(chat, chat.entries.peek(), text.trim(), (id) =>
         host.request("app/chat/send", { id, text, model: chat.model.peek(), attachments }),
       );
+      drafts.keepFollowUps(place, []);
       if (isSent) return;
       // Nothing of it is lost, nor of what was written meanwhile.
       batch(() => {

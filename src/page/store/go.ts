@@ -6,7 +6,7 @@ import type { Session } from "./session.ts";
 import type { Sessions } from "./sessions.ts";
 
 /** What the window shows; of several panes the focused one. */
-export type Place = { tab: "agent"; session: Session } | { tab: Exclude<Tab, "agent">; page?: string };
+type Place = { tab: "agent"; session: Session } | { tab: Exclude<Tab, "agent">; page?: string };
 
 /** A place that was left. Sessions are noted by name: the page lets go of those not seen for long. */
 type Visit = Exclude<Place, { tab: "agent" }> | { tab: "agent"; id: Session["id"]; draftId: string };

@@ -61,8 +61,10 @@ export function takeBack(session: Session, request: UnsentRequest): void {
   session.turns.value = session.turns.peek().filter((turn) => !isIt(turn));
   session.arrived = session.arrived.filter((arrival) => !("turn" in arrival && isIt(arrival.turn)));
   const writing = writingOf(request);
-  // Where window and host ended at once, the text may still be in the console.
-  if (session.writing.peek().text.trim() !== writing.text.trim()) giveBack(session, writing);
+  // Where window and host ended at once, the text may still be in the console, or its beginning.
+  const left = session.writing.peek().text.trim();
+  if (left !== "" && writing.text.trim().startsWith(left)) session.writing.value = writing;
+  else giveBack(session, writing);
 }
 
 function showHistory(

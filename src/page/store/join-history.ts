@@ -1,5 +1,5 @@
-import type { Item, TextItem, ToolItem, Turn } from "./turn.ts";
-import { newTurn } from "./turn.ts";
+import type { Item, ToolItem, Turn } from "./turn.ts";
+import { isText, newTurn } from "./turn.ts";
 
 /** What events brought since the running turn began, in the order in which it came. */
 export type Arrival = { turn: Turn } | { item: Item };
@@ -103,5 +103,3 @@ function isSameText(item: Item, other: Item): boolean {
     item.text.peek().trim() === other.text.peek().trim()
   );
 }
-
-const isText = (item: Item): item is TextItem => item.kind === "answer" || item.kind === "thought";

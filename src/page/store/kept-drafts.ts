@@ -14,7 +14,7 @@ const FOLLOW_UPS = "follow-ups";
 export const DRAFT_PREFIX = "draft-";
 
 /** What the person left in the console of a session. */
-export interface Draft extends Writing {
+interface Draft extends Writing {
   /** Of a session that does not exist yet: its files are kept under this name. */
   draftId?: string;
   permissionMode?: PermissionMode;
@@ -83,7 +83,9 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
     if (isReload && !isBegun) continue;
     const sessionId = isBegun ? "" : key;
     const draft = draftOf(sessionId);
-    const written = joinWritings([...waiting, draft]);
+    // The console may not have been written down again since it was sent.
+    const lost = waiting.filter(({ text }) => text.trim() !== draft.text.trim());
+    const written = joinWritings([...lost, draft]);
     // After a reload the host may still be making it under this name.
     const hasFiles = isBegun && !isReload && written.attachments.length > 0;
     keepDraft(sessionId, { ...(hasFiles && { draftId: key }), ...draft, ...written });

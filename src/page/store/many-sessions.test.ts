@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import type { TimelineItem } from "../../shared/timeline/timeline-item.ts";
 import { connectHost } from "../host/bridge.ts";
 import { playRecording } from "../host/play-recording.ts";
@@ -71,7 +72,41 @@ test("a session that was left behind shows what it missed while the page stood s
   await vi.waitFor(() => expect(session.history.value).toBe("read"));
   layout.panes.value = ["s2"];
   entries.push({ kind: "user", text: "Missed", partId: "u", turnIndex: 0 });
-  await sessions.refresh();
+  await sessions.refresh(true);
   sessions.open("s1");
   await vi.waitFor(() => expect(session.turns.value).toHaveLength(1));
+});
+
+test("whoever comes back to the window reads a conversation again only when another program went on with it", async () => {
+  let updatedAt = 1;
+  let status: "idle" | "running" = "idle";
+  const list = () => [{ id: "s1", cwd: "/work", title: "", status, createdAt: 1, updatedAt }];
+  const read = vi.fn(() => ({ entries: [] }));
+  const vorq = playRecording({
+    answers: { "sessions/list": () => ({ sessions: list() }), "sessions/timeline": read },
+  });
+  const host = connectHost(vorq, (run) => run());
+  const { layout, sessions } = createWorkbench(host, [], createLayout(undefined, undefined));
+  await sessions.refresh(true);
+  layout.panes.value = ["s1"];
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  const readAgain = async () => {
+    read.mockClear();
+    await sessions.refresh(false);
+    return read.mock.calls.length;
+  };
+  expect(await readAgain()).toBe(0);
+  const tell = (event: AgentEvent) => vorq.play.push({ kind: "agent-event", key: "s1", event });
+  tell({ type: "status", status: "running" });
+  await vi.waitFor(() => expect(read).toHaveBeenCalled());
+  [status, updatedAt] = ["running", 2];
+  expect(await readAgain()).toBe(0);
+  tell({ type: "status", status: "done" });
+  [status, updatedAt] = ["idle", 3];
+  vorq.play.push({ kind: "sessions-changed", sessions: list() });
+  expect(await readAgain()).toBe(0);
+  updatedAt = 4;
+  expect(await readAgain()).toBe(1);
+  expect(await readAgain()).toBe(0);
 });

@@ -1,7 +1,10 @@
 import { type ReadonlySignal, signal } from "@preact/signals";
-import type { PublicHarnessProvider } from "../../shared/models/harness-provider.ts";
+import { isCustomModel, type PublicHarnessProvider } from "../../shared/models/harness-provider.ts";
 import { CHAT_MODEL_DISPLAY_IDS, defaultChatModelId } from "../../shared/models/model-catalogue.ts";
+import { CLOUD_FOLDER } from "../../shared/places/place.ts";
 import type { Host } from "../host/bridge.ts";
+import type { Session } from "./session.ts";
+import type { Settings } from "./settings.ts";
 
 export interface Models {
   /** Those of the account and those of the person's own providers. */
@@ -15,6 +18,12 @@ export interface Models {
   read(force: boolean): Promise<void>;
   takeProviders(providers: readonly PublicHarnessProvider[]): void;
 }
+
+/** With which model a new session begins; "" leaves it open. The cloud doesn't know the person's own providers. */
+export const firstModel = ({ folder, model }: Session, { current }: Settings): string =>
+  [model.value, current.value.model].find(
+    (id) => id && !(folder.value === CLOUD_FOLDER && isCustomModel(id)),
+  ) ?? "";
 
 export function createModels(host: Host): Models {
   const offered = signal<readonly string[]>([]);
@@ -32,7 +41,7 @@ export function createModels(host: Host): Models {
     usual,
     providers,
     nameOf(model) {
-      if (!isOfOwnProvider(model)) return CHAT_MODEL_DISPLAY_IDS[model] ?? model;
+      if (!isCustomModel(model)) return CHAT_MODEL_DISPLAY_IDS[model] ?? model;
       const [providerId = "", ...rest] = model.split("/");
       const id = rest.join("/");
       const provider = providers.value.find((candidate) => candidate.id === providerId);
@@ -50,5 +59,3 @@ export function createModels(host: Host): Models {
     },
   };
 }
-
-export const isOfOwnProvider = (model: string) => /^user-[a-z0-9-]+\//.test(model);

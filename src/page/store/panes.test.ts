@@ -30,7 +30,7 @@ async function openWorkbench(storage = memory(), agentPanes = 1) {
   });
   const layout = createLayout(storage, memory());
   const workbench = createWorkbench(connectHost(vorq, queueMicrotask), [], layout);
-  await workbench.sessions.refresh();
+  await workbench.sessions.refresh(true);
   const shown = () =>
     workbench.panes.sessions.value.map((session) => {
       const name = session.id.value ?? "new";
@@ -87,13 +87,17 @@ test("what was written stays after a restart; what waited for a turn is not sent
   expect([again.writing.value.text, again.followUps.value]).toEqual(["then the tests\n\nhalf a thought", []]);
 });
 
-test("the request of a session that the host had not begun when it ended stands in the console again", async () => {
+test("what the host had not got when it ended stands in the console again", async () => {
   const storage = memory();
-  const { conversation, sessions: opened } = await openWorkbench(storage);
+  const { chats, conversation, layout, sessions: opened } = await openWorkbench(storage);
   const session = opened.draft();
+  const chat = chats.unsent.peek();
   session.writing.value = { text: "tidy up the cart", references: [], attachments: [] };
+  chat.text.value = "why is it slow?";
+  layout.save();
   void conversation.send(session);
-  expect(session.writing.value.text).toBe("");
-  const again = (await openWorkbench(storage)).sessions.draft();
-  expect(again.writing.value.text).toBe("tidy up the cart");
+  void chats.send(chat);
+  const again = await openWorkbench(storage);
+  const texts = [again.sessions.draft().writing.value.text, again.chats.unsent.peek().text.value];
+  expect(texts).toEqual(["tidy up the cart", "why is it slow?"]);
 });

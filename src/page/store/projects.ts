@@ -11,7 +11,7 @@ export interface Projects {
   readonly recent: ReadonlySignal<readonly string[]>;
   readonly repositories: ReadonlySignal<ReadonlyMap<string, RepoInfo>>;
   read(): Promise<void>;
-  /** Reads a folder's branch again. */
+  /** Reads a folder's branch and whether something in it has changed. */
   look(folder: string): Promise<void>;
   /** The folder of a new session; "" is none. */
   choose(session: Session, folder: string): void;
@@ -49,6 +49,24 @@ export function createProjects(host: Host): Projects {
     repositories.value = known;
   };
 
+  let picking: Promise<string | null> | undefined;
+  const pickOnce = async () => {
+    const { path } = await host.request("workspace/pickFolder");
+    if (!path) return null;
+    moveToFront(path);
+    return path;
+  };
+
+  /** Somebody may have changed a branch elsewhere; to see that, nobody has to start git. */
+  const lookWhereMoved = async () => {
+    const known = [...repositories.peek()].filter(([folder]) => !isElsewhere(folder));
+    const { branches } = await host.request("app/git/branches", { dirs: known.map(([folder]) => folder) });
+    const moved = known.filter(([, repo], index) => {
+      return branches[index] !== (repo.isDetached ? "" : repo.currentBranch);
+    });
+    await Promise.all(moved.map(([folder]) => look(folder)));
+  };
+
   return {
     recent,
     repositories,
@@ -57,18 +75,18 @@ export function createProjects(host: Host): Projects {
       const reading = readFolders();
       firstRead ??= reading.catch(() => undefined);
       await reading;
-      await Promise.all(recent.peek().map(look));
+      await lookWhereMoved();
     },
     choose(session, folder) {
       decided.add(session);
       session.folder.value = folder;
     },
-    async pick() {
-      const { path } = await host.request("workspace/pickFolder");
-      if (!path) return null;
-      moveToFront(path);
-      void look(path);
-      return path;
+    pick() {
+      // A second click opens no second dialog.
+      picking ??= pickOnce().finally(() => {
+        picking = undefined;
+      });
+      return picking;
     },
     suggest,
     async settle(session) {

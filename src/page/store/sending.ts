@@ -4,6 +4,7 @@ import type { AgentIntent } from "../../shared/protocol/agent-events.ts";
 import type { Host } from "../host/bridge.ts";
 import { beginRun, showRequest } from "./agent-events.ts";
 import type { Attempts } from "./attempt.ts";
+import { firstModel } from "./models.ts";
 import { promptOf } from "./prompt.ts";
 import { writeReferences } from "./references.ts";
 import { giveBack, hasContent, nextTurnIndex, type Session, type Writing } from "./session.ts";
@@ -63,6 +64,14 @@ export function createSending({ host, sessions, settings, places, attempt, now }
     }
   };
 
+  /** Nobody sees what goes on in the archive, not even that an agent waits for an answer there. */
+  const unarchive = async (session: Session) => {
+    const meta = sessions.metaOf(session);
+    if (!meta?.archived) return;
+    await host.request("sessions/setArchived", { sessionId: meta.id, archived: false });
+    await sessions.readList();
+  };
+
   const start = async (session: Session, writing: Writing, options: StartOptions = {}) => {
     const isNew = session.id.peek() === null;
     const isFirst = session.turns.peek().length === 0;
@@ -81,10 +90,12 @@ export function createSending({ host, sessions, settings, places, attempt, now }
     const begin = async () => {
       // A place may exist before it is ready, when the first attempt was stopped.
       if (isNew || isFirst) await settle(session);
-      const model = isNew ? session.model.peek() || settings.current.peek().model : "";
+      await unarchive(session);
+      const model = isNew ? firstModel(session, settings) : "";
+      const known = session.id.peek();
       const { sessionId } = await host.request("agent/start", {
-        draftId: session.draftId,
-        ...(session.id.peek() !== null && { sessionId: session.id.peek() ?? "" }),
+        draftId: known ?? session.draftId,
+        ...(known !== null && { sessionId: known }),
         cwd: session.folder.peek(),
         ...(await promptOf(host, session.folder.peek(), request)),
         ...(model && { model }),
@@ -108,7 +119,7 @@ export function createSending({ host, sessions, settings, places, attempt, now }
       if (isShown) giveBack(session, writing);
     });
     // The host may have refused because something else runs there.
-    if (!isNew) void sessions.refresh().catch(() => undefined);
+    if (!isNew) void sessions.refresh(false).catch(() => undefined);
   };
 
   const steer = async (session: Session, writing: Writing) => {
@@ -128,8 +139,14 @@ export function createSending({ host, sessions, settings, places, attempt, now }
 
   const send = async (session: Session, writing: Writing, options: StartOptions = {}) => {
     if (!hasContent(writing)) return;
-    // Only the history tells the number of the next request.
-    if (session.id.peek() !== null && session.history.peek() !== "read") await sessions.readHistory(session);
+    // Only the history tells the number of the next request. Another host may take long to give it, or never do.
+    if (session.id.peek() !== null && session.history.peek() !== "read") {
+      session.followUps.value = [...session.followUps.peek(), writing];
+      await sessions.readHistory(session);
+      // The person has taken it back.
+      if (!session.followUps.peek().includes(writing)) return;
+      drop(session, writing);
+    }
     if (!isRunning(session)) return start(session, writing, options);
     // A session without an id cannot be written into yet.
     if (settings.current.peek().followUpBehavior === "interrupt" && session.id.peek() !== null) {

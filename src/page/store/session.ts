@@ -31,14 +31,14 @@ export interface Writing {
 }
 
 /** Files that are on their way to the host, which keeps them for the agent. */
-export interface Attaching {
+interface Attaching {
   names: readonly string[];
   /** False when one of them could not be taken. */
   done: Promise<boolean>;
 }
 
 /** A turn, and how far below the upper edge it begins. */
-export interface ReadingPlace {
+interface ReadingPlace {
   turn: Turn;
   offset: number;
 }

@@ -1,4 +1,4 @@
-import { batch, type ReadonlySignal, type Signal, signal } from "@preact/signals";
+import { batch, type ReadonlySignal, type Signal, signal, untracked } from "@preact/signals";
 import type { SessionMeta } from "../../shared/protocol/agent-events.ts";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import type { MenuBarSnapshot, PaneActivity } from "../../shared/protocol/shell-protocol.ts";
@@ -17,6 +17,10 @@ export interface Sessions {
   /** Newest first, without the archived ones. */
   readonly list: ReadonlySignal<readonly SessionMeta[]>;
   readonly archived: ReadonlySignal<readonly SessionMeta[]>;
+  /** Whether the host has told them: until then nobody knows that there are none. */
+  readonly isKnown: ReadonlySignal<boolean>;
+  /** How many sessions wait for their account to be confirmed. */
+  readonly withheld: ReadonlySignal<number>;
   /** What needs the person or runs, of all projects. */
   readonly now: ReadonlySignal<MenuBarSnapshot>;
   /** By session, or by draft until the session exists. */
@@ -34,21 +38,44 @@ export interface Sessions {
   onGone(listener: (session: Session) => void): void;
   readHistory(session: Session): Promise<void>;
   readList(): Promise<void>;
-  /** Reads again what pushes may have been missed for. */
-  refresh(): Promise<void>;
+  /** Reads again what may have changed: everything where pushes were missed, else what another program has done. */
+  refresh(hasMissed: boolean): Promise<void>;
 }
 
 export function createSessions(host: Host, layout: Layout, now: () => number = Date.now): Sessions {
   const list = signal<readonly SessionMeta[]>([]);
   const archived = signal<readonly SessionMeta[]>([]);
+  const isKnown = signal(false);
+  const withheld = signal(0);
   const snapshot = signal<MenuBarSnapshot>(NOTHING_RUNS);
   const activities = signal<Record<string, PaneActivity>>({});
   const starting = signal<readonly Session[]>([]);
   const opened = createOpenedSessions(layout, (session) => starting.value.includes(session));
-  const readHistory = createHistoryReader(host, now);
+  const reader = createHistoryReader(host, now);
   const goneListeners: ((session: Session) => void)[] = [];
   /** What pushes may have been missed for, to be read when it is opened again. */
   const outdated = new WeakSet<Session>();
+  /** Their runs are told to this page, until the list that follows the end. */
+  const followed = new WeakSet<Session>();
+  /** The last use of a session that its conversation shows. */
+  const shownUse = new WeakMap<Session, number | undefined>();
+
+  const metaOfId = (sessionId: string | null) => {
+    const isIt = ({ id }: SessionMeta) => id === sessionId;
+    return list.value.find(isIt) ?? archived.value.find(isIt);
+  };
+  const metaOf = (session: Session) => metaOfId(session.id.value);
+  const readHistory = async (session: Session) => {
+    const lastUse = untracked(() => metaOf(session)?.updatedAt);
+    await reader(session);
+    shownUse.set(session, lastUse);
+  };
+  /** Whether another program works on the session, or has since it was read. */
+  const isBehind = (session: Session) =>
+    !followed.has(session) &&
+    (session.status.peek() === "running" ||
+      session.history.peek() !== "read" ||
+      shownUse.get(session) !== metaOf(session)?.updatedAt);
 
   const readMarks = async (session: Session, sessionId: string) => {
     // Without them the conversation reads as well.
@@ -72,11 +99,17 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
   };
 
   const takeList = (sessions: readonly SessionMeta[]) => {
+    const before = list.peek();
     list.value = sessions;
     for (const meta of sessions) {
       const session = opened.byKey(meta.id);
       if (!session) continue;
       session.folder.value = meta.cwd;
+      if (followed.has(session)) shownUse.set(session, meta.updatedAt);
+      if (meta.status !== "running") followed.delete(session);
+      // Its account has been confirmed since.
+      const isBack = session.history.peek() === "unavailable" && !before.some(({ id }) => id === meta.id);
+      if (isBack) void readHistory(session);
       const startedAt = session.startedAt.peek() ?? 0;
       // The host has a session as soon as its place exists; the agent begins when that is ready.
       if (starting.peek().includes(session)) continue;
@@ -90,11 +123,18 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
 
   const readList = async () => {
     const before = [...list.peek(), ...archived.peek()];
-    const { sessions } = await host.request("sessions/list", { includeArchived: true });
+    const answer = await host.request("sessions/list", { includeArchived: true });
+    const { sessions } = answer;
     host.settle();
     batch(() => {
+      withheld.value = answer.withheld ?? 0;
+      isKnown.value = true;
       archived.value = sessions.filter((meta) => meta.archived);
       takeList(sessions.filter((meta) => !meta.archived));
+      for (const { id, cwd } of archived.value) {
+        const session = opened.byKey(id);
+        if (session) session.folder.value = cwd;
+      }
       letGoneGo(before);
     });
   };
@@ -117,7 +157,7 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
       if (outdated.delete(known)) void readHistory(known);
       return known;
     }
-    const meta = list.peek().find(({ id }) => id === sessionId);
+    const meta = untracked(() => metaOfId(sessionId));
     const session = newSession(sessionId, sessionId, meta?.cwd ?? "");
     opened.add(session);
     if (meta?.status === "running") joinRun(session);
@@ -128,6 +168,7 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
 
   const take = (push: BridgePush) => {
     if (push.kind === "sessions-changed") {
+      withheld.value = push.withheld ?? 0;
       const listed = new Set(push.sessions.map(({ id }) => id));
       const hasLost = list.peek().some(({ id }) => !listed.has(id));
       // Only the whole list tells the archived ones from those that are gone.
@@ -146,8 +187,20 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
       event.type === "status" && event.status === "running" && session.status.peek() !== "running";
     if (event.type === "request-returned") takeBack(session, event.request);
     else applyAgentEvent(session, event, now());
+    if (session.status.peek() === "running") followed.add(session);
     // A run that this page did not start has a request that only the history tells.
     if (startsByItself || event.type === "timeline-invalidated") void readHistory(session);
+  };
+  /** From now on the host tells what is at work. */
+  const watch = async () => {
+    const [rows, panes] = await Promise.all([
+      host.request("app/shell/sessions", { watch: true, limit: PALETTE_LIMIT }),
+      host.request("app/shell/activity", { watch: true }),
+    ]);
+    batch(() => {
+      snapshot.value = rows.snapshot;
+      activities.value = panes.activities;
+    });
   };
   host.onPush(take);
   host.onShellEvent((event) => {
@@ -158,29 +211,21 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
   return {
     list,
     archived,
+    isKnown,
+    withheld,
     now: snapshot,
     activities,
     starting,
     open,
     draft: opened.draft,
-    metaOf(session) {
-      const isIt = ({ id }: SessionMeta) => id === session.id.value;
-      return list.value.find(isIt) ?? archived.value.find(isIt);
-    },
+    metaOf,
     byKey: opened.byKey,
     name,
     onGone: (listener) => void goneListeners.push(listener),
     readHistory,
     readList,
-    async refresh() {
-      const [rows, panes] = await Promise.all([
-        host.request("app/shell/sessions", { watch: true, limit: PALETTE_LIMIT }),
-        host.request("app/shell/activity", { watch: true }),
-      ]);
-      batch(() => {
-        snapshot.value = rows.snapshot;
-        activities.value = panes.activities;
-      });
+    async refresh(hasMissed) {
+      if (hasMissed) await watch();
       await readList();
       for (const { id, status } of list.peek()) {
         const session = opened.byKey(id);
@@ -190,8 +235,9 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
       for (const sessionId of layout.followUps().keys()) open(sessionId);
       const isShown = (session: Session) => layout.panes.peek().includes(session.id.peek() ?? "");
       const [shown, others] = [opened.all().filter(isShown), opened.all().filter((one) => !isShown(one))];
-      for (const session of others) outdated.add(session);
-      await Promise.all(shown.map(readHistory));
+      const hasChanged = (session: Session) => hasMissed || isBehind(session);
+      for (const session of others.filter(hasChanged)) outdated.add(session);
+      await Promise.all(shown.filter(hasChanged).map(readHistory));
     },
   };
 }

@@ -1,8 +1,8 @@
 import { type ReadonlySignal, signal } from "@preact/signals";
+import { isCustomModel } from "../../shared/models/harness-provider.ts";
 import type { SettingsPatch } from "../../shared/protocol/requests.ts";
 import type { PublicDesktopSettings } from "../../shared/settings/settings.ts";
 import type { Host } from "../host/bridge.ts";
-import { isOfOwnProvider } from "./models.ts";
 
 export interface Settings {
   readonly current: ReadonlySignal<PublicDesktopSettings>;
@@ -16,7 +16,8 @@ export interface Settings {
 export function createSettings(host: Host): Settings {
   const current = signal(host.bootstrap.settings);
   const take = (settings: PublicDesktopSettings) => {
-    current.value = settings;
+    // Nearly everything shown depends on them, and they are read often.
+    if (JSON.stringify(settings) !== JSON.stringify(current.peek())) current.value = settings;
   };
   return {
     current,
@@ -31,4 +32,4 @@ export const isSignedIn = ({ hasSession, hasApiKey }: PublicDesktopSettings) => 
 
 /** Whether new sessions get an answer: models of the person's own need no account. */
 export const hasModel = (settings: PublicDesktopSettings) =>
-  isSignedIn(settings) || isOfOwnProvider(settings.model);
+  isSignedIn(settings) || isCustomModel(settings.model);

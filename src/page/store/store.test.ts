@@ -81,6 +81,12 @@ test("a new session keeps everything that comes under its draft and under its id
   expect(shown(session)).toEqual([["Begin", "answer: One two", "read: …"]]);
   expect(requests("agent/start")).toMatchObject([{ cwd: "", prompt: "Begin", mode: "build", turnIndex: 0 }]);
   expect(sessions.draft()).not.toBe(session);
+
+  await send("new", ...done);
+  write(session, "Go on");
+  await conversation.send(session);
+  // Under its draft it would be counted as another new session.
+  expect(requests("agent/start").at(-1)).toMatchObject({ draftId: "new", sessionId: "new" });
 });
 
 test("a new session begins where the last one did, also when it is sent before the folders are known", async () => {
@@ -105,6 +111,12 @@ test("a new session begins where the last one did, also when it is sent before t
     "/blog",
     "/blog",
   ]);
+});
+
+test("a folder is picked in one dialog, however often one clicks", async () => {
+  const { projects, requests } = openWorkbench({ "workspace/pickFolder": { path: "/shop" }, "git/info": {} });
+  expect(await Promise.all([projects.pick(), projects.pick()])).toEqual(["/shop", "/shop"]);
+  expect(requests("workspace/pickFolder")).toHaveLength(1);
 });
 
 test("a request that begins with a path is a request, also where there are no skills", async () => {
@@ -154,6 +166,10 @@ test("what the agent never got stands in the console again, whoever stopped it",
   );
   expect([shown(session), session.writing.value.text]).toEqual([[["First", "answer: Done."]], "Second"]);
   expect(vorq.calls.filter(({ method }) => method === "agent/start")).toHaveLength(1);
+  // A window that was killed while it saved has kept the beginning.
+  write(session, "Thi");
+  await send("s1", { type: "request-returned", request: { text: "Third", turnIndex: 1 } });
+  expect(session.writing.value.text).toBe("Third");
 });
 
 test("a session that belongs to an account which left is closed", async () => {
@@ -162,7 +178,7 @@ test("a session that belongs to an account which left is closed", async () => {
     "sessions/list": () => ({ sessions: listed }),
     "sessions/timeline": { entries: [] },
   });
-  await sessions.refresh();
+  await sessions.refresh(true);
   go.toSession("s1");
   listed = listed.slice(1);
   vorq.play.push({ kind: "sessions-changed", sessions: listed });
@@ -336,7 +352,7 @@ test("a turn that ends while its history is read is read once more", async () =>
       return { entries: early };
     },
   });
-  await sessions.refresh();
+  await sessions.refresh(true);
   const session = sessions.open("s1");
   await vi.waitFor(() => expect(session.history.value).toBe("read"));
   await send("s1", running);
@@ -393,4 +409,78 @@ test("an answered card stays away, and one that just opened stays open, whatever
   session.cards.value = [{ kind: "permission", request: card("old") }];
   await sessions.readHistory(session);
   expect(session.cards.value.map(({ request }) => request.id)).toEqual(["kept", "new"]);
+});
+
+test("a conversation that was open is read once its account is confirmed", async () => {
+  let isConfirmed = false;
+  const { sessions, vorq } = openWorkbench({
+    "sessions/list": () => (isConfirmed ? { sessions: [META] } : { sessions: [], withheld: 1 }),
+    "sessions/timeline": () => {
+      if (isConfirmed) return { entries: [user(0, "First")] };
+      throw new Error("This conversation belongs to another account or project.");
+    },
+  });
+  await sessions.readList();
+  expect(sessions.withheld.value).toBe(1);
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("unavailable"));
+  isConfirmed = true;
+  vorq.play.push({ kind: "sessions-changed", sessions: [META], withheld: 0 });
+  await vi.waitFor(() => expect(shown(session)).toEqual([["First"]]));
+  expect(sessions.withheld.value).toBe(0);
+});
+
+test("an archived session works in its own folder, also when it was open before the list came", async () => {
+  const meta = { ...META, archived: true as const };
+  const { sessions } = openWorkbench({ "sessions/list": { sessions: [meta, { ...meta, id: "s2" }] } });
+  const early = sessions.open("s1");
+  await sessions.readList();
+  expect([early.folder.value, sessions.open("s2").folder.value]).toEqual(["/work", "/work"]);
+});
+
+test("a request stays in sight while the conversation is still being read", async () => {
+  let answer = () => {};
+  const read = new Promise<void>((resolve) => (answer = resolve));
+  const { conversation, requests, sessions } = openWorkbench({
+    "sessions/timeline": () => read.then(() => ({ entries: [user(0, "First")] })),
+    "agent/start": { sessionId: "s1" },
+  });
+  const session = sessions.open("s1");
+  write(session, "Second");
+  const sent = conversation.send(session);
+  await vi.waitFor(() => expect(session.followUps.value).toMatchObject([{ text: "Second" }]));
+  answer();
+  await sent;
+  expect([shown(session), session.followUps.value]).toEqual([[["First"], ["Second"]], []]);
+  expect(requests("agent/start")).toMatchObject([{ turnIndex: 1 }]);
+});
+
+test("who goes on with an archived session finds it among the others again", async () => {
+  let archived = true;
+  const { conversation, requests, sessions } = openWorkbench({
+    "sessions/list": () => ({ sessions: [archived ? { ...META, archived } : META] }),
+    "sessions/setArchived": (params) => {
+      archived = params.archived === true;
+      return {};
+    },
+    "sessions/timeline": { entries: [] },
+    "agent/start": { sessionId: "s1" },
+  });
+  await sessions.readList();
+  await conversation.sendText(sessions.open("s1"), "Go on");
+  expect(requests("sessions/setArchived")).toEqual([{ sessionId: "s1", archived: false }]);
+  expect([sessions.list.value, sessions.archived.value]).toEqual([[META], []]);
+});
+
+test("the budget follows the runs, stays in sight when it can't be read, and leaves with its account", async () => {
+  const known = { budgets: [], currency: "BRL", primary: null };
+  let answer: typeof known | null = known;
+  const { budget, send, vorq } = openWorkbench({ "app/budgets/list": () => ({ summary: answer }) });
+  await send("s1", running, ...done);
+  await vi.waitFor(() => expect(budget.summary.value).toEqual(known));
+  answer = null;
+  await budget.read();
+  expect(budget.summary.value).toEqual(known);
+  vorq.play.push({ kind: "budgets-changed", summary: null });
+  await vi.waitFor(() => expect(budget.summary.value).toBeNull());
 });

@@ -56,6 +56,8 @@ export interface ToolResult {
   app?: McpAppInstance;
 }
 
+export const isText = (item: Item): item is TextItem => item.kind === "answer" || item.kind === "thought";
+
 export interface ToolItem {
   readonly kind: "tool";
   readonly callId: string;

@@ -6,8 +6,8 @@ import type { ShellIntent } from "../../shared/shortcuts/shell-intent.ts";
 import { SHELL_BINDINGS, type ShellBinding } from "../../shared/shortcuts/shortcuts.ts";
 import type { Host } from "../host/bridge.ts";
 import { type Account, createAccount } from "./account.ts";
+import { showAgentPanels } from "./agent-panels.ts";
 import type { Area, PanelArea } from "./area.ts";
-import { showBoards } from "./boards.ts";
 import { type Budget, createBudget } from "./budget.ts";
 import { type Chats, createChats } from "./chats.ts";
 import { type Conversation, createConversation } from "./conversation.ts";
@@ -78,6 +78,8 @@ export function createWorkbench(host: Host, areas: readonly Area[], layout: Layo
     notice: signal(null),
     dialog: signal(null),
     carryOut(intent) {
+      // The palette would hide what happens, and keep the keyboard.
+      if (intent.kind !== "palette") workbench.dialog.value = null;
       const handlers = areas.flatMap((area) =>
         area.kind === "commands" ? (area.intents[intent.kind] ?? []) : [],
       );
@@ -87,7 +89,7 @@ export function createWorkbench(host: Host, areas: readonly Area[], layout: Layo
     },
   };
   sessions.onGone(panes.close);
-  showBoards(workbench);
+  showAgentPanels(workbench);
   host.onShellEvent((event) => {
     // The application menu also names what is still to come.
     if (event.kind === "intent" && !workbench.carryOut(event.intent)) {

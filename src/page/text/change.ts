@@ -8,7 +8,7 @@ export interface ChangedLine {
   text: string;
 }
 
-export interface Change {
+interface Change {
   lines: readonly ChangedLine[];
   added: number;
   removed: number;

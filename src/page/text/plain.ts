@@ -11,10 +11,8 @@ function plainLetter(letter: string): string {
   return bare.length === 1 ? bare : letter;
 }
 
-/** Whether the text holds every word that was typed, in any order: one types "sessao" and means "Sessão". */
-export function holdsWords(text: string, typed: string): boolean {
-  const found = plain(text);
-  return plain(typed)
-    .split(" ")
-    .every((word) => found.includes(word));
+/** Tells of `plain` texts which hold every word that was typed, in any order: one types "sessao" and means "Sessão". */
+export function searchFor(typed: string): (text: string) => boolean {
+  const words = plain(typed).split(" ");
+  return (text) => words.every((word) => text.includes(word));
 }

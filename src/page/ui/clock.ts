@@ -21,6 +21,5 @@ function ticking(everyMs: number): ReadonlySignal<number> {
 export const secondClock = ticking(1000);
 export const minuteClock = ticking(30_000);
 
-/** A twelfth of a turn of what turns. */
-export const TURN_STEP_MS = 90;
+export const TURN_STEP_MS = 333;
 export const turnClock = ticking(TURN_STEP_MS);

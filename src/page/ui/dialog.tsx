@@ -58,6 +58,8 @@ export function useModal({ closesBeside = false } = {}): RefObject<HTMLDialogEle
   const dialog = useRef<HTMLDialogElement>(null);
   useLayoutEffect(() => {
     const before = document.activeElement;
+    // The browser would give the focus back by itself, too early: a text field then hears keys but takes no letters.
+    if (before instanceof HTMLElement) before.blur();
     const element = dialog.current;
     element?.showModal();
     const onClick = (event: Event) => {

@@ -1,4 +1,4 @@
-import { useComputed } from "@preact/signals";
+import { signal, useComputed } from "@preact/signals";
 import { TURN_STEP_MS, turnClock } from "./clock.ts";
 
 /** The state of a session as a shape: ring, diamond, cross, dot, hollow dot. */
@@ -8,11 +8,17 @@ export function Mark({ state }: { state: MarkState }) {
   return state === "runs" ? <Ring /> : <i class={`mark ${state}`} aria-hidden="true" />;
 }
 
-/**
- * Turns in steps like a clock's hand. An animation would have the whole window drawn at every frame, and each letter
- * that one types would appear a frame later.
- */
+/** Rings stand still while nobody works in the window. */
+const turns = signal(true);
+export const turnMarks = (areTurning: boolean) => {
+  turns.value = areTurning;
+};
+
+/** An animation would have the whole window drawn at every frame, and each letter that one types would wait for it. */
 function Ring() {
-  const turned = useComputed(() => `--turned: ${(Math.floor(turnClock.value / TURN_STEP_MS) % 12) * 30}deg`);
+  const turned = useComputed(() => {
+    const time = turns.value ? turnClock.value : turnClock.peek();
+    return `--turned: ${(Math.floor(time / TURN_STEP_MS) % 6) * 60}deg`;
+  });
   return <i class="mark runs" style={turned} aria-hidden="true" />;
 }

@@ -35,6 +35,7 @@ export function Popup({
       <button
         type="button"
         ref={button}
+        id={id}
         class={`button ${className}`}
         style={{ anchorName: anchor }}
         aria-haspopup={role}
@@ -50,7 +51,7 @@ export function Popup({
         {label}
       </button>
       {isOpen && (
-        <Surface anchor={anchor} name={name} role={role} closed={() => setOpen(false)}>
+        <Surface anchor={anchor} labelledBy={id} role={role} closed={() => setOpen(false)}>
           {children(() => {
             setOpen(false);
             // Whoever chooses how a text is sent goes on writing it.
@@ -65,13 +66,13 @@ export function Popup({
 
 interface SurfaceProps {
   anchor: string;
-  name: string | undefined;
+  labelledBy: string;
   role: "menu" | "dialog";
   closed: () => void;
   children: ComponentChildren;
 }
 
-function Surface({ anchor, name, role, closed, children }: SurfaceProps) {
+function Surface({ anchor, labelledBy, role, closed, children }: SurfaceProps) {
   const surface = useRoving<HTMLDivElement>();
   useLayoutEffect(() => {
     const element = surface.current;
@@ -93,7 +94,7 @@ function Surface({ anchor, name, role, closed, children }: SurfaceProps) {
         <div
           role="menu"
           tabIndex={-1}
-          aria-label={name}
+          aria-labelledby={labelledBy}
           onKeyDown={(event) => {
             if (event.key === "Tab") closed();
             if (event.key.length === 1 && event.key !== " ") focusNamed(event.currentTarget, event.key);
@@ -102,7 +103,7 @@ function Surface({ anchor, name, role, closed, children }: SurfaceProps) {
           {children}
         </div>
       ) : (
-        <div role="dialog" aria-label={name}>
+        <div role="dialog" aria-labelledby={labelledBy}>
           {children}
         </div>
       )}
@@ -117,6 +118,20 @@ function focusNamed(menu: HTMLElement, letter: string): void {
   const isNamed = (item: Element): item is HTMLElement =>
     item.textContent.toLowerCase().startsWith(letter.toLowerCase());
   (items.slice(current + 1).find(isNamed) ?? items.find(isNamed))?.focus();
+}
+
+interface MenuItemProps {
+  act: () => void;
+  children: ComponentChildren;
+}
+
+/** An entry of a menu. `act` closes the menu, at its own moment. */
+export function MenuItem({ act, children }: MenuItemProps) {
+  return (
+    <button type="button" class="menu-item" role="menuitem" data-stop tabIndex={-1} onClick={act}>
+      {children}
+    </button>
+  );
 }
 
 interface Choice<T> {

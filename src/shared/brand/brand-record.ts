@@ -28,7 +28,7 @@ export interface BrandRecord {
   envPrefix: string;
 }
 
-export type BrandCopyKey = "tagline" | "chatEmptySubtitle" | "assistantIdentity";
+type BrandCopyKey = "tagline" | "chatEmptySubtitle" | "assistantIdentity";
 
 /** What a build puts in place of the generated file. */
 declare const __BRAND__: BrandRecord | undefined;
@@ -63,7 +63,7 @@ interface Paths {
 }
 
 /** Finds `branding/gen/brand.json` at or above the working folder: how programs run from the sources get their brand. */
-export function readGeneratedBrand(): BrandRecord {
+function readGeneratedBrand(): BrandRecord {
   // A page has no process; a bundler must not see an import of Node's modules here.
   const { process } = globalThis as {
     process?: { cwd?(): string; getBuiltinModule?(name: string): unknown };

@@ -52,7 +52,7 @@ export interface CloudSetupRunResult {
 export const readCloudNetworkAccess = (value: unknown): CloudNetworkAccess | null =>
   CLOUD_NETWORK_ACCESS_LEVELS.find((level) => level === value) ?? null;
 
-export const repositoryOf = recordReader(
+const repositoryOf = recordReader(
   (record): CloudEnvironmentRepository => ({
     repositoryId: needed(positiveInteger(record.repository_id)),
     ref: nullable(record.ref, asString),

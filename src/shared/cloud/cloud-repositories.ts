@@ -2,7 +2,7 @@ import { asArray, asBoolean, asNumber, asString, str } from "../text/json-values
 import { listOf, needed, nullable, positiveInteger, recordReader } from "./wire-values.ts";
 
 /** The most repositories that one session may hold, whatever the service says. */
-export const CLOUD_REPOSITORY_LIMIT = 5;
+const CLOUD_REPOSITORY_LIMIT = 5;
 
 /** Why the service refused something, or why a repository failed. */
 export interface CloudFailure {
@@ -11,7 +11,7 @@ export interface CloudFailure {
   retryable: boolean;
 }
 
-export interface CloudPullRequest {
+interface CloudPullRequest {
   number: number;
   url: string | null;
   state: string | null;
@@ -47,7 +47,7 @@ export interface CloudRepositoryManifest {
   repositories: CloudSessionRepository[];
 }
 
-export const failureOf = recordReader(
+const failureOf = recordReader(
   ({ code, message, retryable }): CloudFailure => ({
     code: needed(asString(code)),
     message: needed(asString(message)),
@@ -55,7 +55,7 @@ export const failureOf = recordReader(
   }),
 );
 
-export const pullRequestOf = recordReader(
+const pullRequestOf = recordReader(
   (record): CloudPullRequest => ({
     number: needed(positiveInteger(record.number)),
     url: nullable(record.url, asString),
@@ -124,7 +124,7 @@ export interface SandboxGitHubConnection {
   repositories: SandboxGitHubRepository[];
 }
 
-export const readRepository = recordReader((record): SandboxGitHubRepository => {
+const readRepository = recordReader((record): SandboxGitHubRepository => {
   const repositoryId = needed(asNumber(record.repository_id));
   return {
     repositoryId: needed(Number.isInteger(repositoryId) ? repositoryId : null),

@@ -4,7 +4,7 @@ import { positiveInteger } from "./wire-values.ts";
 /** How long before its end a session in the cloud says that it ends. */
 export const ABSOLUTE_EXPIRY_WARNING_MS = 30 * 60_000;
 
-export const STOP_REASONS = [
+const STOP_REASONS = [
   "user_suspend",
   "idle_expired",
   "absolute_expired",
@@ -41,7 +41,7 @@ export interface CodingHarnessSession {
   updatedAt: string | null;
 }
 
-export function readCloudSessionLifecycle(record: JsonRecord): CloudSessionLifecycle {
+function readCloudSessionLifecycle(record: JsonRecord): CloudSessionLifecycle {
   return {
     status: str(record.status),
     lastUserActivityAt: timeOf(record.last_user_activity_at),

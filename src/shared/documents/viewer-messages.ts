@@ -24,7 +24,7 @@ export type FromViewer =
   /** Pressed here, meant for the workbench. */
   | { type: "key"; press: ForwardedPress };
 
-export interface ForwardedPress {
+interface ForwardedPress {
   key: string;
   code: string;
   ctrlKey: boolean;

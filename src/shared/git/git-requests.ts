@@ -38,9 +38,10 @@ export interface GitMethods {
     { ok: boolean }
   >;
   "app/github/notify": Method<
-    { sessionId: string; repository: string; number: number; count?: number } & {
-      kind: "checks-failed" | "checks-passed" | "review-comments";
-    },
+    { sessionId: string; repository: string } & (
+      | { kind: "checks-failed" | "checks-passed" | "review-comments"; number: number; count?: number }
+      | { kind: "create-failed"; detail: string }
+    ),
     Nothing
   >;
   "app/github/checkLogs": Method<{ dir: string; runIds: number[] }, { log: string }>;

@@ -41,6 +41,8 @@ export type BranchPullRequest =
       available: false;
       /** The person has no command-line client yet. */
       clientMissing?: true;
+      /** There is one, and nobody is signed in with it. */
+      signInMissing?: true;
     }
   | {
       available: true;

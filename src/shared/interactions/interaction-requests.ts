@@ -3,12 +3,12 @@ import { asRecord, type JsonRecord } from "../text/json-values.ts";
 import { boundedUtf8Size } from "../text/utf8-size.ts";
 
 /** Marks a card that a subagent raised on behalf of its parent session. */
-export interface InteractionSubagent {
+interface InteractionSubagent {
   runId: string;
   name: string;
 }
 
-export interface QuestionOption {
+interface QuestionOption {
   label: string;
   description: string;
 }
@@ -75,12 +75,12 @@ export const INTERACTION_LIMITS = Object.freeze({
   aggregateBytes: 65_536,
 });
 
-export interface InteractionIdentity {
+interface InteractionIdentity {
   id: string;
   sessionID: string;
 }
 
-export type NormalizedInteraction<Request> =
+type NormalizedInteraction<Request> =
   | { ok: true; identity: InteractionIdentity; value: Request }
   | { ok: false; reason: RefusalReason; identity?: InteractionIdentity };
 

@@ -24,8 +24,6 @@ export function chatModelChoices(payload: unknown): ModelChoice[] {
   return [...choices.values()].sort((one, other) => one.id.localeCompare(other.id));
 }
 
-export const chatModelIds = (payload: unknown) => chatModelChoices(payload).map((choice) => choice.id);
-
 export function modelChoice(
   id: string,
   thoughtLevels: ThoughtLevel[],
@@ -62,7 +60,7 @@ function mapsEachLevelToItself(map: unknown): boolean {
 }
 
 /** Whether a gateway's entry says that the model takes images; undefined when it says nothing. */
-export function statedImageSupport(record: JsonRecord): boolean | undefined {
+function statedImageSupport(record: JsonRecord): boolean | undefined {
   const stated = asBoolean(record.supportsImages ?? record.supports_images);
   if (stated !== null) return stated;
   return (asArray(record.input) ?? asArray(record.input_modalities))?.includes("image");

@@ -1,12 +1,12 @@
 // The harness offers a connector's tools under one flat name each: "mcp__<server>_<tool>".
 
-export const MCP_TOOL_PREFIX = "mcp__";
+const MCP_TOOL_PREFIX = "mcp__";
 
 export function isMcpToolName(name: string): boolean {
   return name.startsWith(MCP_TOOL_PREFIX) && name.length > MCP_TOOL_PREFIX.length;
 }
 
-export function ompMcpServerName(server: string): string {
+function ompMcpServerName(server: string): string {
   return ompToolNamePart(server, "server");
 }
 

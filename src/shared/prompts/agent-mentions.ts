@@ -4,7 +4,7 @@ import { SUBAGENT_MENTION_SOURCE } from "./subagent-names.ts";
 const MENTION = new RegExp(`(?:^|\\s)${SUBAGENT_MENTION_SOURCE}`, "gu");
 
 /** An "@name" or "@agent:name" in a prompt. */
-export interface AgentMention {
+interface AgentMention {
   /** Where the white space before it starts, or the mention itself at the start of the prompt. */
   start: number;
   end: number;
@@ -14,7 +14,7 @@ export interface AgentMention {
 }
 
 /** The mentions of a prompt, those in the titles of linked sessions left out. */
-export function agentMentions(prompt: string): AgentMention[] {
+function agentMentions(prompt: string): AgentMention[] {
   const references = sessionReferenceRanges(prompt);
   const mentions = Array.from(prompt.matchAll(MENTION), (match): AgentMention => {
     const [text, marker, name = ""] = match;

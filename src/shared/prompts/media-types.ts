@@ -16,18 +16,15 @@ const EXTENSIONS = { ...IMAGES, ...DOCUMENTS, ...ARCHIVES, "text/plain": "txt" }
 export type ImageMime = keyof typeof IMAGES;
 export type DocumentMime = keyof typeof DOCUMENTS;
 export type AttachmentMime = keyof typeof EXTENSIONS;
-export type AttachmentKind = "image" | "document" | "archive" | "text";
-
-/** What can be attached to a prompt. */
-export const ATTACHMENT_MIMES = Object.keys(EXTENSIONS) as readonly AttachmentMime[];
+type AttachmentKind = "image" | "document" | "archive" | "text";
 
 export const MAX_ATTACHMENT_BYTES = 10 * 1024 * 1024;
-export const MAX_ARCHIVE_BYTES = 200 * 1024 * 1024;
+const MAX_ARCHIVE_BYTES = 200 * 1024 * 1024;
 /** The limit before the type of a file is known. */
 export const MAX_ANY_ATTACHMENT_BYTES = Math.max(MAX_ATTACHMENT_BYTES, MAX_ARCHIVE_BYTES);
 
 /** Extensions that promise a type, which a text is not. */
-export const TYPED_EXTENSIONS: readonly string[] = [
+const TYPED_EXTENSIONS: readonly string[] = [
   "png",
   "jpg",
   "jpeg",
@@ -40,13 +37,9 @@ export const TYPED_EXTENSIONS: readonly string[] = [
   "zip",
 ];
 
-/** The names of the skills that read documents: the extensions of those. */
-export const DOCUMENT_SKILLS: readonly string[] = Object.values(DOCUMENTS);
-export const isDocumentSkill = (name: string) => DOCUMENT_SKILLS.includes(name);
-
 export const isImageMime = (mime: string): mime is ImageMime => Object.hasOwn(IMAGES, mime);
-export const isDocumentMime = (mime: string): mime is DocumentMime => Object.hasOwn(DOCUMENTS, mime);
-export const isArchiveMime = (mime: string) => Object.hasOwn(ARCHIVES, mime);
+const isDocumentMime = (mime: string): mime is DocumentMime => Object.hasOwn(DOCUMENTS, mime);
+const isArchiveMime = (mime: string) => Object.hasOwn(ARCHIVES, mime);
 
 export function attachmentExtension(mime: AttachmentMime): string {
   return EXTENSIONS[mime];

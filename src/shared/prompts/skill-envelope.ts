@@ -1,11 +1,11 @@
-import { asRecord, asString, type JsonRecord } from "../text/json-values.ts";
+import { asRecord, asString, type JsonRecord, parseJson } from "../text/json-values.ts";
 import { UNSAFE_TEXT } from "../text/unsafe-text.ts";
 import { isQualifiedSkillId, SKILL_PROVIDERS, type SkillProvider } from "./skill-id.ts";
 
-export const SKILL_PROMPT_PREFIX = "VORQ_SKILL_ENVELOPE_V1\n";
-export const MAX_ENVELOPE_CHARACTERS = 512 * 1024;
-export const SKILL_SCOPES = ["project", "global", "admin", "builtin"] as const;
-export const SKILL_SOURCES = ["user", "project", "preconfigured", "builtin"] as const;
+const SKILL_PROMPT_PREFIX = "VORQ_SKILL_ENVELOPE_V1\n";
+const MAX_ENVELOPE_CHARACTERS = 512 * 1024;
+const SKILL_SCOPES = ["project", "global", "admin", "builtin"] as const;
+const SKILL_SOURCES = ["user", "project", "preconfigured", "builtin"] as const;
 export type SkillScope = (typeof SKILL_SCOPES)[number];
 export type SkillSource = (typeof SKILL_SOURCES)[number];
 
@@ -59,7 +59,7 @@ export function encodeSkillPromptEnvelope(envelope: SkillPromptEnvelope): string
 /** Reads an envelope that is exactly what the encoder writes; anything that only resembles one gives null. */
 export function parseCanonicalEnvelope(text: string): SkillPromptEnvelope | null {
   if (text.length > MAX_ENVELOPE_CHARACTERS || !text.startsWith(SKILL_PROMPT_PREFIX)) return null;
-  const envelope = readEnvelope(parseRecord(text.slice(SKILL_PROMPT_PREFIX.length)));
+  const envelope = readEnvelope(asRecord(parseJson(text.slice(SKILL_PROMPT_PREFIX.length))));
   return envelope && encodeSkillPromptEnvelope(envelope) === text ? envelope : null;
 }
 
@@ -78,14 +78,6 @@ export function skillInvocationMetadata(text: string): SkillInvocationMetadata |
 /** Not blank, and free of control characters and of marks that turn the direction of a text. */
 export function isSafeSkillDisplay(value: unknown): value is string {
   return typeof value === "string" && value.trim() !== "" && !UNSAFE_TEXT.test(value);
-}
-
-function parseRecord(json: string): JsonRecord | null {
-  try {
-    return asRecord(JSON.parse(json));
-  } catch {
-    return null;
-  }
 }
 
 // Unknown keys need no check of their own: the encoder leaves them out, so the texts differ.

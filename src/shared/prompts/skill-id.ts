@@ -10,7 +10,7 @@ export const SKILL_PROVIDERS = [
 ] as const;
 export type SkillProvider = (typeof SKILL_PROVIDERS)[number];
 
-export const MAX_QUALIFIED_SKILL_ID_CHARACTERS = 511;
+const MAX_QUALIFIED_SKILL_ID_CHARACTERS = 511;
 
 /** A skill's id together with where it comes from, as it stands after the "@" of an invocation. */
 export function isQualifiedSkillId(value: unknown): value is string {

@@ -23,7 +23,8 @@ export const SUBAGENT_THOUGHT_LEVELS = [
 ] as const;
 export type SubagentThoughtLevel = (typeof SUBAGENT_THOUGHT_LEVELS)[number];
 
-export const SUBAGENT_TOOL_IDS = [
+/** The harness's own tools that a session may use. */
+export const HARNESS_TOOL_IDS = [
   "read",
   "bash",
   "edit",
@@ -36,11 +37,12 @@ export const SUBAGENT_TOOL_IDS = [
   "inspect_image",
   "todo",
   "write",
-  "browser_use",
 ] as const;
+
+export const SUBAGENT_TOOL_IDS = [...HARNESS_TOOL_IDS, "browser_use"] as const;
 export type SubagentToolId = (typeof SUBAGENT_TOOL_IDS)[number];
 
-export const TERMINAL_SUBAGENT_STATES = ["completed", "failed", "cancelled", "interrupted"] as const;
+const TERMINAL_SUBAGENT_STATES = ["completed", "failed", "cancelled", "interrupted"] as const;
 export type TerminalSubagentState = (typeof TERMINAL_SUBAGENT_STATES)[number];
 
 const MAX_NAME_PART = 64;

@@ -9,7 +9,8 @@ import type { AgentEvent, SessionMeta } from "./agent-events.ts";
 export type BridgePush =
   /** `key` is the session's id, or the draft's until the session exists. */
   | { kind: "agent-event"; key: string; event: AgentEvent; turnId?: string }
-  | { kind: "sessions-changed"; sessions: SessionMeta[] }
+  /** `withheld` counts those of an account that is not confirmed here. */
+  | { kind: "sessions-changed"; sessions: SessionMeta[]; withheld?: number }
   | { kind: "session-adopted"; draftId: string; sessionId: string; turnId: string }
   | { kind: "settings-changed"; settings: PublicHostSettings }
   | { kind: "auth-changed"; state: HostAuthState }

@@ -35,6 +35,8 @@ export interface DesktopBootstrap {
   /** Linux: the page draws the title bar. */
   customTitleBar: boolean;
   version: string;
+  /** It looks for newer versions, and can replace itself. */
+  updatesItself?: boolean;
   /** Answers are not real: the whole gateway is the practice one, or the agent alone. */
   practice?: "gateway" | "harness";
 }

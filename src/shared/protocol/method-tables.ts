@@ -97,7 +97,7 @@ export const METHODS = {
   "subagents/cancel": "refused",
 } as const satisfies Record<string, RemoteTreatment>;
 
-export type RequestMethod = keyof typeof METHODS;
+type RequestMethod = keyof typeof METHODS;
 
 export function isRequestMethod(name: unknown): name is RequestMethod {
   return typeof name === "string" && Object.hasOwn(METHODS, name);
@@ -124,6 +124,7 @@ export const APP_METHODS = {
   "app/git/commit": "remote",
   "app/git/push": "remote",
   "app/git/worktrees": "refused",
+  "app/git/branches": "refused",
   "app/executionTrace/list": "local",
   "app/executionTrace/read": "local",
   "app/executionTrace/configure": "local",
@@ -211,7 +212,7 @@ export const APP_METHODS = {
   "app/chrome/leaveFullScreen": "local",
 } as const satisfies Record<string, RemoteTreatment>;
 
-export type AppMethod = keyof typeof APP_METHODS;
+type AppMethod = keyof typeof APP_METHODS;
 
 export type PageMethod = RequestMethod | AppMethod;
 

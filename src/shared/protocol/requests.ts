@@ -62,21 +62,21 @@ export type SettingsPatch = Partial<
 >;
 
 /** A file below a folder: where it lies, and how it is called from there. */
-export interface FoundFile {
+interface FoundFile {
   path: string;
   relative: string;
 }
 
 export type ConnectionTest = { ok: true; models: string[] } | { ok: false; error: string };
 
-export interface SessionCandidate {
+interface SessionCandidate {
   id: string;
   title: string;
   cwd: string;
   updatedAt: number;
 }
 
-export interface MenuItem {
+interface MenuItem {
   kind?: "item";
   id: string;
   label: string;
@@ -105,7 +105,7 @@ export interface ProviderDraft {
  * The methods that the page calls, with what goes out and what comes back. A room with several of its own declares them
  * beside its records, and stands in the list that this one extends.
  */
-export interface HostMethods
+interface HostMethods
   extends ChatMethods,
     CloudMethods,
     ConnectorMethods,
@@ -123,7 +123,7 @@ export interface HostMethods
     UpdateMethods,
     UsageMethods,
     WhiteboardMethods {
-  "sessions/list": Method<{ includeArchived?: boolean }, { sessions: SessionMeta[] }>;
+  "sessions/list": Method<{ includeArchived?: boolean }, { sessions: SessionMeta[]; withheld?: number }>;
   "sessions/setPinned": Method<{ sessionId: string; pinned: boolean }, Nothing>;
   "sessions/setArchived": Method<{ sessionId: string; archived: boolean }, Nothing>;
   "sessions/delete": Method<{ sessionId: string }, Nothing>;
@@ -213,6 +213,8 @@ export interface HostMethods
   "git/suggest": Method<{ cwd: string }, { branch: string }>;
   "git/validateBranch": Method<{ cwd: string; name: string }, { ok: true } | { ok: false; reason: string }>;
   "app/git/worktrees": Method<{ dirs: string[] }, { worktrees: string[] }>;
+  /** What is checked out in each folder: "" for no branch, null outside a repository. Cheaper than "git/info". */
+  "app/git/branches": Method<{ dirs: string[] }, { branches: (string | null)[] }>;
 
   "app/settings/get": Method<undefined, { settings: PublicDesktopSettings }>;
   "app/settings/save": Method<{ patch: SettingsPatch }, { settings: PublicDesktopSettings }>;
@@ -248,7 +250,7 @@ export type AnswerOf<M extends HostMethod> = HostMethods[M]["answer"];
  * Carries out one request. What it answers is what the page was promised. `page` is the one that asks, the same
  * object across reloads; `raw` are the params as they were sent.
  */
-export type RequestHandler<M extends string> = (
+type RequestHandler<M extends string> = (
   params: Record<string, unknown>,
   page: object,
   raw: unknown,

@@ -41,7 +41,11 @@ export type ShellEvent =
   | { kind: "whiteboard-changed"; sessionId: string; revision: number }
   | { kind: "chat"; event: ChatEvent }
   | { kind: "system-theme"; systemDark: boolean }
+  /** The window came to the front, or has left it. */
   | { kind: "activated" }
+  | { kind: "deactivated" }
+  /** Pushes passed the page by while it did not answer. */
+  | { kind: "missed" }
   | { kind: "schedules-changed" }
   | { kind: "remote-changed" }
   | { kind: "intent"; intent: ShellIntent }

@@ -1,6 +1,6 @@
 import type { RemoteTarget } from "../sessions/remote-target.ts";
 
-export type RemoteStatus = "disconnected" | "connecting" | "connected" | "error";
+type RemoteStatus = "disconnected" | "connecting" | "connected" | "error";
 
 /** A folder on another host, as the person sees it. */
 export interface RemoteWorkspace {

@@ -3,6 +3,8 @@ import type { PermissionMode } from "../settings/settings.ts";
 export const MAX_SCHEDULE_RUNS = 1000;
 export const MAX_SCHEDULE_INTERVAL_MINUTES = 525_600;
 
+export const systemTimezone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone;
+
 export const SCHEDULED_RUN_STATUSES = [
   "claimed",
   "running",
@@ -16,7 +18,7 @@ export const SCHEDULED_RUN_STATUSES = [
 export type ScheduledRunStatus = (typeof SCHEDULED_RUN_STATUSES)[number];
 
 /** Every other status is final. */
-export const ACTIVE_SCHEDULED_RUN_STATUSES: readonly ScheduledRunStatus[] = [
+const ACTIVE_SCHEDULED_RUN_STATUSES: readonly ScheduledRunStatus[] = [
   "claimed",
   "running",
   "needs-attention",

@@ -1,6 +1,6 @@
 import { asArray, asRecord, asString } from "../text/json-values.ts";
 
-export const MAX_CHAPTER_TITLE_CHARS = 80;
+const MAX_CHAPTER_TITLE_CHARS = 80;
 export const MAX_CHAPTERS_PER_SESSION = 50;
 
 /** A place in a conversation that the person marked: a turn, or one part of it. */

@@ -19,7 +19,7 @@ export interface RemoteSessionLink {
 
 export const REMOTE_PROTOCOL_VERSION = 1;
 /** Begins the pseudo-folder that stands for a remote workspace wherever a local folder would. */
-export const REMOTE_CWD_PREFIX = "vorq-remote://";
+const REMOTE_CWD_PREFIX = "vorq-remote://";
 export const REMOTE_MAX_FRAME_BYTES = 16 * 1024 * 1024;
 
 const WORKSPACE_ID = /^[0-9a-f]{32,64}$/;

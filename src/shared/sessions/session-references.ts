@@ -6,7 +6,7 @@ export const MAX_SESSION_CONTEXT_ID_BYTES = 256;
 export const REFERENCE_REMINDER_START = "\n\n<referenced_task_context>\n";
 
 /** A link to an earlier session in a prompt: `[#title](#session:id)`. */
-export interface SessionReferenceRange {
+interface SessionReferenceRange {
   start: number;
   end: number;
   sessionId: string;

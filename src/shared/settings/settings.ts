@@ -45,7 +45,7 @@ export interface PublicHostSettings {
   hasLegacyCredential: boolean;
 }
 
-export type LinkDestination = "system" | "built-in";
+type LinkDestination = "system" | "built-in";
 
 /** What the user chose for the desktop window, beside the host's own settings. */
 export interface DesktopPreferences {

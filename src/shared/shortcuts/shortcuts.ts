@@ -15,7 +15,7 @@ export interface ShellBinding {
 /** The person's own chords by binding; an empty text switches a binding off. */
 export type ShortcutOverrides = Record<string, string>;
 
-export interface ParsedChord {
+interface ParsedChord {
   mod: boolean;
   shift: boolean;
   alt: boolean;
@@ -75,7 +75,7 @@ export const SHELL_BINDINGS: readonly ShellBinding[] = [
 ];
 
 /** Chords of the system and of the menus, which no binding may take. */
-export const RESERVED: readonly string[] = [
+const RESERVED: readonly string[] = [
   ..."OWQMNFG",
   "Shift+G",
   ".",

@@ -13,7 +13,7 @@ export const RUN_STATES = [
   "cancelled",
   "interrupted",
 ] as const;
-export type SubagentRunStatus = (typeof RUN_STATES)[number];
+type SubagentRunStatus = (typeof RUN_STATES)[number];
 
 export const DELIVERY_STATES = ["pending", "delivering", "delivered", "suppressed"] as const;
 
@@ -37,7 +37,7 @@ export interface SubagentRunPolicy {
 }
 
 /** How far the result is on its way back to the parent conversation. */
-export interface SubagentRunDelivery {
+interface SubagentRunDelivery {
   id: string;
   state: (typeof DELIVERY_STATES)[number];
   /** Who took it on. */

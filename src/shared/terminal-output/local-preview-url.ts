@@ -1,6 +1,6 @@
 import { plainTerminalText } from "./terminal-text.ts";
 
-export const MAX_PREVIEW_URL_CHARS = 2048;
+const MAX_PREVIEW_URL_CHARS = 2048;
 
 const URL_CANDIDATE = /\bhttps?:\/\/[^\s<>"'`\u0000-\u001f\u007f-\u009f]+/gi;
 const SENTENCE_MARKS = ".,;";
@@ -8,14 +8,20 @@ const OPENER_OF: Record<string, string> = { ")": "(", "]": "[", "}": "{" };
 
 /** The address on this machine that a program announced last, or null. */
 export function localPreviewUrlFromChunks(chunks: Iterable<string>): string | null {
-  const text = plainTerminalText(chunks);
   let announced: string | null = null;
-  for (const { 0: candidate, index } of text.matchAll(URL_CANDIDATE)) {
-    if (candidate.length > MAX_PREVIEW_URL_CHARS) continue;
-    const proseFollows = /^[ \t]+[\p{L}\p{N}]/u.test(text.slice(index + candidate.length));
-    announced = safeLocalPreviewUrl(trimCandidate(candidate, proseFollows)) ?? announced;
+  for (const { address } of addressesIn(plainTerminalText(chunks))) {
+    announced = safeLocalPreviewUrl(address) ?? announced;
   }
   return announced;
+}
+
+/** The web addresses of a text, without the sentences around them. */
+export function addressesIn(text: string): { address: string; index: number }[] {
+  return [...text.matchAll(URL_CANDIDATE)].flatMap(({ 0: candidate, index }) => {
+    if (candidate.length > MAX_PREVIEW_URL_CHARS) return [];
+    const proseFollows = /^[ \t]+[\p{L}\p{N}]/u.test(text.slice(index + candidate.length));
+    return [{ address: trimCandidate(candidate, proseFollows), index }];
+  });
 }
 
 /** The address in its normal form when it is a web address of this machine. */

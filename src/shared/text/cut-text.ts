@@ -4,3 +4,10 @@ export function cutText(text: string, maximum: number): string {
   const last = text.charCodeAt(maximum - 1);
   return text.slice(0, last >= 0xd800 && last <= 0xdbff ? maximum - 1 : maximum);
 }
+
+/** As many whole characters as fit into `maximum` bytes. */
+export function cutUtf8(text: string, maximum: number): string {
+  const bytes = new TextEncoder().encode(text);
+  if (bytes.length <= maximum) return text;
+  return new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes.subarray(0, maximum), { stream: true });
+}

@@ -1,7 +1,7 @@
 import { t } from "../language/ui-language.ts";
 
 export const MAX_TOOL_OUTPUT = 16_000;
-export const MAX_DETAIL_CONTENT = 48_000;
+const MAX_DETAIL_CONTENT = 48_000;
 
 /**
  * Tool output for display: a note takes the place of what goes past `max`, and counts it. Both ends stay, since a

@@ -27,10 +27,7 @@ export function parseSessionText(value: unknown, policy: SessionTextPolicy): str
 }
 
 /** Control characters, separators and marks that turn the direction of a text. */
-export function hasForbiddenCodePoint(
-  codePoint: number,
-  lineBreaks: SessionTextPolicy["lineBreaks"],
-): boolean {
+function hasForbiddenCodePoint(codePoint: number, lineBreaks: SessionTextPolicy["lineBreaks"]): boolean {
   if (codePoint === 0x0a || codePoint === 0x0d) return lineBreaks === "forbid";
   return (
     codePoint <= 0x1f ||

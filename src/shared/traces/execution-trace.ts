@@ -44,7 +44,7 @@ export const TRACE_AVAILABILITY_KEYS = [
 export const TRACE_AVAILABILITIES = ["observed", "inferred", "unavailable"] as const;
 export const TRACE_RETRY_REASONS = ["runtime_retry", "rate_limit", "unknown"] as const;
 
-export type TraceOutcome = (typeof TRACE_OUTCOMES)[number];
+type TraceOutcome = (typeof TRACE_OUTCOMES)[number];
 
 /** What an emitter tells of a moment in a turn. */
 export interface ExecutionTraceInput {

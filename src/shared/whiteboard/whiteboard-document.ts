@@ -29,14 +29,14 @@ const REFUSED_KEYS = ["__proto__", "constructor", "prototype"];
 /** Those that no text of several lines holds. */
 export const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/;
 
-export interface MarkdownBlock {
+interface MarkdownBlock {
   id: string;
   type: "markdown";
   text: string;
 }
 
 /** Names a file of the workspace, whose text the page shows. */
-export interface CodeBlock {
+interface CodeBlock {
   id: string;
   type: "code";
   path: string;
@@ -64,7 +64,7 @@ export interface FlowDiagramBlock {
   edges: FlowEdge[];
 }
 
-export interface SequenceStep {
+interface SequenceStep {
   from: string;
   to: string;
   label: string;
@@ -100,8 +100,7 @@ export type WhiteboardOperation =
   | { type: "remove"; id: string }
   | { type: "title"; title: string };
 
-export type WhiteboardErrorCode =
-  "invalid" | "conflict" | "storage" | "corrupt" | "unavailable" | "cancelled";
+type WhiteboardErrorCode = "invalid" | "conflict" | "storage" | "corrupt" | "unavailable" | "cancelled";
 
 export class WhiteboardError extends Error {
   override readonly name = "WhiteboardError";

@@ -5,14 +5,14 @@ const MAX_RESULT_BYTES = 262_144;
 export const WORKFLOW_STEP_KINDS = ["review", "fix", "verify"] as const;
 export type WorkflowStepKind = (typeof WORKFLOW_STEP_KINDS)[number];
 
-export interface WorkflowFinding {
+interface WorkflowFinding {
   file: string;
   line: number;
   message: string;
   severity: "info" | "warning" | "error";
 }
 
-export interface WorkflowCheck {
+interface WorkflowCheck {
   name: string;
   passed: boolean;
   details: string;

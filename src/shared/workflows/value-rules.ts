@@ -9,7 +9,7 @@ const NAME_LENGTH = 64;
 
 export const isForbiddenKey = (key: string) => FORBIDDEN_KEYS.includes(key);
 
-export const invalid = (label: string) => new Error(`Invalid workflow ${label}.`);
+const invalid = (label: string) => new Error(`Invalid workflow ${label}.`);
 
 export function check(condition: boolean, label: string): asserts condition {
   if (!condition) throw invalid(label);

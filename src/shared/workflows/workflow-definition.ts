@@ -24,10 +24,10 @@ const MAX_RENDERED = 131_072;
 const PARAMETER = /^[A-Za-z][A-Za-z0-9_]{0,63}$/;
 const PLACEHOLDER = /\{\{([^{}]*)\}\}/g;
 
-export type WorkflowValue = string | number | boolean;
+type WorkflowValue = string | number | boolean;
 export type WorkflowParameters = Record<string, WorkflowValue>;
 
-export interface WorkflowParameter {
+interface WorkflowParameter {
   type: "string" | "number" | "boolean";
   /** Without one the value has to be given at each run. */
   default?: WorkflowValue;

@@ -44,8 +44,8 @@ const RUN_STATUSES = [
   "needs-reconciliation",
 ] as const;
 const STEP_STATUSES = ["pending", "running", "completed", "failed", "cancelled", "interrupted"] as const;
-export type WorkflowRunStatus = (typeof RUN_STATUSES)[number];
-export type WorkflowStepStatus = (typeof STEP_STATUSES)[number];
+type WorkflowRunStatus = (typeof RUN_STATUSES)[number];
+type WorkflowStepStatus = (typeof STEP_STATUSES)[number];
 
 export interface WorkflowAttempt {
   number: number;

@@ -8,7 +8,7 @@ import { startShell } from "../shell.ts";
 import { ShellStartError } from "../start-error.ts";
 import { Connection } from "./connection.ts";
 import { serveFiles } from "./file-server.ts";
-import { removeMenuEntries, takeProfile, writePreferences } from "./profile.ts";
+import { takeProfile, writePreferences } from "./profile.ts";
 
 let folder: string;
 
@@ -95,18 +95,6 @@ describe("the browser's profile", () => {
     writeFileSync(file, "{");
     writePreferences(folder, { spellcheck: { dictionaries: [] } });
     expect(JSON.parse(readFileSync(file, "utf8"))).toEqual({ spellcheck: { dictionaries: [] } });
-  });
-
-  it("leaves no menu entry that would start the browser alone", () => {
-    const apps = join(folder, ".gnome/apps");
-    mkdirSync(apps, { recursive: true });
-    const entry = (name: string, profile: string) =>
-      writeFileSync(join(apps, name), `[Desktop Entry]\nExec=browser "--user-data-dir=${profile}"`);
-    entry("chrome-ours-Default.desktop", join(folder, "engine/1"));
-    entry("chrome-theirs-Default.desktop", "elsewhere");
-    removeMenuEntries(join(folder, "engine/1"), folder);
-    expect(() => readFileSync(join(apps, "chrome-ours-Default.desktop"))).toThrow();
-    expect(readFileSync(join(apps, "chrome-theirs-Default.desktop"), "utf8")).toContain("elsewhere");
   });
 });
 

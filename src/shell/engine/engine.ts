@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { within } from "../waiting.ts";
 import { type BrowserProcess, startBrowser } from "./browser-process.ts";
 import type { Connection, Session } from "./connection.ts";
@@ -11,10 +11,10 @@ import {
   FRAME_ORIGIN,
   PAGE_HOST,
 } from "./frame-app.ts";
-import { writePreferences } from "./profile.ts";
+import { layMenuPrograms, menuPrograms, writePreferences } from "./profile.ts";
 import { Targets } from "./targets.ts";
 
-export interface EngineOptions {
+interface EngineOptions {
   program: string;
   environment: NodeJS.ProcessEnv;
   profile: string;
@@ -67,6 +67,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     printing: { enabled: false },
     intl: { accept_languages: options.languages.join(","), selected_languages: options.languages.join(",") },
   });
+  layMenuPrograms(options.profile);
   const child = startBrowser(options.program, switches(options), surroundings(options));
   try {
     return await prepare(child, options);
@@ -188,7 +189,8 @@ const sandbox = () => (process.getuid?.() === 0 ? ["--no-sandbox"] : []);
 function surroundings({ environment, profile, languages }: EngineOptions): NodeJS.ProcessEnv {
   return {
     ...environment,
-    // Menu entries of the frame page would start the browser without its host.
+    PATH: [menuPrograms(profile), environment.PATH].filter(Boolean).join(delimiter),
+    // The browser's own menu entry of the frame page would start it without its host.
     XDG_DATA_HOME: join(profile, "data"),
     BREAKPAD_DUMP_LOCATION: join(profile, "crashes"),
     LANGUAGE: (languages[0] ?? "en").replace("-", "_"),

@@ -36,12 +36,12 @@ const TYPES: Record<string, string> = {
 /** Serves each site under its own host name, on a loopback port, to the browser and nobody else's page. */
 export async function serveFiles(sites: Record<string, Site>): Promise<FileServer> {
   const server = createServer(async (request, reply) => {
-    const refuse = (code: number) => reply.writeHead(code).end();
+    const answer = (code: number) => reply.writeHead(code).end();
     const name = (request.headers.host ?? "").replace(/:\d+$/, "");
     const site = Object.hasOwn(sites, name) ? sites[name] : undefined;
     // Pages of other sites, which tabs show, load nothing from here.
-    if (!site || /^(?:cross|same)-site$/.test(String(request.headers["sec-fetch-site"]))) return refuse(403);
-    if (request.method !== "GET" && request.method !== "HEAD") return refuse(405);
+    if (!site || /^(?:cross|same)-site$/.test(String(request.headers["sec-fetch-site"]))) return answer(403);
+    if (request.method !== "GET" && request.method !== "HEAD") return answer(405);
     try {
       const address = new URL(request.url ?? "/", `http://${name}`);
       const path = address.pathname === "/" ? "/index.html" : decodeURIComponent(address.pathname);
@@ -51,16 +51,20 @@ export async function serveFiles(sites: Record<string, Site>): Promise<FileServe
       const file = join(site.folder ?? "", normalize(path));
       const inside = site.folder && file.startsWith(site.folder + sep);
       const status = inside ? await stat(file).catch(() => undefined) : undefined;
-      if (!status?.isFile()) return refuse(404);
+      if (!status?.isFile()) return answer(404);
+      // The browser keeps a script that has not changed, and what it has made of it.
+      const etag = `"${status.size}-${status.mtimeMs}"`;
+      if (request.headers["if-none-match"] === etag) return answer(304);
       reply.writeHead(200, {
         ...headers,
+        etag,
         "content-type": TYPES[extname(file)] ?? "application/octet-stream",
         "content-length": status.size,
       });
       return await pipeline(createReadStream(file), reply);
     } catch {
       // A malformed address, or a browser that stopped reading.
-      return reply.headersSent ? reply.destroy() : refuse(400);
+      return reply.headersSent ? reply.destroy() : answer(400);
     }
   });
   return {

@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, unlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
-export interface Profile {
+interface Profile {
   folder: string;
   release(): void;
 }
@@ -78,21 +78,17 @@ export function writePreferences(profile: string, change: Record<string, Record<
   renameSync(`${file}.new`, file);
 }
 
+/** Comes before the system's programs on the browser's search path. */
+export const menuPrograms = (profile: string) => join(profile, "programs");
+
 /**
- * Installing the frame page writes menu entries that would start the browser without its host, a while later. Most
- * go to the browser's own data folder, but one comes here.
+ * Whoever installs the frame page puts it into the system's menus as well, by programs that run hundreds of others
+ * and that the browser waits for. Such an entry would start the browser without its host: these write none.
  */
-export function removeMenuEntries(profile: string, home: string): void {
-  const folder = join(home, ".gnome/apps");
-  let names: string[];
-  try {
-    names = readdirSync(folder);
-  } catch {
-    return;
-  }
-  for (const name of names) {
-    if (!/^chrome-.*-Default\.desktop$/.test(name)) continue;
-    const file = join(folder, name);
-    if (readFileSync(file, "utf8").includes(profile)) unlinkSync(file);
+export function layMenuPrograms(profile: string): void {
+  const folder = menuPrograms(profile);
+  mkdirSync(folder, { recursive: true });
+  for (const name of ["xdg-desktop-menu", "xdg-icon-resource"]) {
+    writeFileSync(join(folder, name), "#!/bin/sh\n", { mode: 0o755 });
   }
 }

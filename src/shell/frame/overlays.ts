@@ -12,7 +12,7 @@ export type DrawnItem =
   | { kind: "submenu"; label: string; items: DrawnItem[] }
   | { kind: "item"; place: number; label: string; enabled: boolean; icon?: string; keys?: string };
 
-export interface Question {
+interface Question {
   title: string;
   text: string;
   /** A field to type in, with its first text. */

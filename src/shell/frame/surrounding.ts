@@ -1,7 +1,7 @@
 // The little of a page's surrounding that the layer's own page scripts use. The host's types know no document,
 // and these scripts are functions of the host's code whose text is carried into a page.
 
-export interface Style {
+interface Style {
   cssText: string;
   opacity: string;
   getPropertyValue(name: string): string;

@@ -6,6 +6,11 @@ declare const document: PageDocument;
 declare const location: { protocol: string };
 declare const toHost: (message: string) => void;
 declare const MutationObserver: new (seen: () => void) => { observe(node: unknown, changes: object): void };
+declare const atob: (text: string) => string;
+declare const DecompressionStream: new (format: "deflate-raw") => object;
+declare const Response: new (
+  body: unknown,
+) => { body: { pipeThrough(stream: object): unknown }; text(): Promise<string> };
 declare const MessageChannel: new () => { port1: PagePort; port2: PagePort };
 
 /**
@@ -17,7 +22,7 @@ export type PageMessage = [kind: string, ...parts: unknown[]];
 
 /**
  * The engine's protocol slows down with the square of a message's length. So long ones travel in pieces: each but the
- * last begins with "+", the last with ".". What fits into one, always a list, goes as it is.
+ * last begins with "+", the last with ".". What fits into one goes as it is: a list, or what `packed` made of one.
  */
 export function inPieces(text: string): string[] {
   const most = 32_000;
@@ -37,7 +42,7 @@ export function inPieces(text: string): string[] {
 export function joinPieces(): (piece: string) => string | undefined {
   let pieces: string[] = [];
   return (piece) => {
-    if (piece.startsWith("[")) return piece;
+    if (!/^[+.]/.test(piece)) return piece;
     pieces.push(piece.slice(1));
     if (piece.startsWith("+")) return undefined;
     const whole = pieces.join("");
@@ -51,6 +56,14 @@ export function bridgeWorld(split: typeof inPieces, join: ReturnType<typeof join
   if (window !== window.top) return;
   const files = new Map<number, unknown>();
   let lastBytes = 0;
+  /** Being unpacked: what comes after it waits for it. */
+  let last: Promise<void> | undefined;
+  const unpack = (message: string) => {
+    const letters = atob(message.slice(1));
+    const bytes = new Uint8Array(letters.length);
+    for (let place = 0; place < bytes.length; place++) bytes[place] = letters.charCodeAt(place);
+    return new Response(new Response(bytes).body.pipeThrough(new DecompressionStream("deflate-raw"))).text();
+  };
   const { port1, port2 } = new MessageChannel();
   port1.onmessage = ({ data }) => {
     if (typeof data === "string") {
@@ -65,7 +78,17 @@ export function bridgeWorld(split: typeof inPieces, join: ReturnType<typeof join
   Object.assign(globalThis, {
     toPage(piece: string) {
       const message = join(piece);
-      if (message) port1.postMessage(message);
+      if (!message) return;
+      const isPacked = !message.startsWith("[");
+      if (!isPacked && !last) {
+        port1.postMessage(message);
+        return;
+      }
+      const turn = Promise.all([isPacked ? unpack(message) : message, last]).then(([text]) => {
+        port1.postMessage(text);
+        if (last === turn) last = undefined;
+      });
+      last = turn;
     },
     fileField: () => Object.assign(document.createElement("input"), { type: "file" }),
     async passBytes(file: { arrayBuffer(): Promise<ArrayBuffer> }) {

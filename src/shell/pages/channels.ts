@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { deflateRawSync } from "node:zlib";
 import type { Channels, Page, Remove, Sender } from "../contract.ts";
 import type { Session } from "../engine/connection.ts";
 import { Listeners } from "../listeners.ts";
@@ -37,7 +38,7 @@ export class ChannelTable implements Channels {
     let waiting: string[] = [];
     // What is sent in one turn travels together: each call into the page has its price.
     const flush = () => {
-      for (const value of inPieces(`[${waiting.join(",")}]`)) {
+      for (const value of inPieces(packed(`[${waiting.join(",")}]`))) {
         const call = { functionDeclaration: "toPage", arguments: [{ value }], executionContextId: context };
         session.tell("Runtime.callFunctionOn", call);
       }
@@ -143,6 +144,11 @@ async function lendFile(session: Session, contextId: number, bytes: Uint8Array):
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
+}
+
+/** What is long costs the engine many times more than packing it: a letter, then the deflated text. */
+function packed(text: string): string {
+  return inPieces(text).length > 1 ? `z${deflateRawSync(text, { level: 1 }).toString("base64")}` : text;
 }
 
 function keep<Value>(table: Map<string, Value>, channel: string, value: Value): Remove {

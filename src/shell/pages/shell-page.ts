@@ -111,7 +111,7 @@ export class ShellPage implements Page {
     if (this.destroyed) throw new Error("The page is gone.");
     const { session } = this.#view ?? (await this.#nextView());
     const number = ++this.#loads;
-    await this.#leave(session);
+    await this.leave(session);
     // Another load or a stop came meanwhile.
     if (number !== this.#loads) throw new Error(ABORTED);
     this.#blank = false;
@@ -131,14 +131,14 @@ export class ShellPage implements Page {
     if (this.#blank && this.url) this.load(this.url).catch(() => {});
     else {
       this.#do(async (view) => {
-        await this.#leave(view.session);
+        await this.leave(view.session);
         view.reload();
       });
     }
   }
 
   /** A document whose script never ends would not make room for the next one. */
-  async #leave(session: Session): Promise<void> {
+  async leave(session: Session): Promise<void> {
     if (this.#blank || this.#crashed || this.#options.bridge) return;
     const answer = () =>
       within(session.send("Runtime.evaluate", { expression: "1" }), HANGS_AFTER, "Leaving a page");
@@ -167,6 +167,12 @@ export class ShellPage implements Page {
     this.#do(({ session }) =>
       session.tell("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [action] }),
     );
+  }
+
+  speak(isWanted: boolean): void {
+    const speaking = "speechSynthesis.speak(new SpeechSynthesisUtterance(getSelection().toString()))";
+    const expression = `speechSynthesis.cancel();${isWanted ? speaking : ""}`;
+    this.#do(({ session }) => session.tell("Runtime.evaluate", { expression }));
   }
 
   send(channel: string, value?: unknown): void {

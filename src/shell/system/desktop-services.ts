@@ -10,7 +10,7 @@ import { watchPower } from "./power.ts";
 import { systemServices } from "./services.ts";
 import { createTray, type StatusTray } from "./tray.ts";
 
-export interface DesktopOptions {
+interface DesktopOptions {
   name: string;
   icon: string;
   windows: Iterable<Window>;

@@ -1,4 +1,5 @@
 import { homedir } from "node:os";
+import { powerShellText } from "./power-shell-text.ts";
 import type { Ended } from "./programs.ts";
 
 interface FolderQuestion {
@@ -28,7 +29,7 @@ const appleScript = (command: string, ...words: string[]) => [
 ];
 
 const powerShell = (script: string, ...words: string[]) => {
-  const values = words.map((word) => `'${word.replaceAll("'", "''")}'`).join(",");
+  const values = words.map(powerShellText).join(",");
   return [
     "-NoProfile",
     "-STA",

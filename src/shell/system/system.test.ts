@@ -28,6 +28,8 @@ describe("the system's file dialogs", () => {
     expect(mac?.folder({ title }).slice(0, -1).join()).not.toContain("shell script");
     const [windows] = pickersOf("win32");
     expect(windows?.folder({ title }).at(-1)).toContain("& ''; Remove-Item x; '''");
+    // That system takes printed quotation marks for its own.
+    expect(windows?.file({ title, path: "l’art" }).at(-1)).toContain("'l’’art'");
   });
 });
 
@@ -171,6 +173,13 @@ describe.skipIf(!daemon)("the desktop's services", () => {
     const event = [1, "clicked", new dbus.Variant("s", ""), 0];
     await desktop.call(service, path, "com.canonical.dbusmenu.Event", "isvu", event);
     expect(open).toHaveBeenCalledTimes(1);
+    const updated = vi.fn();
+    await desktop.onSignal({ interface: "com.canonical.dbusmenu", member: "LayoutUpdated" }, updated);
+    tray.set({ menu });
+    tray.set({ menu: [{ id: "open", label: "Abrir" }] });
+    await vi.waitFor(() => expect(updated.mock.calls).toEqual([[[2, 0]]]));
+    const label = await desktop.call(service, path, "com.canonical.dbusmenu.GetProperty", "is", [1, "label"]);
+    expect(label).toMatchObject([{ value: "Abrir" }]);
     tray.dispose();
     await vi.waitFor(() => expect(read("Title")).rejects.toThrow());
   });

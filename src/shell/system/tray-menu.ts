@@ -1,6 +1,6 @@
 import * as dbus from "@jellybrick/dbus-next";
 import type { MenuItem } from "../contract.ts";
-import { type Bus, restoreMembers } from "./bus.ts";
+import { restoreMembers } from "./bus.ts";
 
 type Properties = Record<string, dbus.Variant>;
 type Node = [id: number, properties: Properties, children: dbus.Variant<Node>[]];
@@ -12,26 +12,34 @@ interface Entry {
 }
 
 /** A menu that the desktop's panel draws: it asks for the items and tells which one was picked. */
-export function exportMenu(bus: Bus, path: string, items: MenuItem[]): void {
-  bus.messages.export(path, new PanelMenu(items));
-}
-
-class PanelMenu extends dbus.interface.Interface {
+export class PanelMenu extends dbus.interface.Interface {
   Version = 3;
   TextDirection = "ltr";
   Status = "normal";
   IconThemePath: string[] = [];
   /** By id; the root has id 0. */
-  readonly #items: Entry[] = [];
+  #items: Entry[] = [];
+  #shown = "";
+  #revision = 0;
 
   constructor(items: MenuItem[]) {
     super("com.canonical.dbusmenu");
     restoreMembers(this);
+    this.change(items);
+  }
+
+  change(items: MenuItem[]): void {
+    const shown = JSON.stringify(items);
+    if (shown === this.#shown) return;
+    this.#shown = shown;
+    this.#items = [];
     this.#add({ kind: "submenu", label: "", items });
+    this.#revision++;
+    this.LayoutUpdated();
   }
 
   GetLayout(parent: number, depth: number): [revision: number, layout: Node] {
-    return [1, this.#node(parent, depth)];
+    return [this.#revision, this.#node(parent, depth)];
   }
 
   GetGroupProperties(ids: number[]): [id: number, properties: Properties][] {
@@ -58,6 +66,10 @@ class PanelMenu extends dbus.interface.Interface {
 
   AboutToShowGroup(): [number[], number[]] {
     return [[], []];
+  }
+
+  LayoutUpdated(): [revision: number, parent: number] {
+    return [this.#revision, 0];
   }
 
   #add(item: MenuItem): number {
@@ -106,4 +118,5 @@ PanelMenu.configureMembers({
     AboutToShow: { inSignature: "i", outSignature: "b" },
     AboutToShowGroup: { inSignature: "ai", outSignature: "aiai" },
   },
+  signals: { LayoutUpdated: { signature: "ui" } },
 });

@@ -1,7 +1,7 @@
 import * as dbus from "@jellybrick/dbus-next";
 import type { Tray, TrayImage, TrayOptions } from "../contract.ts";
 import { type Bus, DESKTOP_BUS, restoreMembers } from "./bus.ts";
-import { exportMenu } from "./tray-menu.ts";
+import { PanelMenu } from "./tray-menu.ts";
 
 const WATCHER = "org.kde.StatusNotifierWatcher";
 const PATH = "/StatusNotifierItem";
@@ -17,12 +17,13 @@ export interface StatusTray extends Tray {
 /** An icon in the desktop's panel. Where the desktop shows none, its methods do nothing. */
 export function createTray(bus: Promise<Bus | undefined>, name: string, options: TrayOptions): StatusTray {
   const item = new StatusItem(name, options);
+  const menu = new PanelMenu(options.menu);
   let disposed = false;
   let isTaken = false;
   const shown = bus.then(async (found) => {
     if (!found || disposed) return undefined;
     const service = `org.kde.StatusNotifierItem-${process.pid}-1`;
-    exportMenu(found, MENU_PATH, options.menu);
+    found.messages.export(MENU_PATH, menu);
     found.messages.export(PATH, item);
     await found.messages.requestName(service);
     const register = async () => {
@@ -44,6 +45,7 @@ export function createTray(bus: Promise<Bus | undefined>, name: string, options:
     isShown: () => isTaken && !disposed,
     set(change) {
       item.change(change);
+      if (change.menu) menu.change(change.menu);
     },
     async dispose() {
       disposed = true;
@@ -67,6 +69,7 @@ class StatusItem extends dbus.interface.Interface {
   ItemIsMenu = false;
   Menu = MENU_PATH;
   readonly #clicked: TrayOptions["clicked"];
+  #icon: TrayImage;
 
   constructor(name: string, { icon, tooltip, clicked }: TrayOptions) {
     super("org.kde.StatusNotifierItem");
@@ -76,14 +79,16 @@ class StatusItem extends dbus.interface.Interface {
     this.IconPixmap = [pixmap(icon)];
     this.ToolTip = ["", [], tooltip, ""];
     this.#clicked = clicked;
+    this.#icon = icon;
   }
 
-  change({ icon, tooltip }: { icon?: TrayImage; tooltip?: string }): void {
-    if (icon) {
+  change({ icon = this.#icon, tooltip = this.ToolTip[2] }: Parameters<Tray["set"]>[0]): void {
+    if (icon !== this.#icon) {
+      this.#icon = icon;
       this.IconPixmap = [pixmap(icon)];
       this.NewIcon();
     }
-    if (tooltip !== undefined) {
+    if (tooltip !== this.ToolTip[2]) {
       this.ToolTip = ["", [], tooltip, ""];
       this.NewToolTip();
     }

@@ -196,7 +196,9 @@ export class Tab implements TabView {
     if (!session) return;
     const { currentIndex, entries } = await session.send("Page.getNavigationHistory");
     const entry = entries[currentIndex + (direction === "back" ? -1 : 1)];
-    if (entry && !isBlank(entry.url)) session.tell("Page.navigateToHistoryEntry", { entryId: entry.id });
+    if (!entry || isBlank(entry.url)) return;
+    await this.page.leave(session);
+    session.tell("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
   close(): void {

@@ -1,5 +1,5 @@
 import { asArray, asRecord, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
-import type { Done, Say, Step } from "./steps.ts";
+import type { Done, Say, Step } from "./step.ts";
 
 /** What is done with a page: the last one that was opened, now or in an earlier request. */
 export type Browsing =

@@ -1,6 +1,6 @@
 import { asArray, asString } from "../../../src/shared/text/json-values.ts";
 import type { Dialogue } from "./dialogue.ts";
-import type { Step } from "./steps.ts";
+import type { Step } from "./step.ts";
 import type { Language } from "./wishes.ts";
 
 /** Calls a tool by the end of its name. What the person wrote goes into the first thing that it asks for. */

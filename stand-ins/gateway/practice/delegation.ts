@@ -1,10 +1,8 @@
 import { asArray, asRecord, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
-import { type Done, firstLine, type Step } from "./steps.ts";
+import { type Done, firstLine, type Say, type Step } from "./step.ts";
 import type { Language, Wish } from "./wishes.ts";
 
 // How the practice model has others work, and how it works when it is one of them.
-
-type Say = (pt: string, en: string) => string;
 
 /** A review by one subagent, which the person waits for, or by several in the background. */
 export function reviewSteps(say: Say, { subject, agents, background }: Wish & { kind: "review" }): Step[] {

@@ -11,6 +11,8 @@ export interface Dialogue {
   instructions: string;
   entries: Entry[];
   tools: { name: string; parameters: JsonRecord }[];
+  /** Where the model is asked: the same server has a page to practise on. */
+  origin?: string;
   /** A thought level was asked for. */
   thinks: boolean;
 }

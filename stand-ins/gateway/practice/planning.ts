@@ -1,5 +1,5 @@
 import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
-import type { Done, Say, Step } from "./steps.ts";
+import type { Done, Say, Step } from "./step.ts";
 
 /** What is to happen later, and how one thing leads to the next: "Cart -> Freight -> Total". */
 export type Planning = { act: "schedule"; prompt: string; minutes: number } | { act: "draw"; way: string };

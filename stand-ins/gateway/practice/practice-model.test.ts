@@ -89,8 +89,30 @@ test("the tour writes its file only when the person agrees", () => {
     );
   };
   const before = ["todo", "glob", "read", "ask_user_question"];
-  expect(names("Create it")).toEqual([...before, "write", "bash", "todo"]);
-  expect(names("Leave it")).toEqual([...before, "bash", "todo"]);
+  const after = ["bash", "todo", "ask_user_question"];
+  expect(names("Create it")).toEqual([...before, "write", ...after]);
+  expect(names("Leave it")).toEqual([...before, ...after]);
+});
+
+test("the tour offers what else there is, each thing once, until the person has enough", () => {
+  const answered = (answer: string) => JSON.stringify({ answers: [{ question: "?", answers: [answer] }] });
+  const more = ["whiteboard_read", "whiteboard_apply"].map((name) => ({ name, parameters: {} }));
+  const outputs = ["plan", "a.txt", "# Hi", answered("Leave it"), "today", "plan"];
+  const { calls, text } = play(
+    "show me what you can do",
+    [
+      ...[...outputs, answered("A drawing on the board"), '{"board":{"revision":4}}', "drawn"],
+      answered("That's enough for now"),
+    ],
+    { tools: [...tools, ...more] },
+  );
+  expect(calls.slice(outputs.length).map(({ name }) => name)).toEqual([
+    ...["ask_user_question", "whiteboard_read", "whiteboard_apply", "ask_user_question"],
+  ]);
+  expect(calls.at(-1)?.args).toMatchObject({
+    questions: [{ options: [{ label: "A subagent that reviews" }, { label: "That's enough for now" }] }],
+  });
+  expect(text).toMatch(/Drew 3 boxes[\s\S]+turned on in the settings/);
 });
 
 test("a failure ends the plan, and the summary claims no more than was seen", () => {

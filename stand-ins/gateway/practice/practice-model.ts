@@ -2,7 +2,8 @@ import { asArray, asRecord, type JsonRecord, str } from "../../../src/shared/tex
 import { stageOf, stageResult, toldResult } from "./delegation.ts";
 import type { Dialogue, Entry, Turn } from "./dialogue.ts";
 import { requestText, unwrapped } from "./request-text.ts";
-import { type Done, firstLine, propertiesOf, referenceSteps, type Step, stepsFor } from "./steps.ts";
+import { type Done, firstLine, propertiesOf, type Step } from "./step.ts";
+import { referenceSteps, stepsFor } from "./steps.ts";
 import { type Language, languageOf, readWishes, type Wish } from "./wishes.ts";
 
 /** The practice model: what it answers follows from the request alone, so a test can name it. */
@@ -85,7 +86,7 @@ function agentTurn(dialogue: Dialogue, message: string, asked: number): Turn {
   if (stage) return { text: JSON.stringify(stageResult(stage.kind, done)) };
   const plan = wishes.find((wish) => wish.kind === "plan");
   return answer([
-    ...done.map((one) => tell(one, language)),
+    ...done.map((one) => tell(one, language)).filter(Boolean),
     ...remarks,
     ...(plan ? planLines(language, plan) : []),
   ]);

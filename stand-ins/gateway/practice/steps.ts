@@ -1,35 +1,19 @@
-import { asArray, asRecord, asString, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
+import { asArray, asRecord, str } from "../../../src/shared/text/json-values.ts";
 import { browsingSteps } from "./browsing.ts";
 import { connectorStep } from "./connector-step.ts";
 import { mendSteps, resumeSteps, reviewSteps } from "./delegation.ts";
 import type { Dialogue } from "./dialogue.ts";
+import { offerSteps } from "./offers.ts";
 import { planningSteps } from "./planning.ts";
+import { answerIn, type Done, firstLine, propertiesOf, questionStep, type Say, type Step } from "./step.ts";
 import type { Language, Wish } from "./wishes.ts";
 
-/** A call that was made, with what came back. */
-export interface Done {
-  step: Step;
-  args: JsonRecord;
-  output: string;
-  outcome: "good" | "failed" | "refused";
-}
-
-/** One call of a plan. */
-export interface Step {
-  tool: string;
-  /** The arguments, from what came before; nothing when there is nothing to do. */
-  args(done: readonly Done[]): JsonRecord | undefined;
-  /** The line about it in the summary, made from the real output. */
-  tell(done: Done): string;
-}
-
-export type Say = (pt: string, en: string) => string;
-
-export function stepsFor(wish: Wish, { tools }: Dialogue): Step[] {
+export function stepsFor(wish: Wish, dialogue: Dialogue): Step[] {
+  const { tools } = dialogue;
   const say: Say = (pt, en) => (wish.language === "pt" ? pt : en);
   switch (wish.kind) {
     case "tour":
-      return tour(say, tools);
+      return tour(say, dialogue);
     case "plan":
       return [planStep(say, () => ["pending", "pending", "pending"]), listStep(say)];
     case "implement":
@@ -81,7 +65,8 @@ export function referenceSteps(message: string, query: string, language: Languag
   }));
 }
 
-function tour(say: Say, tools: Dialogue["tools"]): Step[] {
+function tour(say: Say, dialogue: Dialogue): Step[] {
+  const { tools } = dialogue;
   const file = "practice.md";
   const question = {
     question: say(`Posso criar o arquivo ${file} nesta pasta?`, `May I create ${file} in this folder?`),
@@ -104,6 +89,7 @@ function tour(say: Say, tools: Dialogue["tools"]): Step[] {
     writeStep(say, file, (done) => (agreed(done) ? content : undefined)),
     commandStep(say, "date"),
     planStep(say, (done) => ["done", agreed(done) ? "done" : "pending", "done"]),
+    ...offerSteps(say, dialogue),
   ];
 }
 
@@ -139,7 +125,8 @@ function listStep(say: Say): Step {
       const files = filesIn(output);
       const shown = files.slice(0, 5).join(", ") + (files.length > 5 ? ", …" : "");
       if (files.length === 0) return say("Nenhum arquivo encontrado.", "No files found.");
-      return say(`${files.length} arquivos: ${shown}`, `${files.length} files: ${shown}`);
+      const count = say(counted(files.length, "arquivo"), counted(files.length, "file"));
+      return `${count}: ${shown}`;
     },
   };
 }
@@ -155,9 +142,10 @@ function readStep(say: Say, fileOf: (done: readonly Done[]) => string | undefine
     tell({ args, output }) {
       const lines = output.split("\n");
       const first = quote(lines.find((line) => line.trim() !== "") ?? "");
+      const count = say(counted(lines.length, "linha"), counted(lines.length, "line"));
       return say(
-        `Li ${args.path}: ${lines.length} linhas, a primeira é ${first}`,
-        `Read ${args.path}: ${lines.length} lines, the first is ${first}`,
+        `Li ${args.path}: ${count}, a primeira é ${first}`,
+        `Read ${args.path}: ${count}, the first is ${first}`,
       );
     },
   };
@@ -213,9 +201,10 @@ function searchStep(say: Say, pattern: string): Step {
       const hits = output.split("\n").filter((line) => /:\d+:/.test(line));
       if (hits.length === 0)
         return say(`${quote(pattern)} não aparece.`, `${quote(pattern)} does not appear.`);
+      const count = say(counted(hits.length, "linha"), counted(hits.length, "line"));
       return say(
-        `${quote(pattern)} aparece em ${hits.length} linhas, primeiro em ${firstLine(output)}`,
-        `${quote(pattern)} stands in ${hits.length} lines, first in ${firstLine(output)}`,
+        `${quote(pattern)} aparece em ${count}, primeiro em ${firstLine(output)}`,
+        `${quote(pattern)} stands in ${count}, first in ${firstLine(output)}`,
       );
     },
   };
@@ -226,38 +215,6 @@ function colours(say: Say) {
     question: say("Qual cor você prefere?", "Which colour do you prefer?"),
     options: [say("Azul", "Blue"), say("Verde", "Green")],
   };
-}
-
-function questionStep(
-  say: Say,
-  tools: Dialogue["tools"],
-  { question, options }: { question: string; options: string[] },
-): Step {
-  const structured = tools.some(({ name }) => name === "ask_user_question");
-  const labelled = options.map((label) => ({ label, description: "" }));
-  return {
-    tool: structured ? "ask_user_question" : "ask",
-    args: () => (structured ? { questions: [{ question, options: labelled }] } : { question, options }),
-    tell({ output }) {
-      const answer = answerIn(output);
-      if (!answer) return say("Você não respondeu à pergunta.", "You did not answer the question.");
-      return say(`Você respondeu: ${answer}`, `You answered: ${answer}`);
-    },
-  };
-}
-
-/** The answer inside the output of either question tool. */
-function answerIn(output: string): string | undefined {
-  try {
-    const first = asRecord(asArray(asRecord(JSON.parse(output))?.answers)?.[0]);
-    return asString(asArray(first?.answers)?.[0]) ?? undefined;
-  } catch {
-    return /^The person answered: ([\s\S]+)$/.exec(output)?.[1];
-  }
-}
-
-export function propertiesOf(tools: Dialogue["tools"], name: string): JsonRecord {
-  return asRecord(tools.find((tool) => tool.name === name)?.parameters.properties) ?? {};
 }
 
 function filesIn(output: string): string[] {
@@ -274,9 +231,7 @@ function textFileIn(output: string): string | undefined {
   return readmes[0] ?? files.find((file) => /\.(?:md|txt|json|ya?ml|[jt]sx?|py|html|css|toml)$/i.test(file));
 }
 
-export function firstLine(text: string): string {
-  return str(text.split("\n").find((line) => line.trim() !== "")).slice(0, 160);
-}
+const counted = (count: number, word: string) => `${count} ${word}${count === 1 ? "" : "s"}`;
 
 function quote(text: string): string {
   return `"${text.trim().slice(0, 120)}"`;

@@ -3,6 +3,8 @@ import { StringDecoder } from "node:string_decoder";
 import { asRecord, asString, type JsonRecord } from "../../../src/shared/text/json-values.ts";
 
 const MAX_ERROR_CHARACTERS = 2000;
+/** What is shorter is no key but a version, or the word that a local server wants in its place. */
+const MIN_SECRET_CHARACTERS = 12;
 
 /** A model could not answer; the message is for the person. */
 export class ModelFailure extends Error {}
@@ -35,7 +37,7 @@ export async function* postForEvents(
     exchange.end(bytes);
   });
   const status = response.statusCode ?? 0;
-  if (status !== 200) throw new ModelFailure(await refusal(status, response));
+  if (status !== 200) throw new ModelFailure(withoutSecrets(await refusal(status, response), headers));
   if (!response.headers["content-type"]?.includes("text/event-stream")) {
     response.destroy();
     throw new ModelFailure("The model's answer is no event stream.");
@@ -88,6 +90,13 @@ async function refusal(status: number, response: AsyncIterable<Buffer>): Promise
     if (text.length > MAX_ERROR_CHARACTERS) break;
   }
   return `The model's server answered ${status}: ${errorText(text)}`;
+}
+
+/** Some servers repeat the key that they refuse, and their reason ends up in the conversation. */
+function withoutSecrets(text: string, headers: Record<string, string>): string {
+  const values = Object.values(headers).map((value) => value.replace(/^Bearer /, ""));
+  const secrets = values.filter(({ length }) => length >= MIN_SECRET_CHARACTERS);
+  return secrets.reduce((kept, secret) => kept.replaceAll(secret, "…"), text);
 }
 
 /** The message inside an error body, in whichever of the usual places it stands. */

@@ -38,7 +38,7 @@ interface Command {
   abort: AbortController;
 }
 
-export interface AutomationOptions {
+interface AutomationOptions {
   tabs: BrowserTabs;
   sessionExists(id: string): boolean;
   publish(state: BrowserAutomationState): void;
@@ -66,9 +66,13 @@ export class BrowserAutomation implements BrowserHost {
     return this.#enqueue(action, signal, false);
   }
 
-  nameOf(action: BrowserAction): string | undefined {
-    if (!("target" in action) || !("ref" in action.target)) return undefined;
-    return this.#controllers.get(action.tabId)?.nameOf(action.target);
+  async nameOf(action: BrowserAction, signal: AbortSignal): Promise<string | undefined> {
+    if (!("target" in action)) return undefined;
+    // Without a name one can still decide.
+    return this.#controllers
+      .get(action.tabId)
+      ?.nameOf(action.target, signal)
+      .catch(() => undefined);
   }
 
   state(): BrowserAutomationState {
@@ -128,11 +132,15 @@ export class BrowserAutomation implements BrowserHost {
         if (!tab) throw new Error("Unknown browser tab.");
         this.#tabs.select(tab);
         break;
-      case "close_tab":
+      case "close_tab": {
         if (!tab) throw new Error("Unknown browser tab.");
         if (tab.sessionId) this.takeControl(tab.sessionId);
         this.#close(tab);
+        const session = this.#sessions.get(tab.sessionId ?? "");
+        // Without a page there is nothing that the person could give back.
+        if (session && this.#tabsOf(tab.sessionId ?? "").length === 0) session.isPaused = false;
         break;
+      }
       case "resize": {
         if (!tab?.sessionId) throw new Error("Attach this tab before resizing its viewport.");
         this.takeControl(tab.sessionId);

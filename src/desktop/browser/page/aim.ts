@@ -19,7 +19,7 @@ export interface Aim {
   apply?: boolean;
 }
 
-export interface Hit {
+interface Hit {
   x: number;
   y: number;
   checked: boolean;
@@ -94,6 +94,16 @@ export function aimAt({ action, mutation, ref, point, values = [], apply }: Aim)
 /** Runs in a page: changes with the document, its size and how far it is scrolled. */
 export function pageMutation(): string | undefined {
   return (globalThis as unknown as RememberingPage).agentMemory?.mutation();
+}
+
+/** Runs in a page: which of the elements that the agent knows lies at the point. */
+export function refAt(x: number, y: number): string | undefined {
+  const refs = [...((globalThis as unknown as RememberingPage).agentMemory?.refs ?? [])];
+  for (let element = document.elementFromPoint(x, y); element; element = element.parentElement) {
+    const known = refs.find(([, one]) => one === element);
+    if (known) return known[0];
+  }
+  return undefined;
 }
 
 /** Runs in a page: whether the checkbox of this reference stands there in the wanted state. */

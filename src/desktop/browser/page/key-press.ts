@@ -27,7 +27,7 @@ const NAMED: Readonly<Record<string, readonly [key: string, code: number]>> = {
   Space: [" ", 32],
 };
 
-export interface AgentKeyPress {
+interface AgentKeyPress {
   /** The protocol's events, in order. */
   events: object[];
   /** It writes nothing, so it may be pressed wherever the keyboard is. */

@@ -1,5 +1,7 @@
 import type { BrowserObservation } from "../../../host/tools/browser.ts";
 import type { BrowserAction } from "../../../host/tools/browser-action.ts";
+import { cutUtf8 } from "../../../shared/text/cut-text.ts";
+import { boundedUtf8Size } from "../../../shared/text/utf8-size.ts";
 import type { Size } from "../../../shell/contract.ts";
 import type { ConsoleEntry } from "./protocol-link.ts";
 import type { TabReading } from "./tab-reading.ts";
@@ -17,7 +19,7 @@ export interface PageObservation extends BrowserObservation {
   viewport: Size;
 }
 
-export interface ObservedPage {
+interface ObservedPage {
   url: string;
   title: string;
   revision: number;
@@ -58,11 +60,7 @@ export const toldConsole = (entries: readonly ConsoleEntry[]): ConsoleEntry[] =>
     timestamp,
   }));
 
-/** Never ends in half a character. */
+/** Leaves room for a sign that there was more. */
 export function cutBytes(text: string, maximum: number): string {
-  const bytes = Buffer.from(text);
-  if (bytes.length <= maximum) return text;
-  let end = maximum - 3;
-  while (((bytes[end] ?? 0) & 0xc0) === 0x80) end--;
-  return bytes.toString("utf8", 0, end);
+  return boundedUtf8Size(text, maximum) === null ? cutUtf8(text, maximum - 3) : text;
 }

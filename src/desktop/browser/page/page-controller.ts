@@ -2,11 +2,11 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { BrowserScreenshot } from "../../../host/tools/browser.ts";
 import { type BrowserAction, type ReferenceTarget, VIEWPORT } from "../../../host/tools/browser-action.ts";
 import type { Point, Size, TabView } from "../../../shell/contract.ts";
-import { aimAt, isChecked } from "./aim.ts";
+import { aimAt, isChecked, refAt } from "./aim.ts";
 import { pressKey, replaceText } from "./keyboard.ts";
 import { observation, type PageObservation, toldConsole } from "./observation.ts";
-import { ProtocolLink } from "./protocol-link.ts";
-import { takeScreenshot } from "./screenshot.ts";
+import { type FrameWorld, ProtocolLink } from "./protocol-link.ts";
+import { pagePoint, takeScreenshot } from "./screenshot.ts";
 import { untilScrolled } from "./scrolling.ts";
 import { type BrowserFrame, readTab, type TabReading } from "./tab-reading.ts";
 import { ensureUncovered, findTarget, type TargetAction, toTop } from "./targets.ts";
@@ -15,11 +15,13 @@ const CAPTURE_ATTEMPTS = 3;
 const CHECK_ATTEMPTS = 10;
 const READ_ATTEMPTS = 3;
 const SETTLE_MS = 50;
+/** A page that hangs names nothing. */
+const NAME_LIMIT_MS = 500;
 /** A view that is not drawn never gets to its next frame. */
 const FRAME_LIMIT_MS = 500;
 
 /** The tab as its controller sees it. */
-export interface ControlledTab {
+interface ControlledTab {
   view: TabView;
   /** There is a page, and it has a size. */
   isUsable(): boolean;
@@ -52,6 +54,7 @@ export class PageController {
   #screenshot: BrowserScreenshot | null = null;
   /** What the page calls the elements that the agent was told of, by frame and reference. */
   #names: ReadonlyMap<string, string> = new Map();
+  #top: FrameWorld | undefined;
   #isCapturing = false;
   /** The page's size that the agent asked for. It stays. */
   #wanted: Size | null = null;
@@ -86,9 +89,13 @@ export class PageController {
     }
   }
 
-  /** What the page calls the element, for whoever has to judge what the agent wants to do with it. */
-  nameOf(target: ReferenceTarget): string | undefined {
-    return target.revision === this.#revision ? this.#names.get(nameKey(target)) : undefined;
+  /** What the page calls a target, for whoever has to judge what the agent wants to do with it. */
+  async nameOf(target: TargetAction["target"], signal: AbortSignal): Promise<string | undefined> {
+    if (target.revision !== this.#revision) return undefined;
+    if ("ref" in target) return this.#names.get(nameKey(target));
+    const { x, y } = pagePoint(target, this.#screenshot);
+    const ref = this.#top && this.#link.run(this.#top, refAt, [x, y], signal);
+    return this.#names.get(nameKey({ ref: (await Promise.race([ref, pause(NAME_LIMIT_MS)])) ?? "" }));
   }
 
   /** Answers whether the tab has another place or size now. */
@@ -176,6 +183,7 @@ export class PageController {
 
   #observe(action: BrowserAction, reading: TabReading): PageObservation {
     const { url, title } = this.#tab.view.page;
+    this.#top = { contextId: reading.root.contextId };
     this.#names = new Map(reading.elements.map((element) => [nameKey(element), element.name]));
     return observation(action, { url, title, revision: this.#revision, reading });
   }

@@ -26,7 +26,7 @@ export interface FrameWorld {
   contextId: number;
 }
 
-export const PAGE_CHANGED = "Browser frame changed; read the page again";
+const PAGE_CHANGED = "Browser frame changed; read the page again";
 
 /** The connection to one tab's page. Everything that is sent fails as soon as the action is given up. */
 export class ProtocolLink {

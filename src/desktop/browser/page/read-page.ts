@@ -45,7 +45,7 @@ export interface PageReading {
 }
 
 /** Stays in the document, so that elements keep their references. */
-export interface PageMemory {
+interface PageMemory {
   document: unknown;
   refs: Map<string, PageElement>;
   /** The document's state at this moment. */

@@ -17,7 +17,7 @@ export interface PageNode {
   contains(other: unknown): boolean;
 }
 
-export interface PageOption {
+interface PageOption {
   readonly value: string;
   readonly label: string;
   selected: boolean;

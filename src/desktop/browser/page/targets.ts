@@ -12,7 +12,7 @@ const MAX_DEPTH = 5;
 export type TargetAction = Extract<BrowserAction, { target: unknown }>;
 
 /** What the agent has seen: it may act on nothing else. */
-export interface Seen {
+interface Seen {
   revision: number;
   reading: TabReading;
   /** The last picture of the page as it is. */

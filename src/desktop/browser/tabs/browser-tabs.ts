@@ -33,7 +33,7 @@ export interface BrowserTab {
   rest?: NodeJS.Timeout | undefined;
 }
 
-export interface BrowserTabsOptions {
+interface BrowserTabsOptions {
   window(): ShellWindow | undefined;
   partition: Partition;
   history: BrowserHistory;

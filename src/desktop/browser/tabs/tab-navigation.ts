@@ -11,7 +11,7 @@ import { waitForLocalServer } from "../local-server.ts";
 const IN_PAGE_PAUSE_MS = 250;
 const MAX_TEXT = 512;
 
-export interface NavigationOptions {
+interface NavigationOptions {
   history: Pick<BrowserHistory, "record" | "title">;
   /** The workbench's own address, which no page may show inside itself. */
   home: string;

@@ -68,6 +68,12 @@ export class DrivenBrowser {
     return answer as Told;
   }
 
+  /** What the page calls the target of an action that is still to be approved. */
+  nameOf(args: Record<string, unknown>): Promise<string | undefined> | undefined {
+    const { signal } = new AbortController();
+    return this.subsystem.tools?.browser?.nameOf(parseBrowserAction(args, SESSION), signal);
+  }
+
   get newestTab(): TabView {
     if (!this.#newest) throw new Error("No tab was opened.");
     return this.#newest;

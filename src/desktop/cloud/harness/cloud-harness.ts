@@ -9,7 +9,7 @@ import type { SessionRegistry } from "../../../host/sessions/registry-entry.ts";
 import { getEntry, saveRegistry } from "../../../host/sessions/registry-store.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
-import { type Sleep, stopFollowing } from "./event-follower.ts";
+import { follow, type Sleep, stopFollowing } from "./event-follower.ts";
 import { prompt, sessionMissing, stop } from "./prompt.ts";
 import { type CloudSession, changeEntry, cloudSession, hasTurn, usedWith } from "./session-state.ts";
 import { readTimeline } from "./timeline.ts";
@@ -79,6 +79,15 @@ export class CloudHarness implements AgentHarness {
     // Another window may have closed some.
     for (const id of this.#sessions.keys()) if (!registry.has(id)) this.#letGo(id);
     return new Set([...this.#sessions.values()].filter(hasTurn).map(({ id }) => id));
+  }
+
+  /** After a sleep a stream that is dead stays silent for minutes. */
+  listenAnew(): void {
+    for (const session of this.#sessions.values()) {
+      if (!session.stream) continue;
+      stopFollowing(session);
+      follow(session, this.#sleep);
+    }
   }
 
   branch(): Promise<never> {

@@ -35,7 +35,7 @@ interface Search {
 }
 
 /** The conversation that the session goes on in: the known one, else the latest of the agent's, else a new one. */
-export async function conversationOf(session: CloudSession, search: Search = {}): Promise<string> {
+async function conversationOf(session: CloudSession, search: Search = {}): Promise<string> {
   if (session.finding) return session.finding;
   if (!search.again && session.conversationId && session.isConfirmed) return session.conversationId;
   const finding = findConversation(session, search).finally(() => {

@@ -26,7 +26,10 @@ export function follow(session: CloudSession, sleep: Sleep): void {
 export function stopFollowing(session: CloudSession): void {
   session.stream?.abort();
   delete session.stream;
+  session.hasGap = true;
 }
+
+const isUnderWay = ({ run, isBusy }: CloudSession) => isBusy || run?.isHandedOver === true;
 
 async function keepConnected(session: CloudSession, signal: AbortSignal, sleep: Sleep): Promise<void> {
   let failures = 0;
@@ -39,6 +42,9 @@ async function keepConnected(session: CloudSession, signal: AbortSignal, sleep: 
         onConnected() {
           failures = 0;
           refusals = 0;
+          // Each step that was missed has its place in the history, and none any more among those that follow.
+          if (session.hasGap && isUnderWay(session)) session.emit({ type: "timeline-invalidated" });
+          session.hasGap = false;
           void askForEnd(session, { isTold: false });
         },
         onEvent: (event) => handleEvent(session, event),
@@ -50,6 +56,7 @@ async function keepConnected(session: CloudSession, signal: AbortSignal, sleep: 
         return;
       }
     }
+    session.hasGap = true;
     failures++;
     await sleep(Math.min(RECONNECT_MAX_MS, RECONNECT_BASE_MS * 2 ** Math.min(failures, 5)), signal);
   }

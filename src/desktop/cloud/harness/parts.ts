@@ -1,4 +1,11 @@
-import { asArray, asRecord, asString, type JsonRecord, str } from "../../../shared/text/json-values.ts";
+import {
+  asArray,
+  asRecord,
+  asString,
+  type JsonRecord,
+  parseJson,
+  str,
+} from "../../../shared/text/json-values.ts";
 import type { TimelineTool } from "../../../shared/timeline/timeline-item.ts";
 import type { CloudSession } from "./session-state.ts";
 
@@ -41,12 +48,7 @@ export function callOf(part: JsonRecord): TimelineTool | undefined {
 
 function argumentsOf(input: unknown): JsonRecord {
   const json = asString(input);
-  if (!json) return {};
-  try {
-    return asRecord(JSON.parse(json)) ?? { input: json };
-  } catch {
-    return { input: json };
-  }
+  return json ? (asRecord(parseJson(json)) ?? { input: json }) : {};
 }
 
 function showCall(session: CloudSession, part: JsonRecord): void {

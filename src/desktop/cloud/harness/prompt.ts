@@ -1,8 +1,8 @@
 import { getEntry } from "../../../host/sessions/registry-store.ts";
-import { getDesktopSettings } from "../../../host/settings/desktop-settings.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { sessionTitle } from "../../../shared/prompts/prompt-text.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { usualModel } from "../../completions/chosen-model.ts";
 import { askAgent } from "../agent-client.ts";
 import { conversationForPrompt, conversationPath, sendPrompt } from "./conversations.ts";
 import { askForEnd, follow, type Sleep } from "./event-follower.ts";
@@ -28,7 +28,7 @@ export async function prompt(
     ...usedWith(chosen),
     ...(title === sessionTitle("") && { title: sessionTitle(text) }),
   }));
-  const model = (getEntry(session.id)?.model ?? getDesktopSettings().model).trim();
+  const model = (getEntry(session.id)?.model ?? usualModel()).trim();
   if (!model) {
     const message = t(
       "Escolha um modelo antes de enviar uma mensagem.",

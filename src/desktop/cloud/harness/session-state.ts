@@ -26,7 +26,7 @@ export interface EndDoubt {
 }
 
 /** What is known of one conversation of the agent; another conversation begins with a new one. */
-export interface ConversationView {
+interface ConversationView {
   /** The text of each part as it was shown. */
   readonly texts: Map<string, string>;
   /** Parts that still grow. */
@@ -71,6 +71,8 @@ export interface CloudSession {
 
   /** The standing stream of events. */
   stream?: AbortController;
+  /** An earlier stream has ended: something may have happened that nobody heard. */
+  hasGap?: boolean;
   run?: TurnRun;
   /** The agent says that it works, for whomever. */
   isBusy: boolean;

@@ -68,7 +68,8 @@ function answerIn(
     }
     const text = spokenText(part);
     if (text.trim() === "") return [];
-    if (known) session.view.texts.set(known, text);
+    // An event may have brought more of it while the history was on its way.
+    if (known && !session.view.texts.get(known)?.startsWith(text)) session.view.texts.set(known, text);
     return { kind: "assistant", text, partId, ...timeOf(message) };
   });
 }

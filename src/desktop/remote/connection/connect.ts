@@ -4,7 +4,7 @@ import {
   socketDirectory,
   socketName,
 } from "../../../host/remote/protocol/daemon-address.ts";
-import type { RemoteIdentity } from "../../../host/remote/protocol/frames.ts";
+import { type RemoteIdentity, STILL_WORKING } from "../../../host/remote/protocol/frames.ts";
 import { getLanguage } from "../../../shared/language/ui-language.ts";
 import { CONNECTING_STEPS } from "../../../shared/remote/connecting-steps.ts";
 import type { RemoteWorkspace } from "../../../shared/remote/remote-workspace.ts";
@@ -14,6 +14,7 @@ import {
   type RemoteTarget,
   remoteCwd,
 } from "../../../shared/sessions/remote-target.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, asString } from "../../../shared/text/json-values.ts";
 import {
   deployRemoteRuntime,
@@ -71,7 +72,14 @@ export async function connectRemote(
     const deployment = await deployRemoteRuntime(backend, environment, { source, onProgress, signal });
     if (signal.aborted) throw remoteCancelled();
     onProgress(CONNECTING_STEPS.start());
-    return await shakeHands(backend, workspace, deployment, connectArguments(workspace, deployment), signal);
+    const join = (by: RemoteDeployment) =>
+      shakeHands(backend, workspace, by, connectArguments(workspace, by), signal);
+    return await join(deployment).catch((error) => {
+      const { deployment: earlier } = workspace;
+      // What works there may wait for this person, who could neither answer nor stop it: its own program leads to it.
+      if (earlier && errorMessage(error).includes(STILL_WORKING)) return join(earlier);
+      throw error;
+    });
   } catch (error) {
     throw signal.aborted ? remoteCancelled() : error;
   }

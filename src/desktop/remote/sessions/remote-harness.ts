@@ -8,6 +8,7 @@ import type {
 import type { RemoteRuntimeEvent, RemoteSessionSummary } from "../../../host/remote/protocol/frames.ts";
 import type { SessionRegistry, SessionRegistryEntry } from "../../../host/sessions/registry-entry.ts";
 import { readRegistry, replaceRegistryEntry, saveRegistry } from "../../../host/sessions/registry-store.ts";
+import { unlessAborted } from "../../../host/waiting/unless-aborted.ts";
 import type { PermissionReply, QuestionAnswers } from "../../../shared/interactions/interaction-requests.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { sessionTitle } from "../../../shared/prompts/prompt-text.ts";
@@ -30,7 +31,6 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import type { RemoteConnection } from "../connection/connect.ts";
 import { RemoteRpcError } from "../connection/transport.ts";
-import { unlessAborted } from "../unless-aborted.ts";
 import type { RemoteWorkspaces } from "../workspaces/workspaces.ts";
 import { isSessionOf, remoteSessionId, type SessionNames, sessionNames } from "./session-ids.ts";
 import { recoverStart, turnCancelled } from "./start-recovery.ts";

@@ -59,6 +59,16 @@ const open = () =>
 const attach = (workspaces: RemoteWorkspaces, requestId = "one") =>
   workspaces.attach({ requestId, target: ESTUFA, root: "~/dados" });
 
+test("a connection that did not outlive the computer's sleep is made anew at once", async () => {
+  const workspaces = open();
+  await attach(workspaces);
+  workspaces.checkConnections();
+  expect(request).toHaveBeenLastCalledWith("remote/hello", undefined, expect.any(AbortSignal));
+  request.mockRejectedValueOnce(new Error("No answer."));
+  workspaces.checkConnections();
+  await vi.waitUntil(() => made.length === 2);
+});
+
 test("the same target and folder are one workspace, also for the next run and beside other windows", async () => {
   const [one, other] = [open(), open()];
   const attached = await attach(one);

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { storeRoot } from "../../../host/state/state-directory.ts";
+import { unlessAborted } from "../../../host/waiting/unless-aborted.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import {
   type RemoteToolSelection,
@@ -11,7 +12,6 @@ import { parseRemoteRoot, parseRemoteTarget, remoteCwd } from "../../../shared/s
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { ConnectedWorkspace, RemoteConnection } from "../connection/connect.ts";
 import { prepareRemoteTools } from "../tools/provisioning.ts";
-import { unlessAborted } from "../unless-aborted.ts";
 import {
   attachmentKey,
   isMissingFrom,
@@ -20,7 +20,7 @@ import {
   writeSavedWorkspaces,
 } from "./saved-workspaces.ts";
 
-export interface RemoteWorkspacesOptions {
+interface RemoteWorkspacesOptions {
   connect(
     workspace: ConnectedWorkspace,
     options: { signal: AbortSignal; onProgress(text: string): void },
@@ -30,7 +30,7 @@ export interface RemoteWorkspacesOptions {
   now?: () => number;
 }
 
-export interface RemoteAttachRequest {
+interface RemoteAttachRequest {
   requestId: string;
   target: unknown;
   root: unknown;
@@ -58,6 +58,8 @@ interface Attempt {
 }
 
 const RECONNECT_DELAYS_MS = [500, 1000, 2000, 4000, 8000];
+/** Long enough for a network that has to come back first. */
+const ANSWER_WITHIN_MS = 10_000;
 /** A connection that lasted this long has begun well: the next loss is a new one. */
 const SETTLED_AFTER_MS = 30_000;
 
@@ -187,6 +189,14 @@ export class RemoteWorkspaces {
     this.#all().delete(id);
     this.#forgotten.add(id);
     this.#save();
+  }
+
+  /** After a sleep a connection that is dead looks alive for most of a minute. */
+  checkConnections(): void {
+    for (const { connection } of this.#held?.values() ?? []) {
+      const answer = connection?.request("remote/hello", undefined, AbortSignal.timeout(ANSWER_WITHIN_MS));
+      answer?.catch(() => connection?.close());
+    }
   }
 
   dispose(): void {

@@ -1,10 +1,10 @@
 import type { Requests } from "../../../shared/protocol/requests.ts";
+import { required } from "../../../shared/protocol/required-param.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { readBudgetSummary } from "../../account/budget-cache.ts";
 import { probeApiKey } from "../../models/gateway-models.ts";
 import { apiKeyWriteExpectation, publicSettings, saveApiKey } from "../../settings/host-settings.ts";
 import type { BridgeServices } from "../bridge-services.ts";
-import { required } from "../request-params.ts";
 
 export function accountRequests(services: BridgeServices) {
   const { auth } = services;

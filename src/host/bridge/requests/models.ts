@@ -1,4 +1,5 @@
 import type { Requests } from "../../../shared/protocol/requests.ts";
+import { required } from "../../../shared/protocol/required-param.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
@@ -12,7 +13,7 @@ import {
 import { listModelChoices } from "../../models/gateway-models.ts";
 import type { BridgeServices } from "../bridge-services.ts";
 import { modelsPush } from "../models-push.ts";
-import { harnessProviderDraft, required } from "../request-params.ts";
+import { harnessProviderDraft } from "../request-params.ts";
 
 export function modelRequests(services: BridgeServices) {
   const providersChanged = () => {

@@ -6,7 +6,7 @@ import { resolveMemoryScope } from "../../memory/memory-scope.ts";
 import type { ProjectMemoryStore } from "../../memory/memory-store.ts";
 import { getEntry } from "../../sessions/registry-store.ts";
 
-export interface ProjectMemoryContext {
+interface ProjectMemoryContext {
   account(): ProjectMemoryAccount | undefined;
   store(): ProjectMemoryStore;
   /** Live sessions are to read the memory again. */

@@ -97,7 +97,7 @@ test("sessions are placed, and those of others can't be reached", async () => {
   store("sessions.json", { mine: { cwd: shop, title: "Mine" }, theirs });
   const { ask, kinds } = startBridge();
   await ask("sessions/setArchived", { sessionId: "mine", archived: true });
-  expect(await ask("sessions/list")).toEqual({ sessions: [] });
+  expect(await ask("sessions/list")).toEqual({ sessions: [], withheld: 1 });
   await ask("sessions/setPinned", { sessionId: "mine", pinned: true });
   expect(await ask("sessions/list")).toMatchObject({ sessions: [{ id: "mine", pinned: true }] });
   expect(kinds()).toEqual(["sessions-changed", "sessions-changed"]);
@@ -110,7 +110,7 @@ test("sessions are placed, and those of others can't be reached", async () => {
 
 test("files are searched within limits, and a chosen folder is remembered", async () => {
   const searchFiles = vi.fn(async () => []);
-  const chosen = [root, undefined];
+  const chosen = [join(root, ".git"), undefined];
   setHostEnvironment({ searchFiles, pickFolder: async () => chosen.shift() });
   onTestFinished(() => setHostEnvironment({}));
   const { ask } = startBridge();

@@ -1,5 +1,6 @@
 import { t } from "../../../shared/language/ui-language.ts";
 import type { Requests } from "../../../shared/protocol/requests.ts";
+import { required } from "../../../shared/protocol/required-param.ts";
 import { type JsonRecord, str } from "../../../shared/text/json-values.ts";
 import {
   readSessionContextCandidates,
@@ -11,7 +12,7 @@ import { withSessionNames } from "../../sessions/session-names.ts";
 import { searchSessions, transcriptSources } from "../../sessions/transcripts/transcript-search.ts";
 import { writeFailure } from "../../state/state-directory.ts";
 import type { BridgeServices } from "../bridge-services.ts";
-import { opaqueRequired, readRoles, required } from "../request-params.ts";
+import { opaqueRequired, readRoles } from "../request-params.ts";
 
 export function sessionRequests(services: BridgeServices) {
   const { agent } = services;
@@ -29,6 +30,7 @@ export function sessionRequests(services: BridgeServices) {
   return {
     "sessions/list": (params: JsonRecord) => ({
       sessions: withSessionNames(agent.list(params.includeArchived === true)),
+      withheld: agent.countWithheld(),
     }),
     "sessions/delete": async (params: JsonRecord) => {
       await agent.close(session(params));

@@ -1,4 +1,6 @@
+import { basename, dirname } from "node:path";
 import type { Requests } from "../../../shared/protocol/requests.ts";
+import { required } from "../../../shared/protocol/required-param.ts";
 import { asRecord, asString, type JsonRecord, str } from "../../../shared/text/json-values.ts";
 import { ANALYTICS_EVENTS, boundSink, recordEvent } from "../../analytics/events.ts";
 import { hostEnvironment } from "../../environment/environment.ts";
@@ -9,7 +11,7 @@ import { repoInfo } from "../../git/repository.ts";
 import { repoChanges, repoCommits, repoFileAt } from "../../git/review-queries.ts";
 import { listRecentDirs, recordRecentDir } from "../../sessions/recent-folders.ts";
 import type { BridgeServices } from "../bridge-services.ts";
-import { required, requiredFolder } from "../request-params.ts";
+import { requiredFolder } from "../request-params.ts";
 
 const MAX_FILE_LIMIT = 200;
 
@@ -38,8 +40,10 @@ export function workspaceRequests(services: Pick<BridgeServices, "analytics">) {
     "git/suggest": async (params: JsonRecord) => ({ branch: await generatedBranchName(folder(params)) }),
     "workspace/folders": () => ({ folders: hostEnvironment().workspaceFolders() }),
     "workspace/pickFolder": async () => {
-      const path = await hostEnvironment().pickFolder();
-      if (!path) return {};
+      const picked = await hostEnvironment().pickFolder();
+      if (!picked) return {};
+      // Some dialogs complete a typed path by the only folder in it: in a new project that is git's own.
+      const path = basename(picked) === ".git" ? dirname(picked) : picked;
       recordRecentDir(path);
       return { path };
     },

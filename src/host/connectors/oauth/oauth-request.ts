@@ -1,5 +1,5 @@
 import { t } from "../../../shared/language/ui-language.ts";
-import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { asRecord, type JsonRecord, parseJson } from "../../../shared/text/json-values.ts";
 import { exchange, type HttpRequest } from "../../http/http-exchange.ts";
 import { answerTooLarge } from "../probe/probe-failure.ts";
 import { readBoundedText } from "../protocol/answer-body.ts";
@@ -31,11 +31,7 @@ export async function fetchJson(
     signal: signal ? AbortSignal.any([signal, limit]) : limit,
   });
   const text = await readBoundedText(body, MAX_METADATA_BYTES, answerTooLarge);
-  try {
-    return { status, body: asRecord(JSON.parse(text)) };
-  } catch {
-    return { status, body: null };
-  }
+  return { status, body: asRecord(parseJson(text)) };
 }
 
 /**

@@ -3,9 +3,9 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { modelMcpToolResult } from "../apps/tool-metadata.ts";
-import { MCP_PROTOCOL_VERSION } from "../probe/probe-client.ts";
 import { readBoundedText } from "../protocol/answer-body.ts";
 import { type LocalServer, startLocalServer } from "../protocol/local-server.ts";
+import { MCP_PROTOCOL_VERSION } from "../protocol/protocol-version.ts";
 import { MAX_BYTES, MAX_REQUESTS } from "./limits.ts";
 import { CLIENT_NAME, type ListedTool } from "./server-connection.ts";
 

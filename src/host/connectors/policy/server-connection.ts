@@ -1,6 +1,6 @@
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { mcpAppCapabilities, mcpToolUiMetadata } from "../apps/tool-metadata.ts";
-import { MCP_PROTOCOL_VERSION } from "../probe/probe-client.ts";
+import { MCP_PROTOCOL_VERSION } from "../protocol/protocol-version.ts";
 import { MAX_BYTES, MAX_TOOLS } from "./limits.ts";
 import { SessionLost } from "./network-transport.ts";
 import type { Transport } from "./transport.ts";

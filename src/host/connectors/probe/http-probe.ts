@@ -3,7 +3,8 @@ import { t } from "../../../shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { exchange, type HttpAnswer } from "../../http/http-exchange.ts";
 import { readBoundedText, readEvents } from "../protocol/answer-body.ts";
-import { MCP_PROTOCOL_VERSION, type ProbeConnection, type ProbeOptions } from "./probe-client.ts";
+import { MCP_PROTOCOL_VERSION } from "../protocol/protocol-version.ts";
+import type { ProbeConnection, ProbeOptions } from "./probe-client.ts";
 import { answerTooLarge, noUrl, ProbeFailure, statusFailure, streamTooLarge } from "./probe-failure.ts";
 import { parseRpc, type RpcAnswer } from "./rpc-answer.ts";
 

@@ -6,6 +6,7 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import type { Environment } from "../../harness/child/environment.ts";
 import { mcpAppCapabilities } from "../apps/tool-metadata.ts";
+import { MCP_PROTOCOL_VERSION } from "../protocol/protocol-version.ts";
 import { boundedTools } from "../tool-list.ts";
 import { connectByHttp } from "./http-probe.ts";
 import { ProbeFailure } from "./probe-failure.ts";
@@ -13,7 +14,6 @@ import type { RpcAnswer } from "./rpc-answer.ts";
 import { connectByEvents } from "./sse-probe.ts";
 import { connectByPipes } from "./stdio-probe.ts";
 
-export const MCP_PROTOCOL_VERSION = "2025-03-26";
 const DEFAULT_TIMEOUT_MS = 20_000;
 
 export interface ProbeOptions {

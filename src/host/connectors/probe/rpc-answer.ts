@@ -1,4 +1,4 @@
-import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { asRecord, type JsonRecord, parseJson } from "../../../shared/text/json-values.ts";
 
 export interface RpcAnswer {
   result?: unknown;
@@ -7,12 +7,7 @@ export interface RpcAnswer {
 
 /** The answer to the question with this number, alone or among others; null when the text holds none. */
 export function parseRpc(text: string, id: number): RpcAnswer | null {
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    return null;
-  }
+  const value = parseJson(text);
   const answer = (Array.isArray(value) ? value : [value]).map(asRecord).find((message) => message?.id === id);
   if (!answer) return null;
   const error = asRecord(answer.error);

@@ -15,7 +15,8 @@ interface ServerCommand {
 export function startServerProcess(server: ServerCommand): ChildProcessWithoutNullStreams {
   const { command, args, verbatim = false } = resolveCommand(server.command, server.args, server.env);
   return spawn(command, args, {
-    env: server.env,
+    // Scripts of Windows start others by their names, and would find the project's first.
+    env: { ...server.env, ...(process.platform === "win32" && { NoDefaultCurrentDirectoryInExePath: "1" }) },
     ...(server.cwd !== undefined && { cwd: server.cwd }),
     detached: server.ownGroup,
     windowsHide: true,

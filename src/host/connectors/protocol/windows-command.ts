@@ -22,7 +22,7 @@ export function resolveCommand(
   { platform = process.platform, isFile = isExistingFile } = {},
 ): ResolvedCommand {
   if (platform !== "win32") return { command, args: [...args] };
-  const found = findWindowsExecutable(command, env, isFile) ?? command;
+  const found = findWindowsExecutable(command, env, isFile);
   if (!/\.(?:cmd|bat)$/i.test(found)) return { command: found, args: [...args] };
   const words = [found, ...args];
   if (words.some((word) => CMD_UNSAFE.test(word))) {
@@ -37,22 +37,23 @@ export function resolveCommand(
   return { command: env.ComSpec || "cmd.exe", args: ["/d", "/s", "/c", line], verbatim: true };
 }
 
-function findWindowsExecutable(
-  command: string,
-  env: Environment,
-  isFile: (path: string) => boolean,
-): string | undefined {
+/**
+ * The first one on the search path. Even without any the answer is a whole path: for a bare name Windows looks first
+ * in the folder where the program is to work, and a project must not bring one.
+ */
+function findWindowsExecutable(command: string, env: Environment, isFile: (path: string) => boolean): string {
   const extensions = (env.PATHEXT || DEFAULT_PATHEXT)
     .split(";")
     .filter((extension) => extension !== "")
     .flatMap((extension) => [extension, extension.toLowerCase()]);
   const hasExtension = /\.[^\\/.]+$/.test(command);
   const isBare = !win32.isAbsolute(command) && !/[\\/]/.test(command);
-  const folders = isBare ? (env.PATH ?? env.Path ?? "").split(";").filter((folder) => folder !== "") : [""];
-  return folders
+  const folders = isBare ? (env.PATH ?? env.Path ?? "").split(";").filter(win32.isAbsolute) : [""];
+  const places = folders
     .map((folder) => (folder === "" ? command : win32.join(folder, command)))
-    .flatMap((file) => (hasExtension ? [file] : [file, ...new Set(extensions.map((end) => file + end))]))
-    .find(isFile);
+    // Beside "npx.cmd" lies an "npx" for other systems, which Windows can't start.
+    .flatMap((file) => (hasExtension ? [file] : [...new Set(extensions.map((end) => file + end)), file]));
+  return places.find(isFile) ?? places[0] ?? command;
 }
 
 /** A backslash at the end would escape the quote. */

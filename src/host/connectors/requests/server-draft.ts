@@ -7,9 +7,9 @@ import {
   type ServerTransport,
 } from "../../../shared/connectors/server-entry.ts";
 import { t } from "../../../shared/language/ui-language.ts";
+import { missingParam, required } from "../../../shared/protocol/required-param.ts";
 import { MCP_SECRET_PLACEHOLDER } from "../../../shared/settings/protocol-constants.ts";
 import { asArray, asRecord } from "../../../shared/text/json-values.ts";
-import { required } from "../../bridge/request-params.ts";
 import { FORBIDDEN_JSON_KEYS } from "../../state/json-file.ts";
 import { buildMcpServerEntry, readServerEntry } from "../server-entry.ts";
 import type { CustomMcpServer } from "../server-registry.ts";
@@ -30,7 +30,7 @@ export const invalidParameter = (field: string) =>
 export function serverName(value: unknown): string {
   const name = required(value, "name");
   if (name.length <= MAX_TEXT) return name;
-  throw new Error(t("Parâmetro obrigatório ausente: name.", "Missing required parameter: name."));
+  throw missingParam("name");
 }
 
 /** What the page sends of a server, checked. */

@@ -7,7 +7,7 @@ import type { LiveSession } from "../state/live-session.ts";
 import { isLive, type TurnRun } from "../state/turn-run.ts";
 import { declineQuestion, showQuestion } from "./open-cards.ts";
 
-export interface AskedQuestion {
+interface AskedQuestion {
   args: unknown;
   signal: AbortSignal;
   toolCallId: string | undefined;

@@ -4,7 +4,7 @@ import type { RuleAnswer } from "../../../shared/protocol/agent-events.ts";
 import type { PermissionAnswerOptions } from "../../harness/agent-harness.ts";
 import { describeRuleOffer, type PermissionGovernor } from "../../permissions/governor.ts";
 import type { PermissionJournalRecord } from "../../permissions/journal.ts";
-import { describePermissionPattern } from "../../permissions/permission-pattern.ts";
+import { describePermissionPattern } from "../../permissions/patterns/permission-pattern.ts";
 import type { PermissionAsk } from "../state/card-table.ts";
 import type { LiveSession } from "../state/live-session.ts";
 
@@ -13,9 +13,9 @@ import type { LiveSession } from "../state/live-session.ts";
 
 type Rule = NonNullable<PermissionAsk["rule"]>;
 
-export type Verdict = { decision: "allow" | "deny" } | { decision: "prompt"; rule?: Rule; offer?: RuleOffer };
+type Verdict = { decision: "allow" | "deny" } | { decision: "prompt"; rule?: Rule; offer?: RuleOffer };
 
-export interface CardAsk {
+interface CardAsk {
   request: PermissionRequest;
   command?: string;
   /** Whether a rule may approve this ask; one that refuses always may. */

@@ -4,7 +4,7 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { mcpArgsDescription } from "../../permissions/approval-request.ts";
 import { browserActionNeedsPermission } from "../../tools/browser.ts";
 import type { BrowserAction } from "../../tools/browser-action.ts";
-import type { WorkflowReconciliation } from "../../tools/workflows.ts";
+import type { WorkflowReconciliation } from "../../tools/delegation/workflows.ts";
 import type { PermissionAsk } from "../state/card-table.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
@@ -31,8 +31,9 @@ export async function authorizeBrowserAction(
     .digest("hex");
   const grantKey = `browser:${content}`;
   if (permissionMode !== "always-ask" && session.grants.has(grantKey)) return;
+  const element = await engine.browser?.nameOf(action, signal);
+  if (!isLive(session, run) || signal.aborted) throw new Error("Browser action was cancelled.");
   ensureRoom(session);
-  const element = engine.browser?.nameOf(action);
   const request: PermissionRequest = {
     id: `browser-${randomUUID()}`,
     sessionID: session.id,

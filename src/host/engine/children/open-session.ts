@@ -3,8 +3,8 @@ import { t } from "../../../shared/language/ui-language.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import { InactiveTurnError } from "../../environment/harness-errors.ts";
+import { isDirectory } from "../../files/is-directory.ts";
 import { canonicalPath } from "../../files/path-containment.ts";
-import { isDirectory } from "../../git/repository.ts";
 import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
 import type { HarnessSpawn } from "../../harness/child/prepared-spawn.ts";
@@ -21,10 +21,10 @@ import { storedMode, storedPermissionMode } from "../stored-modes.ts";
 import { forgetConversation } from "../turn/message-record.ts";
 import { stopChild } from "./child-exit.ts";
 import { identifyChild, selectPreparedModel } from "./child-identity.ts";
-import { replaceChild } from "./retire-idle.ts";
+import { replaceChild, retireOutrun } from "./retire-idle.ts";
 import { spawnChild } from "./spawn-child.ts";
 
-export interface SessionWishes {
+interface SessionWishes {
   /** Only given while no turn runs: a child with another mode is replaced. */
   mode?: AgentMode;
   permissionMode?: PermissionMode;
@@ -45,6 +45,7 @@ export async function ensureSession(
   for (;;) {
     permit.checkOpen();
     checkMemory(engine, id);
+    retireOutrun(engine, id);
     const live = table.running(id);
     if (live && meets(live, wishes)) return takenFor(live, wishes);
     if (live) replaceChild(engine, live);

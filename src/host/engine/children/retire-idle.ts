@@ -59,6 +59,13 @@ export function activeSessions(engine: Engine, listed: SessionRegistry): Set<str
   return active;
 }
 
+/** Replaces an idle child whose conversation another program has gone on with: it would know nothing of that. */
+export function retireOutrun(engine: Engine, id: string): void {
+  const session = engine.table.running(id);
+  if (!session || session.run || session.readers > 0) return;
+  if (engine.registry.workedOnSince(id, session.openedAt, engine.worker)) replaceChild(engine, session);
+}
+
 /** Stops the child: the next use of the session starts another one. */
 export function replaceChild(engine: Engine, session: LiveSession): void {
   engine.table.remove(session);

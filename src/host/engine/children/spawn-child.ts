@@ -5,14 +5,14 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import { log } from "../../diagnostics/log.ts";
 import { InactiveTurnError } from "../../environment/harness-errors.ts";
-import { isDirectory } from "../../git/repository.ts";
+import { isDirectory } from "../../files/is-directory.ts";
 import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import { appendedSystemPrompt } from "../../harness/child/command-line.ts";
 import type { HarnessChild, HarnessEventFrame } from "../../harness/child/harness-child.ts";
 import type { HarnessSpawn } from "../../harness/child/prepared-spawn.ts";
 import type { ProjectMemorySnapshot } from "../../memory/memory-store.ts";
 import { hostToolPrompts } from "../host-tools/tool-prompts.ts";
-import { readMemory, sameProjectMemory } from "../memory/project-memory-guard.ts";
+import { mayGoOn, readMemory } from "../memory/project-memory-guard.ts";
 import {
   excessiveStartupFrames,
   projectMemoryChangedMessage,
@@ -27,7 +27,7 @@ import { removeMemoryPrompt, stopChild } from "./child-exit.ts";
 import { EarlyFrames } from "./early-frames.ts";
 import { configureSubagentTools, subagentSpawn } from "./subagent-spawn.ts";
 
-export interface SpawnRequest {
+interface SpawnRequest {
   cwd: string;
   model: string | undefined;
   mode: AgentMode;
@@ -67,7 +67,7 @@ export async function spawnChild(engine: Engine, request: SpawnRequest): Promise
   }
   const ensureSameMemory = () => {
     const current = readMemory(engine, cwd, sessionId, policy);
-    if (!sameProjectMemory(current, snapshot)) throw new Error(projectMemoryChangedMessage());
+    if (!mayGoOn(snapshot, current)) throw new Error(projectMemoryChangedMessage());
   };
 
   const isOutdated = children.noteConfiguration();

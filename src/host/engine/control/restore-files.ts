@@ -1,11 +1,16 @@
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/protocol/agent-events.ts";
 import { canonicalPath, isInsideProject } from "../../files/path-containment.ts";
-import type { CapturedCheckpoint } from "../../git/checkpoint-capture.ts";
-import { applyRestore, changedBetween, planRestore, presentTree } from "../../git/checkpoint-restore.ts";
+import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
+import {
+  applyRestore,
+  changedBetween,
+  planRestore,
+  presentTree,
+} from "../../git/checkpoints/checkpoint-restore.ts";
+import type { WorkingTree } from "../../git/checkpoints/working-tree.ts";
 import { repositoryFolders } from "../../git/repository.ts";
 import { runGit } from "../../git/run-git.ts";
-import type { WorkingTree } from "../../git/working-tree.ts";
 import type { Engine } from "../state/engine.ts";
 import { harnessTurn, type TurnRecord, type TurnRecords } from "../turn-records.ts";
 

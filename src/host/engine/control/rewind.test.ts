@@ -5,7 +5,7 @@ import {
   copyCheckpoints,
   dropCheckpoints,
   moveCheckpoints,
-} from "../../git/checkpoint-capture.ts";
+} from "../../git/checkpoints/checkpoint-capture.ts";
 import { git } from "../../git/git.fixture.ts";
 import type { TrustedContinuation } from "../state/delivery-ledger.ts";
 import { noDeliveries } from "../state/delivery-ledger.ts";

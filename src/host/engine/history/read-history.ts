@@ -1,6 +1,7 @@
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { boundedUtf8Size } from "../../../shared/text/utf8-size.ts";
 import { RpcError } from "../../harness/child/child-channel.ts";
+import { unlessAborted } from "../../waiting/unless-aborted.ts";
 import {
   MAX_TIMELINE_BYTES,
   MAX_TIMELINE_PAGES,
@@ -10,7 +11,7 @@ import {
 import { busyHistory, excessiveTimeline, omittedOutput } from "../messages.ts";
 import type { LiveSession } from "../state/live-session.ts";
 
-export interface HistoryBounds {
+interface HistoryBounds {
   maxBytes?: number;
   maxRecords?: number;
   maxPages?: number;
@@ -101,21 +102,11 @@ async function requestPage(
     ...(cursor !== null && { cursor }),
   });
   try {
-    return await (signal ? abortable(page, signal) : page);
+    return await unlessAborted(page, signal);
   } catch (error) {
     if (!(error instanceof RpcError) || error.code !== "session_busy") throw error;
     throw new RpcError(busyHistory(), error.code);
   }
-}
-
-/** Gives up waiting when the signal aborts; what was waited for goes on. */
-export function abortable<Value>(work: Promise<Value>, signal: AbortSignal): Promise<Value> {
-  return new Promise((resolve, reject) => {
-    if (signal.aborted) reject(signal.reason);
-    const stop = () => reject(signal.reason);
-    signal.addEventListener("abort", stop, { once: true });
-    work.then(resolve, reject).finally(() => signal.removeEventListener("abort", stop));
-  });
 }
 
 function recordSize(record: unknown, maximum: number): number | null {

@@ -10,6 +10,7 @@ import {
 } from "../../sessions/context/context-result.ts";
 import { authorizeSessionContext } from "../../sessions/context/readable-session.ts";
 import { transcriptOf } from "../../sessions/transcripts/transcript-cleanup.ts";
+import { unlessAborted } from "../../waiting/unless-aborted.ts";
 import { ensureSession } from "../children/open-session.ts";
 import { evictIfIdle } from "../children/retire-idle.ts";
 import { assertCurrentMemory, isAccessible, scopeOf } from "../memory/project-memory-guard.ts";
@@ -17,7 +18,7 @@ import { busyHistory } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import { isLive, type TurnRun } from "../state/turn-run.ts";
-import { abortable, readHistory } from "./read-history.ts";
+import { readHistory } from "./read-history.ts";
 import { timelineEntries } from "./timeline-entries.ts";
 
 const MAX_READ_MS = 300_000;
@@ -122,7 +123,7 @@ async function openSource(
     return session;
   });
   try {
-    const session = await abortable(opening, signal);
+    const session = await unlessAborted(opening, signal);
     return { session, release: () => release(session) };
   } catch (error) {
     // The child may come up after the read was given up.
@@ -140,7 +141,7 @@ async function readSource(
   guard: () => void,
 ): Promise<ReadSessionContextResult> {
   guard();
-  const state = await abortable(source.child.request("get_state"), signal);
+  const state = await unlessAborted(source.child.request("get_state"), signal);
   if (state.sessionId !== input.sessionId) throw new Error("The child holds another conversation.");
   let historyTruncated = false;
   const records = await readHistory(source, {

@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { RpcError } from "../../harness/child/child-channel.ts";
@@ -69,4 +69,15 @@ test("what a session used is counted from its history when it was not there to c
   expect(await host.engine.timeline(id)).toMatchObject(total);
   (await host.followUp(id)).say("three");
   expect(host.of("usage").at(-1)?.usage.totalTokens).toBe(45);
+});
+
+test("a request that the agent is still to get is in the history too, once", async () => {
+  host = new TestEngine();
+  const { id } = await host.idle(["one"]);
+  const requests = async () =>
+    (await host.engine.timeline(id)).entries.flatMap((item) => (item.kind === "user" ? item.text : []));
+  await host.engine.start(host.turn({ sessionId: id, prompt: "two" }));
+  expect([host.harness.last.sent("prompt").length, await requests()]).toEqual([1, ["one", "two"]]);
+  await vi.waitFor(() => expect(host.harness.last.sent("prompt").length).toBe(2));
+  expect(await requests()).toEqual(["one", "two"]);
 });

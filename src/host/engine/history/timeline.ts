@@ -4,14 +4,14 @@ import { getLanguage } from "../../../shared/language/ui-language.ts";
 import type { TokenUsage } from "../../../shared/models/token-usage.ts";
 import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { asRecord } from "../../../shared/text/json-values.ts";
+import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import { replayUsage } from "../../harness/history/usage.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
 import { transcriptOf } from "../../sessions/transcripts/transcript-cleanup.ts";
 import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
 import { ensureSession } from "../children/open-session.ts";
-import { keepForNextRequest } from "../children/retire-idle.ts";
+import { keepForNextRequest, retireOutrun } from "../children/retire-idle.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { sessionNotFound } from "../messages.ts";
 import type { CardTable } from "../state/card-table.ts";
@@ -28,8 +28,11 @@ export async function readTimeline(engine: Engine, sessionId: string): Promise<S
   const entry = engine.registry.getEntry(sessionId);
   if (!entry) throw new Error(sessionNotFound());
   const subagents = entry.subagent ? undefined : engine.subagents?.obtain();
+  retireOutrun(engine, sessionId);
   const resident = engine.table.running(sessionId) !== undefined;
-  const known = resident ? undefined : engine.histories.get(sessionId, stampOf(entry));
+  // A text that was left behind is given back by a reading only.
+  const isSettled = [...engine.turns.read(sessionId).values()].every(({ unsent }) => unsent === undefined);
+  const known = resident || !isSettled ? undefined : engine.histories.get(sessionId, stampOf(entry));
   if (known) {
     const { entries, usage } = known;
     const mode = storedMode(entry);
@@ -76,9 +79,13 @@ async function replay(
   // Turns recorded during the read count too.
   const current = engine.registry.getEntry(sessionId) ?? entry;
   const mode = storedMode(current);
-  const isBusy = session.run !== undefined || engine.holds.isAdmitting(sessionId);
-  const unsent = isBusy ? [] : takeBackLeftBehind(engine, sessionId, records.filter(isUserMessage).length);
-  const entries = timelineEntries(engine, sessionId, records, engine.apps.of(sessionId));
+  const { holds, registry, worker } = engine;
+  const isElsewhere = registry.workedOnBesides(worker).includes(sessionId);
+  const isBusy = session.run !== undefined || holds.isAdmitting(sessionId) || isElsewhere;
+  const requests = records.filter(isUserMessage).length;
+  const unsent = isBusy ? [] : takeBackLeftBehind(engine, sessionId, requests);
+  const messages = [...records, ...requestOnItsWay(engine, session, requests)];
+  const entries = timelineEntries(engine, sessionId, messages, engine.apps.of(sessionId));
   if (current && !isBusy) {
     engine.histories.keep(sessionId, stampOf(current), { entries, ...(usage && { usage }) });
   }
@@ -88,6 +95,13 @@ async function replay(
     ...surroundings(sessionId, session.cards, subagents, usage),
     ...(mode && { mode }),
   };
+}
+
+/** What a turn has begun with, while the conversation still lacks it: whatever comes next belongs to it. */
+function requestOnItsWay({ turns }: Engine, { id, run }: LiveSession, requests: number): JsonRecord[] {
+  if (run?.recordedTurn !== requests) return [];
+  const { startedAt: timestamp } = turns.read(id).get(requests) ?? {};
+  return [{ role: "user", content: run.prompt, timestamp }];
 }
 
 /** Changes with the conversation's file, and with what its usage is measured against. */

@@ -5,8 +5,8 @@ import {
   type HostToolExecutor,
   SubagentHostTools,
 } from "../../tools/call-broker.ts";
+import type { SubagentToolExecutor } from "../../tools/delegation/subagents.ts";
 import type { HostToolDefinition } from "../../tools/host-tool-definition.ts";
-import type { SubagentToolExecutor } from "../../tools/subagents.ts";
 import type { HostToolSet } from "../state/host-tool-set.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import { isLive, type TurnRun } from "../state/turn-run.ts";

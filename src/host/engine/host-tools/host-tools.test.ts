@@ -27,7 +27,7 @@ const schedules: EngineOptions["schedules"] = {
 const whiteboard = { read: never, apply: never };
 const browser: BrowserHost = {
   execute: async (sessionId, action) => ({ sessionId, ...("tabId" in action && { tabId: action.tabId }) }),
-  nameOf: () => "Comment",
+  nameOf: async () => "Comment",
 };
 
 const role = { name: "reviewer", description: "", enabled: true, effective: true, source: { scope: "user" } };
@@ -176,12 +176,13 @@ test("the browser asks before it changes a page, once for the same action", asyn
   expect(asked()).toEqual([]);
 
   const first = fill("hello");
-  expect(asked()).toMatchObject([{ tool: "browser_use", resources: ["1"], element: "Comment" }]);
+  await expect.poll(asked).toMatchObject([{ tool: "browser_use", resources: ["1"], element: "Comment" }]);
   await host.engine.replyPermission(id, asked()[0]?.id ?? "", "session");
   expect((await first).isError).toBeUndefined();
   expect((await fill("hello")).isError).toBeUndefined();
 
   const second = fill("bye");
+  await expect.poll(asked).toHaveLength(2);
   await host.engine.rejectPermission(id, asked()[1]?.id ?? "");
   expect(textOf(await second)).toContain("rejected or cancelled");
 });

@@ -1,7 +1,7 @@
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { cutText } from "../../../shared/text/cut-text.ts";
 import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
-import { subagentHostTools } from "../../tools/subagents.ts";
+import { subagentHostTools } from "../../tools/delegation/subagents.ts";
 import type { LiveSession } from "../state/live-session.ts";
 import type { TurnRun } from "../state/turn-run.ts";
 import type { ToolFamily } from "./host-tool-set.ts";

@@ -1,7 +1,7 @@
 import { BROWSER_CHILD_SYSTEM_PROMPT, BROWSER_SYSTEM_PROMPT } from "../../tools/browser.ts";
-import { SUBAGENT_SYSTEM_PROMPT } from "../../tools/delegation-guidance.ts";
+import { SUBAGENT_SYSTEM_PROMPT } from "../../tools/delegation/delegation-guidance.ts";
+import { WORKFLOW_SYSTEM_PROMPT } from "../../tools/delegation/workflow-guidance.ts";
 import { WHITEBOARD_SYSTEM_PROMPT } from "../../tools/whiteboard.ts";
-import { WORKFLOW_SYSTEM_PROMPT } from "../../tools/workflow-guidance.ts";
 import type { Engine } from "../state/engine.ts";
 
 /** What a new child is told about how to use them. `tools` are those of a subagent. */

@@ -1,10 +1,10 @@
-import { workflowRunSummary } from "../../tools/workflow-summary.ts";
+import { workflowRunSummary } from "../../tools/delegation/workflow-summary.ts";
 import {
   executeWorkflowTool,
   WORKFLOW_TOOL_NAMES,
   type WorkflowToolExecutor,
   workflowHostTools,
-} from "../../tools/workflows.ts";
+} from "../../tools/delegation/workflows.ts";
 import type { WorkflowManager } from "../../workflows/workflow-manager.ts";
 import { authorizeWorkflowReconciliation } from "../cards/host-approvals.ts";
 import type { Engine } from "../state/engine.ts";

@@ -1,5 +1,5 @@
 import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
-import { resolveMemoryScope } from "../../memory/memory-scope.ts";
+import { memoryOwner, resolveMemoryScope } from "../../memory/memory-scope.ts";
 import type { ProjectMemorySnapshot } from "../../memory/memory-store.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
 import { cancelChildRuns, stopChild } from "../children/child-exit.ts";
@@ -52,7 +52,8 @@ export function memoryAccessTest(engine: Engine): (entry: SessionRegistryEntry) 
 
 /** The id of the memory that a session in this folder would belong to. */
 export function scopeOf(engine: Engine, cwd: string): string | undefined {
-  return currentScope(engine, cwd)?.id;
+  const account = engine.projectMemoryAccount?.();
+  return account && memoryOwner(cwd, account);
 }
 
 /** Throws unless the session, when it is known, is accessible. */
@@ -81,13 +82,18 @@ export function readMemory(
 export function assertCurrentMemory(engine: Engine, session: LiveSession): void {
   try {
     const memory = readMemory(engine, session.cwd, session.id, session.subagentChild);
-    if (!sameProjectMemory(memory, session.projectMemory)) throw new Error(projectMemoryChangedMessage());
-    session.projectMemory = memory;
+    if (sameProjectMemory(memory, session.projectMemory)) session.projectMemory = memory;
+    else if (isBusy(engine, session) && mayGoOn(session.projectMemory, memory)) {
+      engine.table.markStale(session.id);
+    } else throw new Error(projectMemoryChangedMessage());
   } catch (error) {
     invalidateSession(engine, session);
     throw error;
   }
 }
+
+const isBusy = ({ table }: Engine, session: LiveSession) =>
+  session.run !== undefined || session.readers > 0 || !table.isCurrent(session);
 
 /** The same without a failure, and only for the scope: what each frame of a child is let in by. */
 export function admitsFrame(engine: Engine, session: LiveSession): boolean {
@@ -153,7 +159,7 @@ export function inheritMemory(engine: Engine, parentId: string): ProjectMemorySn
     const unchanged =
       parent.permit.holds() &&
       engine.registry.getEntry(parentId)?.cwd === parent.cwd &&
-      sameProjectMemory(parent.snapshot, readMemory(engine, parent.cwd, parentId));
+      mayGoOn(parent.snapshot, readMemory(engine, parent.cwd, parentId));
     if (!unchanged) throw new Error(projectMemoryChangedMessage());
     return parent.snapshot;
   } catch (error) {
@@ -168,10 +174,15 @@ function currentScope(engine: Engine, cwd: string) {
   return account ? resolveMemoryScope(cwd, account) : null;
 }
 
-export function sameProjectMemory(
-  left: ProjectMemorySnapshot | null,
-  right: ProjectMemorySnapshot | null,
-): boolean {
+/**
+ * Whether what began with the one memory may go on under the other. The account is only confirmed a while after the
+ * app's start: what began before that was told nothing, and the next child has the preferences.
+ */
+export function mayGoOn(then: ProjectMemorySnapshot | null, now: ProjectMemorySnapshot | null): boolean {
+  return then === null || sameProjectMemory(then, now);
+}
+
+function sameProjectMemory(left: ProjectMemorySnapshot | null, right: ProjectMemorySnapshot | null): boolean {
   // An account that is only confirmed now changes nothing for those without preferences.
   if (!left || !right) return !(left ?? right)?.prompt;
   return (

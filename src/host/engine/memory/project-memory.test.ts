@@ -1,3 +1,4 @@
+import { rmSync } from "node:fs";
 import { afterEach, expect, test } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import { type ProjectMemoryAccount, resolveMemoryScope } from "../../memory/memory-scope.ts";
@@ -51,6 +52,34 @@ test("a session with preferences belongs to its account, and runs only with the 
   await expect(host.engine.start(host.turn({ sessionId: id }))).rejects.toThrow("another account or project");
   account = undefined;
   expect((await host.engine.timeline(free.id)).entries).toHaveLength(2);
+});
+
+test("a turn that began before the account was confirmed goes on, and the next one has the preferences", async () => {
+  account = undefined;
+  host = new TestEngine({ projectMemoryAccount: () => account });
+  prefer("Answer briefly.");
+  const { id, child } = await host.start();
+  account = ada;
+  host.engine.refreshProjectMemoryConfiguration();
+  expect([child.alive, host.of("error")]).toEqual([true, []]);
+  child.end();
+  const next = await host.followUp(id);
+  expect(next).not.toBe(child);
+  expect(host.registry.getEntry(id)?.projectMemoryScopeId).toBeDefined();
+});
+
+test("a session with preferences stays with its account when its folder is gone", async () => {
+  account = ada;
+  host = new TestEngine({ projectMemoryAccount: () => account });
+  prefer("Answer briefly.");
+  const { id, child } = await host.start();
+  child.end();
+  rmSync(host.cwd, { recursive: true });
+  const entry = host.registry.getEntry(id);
+  expect(entry?.projectMemoryScopeId).toBeDefined();
+  expect(entry && host.engine.memoryAccessTest()(entry)).toBe(true);
+  account = { ...ada, userId: "bob" };
+  expect(entry && host.engine.memoryAccessTest()(entry)).toBe(false);
 });
 
 test("an account that is confirmed while a turn runs changes nothing for a project without preferences", async () => {

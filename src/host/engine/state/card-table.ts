@@ -5,7 +5,7 @@ import type {
 } from "../../../shared/interactions/interaction-requests.ts";
 import { INTERACTION_LIMITS } from "../../../shared/interactions/interaction-requests.ts";
 import type { RuleOffer } from "../../../shared/permissions/rule-offer.ts";
-import type { PermissionPattern } from "../../permissions/permission-pattern.ts";
+import type { PermissionPattern } from "../../permissions/patterns/permission-pattern.ts";
 
 export interface QuestionAsk {
   /** "host": a question of the host's own tool, answered here and not by a frame. */

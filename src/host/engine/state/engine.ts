@@ -2,7 +2,7 @@ import type { ModelChoice } from "../../../shared/models/model-choice.ts";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
-import type { CapturedCheckpoint } from "../../git/checkpoint-capture.ts";
+import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
 import type { AgentSink } from "../../harness/agent-harness.ts";
 import type { HarnessChild, HarnessEventFrame } from "../../harness/child/harness-child.ts";
 import type { SpawnConnectors } from "../../harness/child/prepare-spawn.ts";
@@ -164,4 +164,4 @@ export type StartChild = (
 ) => Promise<HarnessChild>;
 
 /** Makes what condenses a history by the caller's own model. */
-export type ContextExtractorFor = (model: string, choice: ModelChoice | undefined) => SessionContextExtractor;
+type ContextExtractorFor = (model: string, choice: ModelChoice | undefined) => SessionContextExtractor;

@@ -20,6 +20,7 @@ export interface LiveSession {
   /** Settles once the child has been told of `model`; false when it doesn't have it. */
   modelSwitch: Promise<boolean>;
   readonly child: HarnessChild;
+  readonly openedAt: number;
   readonly mode: AgentMode;
   readonly permissionMode: PermissionMode;
   /** Tells the parts of this child from those of all others. */
@@ -49,7 +50,7 @@ export interface LiveSession {
   readonly subagentChild: SubagentChildPolicy | undefined;
 }
 
-export interface SessionUsage {
+interface SessionUsage {
   last: TokenUsage | undefined;
   /** The assistant message whose usage was published last. */
   publishedSeq: number | undefined;
@@ -59,7 +60,7 @@ export interface SessionUsage {
   seedSkipped: boolean;
 }
 
-export type NewLiveSession = Pick<
+type NewLiveSession = Pick<
   LiveSession,
   | "id"
   | "cwd"
@@ -79,6 +80,7 @@ export type NewLiveSession = Pick<
 export function newLiveSession({ totalKnown, seedSkipped, ...session }: NewLiveSession): LiveSession {
   return {
     ...session,
+    openedAt: Date.now(),
     modelSwitch: Promise.resolve(true),
     run: undefined,
     cards: new CardTable(),

@@ -2,7 +2,7 @@ import type { ProjectMemorySnapshot } from "../../memory/memory-store.ts";
 import type { SessionPermit } from "./session-authority.ts";
 
 /** What a parent's last turn hands to its subagents, also while the parent has no child. */
-export interface ParentMemory {
+interface ParentMemory {
   readonly cwd: string;
   readonly snapshot: ProjectMemorySnapshot | null;
   readonly permit: SessionPermit;

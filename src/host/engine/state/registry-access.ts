@@ -11,6 +11,7 @@ export type RegistryAccess = Pick<
   | "bindSessionMemoryScope"
   | "touchSession"
   | "workedOnBesides"
+  | "workedOnSince"
 > & {
   /** False also when the list can't be read: one bad read must not stop every session. */
   isGone(sessionId: string): boolean;

@@ -9,7 +9,7 @@ const RETAINED_CHUNK_BYTES = 16 * 1024;
 const RETAINED_FRAGMENT_LIMIT = 64;
 
 /** Which block of which message, within this host. */
-export interface PartBlock {
+interface PartBlock {
   generation: number;
   assistantSeq: number;
   index: number;

@@ -2,7 +2,14 @@ import { createHash } from "node:crypto";
 import { appendFileSync, readFileSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import {
+  asArray,
+  asNumber,
+  asRecord,
+  asString,
+  type JsonRecord,
+  parseJson,
+} from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import { writePrivateFile } from "../../files/private-file.ts";
 import { ensureDir } from "../../state/state-directory.ts";
@@ -140,7 +147,7 @@ export class TurnLog {
 function readLines(text: string): Map<number, TurnRecord> {
   const records = new Map<number, TurnRecord>();
   for (const line of text.split("\n")) {
-    const { turn, withdrawn, ...stored } = readLine(line) ?? {};
+    const { turn, withdrawn, ...stored } = asRecord(parseJson(line)) ?? {};
     if (isTurn(withdrawn)) replaceAll(records, withoutTurn(records, withdrawn));
     if (!isTurn(turn)) continue;
     const record = { ...records.get(turn), ...readTurnRecord(stored) };
@@ -148,14 +155,6 @@ function readLines(text: string): Map<number, TurnRecord> {
     records.set(turn, record);
   }
   return new Map([...records].sort(([left], [right]) => left - right));
-}
-
-function readLine(line: string): JsonRecord | null {
-  try {
-    return asRecord(JSON.parse(line));
-  } catch {
-    return null;
-  }
 }
 
 const isTurn = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;

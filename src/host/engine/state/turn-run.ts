@@ -1,4 +1,4 @@
-import type { CapturedCheckpoint } from "../../git/checkpoint-capture.ts";
+import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
 import type { TrustedContinuation } from "./delivery-ledger.ts";
 import { type HostToolSet, noHostTools } from "./host-tool-set.ts";
 import { noTrace, type TurnTrace } from "./turn-trace.ts";
@@ -33,6 +33,8 @@ export interface TurnRun {
   /** Without one nothing is recorded of the turn. */
   readonly recordedTurn: number | undefined;
   readonly scheduledRunId: string | undefined;
+  /** As it was asked for, without what the host adds. */
+  readonly prompt: string;
   /** The prompt reaches the agent as it was typed. */
   readonly literal: boolean;
   /** Present when the turn carries a subagent's result and not a person's message. */
@@ -67,17 +69,18 @@ export interface TurnRun {
   settling: Promise<void> | undefined;
 }
 
-export interface Signal {
+interface Signal {
   readonly reached: Promise<void>;
   readonly isRaised: boolean;
   raise(): void;
 }
 
-export interface TurnRunOptions {
+interface TurnRunOptions {
   turnId: string;
   draftId: string | undefined;
   recordedTurn: number | undefined;
   scheduledRunId: string | undefined;
+  prompt: string;
   literal: boolean;
   delivery: TrustedContinuation | undefined;
 }

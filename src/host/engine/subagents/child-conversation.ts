@@ -9,7 +9,7 @@ import type {
 } from "../../harness/agent-harness.ts";
 import { productHarnessError } from "../../harness/child/harness-names.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
-import { unlessAborted } from "../../subagents/runs/unless-aborted.ts";
+import { unlessAborted } from "../../waiting/unless-aborted.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { ensureSession } from "../children/open-session.ts";
 import { replaceChild } from "../children/retire-idle.ts";

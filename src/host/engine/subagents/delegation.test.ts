@@ -62,19 +62,35 @@ describe("with real agents", () => {
     ]);
   });
 
-  test("what comes from the background gets no more rights than the person gives by then", async () => {
-    host.script("slow", [{ wait: 500 }]);
-    const args = { agent: "pr-review", assignment: "[[play:slow]]", mode: "background" };
-    host.script("later", [{ host: "subagent_run", args }]);
-    const { sessionId } = await host.agent.start({
-      ...host.turn("[[play:later]]"),
-      permissionMode: "bypass",
+  describe("a result that comes after the next request", () => {
+    const delivery = (sessionId: string) => host.agent.listSubagentRuns(sessionId)[0]?.delivery.state;
+    const arrived = async (sessionId: string) => {
+      // The request's own turn, then the result's.
+      for (let turn = 0; turn < 2; turn++) await host.next("done");
+      await vi.waitFor(() => expect(delivery(sessionId)).toBe("delivered"), { timeout: 10_000 });
+    };
+    let sessionId: string;
+    beforeAll(async () => {
+      host.script("slow", [{ wait: 500 }]);
+      const args = { agent: "pr-review", assignment: "[[play:slow]]", mode: "background" };
+      host.script("later", [{ host: "subagent_run", args }]);
+      const first = host.turn("[[play:later]]");
+      ({ sessionId } = await host.agent.start({ ...first, permissionMode: "bypass" }));
+      await host.conversation(sessionId);
+      await host.agent.start({ ...host.turn("hello", 1), sessionId, permissionMode: "always-ask" });
+      await arrived(sessionId);
     });
-    await host.conversation(sessionId);
-    await host.agent.start({ ...host.turn("hello", 1), sessionId, permissionMode: "always-ask" });
-    const delivery = () => host.agent.listSubagentRuns(sessionId)[0]?.delivery.state;
-    await vi.waitFor(() => expect(delivery()).toBe("delivered"), { timeout: 10_000 });
-    expect(storedPermissionMode(getEntry(sessionId))).toBe("always-ask");
+
+    test("gets no more rights than the person gives by then", () => {
+      expect(storedPermissionMode(getEntry(sessionId))).toBe("always-ask");
+    });
+
+    test("comes again when that request is changed", async () => {
+      const { sessionId: moved = "" } = await host.agent.rewindTurn(sessionId, 1, false);
+      expect(delivery(moved)).toBe("pending");
+      await host.agent.start({ ...host.turn("list the files", 1), sessionId: moved });
+      await arrived(moved);
+    });
   });
 
   test("whoever stops the parent stops its subagents", async () => {

@@ -13,14 +13,9 @@ import { finishTurn } from "./finish-turn.ts";
 import { noteStart } from "./turn-checkpoint.ts";
 
 /** Prepares the turn and sends its prompt. Never fails: a failure ends the turn. */
-export async function dispatchPrompt(
-  engine: Engine,
-  session: LiveSession,
-  run: TurnRun,
-  prompt: string,
-): Promise<void> {
+export async function dispatchPrompt(engine: Engine, session: LiveSession, run: TurnRun): Promise<void> {
   try {
-    const answer = await prepareAndSend(engine, session, run, prompt);
+    const answer = await prepareAndSend(engine, session, run);
     // The child took the message without running the agent.
     if (answer?.agentInvoked === false && session.run === run) finishTurn(engine, session, "done");
   } catch (error) {
@@ -30,9 +25,9 @@ export async function dispatchPrompt(
   }
 }
 
-async function prepareAndSend(engine: Engine, session: LiveSession, run: TurnRun, prompt: string) {
+async function prepareAndSend(engine: Engine, session: LiveSession, run: TurnRun) {
   const { deliveries } = engine;
-  const { delivery } = run;
+  const { delivery, prompt } = run;
   const topLevel = !session.subagentChild && !engine.childOnly;
   assertCurrentMemory(engine, session);
   // The person may have chosen another model just before writing.
@@ -59,9 +54,7 @@ async function prepareAndSend(engine: Engine, session: LiveSession, run: TurnRun
   run.dispatched.raise();
   run.sent = true;
   try {
-    const answer = await session.child.request("prompt", { message });
-    if (run.recordedTurn !== undefined) engine.turns.sent(session.id, run.recordedTurn);
-    return answer;
+    return await session.child.request("prompt", { message });
   } catch (error) {
     // A child that refused it does not have it; of one that died nobody knows.
     run.sent = !(error instanceof RpcError) || !session.child.alive;

@@ -44,11 +44,13 @@ export function finishTurn(
   session.tools.clear();
   declineAll(engine, session, { keepViews: outcome === "done" });
   session.run = undefined;
+  noteSent(engine, session, run);
   takeBackUnsent(engine, session, run);
   engine.registry.touchSession(session.id);
   if (message) emit(session.id, { type: "error", message }, turnId);
   emit(session.id, { type: "status", status: outcome }, turnId);
   emit(session.id, { type: "done" }, turnId);
+  if (mayLackRequest(engine, session, run)) emit(session.id, { type: "timeline-invalidated" });
   engine.sessionsChanged();
   if (outcome === "done" && subagents) {
     setImmediate(() => {
@@ -62,6 +64,18 @@ export function finishTurn(
   const isStale = table.takeStale(session.id) || run.steering.length > 0;
   // A cancelled child gets the time to write down what it has.
   if (isStale && !run.cancelled && table.remove(session)) stopChild(engine, session.child);
+}
+
+/** An agent that took the request and died without a word may not have written it down: its text stays on record. */
+function noteSent({ turns }: Engine, { id, child }: LiveSession, run: TurnRun): void {
+  const hasIt = child.alive || run.completing || run.sawText || run.sawReasoning || run.sawTool;
+  if (run.sent && hasIt && run.recordedTurn !== undefined) turns.sent(id, run.recordedTurn);
+}
+
+/** Whether only the conversation knows if the agent had the request: who reads it gets back what it lacks. */
+function mayLackRequest({ authority, turns }: Engine, { id }: LiveSession, run: TurnRun): boolean {
+  if (authority.disposed || !run.sent || run.recordedTurn === undefined) return false;
+  return turns.read(id).get(run.recordedTurn)?.unsent !== undefined;
 }
 
 /** The turn stays open until its last hooks have run; any other end that comes first wins. */

@@ -17,7 +17,7 @@ import { launchTurn } from "./launch-turn.ts";
 import { lastRecorded, recordMessage } from "./message-record.ts";
 import { selectModel } from "./session-model.ts";
 
-export interface FollowUpRequest extends Omit<TurnRequest, "recordedTurn"> {
+interface FollowUpRequest extends Omit<TurnRequest, "recordedTurn"> {
   /** As the page counts. */
   shownTurn: number | undefined;
   mode: AgentMode;
@@ -55,6 +55,9 @@ async function admitFollowUp(
   const wanted = request.model?.trim();
   const model = wanted ? await engine.resolveModel(wanted) : undefined;
   permit.check();
+  // Another program may have begun meanwhile; from here on it sees that this one has.
+  ensureNotWorkedOn(engine, id);
+  registry.touchSession(id, engine.worker);
   const isRecorded = recordFollowUp(engine, id, request, model);
   try {
     let session = await readySession(engine, id, request, model, permit);
@@ -73,6 +76,7 @@ async function admitFollowUp(
     // A host that ends can't give the text back: it stays on record for the next start.
     const isReturned = isRecorded && !authority.disposed;
     if (isReturned && recordedTurn !== undefined) engine.turns.withdraw(id, recordedTurn);
+    registry.touchSession(id);
     throw error;
   }
 }

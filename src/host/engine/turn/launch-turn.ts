@@ -24,6 +24,7 @@ export function launchTurn(engine: Engine, session: LiveSession, request: TurnRe
     draftId: request.draftId,
     recordedTurn: request.recordedTurn,
     scheduledRunId: request.scheduledRunId ?? delivery?.scheduledRunId,
+    prompt,
     literal: request.literal,
     delivery,
   });
@@ -35,6 +36,6 @@ export function launchTurn(engine: Engine, session: LiveSession, request: TurnRe
   setImmediate(() => {
     if (session.run !== run) return;
     engine.emit(session.id, { type: "status", status: "running" }, turnId);
-    void dispatchPrompt(engine, session, run, prompt);
+    void dispatchPrompt(engine, session, run);
   });
 }

@@ -15,7 +15,7 @@ import { type ChildIdentity, identifyChild, selectPreparedModel } from "../child
 import { claimIdentity, publishSession } from "../children/open-session.ts";
 import type { SpawnedChild } from "../children/spawn-child.ts";
 import { spawnChild } from "../children/spawn-child.ts";
-import { readMemory, sameProjectMemory } from "../memory/project-memory-guard.ts";
+import { mayGoOn, readMemory } from "../memory/project-memory-guard.ts";
 import { projectMemoryChangedMessage } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
 import { type LiveSession, newLiveSession } from "../state/live-session.ts";
@@ -25,7 +25,7 @@ import { recordMessage } from "./message-record.ts";
 import { prepareWorkspace } from "./prepare-workspace.ts";
 
 /** The options with what was checked and settled of them. */
-export interface NewSessionRequest extends Omit<AgentStartOptions, "goal"> {
+interface NewSessionRequest extends Omit<AgentStartOptions, "goal"> {
   mode: AgentMode;
   permissionMode: PermissionMode;
   goal: SessionGoal | undefined;
@@ -44,7 +44,8 @@ export async function startSession(engine: Engine, request: NewSessionRequest): 
       ),
     );
   }
-  engine.recordRecentDir(folder);
+  // One night of schedules would push out every project that the person works in.
+  if (request.scheduledRunId === undefined) engine.recordRecentDir(folder);
   emit(draftId, { type: "status", status: "running" }, turnId);
   const { startup, done } = engine.openings.newDraft(draftId);
   try {
@@ -118,7 +119,7 @@ function newSession(
   const { table } = engine;
   const { child, prepared, memory } = record;
   const { mode, permissionMode, subagentChild } = request;
-  if (!sameProjectMemory(memory, readMemory(engine, cwd, undefined, subagentChild))) {
+  if (!mayGoOn(memory, readMemory(engine, cwd, undefined, subagentChild))) {
     throw new Error(projectMemoryChangedMessage());
   }
   claimIdentity(engine, identity.id);

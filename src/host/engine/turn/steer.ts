@@ -10,7 +10,7 @@ import { composePrompt } from "./compose-prompt.ts";
 import { turnToolsReady } from "./dispatch-prompt.ts";
 import { recordMessage } from "./message-record.ts";
 
-export interface SteerRequest {
+interface SteerRequest {
   prompt: string;
   mode: AgentMode;
   permissionMode: PermissionMode;

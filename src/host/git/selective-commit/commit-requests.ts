@@ -21,7 +21,7 @@ const MAX_MESSAGE_CHARS = 65_536;
 const FULL_COMMIT = /^[0-9a-f]{40,64}$/;
 
 /** Writes a commit message; without a model it chooses one. */
-export type MessageWriter = (preview: CommitPreview, model: string | undefined) => Promise<string>;
+type MessageWriter = (preview: CommitPreview, model: string | undefined) => Promise<string>;
 
 /** From the changes in a folder to a published commit. */
 export function commitRequests(worktrees: Worktrees, writeMessage: MessageWriter) {

@@ -1,4 +1,4 @@
-import { realpathSync, writeFileSync } from "node:fs";
+import { linkSync, realpathSync, unlinkSync, writeFileSync } from "node:fs";
 import { type FileHandle, open, readFile, rename, rm, unlink, writeFile } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 import type {
@@ -222,7 +222,7 @@ class IndexLock {
 
   static async take(worktree: Worktree, folder: string): Promise<IndexLock> {
     const path = `${indexPath(worktree)}.lock`;
-    const file = await open(path, "wx", 0o600).catch((error: NodeJS.ErrnoException) => {
+    const file = await createNoted(path, folder).catch((error: NodeJS.ErrnoException) => {
       if (error.code !== "EEXIST") throw error;
       throw new Error(
         t(
@@ -231,14 +231,7 @@ class IndexLock {
         ),
       );
     });
-    const lock = new IndexLock(worktree, path, file);
-    try {
-      writeFileSync(join(folder, LOCK_FILE), lock.#identity ?? "");
-      return lock;
-    } catch (error) {
-      await lock.release();
-      throw error;
-    }
+    return new IndexLock(worktree, path, file);
   }
 
   private constructor(worktree: Worktree, path: string, file: FileHandle) {
@@ -288,6 +281,35 @@ class IndexLock {
 
   #isOwned(): boolean {
     return this.#identity !== null && fileIdentity(this.#path) === this.#identity;
+  }
+}
+
+/**
+ * Creates the lock. The folder knows which file it is before it is one: a host that is killed at this moment leaves no
+ * lock that nobody takes for its own.
+ */
+async function createNoted(path: string, folder: string): Promise<FileHandle> {
+  const draft = join(folder, "lock-file");
+  const note = (created: string) => writeFileSync(join(folder, LOCK_FILE), fileIdentity(created) ?? "");
+  const file = await open(draft, "wx", 0o600);
+  try {
+    note(draft);
+    linkSync(draft, path);
+    return file;
+  } catch (error) {
+    await file.close();
+    const { code = "" } = error as NodeJS.ErrnoException;
+    if (!["EPERM", "ENOTSUP", "EOPNOTSUPP", "ENOSYS"].includes(code)) throw error;
+  }
+  // A file has one name only on some drives.
+  const direct = await open(path, "wx", 0o600);
+  try {
+    note(path);
+    return direct;
+  } catch (error) {
+    await direct.close();
+    unlinkSync(path);
+    throw error;
   }
 }
 

@@ -9,7 +9,7 @@ const HOOK_NAME = /^[a-z][a-z-]*$/;
 /** They may change what is committed, after it was looked at. */
 const BEFORE_COMMIT = ["pre-commit", "prepare-commit-msg", "commit-msg"];
 
-export interface GuardedCommit {
+interface GuardedCommit {
   /** Of this one commit. */
   folder: string;
   branch: string;
@@ -19,7 +19,7 @@ export interface GuardedCommit {
 }
 
 /** The repository's own hooks. */
-export interface OwnHooks {
+interface OwnHooks {
   folder: string;
   names: readonly string[];
 }

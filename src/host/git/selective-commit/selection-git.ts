@@ -2,7 +2,7 @@ import { t } from "../../../shared/language/ui-language.ts";
 import type { GitResult } from "../git-result.ts";
 import { type GitRunOptions, runGit } from "../run-git.ts";
 
-export const COMMIT_TIMEOUT_MS = 120_000;
+const COMMIT_TIMEOUT_MS = 120_000;
 
 /** A working tree that one operation has to itself. */
 export interface Worktree {
@@ -14,7 +14,7 @@ export interface Worktree {
 }
 
 /** Where one run of git differs from the others. */
-export interface GitCall extends Pick<GitRunOptions, "input" | "chosen" | "started"> {
+interface GitCall extends Pick<GitRunOptions, "input" | "chosen" | "started"> {
   /** In place of the repository's own index. */
   index?: string;
 }
@@ -44,6 +44,7 @@ export function tryGit(
 }
 
 export function gitError({ timedOut, overflowed, stderr, stdout, spawnError }: GitResult): Error {
+  if (/^(?:Author|Committer) identity unknown$/m.test(stderr)) return new Error(identityMessage());
   const reason = timedOut
     ? t("O comando Git excedeu o tempo limite.", "The Git command timed out.")
     : overflowed
@@ -51,6 +52,17 @@ export function gitError({ timedOut, overflowed, stderr, stdout, spawnError }: G
       : t("O comando Git falhou.", "The Git command failed.");
   return new Error([reason, stderr.trim(), stdout.trim(), spawnError].filter(Boolean).join("\n"));
 }
+
+/** Everybody's first commit on a new machine. */
+const identityMessage = () =>
+  t(
+    `O Git ainda não sabe seu nome e e-mail, que ficam em cada commit. Rode no terminal e tente de novo:
+git config --global user.name "Seu nome"
+git config --global user.email "voce@exemplo.com"`,
+    `Git doesn't know your name and email yet, which stand in each commit. Run this in the terminal and try again:
+git config --global user.name "Your name"
+git config --global user.email "you@example.com"`,
+  );
 
 export const staleMessage = () =>
   t(

@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from "node:child_process";
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import {
   chmodSync,
@@ -13,10 +13,11 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { build } from "esbuild";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { CommitSelectionItem } from "../../../shared/git/commit-selection.ts";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
-import { commitAll, git, temporaryFolder, temporaryRepository, writeFiles } from "../git.fixture.ts";
+import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
+import { commitAll, git, temporaryRepository, writeFiles } from "../git.fixture.ts";
 import { commitSelected, previewCommitSelection, readCommitScope } from "./commit.ts";
 import { commitRequests } from "./commit-requests.ts";
 import { Worktrees } from "./worktrees.ts";
@@ -160,6 +161,23 @@ test("a branch without a commit gets its first", async () => {
   expect(status(root)).toBe("A  b");
 });
 
+test("who has never told git their name reads how, and can commit after that", async () => {
+  const root = temporaryRepository({ a: "1" });
+  vi.stubEnv("GIT_CONFIG_GLOBAL", "/dev/null");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  git(root, "config", "--remove-section", "user");
+  git(root, "config", "user.useConfigOnly", "true");
+  writeFiles(root, { a: "2" });
+  const refused = await commit(root, onDisk("a"));
+  expect(refused).toMatchObject({
+    committed: false,
+    error: expect.stringMatching(/^Git doesn't know your name/),
+  });
+  git(root, "config", "user.name", "Ana");
+  git(root, "config", "user.email", "ana@example.test");
+  expect(await commit(root, onDisk("a"))).toMatchObject({ committed: true });
+});
+
 test.each<[name: string, script: string, said: string]>([
   ["refuses", 'echo "too long" >&2; exit 3', "too long"],
   ["changes what is committed", "echo more >> a; git add a", "A hook changed the selected content."],
@@ -274,6 +292,45 @@ test("looking at changes runs nothing that the repository names", async () => {
   expect(existsSync(mark)).toBe(true);
 });
 
+/** Commits "a" in a process of its own; `first` runs there before. */
+async function committingHost(root: string, first = ""): Promise<ChildProcess> {
+  const program = join(temporaryFolder(), "program.mjs");
+  const { snapshot } = await readCommitScope(worktrees, root);
+  await build({
+    stdin: {
+      resolveDir: import.meta.dirname,
+      contents: `import { commitSelected } from "./commit.ts";
+import { Worktrees } from "./worktrees.ts";
+${first}
+await commitSelected(new Worktrees(), ${JSON.stringify(root)}, "${snapshot}", [{ path: "a", source: "workingTree" }], "chosen");`,
+    },
+    bundle: true,
+    platform: "node",
+    format: "esm",
+    outfile: program,
+  });
+  return spawn(process.execPath, [program], { stdio: "inherit" });
+}
+
+test("a host that is killed while it takes the lock leaves none", async () => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { a: "2" });
+  const host = await committingHost(
+    root,
+    `import fs from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
+const { writeFileSync } = fs;
+fs.writeFileSync = (file, ...rest) => {
+  if (String(file).endsWith("/lock")) process.kill(process.pid, "SIGKILL");
+  return writeFileSync(file, ...rest);
+};
+syncBuiltinESMExports();`,
+  );
+  expect(await once(host, "exit")).toEqual([null, "SIGKILL"]);
+  expect(await commit(root, onDisk("a"))).toMatchObject({ committed: true });
+  expectClean(root);
+});
+
 test.each([
   ["before", "pre-commit"],
   ["while", "reference-transaction"],
@@ -284,21 +341,7 @@ test.each([
   git(root, "add", "b");
   const reached = join(temporaryFolder(), "reached");
   hook(root, name, `echo $PPID > '${reached}'; exec sleep 60`);
-  const program = join(temporaryFolder(), "program.mjs");
-  const { snapshot } = await readCommitScope(worktrees, root);
-  await build({
-    stdin: {
-      resolveDir: import.meta.dirname,
-      contents: `import { commitSelected } from "./commit.ts";
-import { Worktrees } from "./worktrees.ts";
-await commitSelected(new Worktrees(), ${JSON.stringify(root)}, "${snapshot}", [{ path: "a", source: "workingTree" }], "chosen");`,
-    },
-    bundle: true,
-    platform: "node",
-    format: "esm",
-    outfile: program,
-  });
-  const host = spawn(process.execPath, [program], { stdio: "inherit" });
+  const host = await committingHost(root);
   await vi.waitUntil(() => existsSync(reached) && readFileSync(reached, "utf8") !== "", { timeout: 10_000 });
   host.kill("SIGKILL");
   await once(host, "exit");

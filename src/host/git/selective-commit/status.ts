@@ -2,7 +2,7 @@ import type { CommitChange } from "../../../shared/git/commit-selection.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 
 /** One version of a file, as indexes and trees name it. */
-export interface IndexEntry {
+interface IndexEntry {
   mode: string;
   id: string;
 }
@@ -16,7 +16,7 @@ export interface StatusEntry extends CommitChange {
   submodule: boolean;
 }
 
-export interface Status {
+interface Status {
   /** "" when no branch is checked out. */
   branch: string;
   /** null on a branch without a commit. */

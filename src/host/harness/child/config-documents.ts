@@ -20,7 +20,7 @@ const DISABLED_DISCOVERY_PROVIDERS = [
   ...["windsurf", "omp-managed"],
 ];
 
-export interface HarnessConfigChoices {
+interface HarnessConfigChoices {
   permissionMode: PermissionMode | undefined;
   /** The connector tools that the child can see. */
   approvalTools: readonly string[];

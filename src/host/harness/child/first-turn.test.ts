@@ -4,6 +4,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { startGateway } from "../../../../stand-ins/gateway/gateway.ts";
 import { harnessExecutable } from "../../../../stand-ins/harness/executable.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
+import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { writeJson } from "../../state/json-file.ts";
 import { settingsFile } from "../../state/state-directory.ts";
 import { stopShim } from "../gateway-shim/shim-server.ts";
@@ -14,7 +15,6 @@ import { OmpChild } from "./child-channel.ts";
 import type { HarnessEventFrame } from "./harness-child.ts";
 import { prepareHarnessSpawn } from "./prepare-spawn.ts";
 import { writeSystemPromptFile } from "./runtime-directory.ts";
-import { temporaryFolder } from "./scripted-child.fixture.ts";
 
 const closing: (() => unknown)[] = [];
 afterEach(async () => {

@@ -13,7 +13,7 @@ export class HostToolRegistrationTimeoutError extends Error {
   }
 }
 
-export interface RegistrationClock {
+interface RegistrationClock {
   /** Milliseconds; the time limits count by this clock alone, so it may stand still for a while. */
   now(): number;
   wait(milliseconds: number, signal: AbortSignal): Promise<unknown>;

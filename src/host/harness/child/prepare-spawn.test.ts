@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { parse } from "yaml";
 import { startGateway } from "../../../../stand-ins/gateway/gateway.ts";
 import { setLogSink } from "../../diagnostics/log.ts";
+import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { harnessProvidersFile } from "../../models/custom-providers.ts";
 import { writeJson } from "../../state/json-file.ts";
 import { settingsFile } from "../../state/state-directory.ts";
@@ -12,7 +13,6 @@ import { renderHarnessConfig, renderHarnessModels } from "./config-documents.ts"
 import { harnessModelFromCatalogue } from "./model-selection.ts";
 import { prepareHarnessSpawn, type SpawnConnectors } from "./prepare-spawn.ts";
 import { harnessRuntimeDir, snapshotHarnessSpawn } from "./runtime-directory.ts";
-import { temporaryFolder } from "./scripted-child.fixture.ts";
 
 const logged: string[] = [];
 const closing: (() => unknown)[] = [];
@@ -126,6 +126,13 @@ test("a model that is not on offer fails, and leaves no files", async () => {
     "Não foi possível preparar o agente do VORQ Code: Modelo indisponível para o agente do VORQ Code: gone",
   );
   expect(existsSync(harnessRuntimeDir())).toBe(false);
+});
+
+test("without the network the reason is told, not that there are no models", async () => {
+  writeJson(settingsFile(), { baseUrl: "http://127.0.0.1:9/v1", apiKey: "practice" });
+  for (const wanted of ["", "practice"]) {
+    await expect(prepareHarnessSpawn(wanted)).rejects.toThrow("ECONNREFUSED");
+  }
 });
 
 test("folders of host processes that are gone are swept, once", async () => {

@@ -13,7 +13,8 @@ import {
   type HarnessProviderRegistry,
   readHarnessProviderRegistryQuietly,
 } from "../../models/custom-providers.ts";
-import { listModelChoicesInTime, listModelChoicesQuietly } from "../../models/gateway-models.ts";
+import { listModelChoices, listModelChoicesInTime } from "../../models/gateway-models.ts";
+import { gatewayEndpoint } from "../../settings/credential-provider.ts";
 import { ensureDir, storeRoot } from "../../state/state-directory.ts";
 import { ensureShim } from "../gateway-shim/shim-server.ts";
 import {
@@ -35,7 +36,7 @@ import {
   sweepStaleAgentDirs,
 } from "./runtime-directory.ts";
 
-export interface HarnessSpawnOptions {
+interface HarnessSpawnOptions {
   /** The state directory. */
   root?: string;
   cwd?: string;
@@ -92,7 +93,7 @@ export async function prepareHarnessSpawn(
     if (options.readOnly && modelSelections.length === 0) inputs.choices = [READING_MODEL];
     const { selector, providerId, modelId, contextWindow } = options.readOnly
       ? anyModel(preferred, inputs.choices, registry)
-      : harnessModelFromCatalogue(preferred, catalogue, registry);
+      : modelOnOffer(preferred, inputs);
     return snapshotHarnessSpawn({
       ...materializeHarnessConfig(root, inputs, options),
       modelId: selector,
@@ -112,6 +113,16 @@ export async function prepareHarnessSpawn(
         `Couldn't prepare the ${productName()} agent: ${reason}`,
       ),
     );
+  }
+}
+
+/** That nobody could be asked for the models says more than that the wanted one is not among them. */
+function modelOnOffer(preferred: string | undefined, inputs: HarnessSpawnInputs): HarnessModelSelection {
+  const catalogue = inputs.choices.map(({ id }) => id);
+  try {
+    return harnessModelFromCatalogue(preferred, catalogue, inputs.registry);
+  } catch (error) {
+    throw inputs.unlisted ?? error;
   }
 }
 
@@ -141,6 +152,8 @@ interface HarnessSpawnInputs {
   baseUrl: string;
   /** The gateway's models. */
   choices: ModelChoice[];
+  /** Why there are none of them, when the gateway could not be asked. */
+  unlisted?: Error;
   registry: HarnessProviderRegistry;
   servers: ManagedMcpServer[];
   proxyUrl: string | undefined;
@@ -150,12 +163,25 @@ async function harnessInputs(root: string, options: HarnessSpawnOptions): Promis
   if (options.cwd) assertNoProjectHarnessConfig(options.cwd, root);
   const registry = readHarnessProviderRegistryQuietly(root);
   const servers = managedServers(root, options.connectors);
-  const [baseUrl, choices, proxyUrl] = await Promise.all([
+  const [baseUrl, listed, proxyUrl] = await Promise.all([
     ensureShim(),
-    options.readOnly ? listModelChoicesInTime(READING_LIMIT_MS) : listModelChoicesQuietly(),
+    options.readOnly
+      ? listModelChoicesInTime(READING_LIMIT_MS).then((choices) => ({ choices }))
+      : gatewayModels(),
     connectorProxy(root, servers, options.connectors),
   ]);
-  return { baseUrl, choices, registry, servers, proxyUrl };
+  return { baseUrl, ...listed, registry, servers, proxyUrl };
+}
+
+async function gatewayModels(): Promise<Pick<HarnessSpawnInputs, "choices" | "unlisted">> {
+  try {
+    return { choices: await listModelChoices() };
+  } catch (error) {
+    log("omp", "starting without the gateway's models:", errorMessage(error));
+    // Without a credential there was nobody to ask for, which the usual words say better.
+    const isAway = gatewayEndpoint().credential !== null && error instanceof Error;
+    return { choices: [], ...(isAway && { unlisted: error }) };
+  }
 }
 
 function managedServers(root: string, connectors: SpawnConnectors | undefined): ManagedMcpServer[] {

@@ -1,17 +1,10 @@
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { onTestFinished, vi } from "vitest";
+import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { OmpChild } from "./child-channel.ts";
 import type { HarnessEventFrame } from "./harness-child.ts";
 import type { HarnessSpawn } from "./prepared-spawn.ts";
-
-/** A folder that goes when the test ends. */
-export function temporaryFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), "harness-"));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  return folder;
-}
 
 export function preparedSpawn(runtimeDir: string, further: Partial<HarnessSpawn> = {}): HarnessSpawn {
   const agentDir = join(runtimeDir, "session-1");

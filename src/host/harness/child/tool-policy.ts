@@ -1,20 +1,7 @@
+import { HARNESS_TOOL_IDS } from "../../../shared/prompts/subagent-names.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 
-/** The harness's own tools that a session may use. */
-export const BUILD_TOOLS: readonly string[] = [
-  "read",
-  "bash",
-  "edit",
-  "ast_grep",
-  "ast_edit",
-  "ask",
-  "glob",
-  "grep",
-  "lsp",
-  "inspect_image",
-  "todo",
-  "write",
-];
+export const BUILD_TOOLS: readonly string[] = HARNESS_TOOL_IDS;
 
 const CHANGING_TOOLS = ["bash", "edit", "ast_edit", "write"];
 

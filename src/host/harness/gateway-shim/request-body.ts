@@ -1,11 +1,11 @@
-import { asArray, asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { asArray, asRecord, parseJson } from "../../../shared/text/json-values.ts";
 
 /**
  * A model request as the gateway accepts it: without earlier reasoning, without `include`, with tool outputs as
  * texts, and with `strict` on every function. The same bytes when there is nothing to change.
  */
 export function rewriteBody(raw: Buffer): Buffer {
-  const body = parseObject(raw);
+  const body = asRecord(parseJson(raw.toString("utf8")));
   if (!body) return raw;
   let changed = false;
 
@@ -38,12 +38,4 @@ export function rewriteBody(raw: Buffer): Buffer {
 function flattenToolOutput(parts: unknown[]): string | null {
   const texts = parts.map((part) => (typeof part === "string" ? part : asRecord(part)?.text));
   return texts.every((text) => typeof text === "string") ? texts.join("\n") : null;
-}
-
-function parseObject(raw: Buffer): JsonRecord | null {
-  try {
-    return asRecord(JSON.parse(raw.toString("utf8")));
-  } catch {
-    return null;
-  }
 }

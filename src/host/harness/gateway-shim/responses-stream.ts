@@ -1,7 +1,7 @@
 import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 
 /** "pass": the event goes on as it came. A list takes its place; an empty one removes it. */
-export type StreamDecision = "pass" | JsonRecord[];
+type StreamDecision = "pass" | JsonRecord[];
 
 /**
  * Repairs one answer of the gateway on its way to the harness, which reads the event stream strictly: events sent

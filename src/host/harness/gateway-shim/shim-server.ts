@@ -5,7 +5,7 @@ import type { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
 import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { asRecord } from "../../../shared/text/json-values.ts";
+import { asRecord, parseJson } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import { applyCredential } from "../../gateway/credential.ts";
 import { exchange, type HttpAnswer } from "../../http/http-exchange.ts";
@@ -183,13 +183,7 @@ function forwardedHeaders(request: IncomingMessage): Record<string, string> {
   return headers;
 }
 
-function isNoRouteBody(body: string): boolean {
-  try {
-    return asRecord(JSON.parse(body))?.message === NO_ROUTE_MESSAGE;
-  } catch {
-    return false;
-  }
-}
+const isNoRouteBody = (body: string) => asRecord(parseJson(body))?.message === NO_ROUTE_MESSAGE;
 
 function delay(milliseconds: number, gone: AbortSignal): Promise<void> {
   return new Promise((resolve) => {

@@ -62,7 +62,7 @@ export function toTimeline(
   return items;
 }
 
-export interface TypedPrompt extends Pick<UserTimelineItem, "text" | "attachments"> {
+interface TypedPrompt extends Pick<UserTimelineItem, "text" | "attachments"> {
   declaresHandoffs?: boolean;
 }
 

@@ -1,4 +1,4 @@
-import { type JsonRecord, recordOfExactly } from "../../../shared/text/json-values.ts";
+import { type JsonRecord, parseJson, recordOfExactly } from "../../../shared/text/json-values.ts";
 
 /**
  * The one text form of an envelope. Characters that a person can't see, or that turn the direction of a text, are
@@ -17,10 +17,5 @@ export function envelopeRecord(
   prefix: string,
   keys: readonly string[],
 ): JsonRecord | undefined {
-  if (!text.startsWith(prefix)) return undefined;
-  try {
-    return recordOfExactly(JSON.parse(text.slice(prefix.length)), keys);
-  } catch {
-    return undefined;
-  }
+  return text.startsWith(prefix) ? recordOfExactly(parseJson(text.slice(prefix.length)), keys) : undefined;
 }

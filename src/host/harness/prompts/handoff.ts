@@ -81,7 +81,7 @@ export function unwrapHandoffPrompt(text: string): string {
 const encodeEnvelope = (handoff: HandoffState, request: string) =>
   HANDOFF_PROMPT_PREFIX + canonicalJson({ version: 1, handoff, request });
 
-export type HandoffDeclaration = { kind: "items"; items: string[] } | { kind: "invalid" };
+type HandoffDeclaration = { kind: "items"; items: string[] } | { kind: "invalid" };
 
 /** Takes the declaration off the end of an assistant's text. */
 export function extractHandoffDeclaration(text: string): { text: string; declaration?: HandoffDeclaration } {

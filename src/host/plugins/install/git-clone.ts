@@ -1,4 +1,5 @@
-import { isAbsolute, resolve } from "node:path";
+import { readdir, rm, stat } from "node:fs/promises";
+import { isAbsolute, join, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { GitResult } from "../../git/git-result.ts";
 import { NETWORK_TIMEOUT_MS, runGit } from "../../git/run-git.ts";
@@ -32,7 +33,7 @@ export function normalizeGitSource(source: string): string | null {
   return isAbsolute(text) ? `file://${resolve(text)}` : null;
 }
 
-export interface CloneOptions {
+interface CloneOptions {
   /** A branch or tag; without one the repository's own choice. */
   ref?: string | undefined;
   /** The very commit. */
@@ -95,6 +96,7 @@ export async function gitUpdate(folder: string, timeoutMs = NETWORK_TIMEOUT_MS):
       ),
     );
   }
+  await removeLocksLeft(target, timeoutMs);
   const failed = () => t("Não foi possível atualizar o repositório.", "Couldn't update the repository.");
   await succeed(
     ["fetch", "--quiet", "--depth", "1", "--no-tags", "origin", branch],
@@ -105,6 +107,17 @@ export async function gitUpdate(folder: string, timeoutMs = NETWORK_TIMEOUT_MS):
   await succeed(["reset", "--quiet", "--hard", `origin/${branch}`], target, timeoutMs, failed);
   if (await gitHeadSha(target)) return;
   throw new Error(t("O repositório atualizado não tem um commit.", "The updated repository has no commit."));
+}
+
+/** A git that was killed leaves locks. Only updates work in a clone, and none of them lasts longer than its limit. */
+async function removeLocksLeft(clone: string, limitMs: number): Promise<void> {
+  const folder = join(clone, ".git");
+  for (const name of await readdir(folder, { recursive: true })) {
+    if (!name.endsWith(".lock")) continue;
+    const lock = join(folder, name);
+    const status = await stat(lock).catch(() => undefined);
+    if (status && Date.now() - status.mtimeMs > limitMs) await rm(lock, { force: true });
+  }
 }
 
 const cloneFailed = () => t("Não foi possível clonar o repositório.", "Couldn't clone the repository.");

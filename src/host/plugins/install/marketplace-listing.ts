@@ -20,7 +20,7 @@ const GITHUB_REPO = /^[A-Za-z0-9_.-]{1,100}\/[A-Za-z0-9_.-]{1,100}$/;
 const GITHUB = "https://github.com";
 
 /** Only a marketplace from this machine may point at repositories on it. */
-export type MarketplaceOrigin = "local" | "remote";
+type MarketplaceOrigin = "local" | "remote";
 
 export type PluginSource =
   | { kind: "relative"; path: string }
@@ -28,7 +28,7 @@ export type PluginSource =
   | { kind: "git-subdir"; url: string; path: string; ref?: string; sha?: string }
   | { kind: "github"; repo: string; url: string };
 
-export interface MarketplacePlugin {
+interface MarketplacePlugin {
   name: string;
   description: string;
   author?: string;

@@ -1,7 +1,8 @@
 import { lstatSync } from "node:fs";
 import { basename, extname, join, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
-import { boundedEntries, boundedNames, containedPath, isDirectory, isFile } from "./contained-path.ts";
+import { isDirectory } from "../../files/is-directory.ts";
+import { boundedEntries, boundedNames, containedPath, isFile } from "./contained-path.ts";
 import { MAX_COMPONENT_PATHS, type PluginManifest } from "./manifest.ts";
 
 /** What folders of skills and files of commands may be called. */

@@ -1,4 +1,4 @@
-import { type Dirent, readdirSync, realpathSync, type Stats, statSync } from "node:fs";
+import { type Dirent, readdirSync, realpathSync, statSync } from "node:fs";
 import { resolve, sep } from "node:path";
 
 /** How a plugin refers to a value that the host puts in. */
@@ -42,14 +42,11 @@ export function boundedEntries(folder: string): Dirent[] | null {
 
 export const boundedNames = (folder: string) => (boundedEntries(folder) ?? []).map(({ name }) => name);
 
-export const isDirectory = (path: string) => look(path)?.isDirectory() === true;
-export const isFile = (path: string) => look(path)?.isFile() === true;
-
 /** Links are followed. */
-function look(path: string): Stats | undefined {
+export function isFile(path: string): boolean {
   try {
-    return statSync(path, { throwIfNoEntry: false });
+    return statSync(path, { throwIfNoEntry: false })?.isFile() === true;
   } catch {
-    return undefined;
+    return false;
   }
 }

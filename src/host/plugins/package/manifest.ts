@@ -54,7 +54,7 @@ export interface PluginManifest {
   unsupported: string[];
 }
 
-export type ManifestRead = { manifest: PluginManifest } | { manifest: null; error: string };
+type ManifestRead = { manifest: PluginManifest } | { manifest: null; error: string };
 
 /** Whether a folder looks like a plugin at all. */
 export const hasPluginManifest = (folder: string) =>

@@ -24,7 +24,7 @@ export interface ServerProblem {
   error: string;
 }
 
-export interface DeclaredServers {
+interface DeclaredServers {
   servers: Map<string, McpServerEntry>;
   errors: ServerProblem[];
 }

@@ -2,7 +2,7 @@ import { readFileSync, statSync } from "node:fs";
 import { t } from "../../../shared/language/ui-language.ts";
 import { parseUntrustedJson } from "../../files/untrusted-json.ts";
 
-export type BoundedJson = { value: unknown } | { error: string };
+type BoundedJson = { value: unknown } | { error: string };
 
 /** A JSON file of a plugin or marketplace, or null when there is none. */
 export function readBoundedJsonFile(file: string, limit: number): BoundedJson | null {

@@ -3,8 +3,9 @@ import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../../shared/text/json-values.ts";
+import { isDirectory } from "../../files/is-directory.ts";
 import { registerInstalledPlugin } from "../install/registration.ts";
-import { isDirectory, isWithin } from "../package/contained-path.ts";
+import { isWithin } from "../package/contained-path.ts";
 import { inspectPlugin } from "../package/inspection.ts";
 import { readBoundedJsonFile } from "../registry/bounded-json.ts";
 import {
@@ -31,7 +32,7 @@ export interface ClaudeCodePlugin {
   installed: boolean;
 }
 
-export interface ClaudeCodeMarketplace {
+interface ClaudeCodeMarketplace {
   name: string;
   source: string;
   installLocation: string;

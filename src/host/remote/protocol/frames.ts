@@ -12,6 +12,10 @@ export interface RemoteRequestFrame {
 /** The method of a frame that asks to give up another request. It is never answered. */
 export const CANCEL_METHOD = "$/cancel";
 
+/** How a program of another build refuses to make room. Desktops of later builds know it by these words. */
+export const STILL_WORKING =
+  "An earlier remote runtime is still working. Let its turn finish or cancel it before updating this connection.";
+
 export type RemoteResponseFrame =
   { id: string; ok: true; result: unknown } | { id: string; ok: false; error: string };
 

@@ -49,15 +49,15 @@ export interface StoredAttachment {
   bytes: number;
 }
 
-export interface AttachmentOptions {
+interface AttachmentOptions {
   /** As the person knows the file. */
   name: string;
   id?: string;
 }
 
-export type AttachmentFailure = "empty" | "too-large" | "unsupported" | "session-full" | "write-failed";
+type AttachmentFailure = "empty" | "too-large" | "unsupported" | "session-full" | "write-failed";
 
-export class AttachmentError extends Error {
+class AttachmentError extends Error {
   readonly reason: AttachmentFailure;
 
   constructor(reason: AttachmentFailure) {

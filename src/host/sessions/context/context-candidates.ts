@@ -6,7 +6,7 @@ import { readSessionNames } from "../session-names.ts";
 import { isLocalSessionContextEntry } from "./readable-session.ts";
 
 /** An earlier session that a prompt can point the agent at. */
-export interface SessionContextCandidate {
+interface SessionContextCandidate {
   id: string;
   title: string;
   cwd: string;

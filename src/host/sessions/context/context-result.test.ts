@@ -137,9 +137,9 @@ describe("tools", () => {
     const items = [",", "a.", "token", 'cookie: "', "-----BEGIN a "].map((part) =>
       tool("bash", { command: part.repeat(16_000 / part.length) }),
     );
-    const start = performance.now();
+    const before = process.cpuUsage();
     await build({ entries: items });
-    expect(performance.now() - start).toBeLessThan(1000);
+    expect(process.cpuUsage(before).user / 1000).toBeLessThan(1000);
   });
 });
 

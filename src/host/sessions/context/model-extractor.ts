@@ -1,6 +1,7 @@
 import type { Readable } from "node:stream";
 import { type HarnessProviderApi, isCustomModel } from "../../../shared/models/harness-provider.ts";
 import { THOUGHT_LEVELS, type ThoughtLevel } from "../../../shared/models/model-choice.ts";
+import { cutUtf8 } from "../../../shared/text/cut-text.ts";
 import { asArray, asRecord, type JsonRecord, str } from "../../../shared/text/json-values.ts";
 import { applyCredential } from "../../gateway/credential.ts";
 import type { CredentialExpectation, GatewayEndpoint } from "../../gateway/gateway-endpoint.ts";
@@ -84,7 +85,7 @@ async function extract(
     const response = await readResponse(answer.body);
     signal.throwIfAborted();
     const text = responseText(endpoint.api, response);
-    const content = beginningOf(text, limit);
+    const content = cutUtf8(text, limit);
     if (content.trim() === "") throw new Error("empty answer");
     const isCut = content !== text || wasCut(endpoint.api, response);
     return { content: content.trim(), ...(isCut && { truncated: true }) };
@@ -224,13 +225,6 @@ function wasCut(api: HarnessProviderApi, response: JsonRecord): boolean {
   if (api === "anthropic-messages") return response.stop_reason === "max_tokens";
   if (api === "openai-completions") return firstChoice(response)?.finish_reason === "length";
   return response.status === "incomplete";
-}
-
-/** As many whole characters as fit into `maximum` bytes. */
-function beginningOf(text: string, maximum: number): string {
-  const bytes = Buffer.from(text);
-  if (bytes.length <= maximum) return text;
-  return new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes.subarray(0, maximum), { stream: true });
 }
 
 const firstChoice = (response: JsonRecord) => asRecord(asArray(response.choices)?.[0]);

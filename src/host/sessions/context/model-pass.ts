@@ -17,7 +17,7 @@ export const UNTRUSTED_CONTEXT_WARNING =
 const EXTRACTOR_INSTRUCTION = `${UNTRUSTED_CONTEXT_WARNING} Extract concise context without tools. Use only the supplied material and do not add facts. If nothing is useful, return NO_RELEVANT_CONTEXT.`;
 const NOTHING_RELEVANT = "NO_RELEVANT_CONTEXT";
 
-export interface SessionContextNote {
+interface SessionContextNote {
   text: string;
   reference: SessionContextReference;
 }

@@ -29,7 +29,7 @@ const MAX_OUTPUT = 4096;
 /** A secret that the limit cuts in two must be seen whole to be recognised. */
 const OVERLAP = 256;
 
-export interface Evidence {
+interface Evidence {
   text: string;
   truncated: boolean;
 }

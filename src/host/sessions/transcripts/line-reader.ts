@@ -10,7 +10,7 @@ const MAX_STRETCH_MS = 8;
  * Gets a line as the part of `bytes` from `start` to `end`, valid only during the call, and the line's place in the
  * file. Answers whether to go on.
  */
-export type LineVisitor = (bytes: Buffer, start: number, end: number, offset: number) => boolean;
+type LineVisitor = (bytes: Buffer, start: number, end: number, offset: number) => boolean;
 
 /** Reads files line by line, one file at a time, and never holds more of one than its longest line. */
 export class FileLineReader {

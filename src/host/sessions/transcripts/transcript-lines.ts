@@ -16,7 +16,7 @@ export interface SpokenMessage {
 }
 
 /** Part of a text around a match. */
-export type Snippet = Pick<TranscriptHit, "snippet" | "offset" | "length">;
+type Snippet = Pick<TranscriptHit, "snippet" | "offset" | "length">;
 
 const SNIPPET_AFTER = 140;
 const SNIPPET_BACKOFF = 16;

@@ -26,7 +26,7 @@ export interface TranscriptSource {
   holds?(messageId: string): boolean;
 }
 
-export interface TranscriptSearch {
+interface TranscriptSearch {
   limit?: number;
   roles?: readonly TranscriptRole[];
   /** Also reads the conversations themselves, not only what the person asked. */

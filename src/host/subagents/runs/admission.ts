@@ -4,7 +4,7 @@ import { SUBAGENT_TOOL_IDS } from "../../../shared/prompts/subagent-names.ts";
 import type { SubagentInfo } from "../../../shared/subagents/subagent-definition.ts";
 import type { SubagentRun, SubagentRunPolicy } from "../../../shared/subagents/subagent-run.ts";
 import { childToolPolicy, READ_ONLY_TOOLS } from "../../harness/child/tool-policy.ts";
-import type { SubagentRunRequest } from "../../tools/subagents.ts";
+import type { SubagentRunRequest } from "../../tools/delegation/subagents.ts";
 import { hostScheduler } from "./child-scheduler.ts";
 import { executeRun } from "./execution.ts";
 import {

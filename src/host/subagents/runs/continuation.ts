@@ -3,14 +3,14 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { isSubagentRunTerminal } from "../../../shared/prompts/subagent-names.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { InactiveTurnError } from "../../environment/harness-errors.ts";
-import type { SubagentExecutionMode, SubagentMessage } from "../../tools/subagents.ts";
+import type { SubagentExecutionMode, SubagentMessage } from "../../tools/delegation/subagents.ts";
+import { unlessAborted } from "../../waiting/unless-aborted.ts";
 import { assertMayRunInBackground, enqueueRun, newDelivery } from "./admission.ts";
 import { childPolicy } from "./execution.ts";
 import type { LiveSubagentRun, ManagerState, SubagentParent } from "./manager-state.ts";
 import { assertPluginCurrent, continuationParent } from "./parent-turns.ts";
 import { ownedRun, runsElsewhere } from "./run-queries.ts";
 import { checkOwnership } from "./stopping.ts";
-import { unlessAborted } from "./unless-aborted.ts";
 
 const MAX_MESSAGE = 65_536;
 const MAX_PENDING_MESSAGES = 32;

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
 import { isSubagentRunTerminal } from "../../../shared/prompts/subagent-names.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
+import { parseJson } from "../../../shared/text/json-values.ts";
 import { writePrivateFile } from "../../files/private-file.ts";
 import { withJsonFileLock } from "../../state/json-file.ts";
 import { storeRoot } from "../../state/state-directory.ts";
@@ -123,7 +124,11 @@ export class SubagentRunStore {
   moveParent(parentSessionId: string, to: string, end: number): void {
     this.#locked(() => {
       for (const run of this.list(parentSessionId)) {
-        if (run.createdAt < end) this.#write({ ...run, parentSessionId: to });
+        if (run.createdAt >= end) continue;
+        const { id, deliveredAt = 0 } = run.delivery;
+        // What came later went with the turn that had it.
+        const delivery = deliveredAt >= end ? ({ id, state: "pending" } as const) : run.delivery;
+        this.#write({ ...run, parentSessionId: to, delivery });
       }
     });
   }
@@ -158,7 +163,7 @@ export class SubagentRunStore {
     const known = this.#read.get(id);
     const remembered = known?.stamp === stamp ? known.run.deref() : undefined;
     if (remembered) return remembered;
-    const run = parse(readSubagentText(file, MAX_RUN_BYTES));
+    const run = parseJson(readSubagentText(file, MAX_RUN_BYTES));
     if (!isRunRecord(run, id)) {
       throw new Error(
         t(`A execução salva do subagente ${id} é inválida.`, `Invalid persisted subagent run ${id}.`),
@@ -203,14 +208,6 @@ export class SubagentRunStore {
     this.#read.delete(run.id);
     this.#parents.set(run.id, run.parentSessionId);
     writePrivateFile(this.#file(run.id), text);
-  }
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
   }
 }
 

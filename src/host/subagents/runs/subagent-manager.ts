@@ -3,7 +3,11 @@ import type { PermissionReply, QuestionAnswers } from "../../../shared/interacti
 import type { TokenUsage } from "../../../shared/models/token-usage.ts";
 import type { SubagentInfo } from "../../../shared/subagents/subagent-definition.ts";
 import type { PermissionAnswerOptions } from "../../harness/agent-harness.ts";
-import type { SubagentExecutionMode, SubagentMessage, SubagentRunRequest } from "../../tools/subagents.ts";
+import type {
+  SubagentExecutionMode,
+  SubagentMessage,
+  SubagentRunRequest,
+} from "../../tools/delegation/subagents.ts";
 import { WorkflowManager } from "../../workflows/workflow-manager.ts";
 import { WorkflowStore } from "../../workflows/workflow-store.ts";
 import { startRun } from "./admission.ts";

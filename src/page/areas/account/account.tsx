@@ -1,9 +1,10 @@
 import { useState } from "preact/hooks";
 import type { ConnectionTest } from "../../../shared/protocol/requests.ts";
+import { hasModel } from "../../store/settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Question } from "../../ui/dialog.tsx";
-import { Field } from "../../ui/field.tsx";
+import { Field } from "../../ui/forms/field.tsx";
 import { texts } from "./texts.ts";
 import "./account.css";
 
@@ -84,7 +85,9 @@ function Access() {
           )}
         </span>
         <small>
-          {isIn ? [sessionUser?.email, place].filter(Boolean).join(" · ") : texts.signedOutHelp()}
+          {isIn
+            ? [sessionUser?.email, place].filter(Boolean).join(" · ")
+            : !hasModel(settings.current.value) && texts.signedOutHelp()}
         </small>
       </div>
       <Failure message={problem || (isIn ? null : error)} />

@@ -37,6 +37,11 @@ export const signIn = record({
   },
 });
 
+export const withApiKey = record({
+  settings: { hasSession: false, hasApiKey: true, sessionUser: null },
+  answers: {},
+});
+
 export const waiting = record({
   ...signIn,
   later: [

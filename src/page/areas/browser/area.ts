@@ -1,12 +1,11 @@
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { BROWSER } from "../../store/agent-panels.ts";
 import { commands, panelArea } from "../../store/area.ts";
 import { panelsOf } from "../../store/workbench.ts";
 import { texts } from "./texts.ts";
 
-const ID = "browser";
-
 export const browser = panelArea({
-  id: ID,
+  id: BROWSER,
   icon: "globe",
   title: texts.title,
   offered: () => true,
@@ -14,19 +13,23 @@ export const browser = panelArea({
 });
 
 export const browserCommands = commands({
-  toggleBrowser: ({ layout }) => {
-    layout.panel.value = layout.panel.peek() === ID ? null : ID;
+  toggleBrowser(workbench) {
+    const { go, layout, notice } = workbench;
+    const isInSight = go.place.peek().tab === "agent" && layout.panel.peek() === BROWSER;
+    go.toTab("agent");
+    if (panelsOf(workbench).some(({ id }) => id === BROWSER)) layout.panel.value = isInSight ? null : BROWSER;
+    else notice.value = texts.needsSession();
   },
   openBrowser(workbench, { url }) {
     const { go, host, layout, notice } = workbench;
     go.toTab("agent");
     const place = go.place.peek();
     // A session that does not exist yet has no side panel.
-    if (place.tab !== "agent" || !panelsOf(workbench).some(({ id }) => id === ID)) {
+    if (place.tab !== "agent" || !panelsOf(workbench).some(({ id }) => id === BROWSER)) {
       void host.browser.openSystem(url);
       return;
     }
-    layout.panel.value = ID;
+    layout.panel.value = BROWSER;
     host.browser.setContext(place.session.id.peek());
     host.browser.navigate(url).catch((error) => {
       notice.value = errorMessage(error);

@@ -10,7 +10,8 @@ import type { BrowserApi } from "../../../shared/protocol/page-bridge-api.ts";
 import type { Session } from "../../store/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Icon, type IconName } from "../../ui/icons.tsx";
+import { useAnnounced } from "../../ui/announce.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { useRoving } from "../../ui/roving.ts";
 import { fullAddress, shownAddress } from "./addresses.ts";
@@ -18,6 +19,7 @@ import { Options } from "./options.tsx";
 import { PagePlace } from "./page-place.tsx";
 import { texts } from "./texts.ts";
 import { useBrowser } from "./use-browser.ts";
+import "../../ui/panel-pieces.css";
 import "./browser.css";
 
 type Control = (request: BrowserControlRequest) => void;
@@ -62,6 +64,14 @@ export default function Browser({ session }: { session: Session }) {
               if (sessionId) control({ command: "attach", sessionId });
               setOptions(false);
             }}
+            closePage={
+              automation.activeTabId === null
+                ? undefined
+                : () => {
+                    control({ command: "close_tab" });
+                    setOptions(false);
+                  }
+            }
             close={() => setOptions(false)}
             open={open}
           />
@@ -91,9 +101,9 @@ interface TabsProps {
 function Tabs({ tabs, active, control }: TabsProps) {
   const row = useRoving<HTMLDivElement>();
   return (
-    <div class="page-tabs" role="tablist" aria-label={texts.tabs()} aria-orientation="horizontal" ref={row}>
+    <div class="small-tabs" role="tablist" aria-label={texts.tabs()} aria-orientation="horizontal" ref={row}>
       {tabs.map(({ id, title, url, activity }) => (
-        <div class="page-tab" key={id} role="presentation" data-active={id === active}>
+        <div class="small-tab" key={id} role="presentation" data-active={id === active}>
           <button
             type="button"
             class="cut"
@@ -193,12 +203,15 @@ interface HolderProps {
  */
 function Holder({ automation, isAtWork, control }: HolderProps) {
   const { sessionId, paused, activity } = automation;
-  if (sessionId === null) return null;
   const uses = isAtWork || activity !== null;
+  const stateDuring = (action: string | null) =>
+    paused ? texts.inControl() : uses ? texts.agentUses(action) : texts.agentMay();
+  useAnnounced(sessionId === null ? "" : stateDuring(null));
+  if (sessionId === null) return null;
   return (
-    <div class="holder" role="status">
+    <div class="holder">
       <Mark state={paused ? "waits" : uses ? "runs" : "idle"} />
-      <p class="cut">{paused ? texts.inControl() : uses ? texts.agentUses(activity) : texts.agentMay()}</p>
+      <p class="cut">{stateDuring(activity)}</p>
       <button
         type="button"
         class="button quiet"
@@ -222,29 +235,5 @@ function Problem({ page: { error }, retry }: { page: BrowserState; retry: () => 
         </button>
       )}
     </div>
-  );
-}
-
-interface IconButtonProps {
-  icon: IconName;
-  name: string;
-  disabled?: boolean;
-  pressed?: boolean;
-  press: () => void;
-}
-
-function IconButton({ icon, name, disabled = false, pressed, press }: IconButtonProps) {
-  return (
-    <button
-      type="button"
-      class="button only-icon"
-      aria-label={name}
-      title={name}
-      disabled={disabled}
-      aria-pressed={pressed}
-      onClick={press}
-    >
-      <Icon name={icon} />
-    </button>
   );
 }

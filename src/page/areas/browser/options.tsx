@@ -5,6 +5,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { minuteClock } from "../../ui/clock.ts";
 import { Dialog } from "../../ui/dialog.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { momentText } from "../../ui/times.ts";
 import { shownAddress } from "./addresses.ts";
@@ -18,12 +19,14 @@ interface OptionsProps {
   /** The page in sight is the person's own. */
   mayGive: boolean;
   give: () => void;
+  /** Absent when no page is open. */
+  closePage: (() => void) | undefined;
   close: () => void;
   open: (address: string) => void;
 }
 
 /** What else can be done, where the page was: nothing can lie over a page. */
-export function Options({ api, mayGive, give, close, open }: OptionsProps) {
+export function Options({ api, mayGive, give, closePage, close, open }: OptionsProps) {
   // Elsewhere the other browser's cookies can't be read.
   const mayBring = useWorkbench().host.bootstrap.platform === "darwin";
   const [inner, show] = useState<"sign-ins" | "clear" | null>(null);
@@ -35,6 +38,12 @@ export function Options({ api, mayGive, give, close, open }: OptionsProps) {
           <button type="button" class="button" onClick={give}>
             <Icon name="agent" />
             {texts.giveToAgent()}
+          </button>
+        )}
+        {closePage && (
+          <button type="button" class="button" onClick={closePage}>
+            <Icon name="cross" />
+            {texts.closeTab()}
           </button>
         )}
         {mayBring && (
@@ -76,20 +85,16 @@ function History({ api, open }: Pick<OptionsProps, "api" | "open">) {
               </span>
               <span class="number faint">{momentText(visitedAt, now)}</span>
             </button>
-            <button
-              type="button"
-              class="button only-icon"
-              aria-label={texts.removeVisit()}
-              title={texts.removeVisit()}
-              onClick={() =>
+            <IconButton
+              icon="cross"
+              name={texts.removeVisit()}
+              press={() =>
                 run(async () => {
                   await api.removeHistory(id);
                   setVisits(visits.filter((visit) => visit.id !== id));
                 })
               }
-            >
-              <Icon name="cross" />
-            </button>
+            />
           </li>
         ))}
       </ul>

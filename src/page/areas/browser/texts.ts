@@ -55,6 +55,7 @@ const IMPORT_FAILURES: Record<CookieImportFailure, () => string> = {
 
 export const texts = {
   title: () => shellCopy.menuToggleBrowser(),
+  needsSession: () => text("O navegador abre ao lado de uma sessão.", "The browser opens beside a session."),
   tabs: () => text("Páginas abertas", "Open pages"),
   untitled: () => text("Página nova", "New page"),
   closeTab: () => text("Fechar a página", "Close the page"),
@@ -84,13 +85,22 @@ export const texts = {
   takeOver: () => text("Assumir", "Take over"),
   giveBack: () => text("Devolver ao agente", "Give back to the agent"),
   problem: ({ code }: BrowserProblem) => PROBLEMS[code](),
-  problemDetail: ({ code, description = "" }: BrowserProblem) =>
-    code === "invalid-url"
-      ? text(
-          "Só entram endereços https e servidores deste computador.",
-          "Only https addresses and servers of this computer do.",
-        )
-      : description,
+  problemDetail({ code, description = "" }: BrowserProblem) {
+    if (code === "invalid-url") {
+      return text(
+        "Só entram endereços https e servidores deste computador.",
+        "Only https addresses and servers of this computer do.",
+      );
+    }
+    // The engine's own word says it to nobody who forgot to start their server.
+    if (/^ERR_CONNECTION_(TIMED_OUT|REFUSED)$/.test(description)) {
+      return text(
+        "Nada responde neste endereço. O servidor está rodando?",
+        "Nothing answers at this address. Is the server running?",
+      );
+    }
+    return description;
+  },
   again: () => text("Tentar de novo", "Try again"),
   giveToAgent: () => text("Dar esta página ao agente", "Give this page to the agent"),
   bringSignIns: () => text("Trazer acessos do Google Chrome…", "Bring sign-ins from Google Chrome…"),

@@ -6,12 +6,14 @@ import type { RepoChange } from "../../../shared/git/repo-review.ts";
 import { documentOpener } from "../../store/documents.ts";
 import type { Session } from "../../store/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { ChoiceMenu } from "../../ui/popup.tsx";
 import { CommitForm } from "./commit-form.tsx";
 import { Counts, FileList } from "./file-list.tsx";
 import { ComparedFile, SelectedFile } from "./file-view.tsx";
 import { PullRequest } from "./pull-request.tsx";
+import { pullRequestOf } from "./pull-request-state.ts";
 import { editedFiles, type Place } from "./session-edits.ts";
 import { type Changes, changesOf } from "./state.ts";
 import { texts } from "./texts.ts";
@@ -87,6 +89,7 @@ interface HeadProps {
 }
 
 function Head({ session, changes, view, setView }: HeadProps) {
+  const { host } = useWorkbench();
   const { base, ahead } = changes.standing.value;
   const scope = changes.scope.value;
   const hasEdits = editedFiles(session, scope).size > 0;
@@ -103,15 +106,14 @@ function Head({ session, changes, view, setView }: HeadProps) {
       <b class="cut">{scope?.branch || texts.detached()}</b>
       <span class="grow cut faint">{ahead.length > 0 && texts.ahead(ahead.length, base)}</span>
       <ChoiceMenu name={texts.compare()} choices={choices} chosen={view} choose={setView} />
-      <button
-        type="button"
-        class="button only-icon"
-        aria-label={texts.readAgain()}
-        title={texts.readAgain()}
-        onClick={() => void changes.read()}
-      >
-        <Icon name="reload" />
-      </button>
+      <IconButton
+        icon="reload"
+        name={texts.readAgain()}
+        press={() => {
+          void changes.read();
+          void pullRequestOf(host, session).read(scope?.branch ?? "");
+        }}
+      />
     </div>
   );
 }

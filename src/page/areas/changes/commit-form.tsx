@@ -5,6 +5,9 @@ import { Failure, useAction } from "../../ui/action.tsx";
 import type { Changes } from "./state.ts";
 import { texts } from "./texts.ts";
 
+/** The host takes no more in one commit. */
+const MOST_FILES = 1000;
+
 /** Message, commit and push. */
 export function CommitForm({ session, changes }: { session: Session; changes: Changes }) {
   const { host } = useWorkbench();
@@ -46,7 +49,8 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
       setDone(texts.pushed(branch));
     });
 
-  const isPossible = !isBusy && chosen.length > 0 && blockedReason === undefined;
+  const isTooMuch = chosen.length > MOST_FILES;
+  const isPossible = !isBusy && chosen.length > 0 && !isTooMuch && blockedReason === undefined;
   const canCommit = isPossible && message.value.trim() !== "";
   const canPush = branch !== "" && head !== null && !scope.isPublished;
   const hasChanges = scope.changes.length > 0;
@@ -60,6 +64,7 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
         </p>
       )}
       {blockedReason && hasChanges && <p class="line dim">{blockedReason}</p>}
+      {isTooMuch && !blockedReason && <p class="line dim">{texts.tooMany()}</p>}
       {(hasChanges || canPush) && (
         <div class="message-box">
           {hasChanges && (

@@ -3,7 +3,7 @@ import { useState } from "preact/hooks";
 import { useRoving } from "../../ui/roving.ts";
 import { texts } from "./texts.ts";
 
-export interface ListedFile {
+interface ListedFile {
   path: string;
   /** Absent where nothing can be picked. */
   isPicked?: boolean;

@@ -1,7 +1,7 @@
 import type { ChangedLine } from "../../text/change.ts";
 
 /** A patch of one file, ready to be drawn. */
-export interface FilePatch {
+interface FilePatch {
   lines: readonly ChangedLine[];
   /** The lines of both sides that the patch shows, one below the other. */
   before: string;

@@ -6,15 +6,14 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
-import { Popup } from "../../ui/popup.tsx";
-import { pullRequestOf } from "./pull-request-state.ts";
+import { MenuItem, Popup } from "../../ui/popup.tsx";
+import { type PullRequestState, pullRequestOf } from "./pull-request-state.ts";
 import type { Changes } from "./state.ts";
 import { texts } from "./texts.ts";
 
 const CLIENT_ADDRESS = "https://cli.github.com/";
-/** Checks take minutes; nobody looks at them more often. */
-const PENDING_MS = 20_000;
-const SETTLED_MS = 120_000;
+/** How often one looks for what others did; pending checks are followed without it. */
+const LOOK_MS = 120_000;
 
 type Found = Extract<BranchPullRequest, { available: true }>;
 type OpenPullRequest = Found & Required<Pick<Found, "pullRequest">>;
@@ -25,20 +24,21 @@ export function PullRequest({ session, changes }: { session: Session; changes: C
   const state = pullRequestOf(host, session);
   const found = state.found.value;
   const branch = changes.scope.value?.branch ?? "";
-  const isPending = found?.available === true && (found.checks?.pending ?? 0) > 0;
   useSignalEffect(() => {
     changes.tip.value;
     void state.read(changes.scope.peek()?.branch ?? "");
   });
   useEffect(() => {
-    const timer = setInterval(() => void state.read(branch), isPending ? PENDING_MS : SETTLED_MS);
+    const timer = setInterval(() => void state.read(branch), LOOK_MS);
     return () => clearInterval(timer);
-  }, [state, branch, isPending]);
+  }, [state, branch]);
 
   if (!found) return null;
   if (!found.available) {
     const isOnServer = projects.repositories.value.get(session.folder.value)?.remote !== undefined;
-    return found.clientMissing && isOnServer ? <NoClient /> : null;
+    if (!isOnServer) return null;
+    if (found.signInMissing) return <NoSignIn />;
+    return found.clientMissing ? <NoClient /> : null;
   }
   const { pullRequest } = found;
   const isOpen = pullRequest && ["", "open"].includes((pullRequest.state ?? "").toLowerCase());
@@ -49,6 +49,7 @@ export function PullRequest({ session, changes }: { session: Session; changes: C
         <Create
           branch={branch}
           session={session}
+          state={state}
           done={() => Promise.all([changes.read(), state.read(branch)])}
         />
       )}
@@ -69,13 +70,22 @@ function NoClient() {
   );
 }
 
+function NoSignIn() {
+  return (
+    <section class="pull-request" aria-label="Pull request">
+      <p class="line dim">{texts.noSignIn()}</p>
+    </section>
+  );
+}
+
 interface CreateProps {
   branch: string;
   session: Session;
+  state: PullRequestState;
   done: () => Promise<unknown>;
 }
 
-function Create({ branch, session, done }: CreateProps) {
+function Create({ branch, session, state, done }: CreateProps) {
   const { host } = useWorkbench();
   const { isBusy, problem, run } = useAction();
   const create = (how: { draft?: boolean; pushOnly?: boolean }) =>
@@ -85,7 +95,10 @@ function Create({ branch, session, done }: CreateProps) {
         branch,
         ...how,
       });
-      if (!created.ok) throw new Error(created.error);
+      if (!created.ok) {
+        state.tellNotCreated(created.error);
+        throw new Error(created.error);
+      }
       if (!("url" in created)) {
         await host.request("app/links/open", {
           url: `${created.repositoryUrl}/compare/${encodeURIComponent(created.headRef)}?expand=1`,
@@ -117,14 +130,9 @@ function Create({ branch, session, done }: CreateProps) {
         >
           {(close) =>
             ways.map(({ label, detail, how }) => (
-              <button
-                type="button"
-                class="menu-item"
-                role="menuitem"
-                data-stop
-                tabIndex={-1}
+              <MenuItem
                 key={label}
-                onClick={() => {
+                act={() => {
                   close();
                   void create(how);
                 }}
@@ -133,7 +141,7 @@ function Create({ branch, session, done }: CreateProps) {
                   {label}
                   {detail && <small>{detail}</small>}
                 </span>
-              </button>
+              </MenuItem>
             ))
           }
         </Popup>

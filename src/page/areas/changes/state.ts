@@ -24,13 +24,13 @@ export interface Changes {
   versionOf(change: CommitChange): CommitSelectionItem["source"];
 }
 
-export interface LineCounts {
+interface LineCounts {
   added: number;
   removed: number;
 }
 
 /** How the branch stands to the one that it left. */
-export interface Standing {
+interface Standing {
   base: string;
   /** Newest first. */
   ahead: readonly RepoCommit[];

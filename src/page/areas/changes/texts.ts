@@ -67,6 +67,11 @@ export const texts = {
           ["Commit de 1 arquivo", "Commit 1 file"],
           [`Commit de ${numberText(files)} arquivos`, `Commit ${numberText(files)} files`],
         ),
+  tooMany: () =>
+    text(
+      "Um commit leva até 1.000 arquivos. Desmarque os que não devem entrar.",
+      "A commit takes up to 1,000 files. Uncheck those that should stay out.",
+    ),
   committing: () => text("Fazendo o commit…", "Committing…"),
   committed: (sha: string) => text(`Commit ${sha} criado.`, `Commit ${sha} created.`),
   push: () => text("Fazer push", "Push"),
@@ -91,6 +96,11 @@ export const texts = {
     text(
       "Para criar e acompanhar pull requests daqui, instale o programa gh e entre com “gh auth login”.",
       "To create and follow pull requests from here, install the program gh and sign in with “gh auth login”.",
+    ),
+  noSignIn: () =>
+    text(
+      "Para criar e acompanhar pull requests daqui, entre com “gh auth login” no terminal.",
+      "To create and follow pull requests from here, sign in with “gh auth login” in the terminal.",
     ),
   getClient: () => text("Como instalar", "How to install"),
 

@@ -2,13 +2,14 @@ import { useState } from "preact/hooks";
 import type { Chat } from "../../store/chats.ts";
 import { isSignedIn } from "../../store/settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
+import { RenameField, useFocusAfterRename } from "../../ui/conversation/rename-field.tsx";
+import { SignInButton } from "../../ui/forms/sign-in-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { RenameField, useFocusAfterRename } from "../../ui/rename-field.tsx";
-import { SignInButton } from "../../ui/sign-in-button.tsx";
 import { ChatConsole } from "./console.tsx";
 import { renameChat, useChatMenu } from "./menu.tsx";
 import { Messages } from "./messages.tsx";
 import { texts } from "./texts.ts";
+import "../../ui/conversation/conversation.css";
 import "./chat.css";
 
 /** A conversation with a model alone. */

@@ -4,17 +4,19 @@ import type { ChatImageUpload } from "../../../shared/chat/chat.ts";
 import { isCustomModel } from "../../../shared/models/harness-provider.ts";
 import type { Chat } from "../../store/chats.ts";
 import { consoleToolsOf, useWorkbench } from "../../store/workbench.ts";
-import { FilePicker } from "../../ui/file-picker.tsx";
-import { pastedFiles, useFileDrop } from "../../ui/file-sources.ts";
+import { Picture } from "../../ui/conversation/picture.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { insertText } from "../../ui/insert-text.ts";
-import { Picture } from "../../ui/picture.tsx";
 import { ChoiceMenu } from "../../ui/popup.tsx";
 import { focusConsole } from "../../ui/regions.ts";
-import { useRoving } from "../../ui/roving.ts";
-import { sendsWith } from "../../ui/send-key.ts";
+import { FilePicker } from "../../ui/writing/file-picker.tsx";
+import { pastedFiles, useFileDrop } from "../../ui/writing/file-sources.ts";
+import { insertText } from "../../ui/writing/insert-text.ts";
+import { Piece, Pieces } from "../../ui/writing/pieces.tsx";
+import { sendsWith } from "../../ui/writing/send-key.ts";
 import { attach } from "./pictures.ts";
 import { texts } from "./texts.ts";
+import "../../ui/writing/console.css";
 
 export function ChatConsole({ chat }: { chat: Chat }) {
   const workbench = useWorkbench();
@@ -50,18 +52,16 @@ export function ChatConsole({ chat }: { chat: Chat }) {
               {texts.stop()}
             </button>
           )}
-          {!(isAnswering && isEmpty.value) && (
-            <button
-              type="button"
-              class="button only-icon"
-              aria-label={texts.send()}
-              title={texts.send()}
-              disabled={isEmpty.value}
-              onClick={() => void chats.send(chat)}
-            >
-              <Icon name="send" />
-            </button>
-          )}
+          {/* Always there: a second click must not meet the button that stops the answer. */}
+          <IconButton
+            icon="send"
+            name={texts.send()}
+            disabled={isEmpty.value}
+            press={() => {
+              void chats.send(chat);
+              focusConsole();
+            }}
+          />
         </div>
       </div>
     </div>
@@ -132,23 +132,16 @@ function ModelChoice({ chat }: { chat: Chat }) {
 
 function Attached({ chat }: { chat: Chat }) {
   const { host } = useWorkbench();
-  const pieces = useRoving<HTMLDivElement>();
   const remove = (image: ChatImageUpload) => {
     chat.images.value = chat.images.peek().filter((other) => other !== image);
     focusConsole();
   };
   return (
-    <div
-      ref={pieces}
-      class="pieces"
-      role="toolbar"
-      aria-orientation="horizontal"
-      aria-label={texts.pictures()}
-    >
+    <Pieces name={texts.pictures()}>
       {chat.images.value.map((image, index) => {
         const name = texts.picture(index + 1);
         return (
-          <span class="piece" key={image.id}>
+          <Piece key={image.id} name={name} remove={() => remove(image)}>
             <Picture
               name={name}
               width={image.width}
@@ -156,21 +149,9 @@ function Attached({ chat }: { chat: Chat }) {
               address={`data:${image.mime};base64,${image.dataBase64}`}
               copy={async (dataBase64) => (await host.request("app/image/copy", { dataBase64 })).ok}
             />
-            <span class="cut">{name}</span>
-            <button
-              type="button"
-              class="button only-icon"
-              data-stop
-              tabIndex={-1}
-              aria-label={texts.remove(name)}
-              title={texts.remove(name)}
-              onClick={() => remove(image)}
-            >
-              <Icon name="cross" />
-            </button>
-          </span>
+          </Piece>
         );
       })}
-    </div>
+    </Pieces>
   );
 }

@@ -1,18 +1,18 @@
 import { useComputed, useSignalEffect } from "@preact/signals";
-import { useEffect, useId, useLayoutEffect, useRef, useState } from "preact/hooks";
+import { useEffect, useId, useRef, useState } from "preact/hooks";
 import type { ChatImage } from "../../../shared/chat/chat.ts";
 import type { Chat, ChatEntry } from "../../store/chats.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Markdown } from "../../text/markdown.tsx";
 import { announce } from "../../ui/announce.tsx";
 import { minuteClock } from "../../ui/clock.ts";
+import { Picture } from "../../ui/conversation/picture.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
-import { Picture } from "../../ui/picture.tsx";
 import { focusConsole } from "../../ui/regions.ts";
 import { useRoving } from "../../ui/roving.ts";
-import { sendsWith } from "../../ui/send-key.ts";
 import { momentText } from "../../ui/times.ts";
+import { EditForm } from "../../ui/writing/edit-form.tsx";
 import { texts } from "./texts.ts";
 
 const DRAWN_AT_ONCE = 40;
@@ -187,55 +187,26 @@ function Question({ id, chat, question, isLast }: QuestionProps) {
 }
 
 function Editor({ id, chat, question, close }: Omit<QuestionProps, "isLast"> & { close: () => void }) {
-  const { chats, settings } = useWorkbench();
-  const field = useRef<HTMLTextAreaElement>(null);
+  const { chats } = useWorkbench();
   const written = question.text.peek();
-  useLayoutEffect(() => {
-    field.current?.focus();
-    field.current?.setSelectionRange(written.length, written.length);
-  }, [written]);
   const leave = () => {
     close();
     focusConsole();
   };
-  const send = () => {
-    const text = field.current?.value.trim() ?? "";
-    if (text === "") return;
-    leave();
-    void chats.edit(chat, question, text);
-  };
   return (
-    <form
-      class="request editing"
-      onSubmit={(event) => {
-        event.preventDefault();
-        send();
+    <EditForm
+      id={id}
+      heading={written || texts.pictures()}
+      name={texts.edit()}
+      written={written}
+      choice={<span class="grow faint">{texts.editWarning()}</span>}
+      send={(text) => {
+        if (text === "") return;
+        leave();
+        void chats.edit(chat, question, text);
       }}
-      onKeyDown={(event) => {
-        if (event.key === "Escape") {
-          event.stopPropagation();
-          leave();
-        }
-        if (sendsWith(event, settings.current.peek().sendShortcut)) {
-          event.preventDefault();
-          send();
-        }
-      }}
-    >
-      <h2 id={id} class="hidden-text">
-        {written || texts.pictures()}
-      </h2>
-      <textarea ref={field} aria-label={texts.edit()} defaultValue={written} />
-      <div class="actions">
-        <span class="grow faint">{texts.editWarning()}</span>
-        <button type="button" class="button" onClick={leave}>
-          {texts.cancel()}
-        </button>
-        <button type="submit" class="button main">
-          {texts.sendAgain()}
-        </button>
-      </div>
-    </form>
+      close={leave}
+    />
   );
 }
 

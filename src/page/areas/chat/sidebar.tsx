@@ -1,13 +1,11 @@
 import { useEffect, useState } from "preact/hooks";
 import type { ChatConversationMeta } from "../../../shared/chat/chat.ts";
-import { shellChord } from "../../../shared/shortcuts/shortcuts.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { useWorkbench } from "../../store/workbench.ts";
-import { chordText } from "../../ui/chords.ts";
 import { minuteClock } from "../../ui/clock.ts";
-import { Icon } from "../../ui/icons.tsx";
+import { RenameField, useFocusAfterRename } from "../../ui/conversation/rename-field.tsx";
+import { SidebarTop } from "../../ui/conversation/sidebar-top.tsx";
 import { Mark } from "../../ui/mark.tsx";
-import { RenameField, useFocusAfterRename } from "../../ui/rename-field.tsx";
 import { useRoving } from "../../ui/roving.ts";
 import { shellCopy } from "../../ui/text.ts";
 import { agoText } from "../../ui/times.ts";
@@ -17,7 +15,7 @@ import { texts } from "./texts.ts";
 const DAY_MS = 86_400_000;
 
 export function ChatSidebar() {
-  const { chats, dialog, go, notice, settings } = useWorkbench();
+  const { chats, go, notice } = useWorkbench();
   const place = go.place.value;
   const open = place.tab === "chat" ? chats.open(place.page) : null;
   const list = useRoving<HTMLDivElement>();
@@ -28,27 +26,11 @@ export function ChatSidebar() {
   }, [chats, notice]);
   return (
     <>
-      <button
-        type="button"
-        class="button"
-        aria-pressed={open?.id.value === null}
-        onClick={() => go.toTab("chat", chats.unsent.peek().key)}
-      >
-        <Icon name="plus" />
-        {shellCopy.menuNewChat()}
-        <kbd>{chordText("CmdOrCtrl+N")}</kbd>
-      </button>
-      <button
-        type="button"
-        class="button"
-        onClick={() => {
-          dialog.value = "palette";
-        }}
-      >
-        <Icon name="search" />
-        {shellCopy.palettePanelAccessibilityLabel()}
-        <kbd>{chordText(shellChord("palette", settings.current.value.shortcutOverrides) ?? "")}</kbd>
-      </button>
+      <SidebarTop
+        label={shellCopy.menuNewChat()}
+        isNew={open?.id.value === null}
+        begin={() => go.toTab("chat", chats.unsent.peek().key)}
+      />
       <div class="list" ref={list}>
         {groupsOf(chats.list.value, minuteClock.value).map(([name, conversations]) => (
           <section key={name}>

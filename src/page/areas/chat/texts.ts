@@ -16,7 +16,7 @@ export const texts = {
   deleteDetail: (title: string) =>
     text(
       `A conversa “${title}” é apagada com as suas imagens.`,
-      `The chat “${title}” is deleted with its pictures.`,
+      `The chat “${title}” is deleted with its images.`,
     ),
   deleteNow: () => text("Excluir", "Delete"),
   cancel: () => text("Cancelar", "Cancel"),
@@ -32,7 +32,6 @@ export const texts = {
   edit: () => text("Editar", "Edit"),
   editWarning: () =>
     text("O que veio depois desta mensagem é apagado.", "What came after this message is deleted."),
-  sendAgain: () => text("Enviar de novo", "Send again"),
   tryAgain: () => text("Tentar novamente", "Try again"),
 
   answered: () => text("Resposta pronta", "Answer ready"),
@@ -43,17 +42,16 @@ export const texts = {
   stop: () => text("Parar", "Stop"),
   model: () => text("Modelo", "Model"),
   usualModel: () => text("Modelo padrão", "Default model"),
-  attach: () => text("Anexar imagens", "Attach pictures"),
+  attach: () => text("Anexar imagens", "Attach images"),
   drop: () => text("Solte para anexar", "Drop to attach"),
-  pictures: () => text("Imagens", "Pictures"),
-  picture: (number: number) => text(`Imagem ${number}`, `Picture ${number}`),
-  remove: (name: string) => text(`Retirar ${name}`, `Remove ${name}`),
+  pictures: () => text("Imagens", "Images"),
+  picture: (number: number) => text(`Imagem ${number}`, `Image ${number}`),
   notAPicture: () =>
     text(
       "Só imagens PNG, JPEG, WebP e GIF podem ser anexadas.",
-      "Only PNG, JPEG, WebP and GIF pictures can be attached.",
+      "Only PNG, JPEG, WebP and GIF images can be attached.",
     ),
-  tooLarge: () => text("A imagem é grande demais.", "That picture is too large."),
+  tooLarge: () => text("A imagem é grande demais.", "That image is too large."),
   tooMany: (most: number) =>
-    text(`Uma mensagem leva no máximo ${most} imagens.`, `A message takes ${most} pictures at most.`),
+    text(`Uma mensagem leva no máximo ${most} imagens.`, `A message takes ${most} images at most.`),
 };

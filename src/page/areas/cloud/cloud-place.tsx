@@ -2,7 +2,7 @@ import { useEffect } from "preact/hooks";
 import type { Session } from "../../store/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Field } from "../../ui/field.tsx";
+import { Field } from "../../ui/forms/field.tsx";
 import { ChoiceMenu } from "../../ui/popup.tsx";
 import { RepositoryChoice } from "./repository-choice.tsx";
 import { cloudAccount, cloudChoice } from "./state.ts";

@@ -3,10 +3,11 @@ import type { CloudEnvironment } from "../../../shared/cloud/cloud-environments.
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { minuteClock } from "../../ui/clock.ts";
-import { Field, Toggle } from "../../ui/field.tsx";
+import { Field, Toggle } from "../../ui/forms/field.tsx";
+import { PageTop } from "../../ui/forms/page-top.tsx";
+import { TaskRow } from "../../ui/forms/task-row.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { PageTop } from "../../ui/page-top.tsx";
-import { TaskRow } from "../../ui/task-row.tsx";
 import { dayTimeText } from "../../ui/times.ts";
 import { EnvironmentForm } from "./environment-form.tsx";
 import { ConnectButton } from "./repository-choice.tsx";
@@ -79,15 +80,7 @@ function Environment({ environment, open }: { environment: CloudEnvironment; ope
   const state = [names.join(", "), texts.network[networkAccess]().toLocaleLowerCase()].filter(Boolean);
   return (
     <TaskRow name={name} state={state.join(" · ")}>
-      <button
-        type="button"
-        class="button only-icon"
-        aria-label={texts.openNamed(name)}
-        title={texts.openNamed(name)}
-        onClick={open}
-      >
-        <Icon name="right" />
-      </button>
+      <IconButton icon="right" name={texts.openNamed(name)} press={open} />
     </TaskRow>
   );
 }

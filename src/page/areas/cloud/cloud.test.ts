@@ -41,7 +41,8 @@ function begin(answers: Recording["answers"]) {
     vorq.calls.flatMap(({ method }) =>
       /^(?:app\/sandbox|agent)/.test(method) ? method.replace(/.*\//, "") : [],
     );
-  return { ...workbench, session, asked, send: () => workbench.conversation.send(session) };
+  const sent = (wanted: string) => vorq.calls.find(({ method }) => method === wanted)?.params;
+  return { ...workbench, session, asked, sent, send: () => workbench.conversation.send(session) };
 }
 
 test("a repository that is refused keeps nothing else back, and the person decides whether to go on", async () => {
@@ -55,6 +56,14 @@ test("a repository that is refused keeps nothing else back, and the person decid
   expect(session.problem.value).toContain("No such branch.");
   await send();
   expect(asked()).toEqual(["create", "clone", "clone", "start"]);
+});
+
+test("a model of the person's own provider stays on their computer", async () => {
+  const { send, sent, session } = begin({});
+  session.model.value = "user-horta-1/couve";
+  await send();
+  expect(sent("app/sandbox/create")).toEqual({});
+  expect(sent("agent/start")).not.toHaveProperty("model");
 });
 
 test("who stops the preparation and sends again gets the same computer, with all that was wished", async () => {

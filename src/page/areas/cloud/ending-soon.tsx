@@ -32,7 +32,7 @@ export function EndingSoon({ session }: { session: Session }) {
   }, [isNear]);
   if (left === null) return null;
   return (
-    <div class="cloud-ending">
+    <div class="place-note">
       <Mark state="waits" />
       <span class="grow">{texts.endsIn(left)}</span>
       {layout.panel.value !== "repositories" && (

@@ -10,9 +10,10 @@ import { isSecretVariable } from "../../../shared/connectors/secret-names.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Question } from "../../ui/dialog.tsx";
-import { Field, ValueInput } from "../../ui/field.tsx";
+import { Field, ValueInput } from "../../ui/forms/field.tsx";
+import { PageTop } from "../../ui/forms/page-top.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { PageTop } from "../../ui/page-top.tsx";
 import { ChoiceMenu } from "../../ui/popup.tsx";
 import { RepositoryChoice } from "./repository-choice.tsx";
 import { cloudAccount, granted } from "./state.ts";
@@ -177,15 +178,11 @@ function Variables({ variables, change }: VariablesProps) {
             value={value}
             change={(written) => edit(index, { value: written })}
           />
-          <button
-            type="button"
-            class="button only-icon"
-            aria-label={texts.takeAway(name)}
-            title={texts.takeAway(name)}
-            onClick={() => change(variables.filter((_, at) => at !== index))}
-          >
-            <Icon name="cross" />
-          </button>
+          <IconButton
+            icon="cross"
+            name={texts.takeAway(name)}
+            press={() => change(variables.filter((_, at) => at !== index))}
+          />
         </div>
       ))}
       <button type="button" class="button" onClick={() => change([...variables, { name: "", value: "" }])}>

@@ -1,5 +1,6 @@
 import { batch, signal } from "@preact/signals";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { firstModel } from "../../store/models.ts";
 import type { Session } from "../../store/session.ts";
 import type { ChoreItem } from "../../store/turn.ts";
 import type { Workbench } from "../../store/workbench.ts";
@@ -77,7 +78,7 @@ function computerFor(workbench: Workbench, session: Session): Promise<void> {
 async function createComputer(workbench: Workbench, session: Session): Promise<void> {
   const { host, models, sessions, settings } = workbench;
   const environmentId = cloudChoice(session).environment.peek()?.environmentId;
-  const model = session.model.peek() || settings.current.peek().model || models.usual.peek();
+  const model = firstModel(session, settings) || models.usual.peek();
   const wish = { ...(environmentId !== undefined && { environmentId }), ...(model && { model }) };
   const { sessionId } = granted(await host.request("app/sandbox/create", wish));
   batch(() => {

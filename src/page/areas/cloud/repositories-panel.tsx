@@ -6,6 +6,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { minuteClock } from "../../ui/clock.ts";
 import { Question } from "../../ui/dialog.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { dayTimeText } from "../../ui/times.ts";
@@ -138,16 +139,12 @@ function Repository({ computer, repository, run }: RepositoryProps) {
             {texts.tryAgain()}
           </button>
         )}
-        <button
-          type="button"
-          class="button only-icon"
-          aria-label={texts.takeAway(name)}
-          title={texts.takeAway(name)}
+        <IconButton
+          icon="cross"
+          name={texts.takeAway(name)}
           disabled={isCloning || isPushing}
-          onClick={() => setDismissing(true)}
-        >
-          <Icon name="cross" />
-        </button>
+          press={() => setDismissing(true)}
+        />
       </span>
       {isDismissing && (
         <Question

@@ -1,8 +1,9 @@
 import type { CloudEnvironmentRepository } from "../../../shared/cloud/cloud-environments.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { Popup } from "../../ui/popup.tsx";
+import { MenuItem, Popup } from "../../ui/popup.tsx";
 import { cloudAccount } from "./state.ts";
 import { texts } from "./texts.ts";
 import "./cloud.css";
@@ -38,15 +39,11 @@ export function RepositoryChoice({ chosen, change }: RepositoryChoiceProps) {
                   change(chosen.map((other) => (other === repository ? changed : other)));
                 }}
               />
-              <button
-                type="button"
-                class="button only-icon"
-                aria-label={texts.takeAway(name)}
-                title={texts.takeAway(name)}
-                onClick={() => change(chosen.filter((other) => other !== repository))}
-              >
-                <Icon name="cross" />
-              </button>
+              <IconButton
+                icon="cross"
+                name={texts.takeAway(name)}
+                press={() => change(chosen.filter((other) => other !== repository))}
+              />
             </li>
           );
         })}
@@ -91,20 +88,15 @@ export function AddRepository({ taken, disabled = false, add }: AddProps) {
           <p>{texts.allTaken()}</p>
         ) : (
           left.map(({ repositoryId, owner, repository }) => (
-            <button
-              type="button"
-              class="menu-item"
-              role="menuitem"
-              data-stop
-              tabIndex={-1}
+            <MenuItem
               key={repositoryId}
-              onClick={() => {
+              act={() => {
                 close();
                 add(repositoryId);
               }}
             >
               {`${owner}/${repository}`}
-            </button>
+            </MenuItem>
           ))
         )
       }

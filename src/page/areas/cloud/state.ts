@@ -16,7 +16,7 @@ import { texts } from "./texts.ts";
 const CONNECTION_POLL_MS = 3000;
 
 /** What the account has in the cloud, wherever it is shown. */
-export interface CloudAccount {
+interface CloudAccount {
   readonly environments: Signal<CloudEnvironmentList>;
   /** Null: no GitHub account is connected. Undefined until it was asked for. */
   readonly connection: Signal<SandboxGitHubConnection | null | undefined>;
@@ -97,7 +97,7 @@ function createAccount(host: Host): CloudAccount {
 }
 
 /** With what a new session in the cloud begins. */
-export interface CloudChoice {
+interface CloudChoice {
   readonly environment: Signal<CloudEnvironment | null>;
   readonly repositories: Signal<readonly CloudEnvironmentRepository[]>;
   /** The environment's script has yet to run. */

@@ -66,10 +66,10 @@ export const texts = {
     text("Nenhum repositório neste computador ainda.", "No repository on this computer yet."),
   cloning: () => text("Clonando…", "Cloning…"),
   pullRequest: (number: number, base: string) =>
-    text(`Pull request nº ${number} para ${base}`, `Pull request no. ${number} to ${base}`),
+    text(`Pull request nº ${number} para ${base}`, `Pull request #${number} to ${base}`),
   createPullRequest: () => text("Criar pull request", "Create pull request"),
-  pushAgain: () => text("Enviar de novo", "Push again"),
-  pushing: () => text("Enviando…", "Pushing…"),
+  pushAgain: () => text("Fazer push de novo", "Push again"),
+  pushing: () => text("Fazendo push…", "Pushing…"),
   open: () => text("Abrir", "Open"),
   dismissTitle: (name: string) => text(`Retirar ${name} do computador?`, `Remove ${name} from the computer?`),
   dismissDetail: () =>

@@ -1,8 +1,8 @@
 import { commands, mainArea } from "../../store/area.ts";
 import type { Workbench } from "../../store/workbench.ts";
 import { focusConsole, focusedPane } from "../../ui/regions.ts";
+import { closePane, cyclePane } from "./close-pane.tsx";
 import { Code } from "./code.tsx";
-import { closePane, cyclePane } from "./panes.tsx";
 import { CodeSidebar } from "./sidebar/sidebar.tsx";
 
 export const code = mainArea({ tab: "agent", sidebar: CodeSidebar, main: Code });
@@ -25,10 +25,13 @@ export const codeCommands = commands({
   closePane: (workbench) => closePane(workbench, workbench.panes.focused.peek()),
 });
 
-/** Searches the conversation in sight; a search that is open is begun again. */
-function find({ go }: Workbench): void {
+/** Searches the conversation in sight, else all of them; a search that is open is begun again. */
+function find({ carryOut, go }: Workbench): void {
   const place = go.place.peek();
-  if (place.tab !== "agent" || place.session.turns.peek().length === 0) return;
+  if (place.tab !== "agent" || place.session.turns.peek().length === 0) {
+    carryOut({ kind: "palette" });
+    return;
+  }
   place.session.search.value = { query: place.session.search.peek()?.query ?? "" };
   focusedPane().querySelector<HTMLInputElement>("[data-find]")?.select();
 }

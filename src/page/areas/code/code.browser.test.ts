@@ -169,6 +169,27 @@ test("a session is found without accents and filed away from its menu", async ()
   await page.context().close();
 });
 
+test("what stands beside a session opens from the menu and from the palette, wherever one is", async () => {
+  const page = await openPage(browser, folder, "code/running");
+  await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();
+  await page.evaluate(`
+    const push = (event) => vorq.play.push({ kind: "agent-event", key: "s1", event });
+    push({ type: "tool-start", callId: "dev", name: "bash", args: { command: "npm run dev" } });
+    push({ type: "preview-url", url: "http://localhost:5173/" });
+  `);
+  // Nobody looks for the address inside a step.
+  await page.getByRole("link", { name: "http://localhost:5173/" }).waitFor();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("quadro");
+  await page.keyboard.press("Enter");
+  await page.getByRole("complementary", { name: "Quadro" }).waitFor();
+  await page.keyboard.press("Control+3");
+  await page.getByRole("heading", { name: "Geral" }).waitFor();
+  await page.evaluate(`vorq.play.tell({ kind: "intent", intent: { kind: "toggleBrowser" } })`);
+  await page.getByRole("complementary", { name: "Navegador" }).waitFor();
+  await page.context().close();
+});
+
 test("conversations stand side by side, and the keyboard goes from one to the next", async () => {
   const page = await openPage(browser, folder, "code/running");
   await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();
@@ -203,6 +224,22 @@ test("the side panel goes with the session", async () => {
   await page.getByRole("button", { name: "Medir a leitura" }).click();
   await page.getByRole("heading", { name: "Medir a leitura" }).waitFor();
   await changed.waitFor();
+  await page.context().close();
+});
+
+test("the sidebar comes back whatever took its place, and its button covers no title", async () => {
+  const page = await openPage(browser, folder, "changes/uncommitted");
+  const title = page.getByRole("heading", { name: "Migrar o armazenamento para JSON" });
+  await page.setViewportSize({ width: 940, height: 600 });
+  await page.getByRole("button", { name: "Alterações" }).click();
+  const sidebar = page.getByRole("navigation", { name: "Navegação principal" });
+  await sidebar.waitFor({ state: "hidden" });
+  await page.keyboard.press("Control+b");
+  await sidebar.waitFor();
+  await page.keyboard.press("Control+b");
+  const button = await page.getByRole("button", { name: "Mostrar a barra lateral" }).boundingBox();
+  const text = await title.boundingBox();
+  expect(text?.x).toBeGreaterThanOrEqual((button?.x ?? 0) + (button?.width ?? 0));
   await page.context().close();
 });
 

@@ -1,6 +1,6 @@
 import { useWorkbench } from "../../store/workbench.ts";
 import { PaneGrid } from "./panes.tsx";
-import "./code.css";
+import "../../ui/conversation/conversation.css";
 
 /** Conversations with the agent, or the place where one begins. */
 export function Code() {

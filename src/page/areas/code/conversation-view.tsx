@@ -6,16 +6,17 @@ import { documentOpener } from "../../store/documents.ts";
 import type { Session } from "../../store/session.ts";
 import { panelsOf, placeAreaOf, useWorkbench } from "../../store/workbench.ts";
 import { DocumentOpener } from "../../text/document-link.tsx";
+import { RenameField, useFocusAfterRename } from "../../ui/conversation/rename-field.tsx";
 import { copyText } from "../../ui/copy.ts";
 import { folderName, folderPath } from "../../ui/folders.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { RenameField, useFocusAfterRename } from "../../ui/rename-field.tsx";
 import { useStateAnnouncements } from "./announcements.ts";
 import { Cards } from "./cards/cards.tsx";
+import { ClosePane } from "./close-pane.tsx";
 import { Console } from "./console/console.tsx";
 import { RunState } from "./console/run-state.tsx";
 import { FindBar } from "./find/find-bar.tsx";
-import { ClosePane } from "./panes.tsx";
 import { Problem } from "./problem.tsx";
 import { DeleteDialog, renameSession, showSessionMenu } from "./session-menu.tsx";
 import { texts } from "./texts.ts";
@@ -174,19 +175,15 @@ function PanelButtons() {
   return (
     <>
       {panelsOf(workbench).map(({ id, icon, title }) => (
-        <button
-          type="button"
-          class="button only-icon"
+        <IconButton
           key={id}
-          aria-pressed={panel.value === id}
-          aria-label={title()}
-          title={title()}
-          onClick={() => {
+          icon={icon}
+          name={title()}
+          pressed={panel.value === id}
+          press={() => {
             panel.value = panel.peek() === id ? null : id;
           }}
-        >
-          <Icon name={icon} />
-        </button>
+        />
       ))}
     </>
   );

@@ -1,9 +1,8 @@
 import { useSignal } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import type { Session } from "../../store/session.ts";
-import { useWorkbench, type Workbench } from "../../store/workbench.ts";
-import { Icon } from "../../ui/icons.tsx";
-import { focusConsole } from "../../ui/regions.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { ClosePane } from "./close-pane.tsx";
 import { ConversationView } from "./conversation-view.tsx";
 import { NewSession } from "./new-session/new-session.tsx";
 import { texts } from "./texts.ts";
@@ -11,6 +10,9 @@ import "./panes.css";
 
 /** Below this width a pane cannot be read; then only the focused one is shown. */
 const LEAST_WIDTH = 420;
+
+/** In a smaller pane its rows and edges take less room. */
+const [NARROW, LOW] = [760, 660];
 
 /** One to four conversations side by side. */
 export function PaneGrid() {
@@ -47,8 +49,23 @@ function Pane({ session, isAlone }: { session: Session; isAlone: boolean }) {
   const { panes, sessions } = useWorkbench();
   const isNew = session.id.value === null && session.turns.value.length === 0;
   const take = () => panes.focus(session);
+  const pane = useRef<HTMLElement>(null);
+  // A container query would have the style of all that is in it looked at again for each word that arrives.
+  useLayoutEffect(() => {
+    const element = pane.current;
+    if (!element) return;
+    const measure = () => {
+      element.classList.toggle("narrow", element.clientWidth < NARROW);
+      element.classList.toggle("low", element.clientHeight < LOW);
+    };
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    measure();
+    return () => observer.disconnect();
+  }, []);
   return (
     <section
+      ref={pane}
       class="pane"
       data-pane={session.draftId}
       // One alone is all that the window holds, and needs no name beside it.
@@ -71,43 +88,4 @@ function Pane({ session, isAlone }: { session: Session; isAlone: boolean }) {
       )}
     </section>
   );
-}
-
-export function ClosePane({ session }: { session: Session }) {
-  const workbench = useWorkbench();
-  if (workbench.panes.sessions.value.length === 1) return null;
-  return (
-    <button
-      type="button"
-      class="button only-icon"
-      aria-label={texts.closePane()}
-      title={texts.closePane()}
-      onClick={() => closePane(workbench, session)}
-    >
-      <Icon name="cross" />
-    </button>
-  );
-}
-
-/** Takes a conversation off the screen; it goes on all the same. */
-export function closePane({ panes }: Workbench, session: Session): void {
-  const count = panes.sessions.peek().length;
-  if (count === 1) return;
-  panes.close(session);
-  panes.setCount(count - 1);
-  focusPane(panes.focused.peek());
-}
-
-export function cyclePane({ panes }: Workbench, { forward }: { forward: boolean }): void {
-  const all = panes.sessions.peek();
-  const next = all.at((all.indexOf(panes.focused.peek()) + (forward ? 1 : -1)) % all.length);
-  if (!next) return;
-  panes.focus(next);
-  focusPane(next);
-}
-
-/** At once: what is typed in the next moment belongs there already. */
-function focusPane({ draftId }: Session): void {
-  const pane = document.querySelector(`[data-pane="${CSS.escape(draftId)}"]`);
-  if (pane) focusConsole(pane);
 }

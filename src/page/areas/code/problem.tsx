@@ -1,5 +1,5 @@
 import type { Session } from "../../store/session.ts";
-import { Icon } from "../../ui/icons.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { texts } from "./texts.ts";
 
@@ -11,17 +11,13 @@ export function Problem({ session }: { session: Session }) {
     <div class="problem" role="alert">
       <Mark state="failed" />
       <p>{problem}</p>
-      <button
-        type="button"
-        class="button only-icon"
-        aria-label={texts.close()}
-        title={texts.close()}
-        onClick={() => {
+      <IconButton
+        icon="cross"
+        name={texts.close()}
+        press={() => {
           session.problem.value = null;
         }}
-      >
-        <Icon name="cross" />
-      </button>
+      />
     </div>
   );
 }

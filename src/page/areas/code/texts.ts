@@ -18,6 +18,18 @@ export const texts = {
   archived: () => text("Arquivadas", "Archived"),
   noSessions: () =>
     text("As sessões que você começar aparecem aqui.", "The sessions that you start appear here."),
+  withheld: (sessions: number) =>
+    count(
+      sessions,
+      [
+        "Mais 1 sessão aparece quando a conta dela for confirmada.",
+        "1 more session appears once its account is confirmed.",
+      ],
+      [
+        `Mais ${sessions} sessões aparecem quando a conta delas for confirmada.`,
+        `${sessions} more sessions appear once their account is confirmed.`,
+      ],
+    ),
   pinned: () => text("Fixada", "Pinned"),
   rename: () => text("Renomear", "Rename"),
   pin: () => text("Fixar", "Pin"),
@@ -39,6 +51,11 @@ export const texts = {
   conversation: () => text("Conversa", "Conversation"),
   historyUnavailable: () =>
     text("Não foi possível ler esta conversa.", "This conversation could not be read."),
+  conversationWithheld: () =>
+    text(
+      "Esta conversa aparece quando a conta dela for confirmada.",
+      "This conversation appears once its account is confirmed.",
+    ),
   toEnd: () => text("Ir para o fim", "Go to the end"),
   earlierWork: () => text("Antes do primeiro pedido", "Before the first request"),
 

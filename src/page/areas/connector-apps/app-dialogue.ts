@@ -8,7 +8,7 @@ const METHOD_NOT_FOUND = -32_601;
 const INTERNAL_ERROR = -32_603;
 
 /** What the page does for an app. */
-export interface AppHost {
+interface AppHost {
   send(message: JsonRecord): void;
   callTool(callId: string, name: string, args: JsonRecord): Promise<JsonRecord>;
   cancelTool(callId: string): void;

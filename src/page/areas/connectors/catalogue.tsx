@@ -3,8 +3,8 @@ import type { McpCatalogEntry } from "../../../shared/connectors/catalogue.ts";
 import type { McpSettingsSnapshot } from "../../../shared/connectors/connector-records.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { ValueInput } from "../../ui/field.tsx";
-import { PageTop } from "../../ui/page-top.tsx";
+import { ValueInput } from "../../ui/forms/field.tsx";
+import { PageTop } from "../../ui/forms/page-top.tsx";
 import { connectorList } from "./state.ts";
 import { texts } from "./texts.ts";
 

@@ -7,9 +7,10 @@ import type {
 import { secretVariableName } from "../../../shared/connectors/secret-names.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Field, Pick, ValueInput } from "../../ui/field.tsx";
+import { Field, Pick, TextField, ValueInput } from "../../ui/forms/field.tsx";
+import { PageTop } from "../../ui/forms/page-top.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { PageTop } from "../../ui/page-top.tsx";
 import { connectorList, missingValues } from "./state.ts";
 import { texts } from "./texts.ts";
 import { isSecretPair, type PairKind, pairsOf, recordOf, type ValuePair } from "./value-pairs.ts";
@@ -123,9 +124,8 @@ export function ConnectorForm({ server, back, done }: FormProps) {
           <TextField
             label={texts.name()}
             help={texts.nameHelp()}
-            field="name"
-            draft={draft}
-            change={change}
+            value={draft.name}
+            change={(name) => change({ name })}
           />
           <Field label={texts.kind()}>
             {(id) => (
@@ -150,9 +150,10 @@ export function ConnectorForm({ server, back, done }: FormProps) {
       <TextField
         label={texts.timeLimit()}
         help={texts.timeLimitHelp()}
-        field="timeout"
-        draft={draft}
-        change={change}
+        value={draft.timeout}
+        change={(timeout) => change({ timeout })}
+        inputMode="decimal"
+        placeholder="30"
       />
       <Pairs kind={isProgram ? "env" : "headers"} draft={draft} change={change} />
       <Failure message={problem} />
@@ -173,35 +174,10 @@ interface PartProps {
   change: (changed: Partial<Draft>) => void;
 }
 
-interface TextFieldProps extends PartProps {
-  label: string;
-  help?: string;
-  field: "name" | "url" | "command" | "cwd" | "timeout";
-}
-
-function TextField({ label, help, field, draft, change }: TextFieldProps) {
-  return (
-    <Field label={label} {...(help && { help })}>
-      {(id) => (
-        <input
-          class="text-field"
-          autocomplete="off"
-          spellcheck={false}
-          inputMode={field === "timeout" ? "decimal" : undefined}
-          placeholder={field === "timeout" ? "30" : undefined}
-          aria-labelledby={id}
-          value={draft[field]}
-          onInput={({ currentTarget: { value } }) => change({ [field]: value })}
-        />
-      )}
-    </Field>
-  );
-}
-
 function AddressFields({ draft, change }: PartProps) {
   return (
     <>
-      <TextField label={texts.address()} field="url" draft={draft} change={change} />
+      <TextField label={texts.address()} value={draft.url} change={(url) => change({ url })} />
       <Field label={texts.protocol()} help={texts.protocolHelp()}>
         {(id) => (
           <Pick
@@ -222,7 +198,7 @@ function AddressFields({ draft, change }: PartProps) {
 function ProgramFields({ draft, change }: PartProps) {
   return (
     <>
-      <TextField label={texts.command()} field="command" draft={draft} change={change} />
+      <TextField label={texts.command()} value={draft.command} change={(command) => change({ command })} />
       <Field label={texts.arguments()} help={texts.argumentsHelp()}>
         {(id) => (
           <textarea
@@ -235,7 +211,7 @@ function ProgramFields({ draft, change }: PartProps) {
           />
         )}
       </Field>
-      <TextField label={texts.folder()} field="cwd" draft={draft} change={change} />
+      <TextField label={texts.folder()} value={draft.cwd} change={(cwd) => change({ cwd })} />
     </>
   );
 }
@@ -277,15 +253,11 @@ function Pairs({ kind, draft, change }: PartProps & { kind: PairKind }) {
                 />
                 {isSecret && <Icon name="lock" />}
               </span>
-              <button
-                type="button"
-                class="button only-icon"
-                aria-label={texts.takeAway(pair.name)}
-                title={texts.takeAway(pair.name)}
-                onClick={() => set(pairs.filter((_, at) => at !== index))}
-              >
-                <Icon name="cross" />
-              </button>
+              <IconButton
+                icon="cross"
+                name={texts.takeAway(pair.name)}
+                press={() => set(pairs.filter((_, at) => at !== index))}
+              />
             </div>
           );
         })}

@@ -3,7 +3,7 @@ import type { McpServerDraft, McpSettingsSnapshot } from "../../../shared/connec
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure } from "../../ui/action.tsx";
-import { PageTop } from "../../ui/page-top.tsx";
+import { PageTop } from "../../ui/forms/page-top.tsx";
 import { hostOf } from "./connector-row.tsx";
 import { readDefinitions } from "./definitions.ts";
 import { connectorList } from "./state.ts";

@@ -15,7 +15,7 @@ export interface BrowserVisit {
 }
 
 /** The connectors as the host told them last, wherever they are shown. */
-export interface ConnectorList {
+interface ConnectorList {
   readonly settings: Signal<McpSettingsSnapshot | null>;
   /** What a service of the catalogue can be given, such as a token in place of a sign-in. */
   variablesOf(catalogId: string | undefined): NonNullable<McpCatalogEntry["variables"]>;

@@ -4,9 +4,9 @@ import { readBase64 } from "../../store/attachments.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { secondClock } from "../../ui/clock.ts";
 import { Icon } from "../../ui/icons.tsx";
-import { insertText } from "../../ui/insert-text.ts";
 import { Mark } from "../../ui/mark.tsx";
 import { elapsedText } from "../../ui/times.ts";
+import { insertText } from "../../ui/writing/insert-text.ts";
 import { type Recording, record } from "./recorder.ts";
 import { texts } from "./texts.ts";
 import "./dictation.css";
@@ -77,7 +77,8 @@ export function Dictation({ append }: { append: (words: string) => void }) {
         class="button only-icon"
         aria-label={texts.dictate()}
         title={texts.dictate()}
-        onClick={begin}
+        // The second click of a double one was meant for "Begin", which stood here.
+        onClick={(event) => event.detail < 2 && void begin()}
       >
         <Icon name="microphone" />
       </button>
@@ -125,7 +126,13 @@ function FirstButton({ name, act }: { name: string; act: () => unknown }) {
   const button = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => button.current?.focus(), []);
   return (
-    <button type="button" ref={button} class="button main" onClick={act}>
+    <button
+      type="button"
+      ref={button}
+      class="button main"
+      // The second click of a double one was meant for the microphone, which stood here.
+      onClick={(event) => event.detail < 2 && act()}
+    >
       {name}
     </button>
   );

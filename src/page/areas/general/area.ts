@@ -5,5 +5,7 @@ export const general = settingsArea({
   id: "general",
   group: "app",
   title: texts.title,
+  // In both languages: whoever looks for the other one cannot read this one.
+  keywords: "idioma language português portuguese inglês english",
   load: () => import("./general.tsx"),
 });

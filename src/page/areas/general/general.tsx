@@ -3,9 +3,9 @@ import type { SettingsPatch } from "../../../shared/protocol/requests.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { chordText } from "../../ui/chords.ts";
-import { Field, Pick, Toggle } from "../../ui/field.tsx";
-import { MicrophoneChoice } from "../../ui/microphone-choice.tsx";
-import { ModelMenu } from "../../ui/run-choices.tsx";
+import { Field, Pick, Toggle } from "../../ui/forms/field.tsx";
+import { MicrophoneChoice } from "../../ui/forms/microphone-choice.tsx";
+import { ModelMenu } from "../../ui/forms/run-choices.tsx";
 import { texts } from "./texts.ts";
 
 export default function General() {
@@ -93,6 +93,7 @@ export default function General() {
       <Field label={texts.model()} help={texts.modelHelp()}>
         {() => (
           <ModelMenu
+            isUsual
             name={texts.model()}
             class="quiet"
             chosen={model}

@@ -1,6 +1,6 @@
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Field, Pick } from "../../ui/field.tsx";
+import { Field, Pick } from "../../ui/forms/field.tsx";
 import { texts } from "./texts.ts";
 
 /** Where the addresses in a conversation open. */

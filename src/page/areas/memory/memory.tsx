@@ -11,13 +11,13 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { minuteClock } from "../../ui/clock.ts";
 import { Question } from "../../ui/dialog.tsx";
-import { Field, Pick, Toggle } from "../../ui/field.tsx";
 import { folderName } from "../../ui/folders.ts";
+import { Field, Pick, Toggle } from "../../ui/forms/field.tsx";
+import { PageTop } from "../../ui/forms/page-top.tsx";
+import { ProjectChoice, useChosenProject } from "../../ui/forms/project-choice.tsx";
+import { SignInButton } from "../../ui/forms/sign-in-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
-import { PageTop } from "../../ui/page-top.tsx";
-import { ProjectChoice, useChosenProject } from "../../ui/project-choice.tsx";
-import { SignInButton } from "../../ui/sign-in-button.tsx";
 import { agoText } from "../../ui/times.ts";
 import { texts } from "./texts.ts";
 import "./memory.css";
@@ -78,8 +78,12 @@ function Preferences({ project, state, changed, readAgain }: PreferencesProps) {
     expectedRevision: state.revision,
     expectedDefaultRevision: state.defaultRevision,
   };
-  const change = (act: () => Promise<{ state: ProjectMemoryState }>) =>
-    run(async () => changed((await act()).state));
+  const change = async (act: () => Promise<{ state: ProjectMemoryState }>) => {
+    const isDone = await run(async () => changed((await act()).state));
+    // Another window may have come first: the next try begins with what it wrote.
+    if (!isDone) await readAgain();
+    return isDone;
+  };
   const running = sessions.list.value.filter(({ cwd, status }) => cwd === project && status === "running");
   const warning = running.length > 0 && (
     <p class="dim">
@@ -135,7 +139,6 @@ function Preferences({ project, state, changed, readAgain }: PreferencesProps) {
       <Failure message={problem} />
       {entries.length < PROJECT_MEMORY_MAX_ENTRIES && (
         <TextForm
-          key={entries.length}
           name={texts.newPreference()}
           isBusy={isBusy}
           save={(text) => change(() => host.request("memory/save", { ...guard, text }))}
@@ -182,7 +185,9 @@ function Preference({ entry, isBusy, save, remove }: PreferenceProps) {
           text={entry.text}
           isBusy={isBusy}
           save={async (text) => {
-            if (await save(text)) setEditing(false);
+            const isSaved = await save(text);
+            if (isSaved) setEditing(false);
+            return isSaved;
           }}
           cancel={() => setEditing(false)}
         />
@@ -220,7 +225,7 @@ interface TextFormProps {
   name: string;
   text?: string;
   isBusy: boolean;
-  save: (text: string) => unknown;
+  save: (text: string) => Promise<boolean>;
   cancel?: () => void;
   children?: ComponentChildren;
 }
@@ -230,9 +235,9 @@ function TextForm({ name, text: before = "", isBusy, save, cancel, children }: T
   const isUnchanged = text.trim() === "" || text.trim() === before;
   return (
     <form
-      onSubmit={(event) => {
+      onSubmit={async (event) => {
         event.preventDefault();
-        if (!isUnchanged) save(text.trim());
+        if (!isUnchanged && (await save(text.trim()))) setText(before);
       }}
     >
       <textarea

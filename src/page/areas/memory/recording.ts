@@ -27,12 +27,16 @@ export const memory = record({
   answers: {
     "workspace/recents": { dirs: [folder, "/home/ana/loja-web"] },
     "memory/list": () => ({ state }),
-    "memory/save": ({ id, text }) =>
-      change(
+    "memory/save": ({ id, text, expectedRevision }) => {
+      if (expectedRevision !== state.revision) {
+        throw new Error("A memória mudou em outra janela. Recarregue antes de salvar.");
+      }
+      return change(
         id
           ? state.entries.map((known) => (known.id === id ? { ...known, text } : known))
           : [...state.entries, entry("new", text, 0)],
-      ),
+      );
+    },
     "memory/delete": ({ id }) => change(state.entries.filter((known) => known.id !== id)),
     "memory/clear": () => change([]),
     "memory/setEnabled": ({ enabled }) => {
@@ -41,4 +45,19 @@ export const memory = record({
     },
   },
   later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings" } })],
+});
+
+/** Somebody writes a preference in another window while this one is open. */
+export const changedElsewhere = record({
+  ...memory,
+  answers: {
+    ...memory.answers,
+    "memory/list": () => {
+      const read = { state };
+      if (!state.entries.some(({ id }) => id === "elsewhere")) {
+        change([...state.entries, entry("elsewhere", "Nada de emojis.", 0)]);
+      }
+      return read;
+    },
+  },
 });

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "preact/hooks";
-import type { PublicHarnessProvider } from "../../../shared/models/harness-provider.ts";
+import { isCustomModel, type PublicHarnessProvider } from "../../../shared/models/harness-provider.ts";
+import { isSignedIn } from "../../store/settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Question } from "../../ui/dialog.tsx";
@@ -10,7 +11,7 @@ import "./models.css";
 
 /** Where the person gives the agent models of their own. */
 export default function Models() {
-  const { host, models } = useWorkbench();
+  const { host, models, settings } = useWorkbench();
   const { run, problem } = useAction();
   const [isRead, setRead] = useState(false);
   const providers = models.providers.value;
@@ -42,19 +43,21 @@ export default function Models() {
     setEdited(undefined);
     requestAnimationFrame(() => addButton.current?.focus());
   };
+  const changed = (all: readonly PublicHarnessProvider[]) => {
+    models.takeProviders(all);
+    closeForm();
+    const { model } = settings.current.value;
+    const next = modelAfter(model, all);
+    if (next !== model) void run(() => settings.save({ model: next }));
+  };
   const form = (provider?: PublicHarnessProvider) => (
-    <ProviderForm
-      provider={provider}
-      saved={(all) => {
-        models.takeProviders(all);
-        closeForm();
-      }}
-      cancel={closeForm}
-    />
+    <ProviderForm provider={provider} saved={changed} cancel={closeForm} />
   );
   return (
     <div class="providers">
-      <p class="dim">{texts.intro()}</p>
+      <p class="dim">
+        {isSignedIn(settings.current.value) && texts.ofAccount()} {texts.intro()}
+      </p>
       {providers.map((provider) =>
         provider.id === edited ? (
           <div key={provider.id}>{form(provider)}</div>
@@ -63,10 +66,7 @@ export default function Models() {
             key={provider.id}
             provider={provider}
             edit={() => setEdited(provider.id)}
-            deleted={(others) => {
-              models.takeProviders(others);
-              closeForm();
-            }}
+            deleted={changed}
           />
         ),
       )}
@@ -81,6 +81,15 @@ export default function Models() {
       )}
     </div>
   );
+}
+
+/** With what new sessions begin once the providers have changed: never with a model that is gone. */
+function modelAfter(model: string, providers: readonly PublicHarnessProvider[]): string {
+  if (!isCustomModel(model)) return model;
+  const left = providers
+    .filter(({ id }) => model.startsWith(`${id}/`))
+    .flatMap((provider) => provider.models.map(({ id }) => `${provider.id}/${id}`));
+  return left.includes(model) ? model : (left[0] ?? "");
 }
 
 interface ProviderProps {

@@ -1,4 +1,3 @@
-import type { TargetedEvent } from "preact";
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import {
   HARNESS_PROVIDER_APIS,
@@ -8,7 +7,8 @@ import {
 import type { ProviderDraft } from "../../../shared/protocol/requests.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Field } from "../../ui/field.tsx";
+import { Field, TextField } from "../../ui/forms/field.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { ChoiceMenu } from "../../ui/popup.tsx";
 import { texts } from "./texts.ts";
@@ -35,14 +35,6 @@ export function ProviderForm({ provider, saved, cancel }: FormProps) {
     run(async () =>
       saved((await host.request("harness/providers/save", { provider: cleaned(draft) })).providers),
     );
-  const text = (id: string, field: "name" | "baseUrl" | "apiKey") => ({
-    class: "text-field",
-    autocomplete: "off",
-    spellcheck: false,
-    "aria-labelledby": id,
-    value: draft[field],
-    onInput: (event: TargetedEvent<HTMLInputElement>) => change({ [field]: event.currentTarget.value }),
-  });
   return (
     <form
       ref={form}
@@ -52,10 +44,13 @@ export function ProviderForm({ provider, saved, cancel }: FormProps) {
         void save();
       }}
     >
-      <Field label={texts.name()}>{(id) => <input {...text(id, "name")} />}</Field>
-      <Field label={texts.address()} help={texts.addressHelp()}>
-        {(id) => <input {...text(id, "baseUrl")} />}
-      </Field>
+      <TextField label={texts.name()} value={draft.name} change={(name) => change({ name })} />
+      <TextField
+        label={texts.address()}
+        help={texts.addressHelp()}
+        value={draft.baseUrl}
+        change={(baseUrl) => change({ baseUrl })}
+      />
       <Field label={texts.protocol()}>
         {() => (
           <ChoiceMenu
@@ -67,9 +62,13 @@ export function ProviderForm({ provider, saved, cancel }: FormProps) {
           />
         )}
       </Field>
-      <Field label={texts.key()} help={provider?.hasApiKey ? texts.keyStored() : texts.keyHelp()}>
-        {(id) => <input type="password" {...text(id, "apiKey")} />}
-      </Field>
+      <TextField
+        type="password"
+        label={texts.key()}
+        help={provider?.hasApiKey ? texts.keyStored() : texts.keyHelp()}
+        value={draft.apiKey}
+        change={(apiKey) => change({ apiKey })}
+      />
       {provider?.hasApiKey && (
         <label class="check">
           <input
@@ -154,17 +153,7 @@ function ModelFields({ model, change, remove }: ModelProps) {
         />
         {texts.images()}
       </label>
-      {remove && (
-        <button
-          type="button"
-          class="button only-icon"
-          aria-label={texts.removeModel(model.id)}
-          title={texts.removeModel(model.id)}
-          onClick={remove}
-        >
-          <Icon name="cross" />
-        </button>
-      )}
+      {remove && <IconButton icon="cross" name={texts.removeModel(model.id)} press={remove} />}
     </fieldset>
   );
 }

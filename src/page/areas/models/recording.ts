@@ -13,8 +13,9 @@ const local: PublicHarnessProvider = {
   hasApiKey: true,
 };
 
-/** One provider of the person's own, and room for more. */
+/** One provider of the person's own, and room for more; new sessions begin with its model. */
 export const providers = record({
+  settings: { model: `${local.id}/muda-7b` },
   answers: {
     "harness/providers/list": { providers: [local] },
     "harness/providers/save": ({ provider }) => {

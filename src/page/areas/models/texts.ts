@@ -3,10 +3,12 @@ import { text } from "../../ui/text.ts";
 
 export const texts = {
   title: () => text("Modelos e provedores", "Models and providers"),
+  ofAccount: () =>
+    text("Os modelos da sua conta já estão disponíveis.", "Your account’s models are already available."),
   intro: () =>
     text(
-      "Os modelos da sua conta já estão disponíveis. Adicione aqui modelos de outros provedores ou de um servidor neste computador.",
-      "Your account’s models are already available. Add models from other providers or a server on this computer.",
+      "Adicione aqui modelos de outros provedores ou de um servidor neste computador.",
+      "Add models from other providers or a server on this computer.",
     ),
   add: () => text("Adicionar provedor", "Add a provider"),
   edit: () => text("Editar", "Edit"),
@@ -49,5 +51,5 @@ export const texts = {
   answer: () => text("Máximo de tokens na resposta", "Maximum output tokens"),
   images: () => text("Aceita imagens", "Accepts images"),
   addModel: () => text("Adicionar modelo", "Add a model"),
-  removeModel: (id: string) => text(`Remover ${id || "o modelo"}`, `Remove ${id || "the model"}`),
+  removeModel: (id: string) => text(`Retirar ${id || "o modelo"}`, `Remove ${id || "the model"}`),
 };

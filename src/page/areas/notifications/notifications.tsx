@@ -1,6 +1,6 @@
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Field, Pick, Toggle } from "../../ui/field.tsx";
+import { Field, Pick, Toggle } from "../../ui/forms/field.tsx";
 import { texts } from "./texts.ts";
 
 /** What the system tells the person who looks elsewhere. */

@@ -1,7 +1,7 @@
 import type { ShellIntent } from "../../../shared/shortcuts/shell-intent.ts";
 import { paneLayoutLabel, SHELL_BINDINGS, shellChord } from "../../../shared/shortcuts/shortcuts.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import type { Workbench } from "../../store/workbench.ts";
+import { panelsOf, type Workbench } from "../../store/workbench.ts";
 import type { IconName } from "../../ui/icons.tsx";
 import { shellCopy } from "../../ui/text.ts";
 import { texts } from "./texts.ts";
@@ -36,7 +36,7 @@ export function actionsOf(workbench: Workbench): Action[] {
             label: area.title(),
             icon: "gear",
             detail: texts.settings(),
-            keywords: shellCopy.paletteKeywordsSettings(),
+            keywords: `${shellCopy.paletteKeywordsSettings()} ${area.keywords ?? ""}`,
             act: () => go.toTab("settings", area.id),
           },
         ]
@@ -46,6 +46,7 @@ export function actionsOf(workbench: Workbench): Action[] {
     ...intents
       .filter(({ intent }) => isOffered(workbench, intent))
       .map(({ intent, ...action }) => ({ ...action, act: () => void workbench.carryOut(intent) })),
+    ...panels(workbench),
     themeAction(workbench),
     ...pages,
   ];
@@ -116,6 +117,19 @@ const layouts = (): IntentAction[] =>
     keywords: shellCopy.paletteKeywordsLayout(count),
     intent: { kind: "paneCount", count },
   }));
+
+/** What stands beside the session in sight; the terminal has a chord of its own. */
+const panels = (workbench: Workbench): Action[] =>
+  panelsOf(workbench)
+    .filter(({ id }) => !SHELL_BINDINGS.some((binding) => binding.id === id))
+    .map(({ id, icon, title }) => ({
+      label: title(),
+      icon,
+      detail: texts.sidePanel(),
+      act: () => {
+        workbench.layout.panel.value = id;
+      },
+    }));
 
 function others({ go, settings }: Workbench): IntentAction[] {
   const place = go.place.value;

@@ -1,6 +1,6 @@
 import type { SessionMeta } from "../../../shared/protocol/agent-events.ts";
 import type { SessionSearchResult } from "../../../shared/sessions/session-search.ts";
-import { holdsWords } from "../../text/plain.ts";
+import { plain, searchFor } from "../../text/plain.ts";
 import type { Action } from "./actions.ts";
 
 export type Entry =
@@ -11,7 +11,9 @@ export type Entry =
   /** A conversation without the agent, by its title or by what was said in it. */
   | { kind: "chat"; hit: SessionSearchResult };
 
-const MOST_SESSIONS = 8;
+/** So many by their name come before what was said in others, the older ones after it. */
+const FIRST_SESSIONS = 8;
+const MOST_SESSIONS = 200;
 
 interface Sources {
   actions: readonly Action[];
@@ -27,8 +29,9 @@ interface Sources {
 export function entriesFor(typed: string, { actions, sessions, current, hits, chats }: Sources): Entry[] {
   const toEntry = (meta: SessionMeta): Entry => ({ kind: "session", meta });
   if (typed.trim() === "") return [...current.map(toEntry), ...actions.map(actionEntry)];
-  const fitting = actions.filter(({ label, keywords = "" }) => holdsWords(`${label} ${keywords}`, typed));
-  const named = sessions.filter(({ title, cwd }) => holdsWords(`${title} ${cwd}`, typed));
+  const fits = searchFor(typed);
+  const fitting = actions.filter(({ label, keywords = "" }) => fits(plain(`${label} ${keywords}`)));
+  const named = sessions.filter((meta) => fits(plainName(meta)));
   const said = hits.flatMap((hit): Entry[] => {
     const meta = sessions.find(({ id }) => id === hit.sessionId);
     // A title is the beginning of the first request: the same words there say nothing new.
@@ -37,10 +40,19 @@ export function entriesFor(typed: string, { actions, sessions, current, hits, ch
   });
   return [
     ...fitting.map(actionEntry),
-    ...named.slice(0, MOST_SESSIONS).map(toEntry),
+    ...named.slice(0, FIRST_SESSIONS).map(toEntry),
     ...said,
     ...chats.map((hit): Entry => ({ kind: "chat", hit })),
+    ...named.slice(FIRST_SESSIONS, MOST_SESSIONS).map(toEntry),
   ];
+}
+
+/** There can be thousands, and they are looked through at each letter that is typed. */
+const plainNames = new WeakMap<SessionMeta, string>();
+function plainName(meta: SessionMeta): string {
+  const name = plainNames.get(meta) ?? plain(`${meta.title} ${meta.cwd}`);
+  plainNames.set(meta, name);
+  return name;
 }
 
 const actionEntry = (action: Action): Entry => ({ kind: "action", action });

@@ -3,7 +3,7 @@ import { useState } from "preact/hooks";
 import type { PluginConfigFieldInfo, PluginInfo } from "../../../shared/plugins/plugin-settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Field } from "../../ui/field.tsx";
+import { Field } from "../../ui/forms/field.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { texts } from "./texts.ts";
 

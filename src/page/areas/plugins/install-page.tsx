@@ -2,9 +2,9 @@ import { useState } from "preact/hooks";
 import type { PluginInfo } from "../../../shared/plugins/plugin-settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
+import { PageTop } from "../../ui/forms/page-top.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
-import { PageTop } from "../../ui/page-top.tsx";
 import { texts } from "./texts.ts";
 
 interface InstallProps {

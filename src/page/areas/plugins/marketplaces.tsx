@@ -3,9 +3,9 @@ import type { MarketplaceInfo } from "../../../shared/plugins/plugin-settings.ts
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Question } from "../../ui/dialog.tsx";
+import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
-import { TaskRow } from "../../ui/task-row.tsx";
 import { agoText } from "../../ui/times.ts";
 import { texts } from "./texts.ts";
 

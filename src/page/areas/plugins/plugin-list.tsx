@@ -2,11 +2,12 @@ import { useId } from "preact/hooks";
 import type { PluginInfo, PluginSettingsSnapshot } from "../../../shared/plugins/plugin-settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Toggle } from "../../ui/field.tsx";
+import { Toggle } from "../../ui/forms/field.tsx";
+import { PageTop } from "../../ui/forms/page-top.tsx";
+import { TaskRow } from "../../ui/forms/task-row.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import type { MarkState } from "../../ui/mark.tsx";
-import { PageTop } from "../../ui/page-top.tsx";
-import { TaskRow } from "../../ui/task-row.tsx";
 import { Marketplaces } from "./marketplaces.tsx";
 import { isElsewhere, isHere, pluginState, type Upgrade } from "./state.ts";
 import { texts } from "./texts.ts";
@@ -83,15 +84,7 @@ function InstalledRow({ plugin, open }: { plugin: PluginInfo; open: () => void }
             void run(() => host.request("plugins/setEnabled", { id: plugin.id, enabled: isOn }))
           }
         />
-        <button
-          type="button"
-          class="button only-icon"
-          aria-label={texts.open(name)}
-          title={texts.open(name)}
-          onClick={open}
-        >
-          <Icon name="right" />
-        </button>
+        <IconButton icon="right" name={texts.open(name)} press={open} />
       </TaskRow>
       <Failure message={problem} />
     </>

@@ -3,10 +3,10 @@ import type { PluginInfo, PluginServerInfo } from "../../../shared/plugins/plugi
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Question } from "../../ui/dialog.tsx";
-import { Toggle } from "../../ui/field.tsx";
+import { Toggle } from "../../ui/forms/field.tsx";
+import { PageTop } from "../../ui/forms/page-top.tsx";
+import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { Mark, type MarkState } from "../../ui/mark.tsx";
-import { PageTop } from "../../ui/page-top.tsx";
-import { TaskRow } from "../../ui/task-row.tsx";
 import { Configuration } from "./configuration.tsx";
 import { commandText, pluginState } from "./state.ts";
 import { texts } from "./texts.ts";

@@ -18,7 +18,7 @@ export const isElsewhere = ({ source, adopted }: PluginInfo) => source === "clau
 export const isHere = (plugin: PluginInfo) => plugin.installPath !== undefined && !isElsewhere(plugin);
 
 /** Marketplaces and plugins as the host tells them; every request of this page answers with all of them. */
-export interface PluginState {
+interface PluginState {
   readonly settings: ReadonlySignal<PluginSettingsSnapshot | undefined>;
   readonly upgrades: ReadonlySignal<ReadonlyMap<string, Upgrade>>;
   /** The connectors of plugins, by their names among all. */

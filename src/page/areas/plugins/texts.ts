@@ -32,7 +32,7 @@ export const texts = {
     ),
 
   open: (name: string) => text(`Abrir ${name}`, `Open ${name}`),
-  off: () => text("Desligado", "Switched off"),
+  off: () => text("Desligado", "Off"),
   fill: () => text("Preencher", "Fill in"),
   missing: (names: string) => text(`Falta preencher: ${names}`, `Missing: ${names}`),
   review: () => text("Conferir", "Review"),

@@ -13,7 +13,7 @@ const reasons: Record<Refusal, () => string> = {
   "unsupported-format": () =>
     text(
       "Ele contém macros, outros documentos ou imagens que a prévia não mostra. Abra-o no programa dele.",
-      "It holds macros, other documents or pictures that the preview does not show. Open it in its own program.",
+      "It holds macros, other documents or images that the preview does not show. Open it in its own program.",
     ),
   busy: () => text("Outros documentos estão sendo abertos.", "Other documents are being opened."),
   "unknown-session": () => text("A sessão não existe mais.", "The session does not exist any more."),

@@ -3,9 +3,10 @@ import { useEffect, useRef, useState } from "preact/hooks";
 import type { RemoteWorkspace } from "../../../shared/remote/remote-workspace.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
+import { useAnnounced } from "../../ui/announce.tsx";
 import { secondClock } from "../../ui/clock.ts";
 import { copyText } from "../../ui/copy.ts";
-import { Field, Pick } from "../../ui/field.tsx";
+import { Field, Pick, TextField } from "../../ui/forms/field.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Loaded } from "../../ui/loaded.tsx";
 import { Mark } from "../../ui/mark.tsx";
@@ -97,14 +98,14 @@ function HostForm({ connect, close }: { connect: () => void; close: () => void }
         <Field label={texts.kind()}>
           {(id) => <Pick labelledBy={id} choices={kinds} chosen={kind} choose={(kind) => change({ kind })} />}
         </Field>
-        <TextField label={names[kind]} field="address" {...(kind === "ssh" && { help: texts.hostHelp() })} />
+        <DraftField label={names[kind]} field="address" {...(kind === "ssh" && { help: texts.hostHelp() })} />
         {kind === "docker" && (
-          <TextField label={texts.context()} field="context" help={texts.contextHelp()} />
+          <DraftField label={texts.context()} field="context" help={texts.contextHelp()} />
         )}
         {kind === "ssh" && hasOwnKey && (
-          <TextField label={texts.keyFile()} field="keyFile" help={texts.keyHelp()} />
+          <DraftField label={texts.keyFile()} field="keyFile" help={texts.keyHelp()} />
         )}
-        <TextField label={texts.folder()} field="root" />
+        <DraftField label={texts.folder()} field="root" />
         <ToolChoice />
       </div>
       <Failure message={problem} />
@@ -126,27 +127,16 @@ function HostForm({ connect, close }: { connect: () => void; close: () => void }
   );
 }
 
-interface TextFieldProps {
+interface DraftFieldProps {
   label: string;
   field: "address" | "context" | "keyFile" | "root";
   help?: string;
 }
 
-function TextField({ label, field, help }: TextFieldProps) {
+function DraftField({ field, ...words }: DraftFieldProps) {
   const { draft, change } = hostConnection(useWorkbench().host);
   return (
-    <Field label={label} {...(help && { help })}>
-      {(id) => (
-        <input
-          class="text-field"
-          autocomplete="off"
-          spellcheck={false}
-          aria-labelledby={id}
-          value={draft.value[field]}
-          onInput={({ currentTarget: { value } }) => change({ [field]: value })}
-        />
-      )}
-    </Field>
+    <TextField {...words} value={draft.value[field]} change={(written) => change({ [field]: written })} />
   );
 }
 
@@ -161,8 +151,9 @@ function Progress({ attempt }: { attempt: Connecting }) {
   );
   if (isConnected) names.push(texts.taking());
   const current = isConnected ? names.length - 1 : Math.max(0, names.indexOf(told ?? ""));
+  useAnnounced(names[current] ?? "");
   return (
-    <ol class="connect-steps" aria-live="polite">
+    <ol class="connect-steps">
       {names.map((name, index) => (
         <li key={name} aria-current={index === current ? "step" : undefined}>
           {index < current ? <Icon name="check" /> : <Mark state={index === current ? "runs" : "idle"} />}

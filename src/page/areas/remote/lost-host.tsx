@@ -25,7 +25,7 @@ export function LostHost({ session }: { session: Session }) {
   if (!isLost || !isTold) return null;
   const { id, status, target, error, progress } = workspace;
   return (
-    <div class="lost-host" role="status" title={error}>
+    <div class="place-note" role="status" title={error}>
       <Mark state={status === "connecting" ? "runs" : "failed"} />
       <span class="grow">
         {progress ?? texts.lost(targetLabel(target), session.status.value === "running")}

@@ -33,7 +33,7 @@ export interface Connecting {
 }
 
 /** The way to a folder on another host. It goes on while the person looks at something else. */
-export interface HostConnection {
+interface HostConnection {
   /** Whether a new session waits for it. */
   readonly isOpen: Signal<boolean>;
   readonly draft: Signal<HostDraft>;

@@ -51,18 +51,24 @@ export function ToolChoice() {
       </legend>
       <div class="whole-row">{access.map(({ key, label }) => box(key, label))}</div>
       {others.map(({ key, label, kindName }) => box(key, label, kindName))}
-      {takesSecrets && (
-        <label class="check whole-row">
-          <input
-            type="checkbox"
-            checked={withSecrets}
-            onChange={(event) => change({ withSecrets: event.currentTarget.checked })}
-          />
-          {texts.withSecrets()}
-        </label>
+      {/* Nothing comes or goes with a choice: the next click would send the secrets along. */}
+      {others.some(({ hasSecrets }) => hasSecrets) && (
+        <>
+          <label class="check secrets">
+            <input
+              type="checkbox"
+              checked={withSecrets}
+              disabled={!takesSecrets}
+              onChange={(event) => change({ withSecrets: event.currentTarget.checked })}
+            />
+            {texts.withSecrets()}
+          </label>
+          <small data-idle={!takesSecrets || withSecrets}>{texts.withoutSecrets()}</small>
+        </>
       )}
-      {takesSecrets && !withSecrets && <small class="whole-row">{texts.withoutSecrets()}</small>}
-      {!hasAccess && <small class="whole-row">{texts.noAccess()}</small>}
+      <small class="whole-row" data-idle={hasAccess}>
+        {texts.noAccess()}
+      </small>
     </fieldset>
   );
 }

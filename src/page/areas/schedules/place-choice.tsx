@@ -1,7 +1,7 @@
 import { isElsewhere } from "../../../shared/places/place.ts";
 import { useWorkbench } from "../../store/workbench.ts";
-import { Field } from "../../ui/field.tsx";
 import { folderName } from "../../ui/folders.ts";
+import { Field } from "../../ui/forms/field.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { ChoiceMenu } from "../../ui/popup.tsx";
 import type { TaskDraft } from "./task-draft.ts";

@@ -7,10 +7,11 @@ import {
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { minuteClock } from "../../ui/clock.ts";
-import { Toggle } from "../../ui/field.tsx";
+import { Toggle } from "../../ui/forms/field.tsx";
+import { PageTop } from "../../ui/forms/page-top.tsx";
+import { TaskRow } from "../../ui/forms/task-row.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { PageTop } from "../../ui/page-top.tsx";
-import { TaskRow } from "../../ui/task-row.tsx";
 import { useKnownSession, useRunMark } from "./run-list.tsx";
 import { lastRuns, type ScheduleList, scheduleList } from "./state.ts";
 import { TaskForm } from "./task-form.tsx";
@@ -104,15 +105,7 @@ function Row({ task, last }: { task: ScheduledTask; last: ScheduledRun | undefin
             }
           />
         )}
-        <button
-          type="button"
-          class="button only-icon"
-          aria-label={texts.openNamed(name)}
-          title={texts.openNamed(name)}
-          onClick={() => go.toTab("schedules", id)}
-        >
-          <Icon name="right" />
-        </button>
+        <IconButton icon="right" name={texts.openNamed(name)} press={() => go.toTab("schedules", id)} />
       </TaskRow>
       <Failure message={problem} />
     </>

@@ -40,10 +40,7 @@ test("what is opened and saved again stays as it was", () => {
 });
 
 test("a new interval counts from now and has an end; a task without a name is called by what it does", () => {
-  const draft = {
-    ...newDraft({ projectPath: null, permissionMode: "auto" }, NOON),
-    prompt: "\nLook\nand mend",
-  };
+  const draft = newDraft({ projectPath: null, permissionMode: "auto", prompt: "\nLook\nand mend" }, NOON);
   const repeated = withFrequency(draft, "interval");
   expect(scheduleOf(repeated, { frequency: "interval", minutes: 5, anchorAt: 1 }, NOON)).toEqual({
     ...{ frequency: "interval", minutes: 60, anchorAt: NOON },

@@ -3,6 +3,7 @@ import type {
   ScheduledTaskInput,
   TaskSchedule,
 } from "../../../shared/schedules/scheduled-tasks.ts";
+import { systemTimezone } from "../../../shared/schedules/scheduled-tasks.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
 
 const MINUTE_MS = 60_000;
@@ -37,8 +38,6 @@ export interface TaskDraft {
   maxRuns: string;
 }
 
-export const systemTimezone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone;
-
 const two = (value: number) => String(value).padStart(2, "0");
 
 /** What the field for a day and time shows for an instant. */
@@ -49,11 +48,11 @@ function dayField(instant: number): string {
 }
 
 export function newDraft(
-  { projectPath, permissionMode }: Pick<TaskDraft, "projectPath" | "permissionMode">,
+  { projectPath, permissionMode, prompt }: Pick<TaskDraft, "projectPath" | "permissionMode" | "prompt">,
   now = Date.now(),
 ): TaskDraft {
   return {
-    ...{ name: "", prompt: "", projectPath, targetSessionId: null, model: "", permissionMode },
+    ...{ name: "", prompt, projectPath, targetSessionId: null, model: "", permissionMode },
     ...{ enabled: true, timezone: systemTimezone(), frequency: "daily", time: "09:00", minute: "0" },
     day: dayField((Math.floor(now / (HOUR * MINUTE_MS)) + 2) * HOUR * MINUTE_MS),
     ...{ weekday: 1, every: "1", unit: HOUR, maxRuns: "" },
@@ -64,7 +63,7 @@ export function draftOf(task: ScheduledTask, now = Date.now()): TaskDraft {
   const { schedule, maxRuns } = task;
   const draft: TaskDraft = {
     ...newDraft(task, now),
-    ...{ revision: task.revision, name: task.name, prompt: task.prompt, model: task.model },
+    ...{ revision: task.revision, name: task.name, model: task.model },
     ...{ targetSessionId: task.targetSessionId ?? null, enabled: task.enabled, timezone: task.timezone },
     frequency: schedule.frequency,
     maxRuns: maxRuns === undefined || schedule.frequency === "once" ? "" : String(maxRuns),

@@ -1,11 +1,12 @@
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { ScheduledTask } from "../../../shared/schedules/scheduled-tasks.ts";
+import { NOTHING_WRITTEN } from "../../store/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Question } from "../../ui/dialog.tsx";
-import { Field, Toggle } from "../../ui/field.tsx";
-import { PageTop } from "../../ui/page-top.tsx";
-import { ModelMenu, PermissionMenu } from "../../ui/run-choices.tsx";
+import { Field, Toggle } from "../../ui/forms/field.tsx";
+import { PageTop } from "../../ui/forms/page-top.tsx";
+import { ModelMenu, PermissionMenu } from "../../ui/forms/run-choices.tsx";
 import { PlaceChoice } from "./place-choice.tsx";
 import { RunList } from "./run-list.tsx";
 import type { ScheduleList } from "./state.ts";
@@ -21,9 +22,12 @@ interface FormProps {
   known?: ScheduledTask;
 }
 
+/** Under which name the prompt of a new task outlives the window. */
+const KEPT = "new task";
+
 /** A task as it is written, and what became of it so far. */
 export function TaskForm({ list, known }: FormProps) {
-  const { go, host, projects, settings } = useWorkbench();
+  const { go, host, layout, projects, settings } = useWorkbench();
   const { run, problem, isBusy } = useAction();
   const key = known?.id ?? "";
   const saved = () =>
@@ -32,18 +36,21 @@ export function TaskForm({ list, known }: FormProps) {
       : newDraft({
           projectPath: projects.recent.peek()[0] ?? null,
           permissionMode: settings.current.peek().permissionMode,
+          prompt: layout.draftOf(KEPT).text,
         });
   const [draft, setDraft] = useState(() => list.drafts.get(key) ?? saved());
   /** Somebody else changed it while this was being written. */
   const [isOutdated, setOutdated] = useState(false);
   const set = (next: TaskDraft) => {
     list.drafts.set(key, next);
+    if (!known) layout.keepDraft(KEPT, { ...NOTHING_WRITTEN, text: next.prompt });
     setDraft(next);
   };
   const change: Change = (part) => set({ ...draft, ...part });
   const leave = () => go.toTab("schedules");
   const forget = () => {
     list.drafts.delete(key);
+    if (!known) layout.keepDraft(KEPT, NOTHING_WRITTEN);
     leave();
   };
   const save = async () => {

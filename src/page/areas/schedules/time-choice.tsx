@@ -1,12 +1,16 @@
 import type { TargetedEvent } from "preact";
 import { useEffect, useState } from "preact/hooks";
-import { MAX_SCHEDULE_RUNS, type ScheduledTask } from "../../../shared/schedules/scheduled-tasks.ts";
+import {
+  MAX_SCHEDULE_RUNS,
+  type ScheduledTask,
+  systemTimezone,
+} from "../../../shared/schedules/scheduled-tasks.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { useWorkbench } from "../../store/workbench.ts";
-import { Field, Pick } from "../../ui/field.tsx";
+import { Field, Pick } from "../../ui/forms/field.tsx";
 import { ChoiceMenu } from "../../ui/popup.tsx";
 import { scheduleList } from "./state.ts";
-import { scheduleOf, systemTimezone, type TaskDraft, UNITS, withFrequency } from "./task-draft.ts";
+import { scheduleOf, type TaskDraft, UNITS, withFrequency } from "./task-draft.ts";
 import type { Change } from "./task-form.tsx";
 import { texts } from "./texts.ts";
 

@@ -27,6 +27,47 @@ test("a new language and new colours show at once, everywhere", async () => {
   await page.context().close();
 });
 
+test("the keyboard comes back to the console, from the settings and after an action of the palette", async () => {
+  const page = await openPage(browser, folder, "general/general");
+  const isWriting = () => page.evaluate("document.activeElement.matches('[data-console]')");
+  await page.getByRole("button", { name: "Modelos e provedores" }).click();
+  await page.getByRole("button", { name: "Adicionar provedor" }).click();
+  await page.getByRole("textbox", { name: "Nome", exact: true }).fill("Horta");
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Cancelar" }).click();
+  await page.keyboard.press("Escape");
+  await expect.poll(isWriting).toBe(true);
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("tema");
+  await page.keyboard.press("Enter");
+  await expect.poll(isWriting).toBe(true);
+  await page.context().close();
+});
+
+test("what has the keyboard may go away: it goes on at the next thing, or back to the console", async () => {
+  const page = await openPage(browser, folder, "memory/memory");
+  const focused = () =>
+    page.evaluate(
+      "document.activeElement.ariaLabel ?? document.activeElement.textContent",
+    ) as Promise<string>;
+  await page.getByRole("button", { name: "Memória do projeto" }).click();
+  const first = page.getByRole("button", { name: /^Excluir: / }).first();
+  const second = await page
+    .getByRole("button", { name: /^Editar: / })
+    .nth(1)
+    .getAttribute("aria-label");
+  await first.focus();
+  await page.keyboard.press("Enter");
+  await expect.poll(focused).toBe(second);
+  await page.context().close();
+
+  const session = await openPage(browser, folder, "changes/uncommitted");
+  await session.getByRole("button", { name: "Fechar o painel lateral" }).focus();
+  await session.keyboard.press("Enter");
+  await expect.poll(() => session.evaluate("document.activeElement.matches('[data-console]')")).toBe(true);
+  await session.context().close();
+});
+
 test("a model of one's own is added and kept as it was written", async () => {
   const page = await openPage(browser, folder, "models/providers");
   await page.getByRole("button", { name: "Modelos e provedores" }).click();
@@ -41,6 +82,17 @@ test("a model of one's own is added and kept as it was written", async () => {
   await page.context().close();
 });
 
+test("new sessions go back to the account's model when that of one's own is deleted", async () => {
+  const page = await openPage(browser, folder, "models/providers");
+  await page.getByRole("button", { name: "Modelos e provedores" }).click();
+  await page.getByText("Em uso nas novas sessões").waitFor();
+  await page.getByRole("button", { name: "Excluir…" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Excluir" }).click();
+  await page.getByRole("button", { name: "Voltar para Código" }).click();
+  await page.getByRole("button", { name: "Modelo padrão" }).waitFor();
+  await page.context().close();
+});
+
 test("without a credential the page begins with the sign-in, and goes on to work after it", async () => {
   const page = await openPage(browser, folder, "account/signIn");
   await page.getByRole("textbox", { name: "Chave de API" }).fill("wrong");
@@ -50,6 +102,15 @@ test("without a credential the page begins with the sign-in, and goes on to work
   await page.getByText("WXYZ-1234").waitFor();
   await page.getByRole("button", { name: "Abrir a página de novo" }).click();
   await page.getByRole("radiogroup", { name: "Onde o agente vai trabalhar?" }).waitFor();
+  await page.context().close();
+});
+
+test("signing out by the menu takes no API key away without a question", async () => {
+  const page = await openPage(browser, folder, "account/withApiKey");
+  await page.evaluate(`vorq.play.tell({ kind: "intent", intent: { kind: "signOut" } })`);
+  await page.getByRole("button", { name: "Retirar a chave" }).waitFor();
+  await page.getByRole("button", { name: "Entrar com sua conta" }).waitFor();
+  expect(await page.evaluate(`vorq.calls.some(({ method }) => method === "app/auth/signOut")`)).toBe(false);
   await page.context().close();
 });
 
@@ -84,6 +145,19 @@ test("a preference of the project is written, changed and taken away", async () 
   await page.context().close();
 });
 
+test("a preference that is written while another window writes one is kept at the second try", async () => {
+  const page = await openPage(browser, folder, "memory/changedElsewhere");
+  await page.getByRole("button", { name: "Memória do projeto" }).click();
+  await page.getByRole("textbox", { name: "Preferência nova" }).fill("Respostas curtas.");
+  await page.getByRole("button", { name: "Salvar" }).click();
+  await page.getByRole("alert").filter({ hasText: "outra janela" }).waitFor();
+  await page.getByText("Nada de emojis.").waitFor();
+  await page.getByRole("button", { name: "Salvar" }).click();
+  await page.getByRole("listitem").filter({ hasText: "Respostas curtas." }).waitFor();
+  expect(await page.getByRole("textbox", { name: "Preferência nova" }).inputValue()).toBe("");
+  await page.context().close();
+});
+
 test("a recorded run shows what took the time", async () => {
   const page = await openPage(browser, folder, "traces/traces");
   await page.getByRole("button", { name: "Rastros de execução" }).click();
@@ -93,5 +167,41 @@ test("a recorded run shows what took the time", async () => {
   await page.getByText("carrinho com um item e cupom").waitFor();
   await page.keyboard.press("Escape");
   await page.getByRole("heading", { name: "Execuções gravadas" }).waitFor();
+  await page.context().close();
+});
+
+test("what the system tells and where links open is chosen at once", async () => {
+  const page = await openPage(browser, folder, "general/general");
+  await page.getByRole("button", { name: "Notificações" }).click();
+  await page.getByRole("radio", { name: "Nunca" }).check({ force: true });
+  await page.getByRole("switch", { name: "Quando o agente faz uma pergunta" }).click();
+  await page.getByRole("button", { name: "Navegador e links" }).click();
+  const web = page.getByRole("radiogroup", { name: "Páginas da web" });
+  await web.getByRole("radio", { name: "Painel ao lado" }).check({ force: true });
+  const saved = `vorq.calls.filter(({ method }) => method === "app/settings/save").map(({ params }) => params.patch)`;
+  await expect
+    .poll(() => page.evaluate(saved))
+    .toEqual([
+      { turnNotifications: "never" },
+      { questionNotifications: false },
+      { webLinkDestination: "built-in" },
+    ]);
+  await page.context().close();
+});
+
+test("usage tells what is left of each budget and what each model cost", async () => {
+  const page = await openPage(browser, folder, "usage/usage");
+  await page.getByRole("button", { name: "Uso e orçamento" }).click();
+  await page.getByText(/^Bloqueado: 120,00 de 120,00/).waitFor();
+  await page.getByRole("row", { name: /^sonda-3-grande .*31,86/ }).waitFor();
+  await page.context().close();
+});
+
+test("a new version is told at the foot of the sidebar, and installed from there", async () => {
+  const page = await openPage(browser, folder, "updates/available");
+  await page.getByRole("button", { name: "Voltar para Código" }).click();
+  await page.getByRole("button", { name: /0\.4\.0/ }).click();
+  await page.getByRole("button", { name: "Atualizar e reiniciar" }).click();
+  await page.getByText("Baixando a versão 0.4.0").waitFor();
   await page.context().close();
 });

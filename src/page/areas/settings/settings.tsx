@@ -1,3 +1,4 @@
+import { useLayoutEffect } from "preact/hooks";
 import type { SettingsArea } from "../../store/area.ts";
 import { useWorkbench, type Workbench } from "../../store/workbench.ts";
 import { Icon } from "../../ui/icons.tsx";
@@ -23,6 +24,11 @@ export function SettingsSidebar() {
   const { go } = workbench;
   const list = useRoving<HTMLDivElement>();
   const current = shownPage(workbench);
+  useLayoutEffect(() => {
+    // What led here is gone, and the keyboard with it: the arrows go on from the page in sight.
+    if (document.activeElement !== document.body) return;
+    list.current?.querySelector<HTMLElement>("[aria-current]")?.focus({ preventScroll: true });
+  }, []);
   return (
     <>
       <button type="button" class="button" onClick={() => go.toTab("agent")}>

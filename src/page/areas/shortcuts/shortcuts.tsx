@@ -10,7 +10,7 @@ import {
 import { offeredBindings, useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { chordOf, chordText, isMac } from "../../ui/chords.ts";
-import { Icon } from "../../ui/icons.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { texts } from "./texts.ts";
 import "./shortcuts.css";
 
@@ -84,26 +84,14 @@ function Shortcut({ binding, overrides, save }: ShortcutProps) {
       <span>{label}</span>
       <span class="actions">
         {own !== undefined && (
-          <button
-            type="button"
-            class="button only-icon"
-            aria-label={texts.restore(label)}
-            title={texts.restore(label)}
-            onClick={() => save(others)}
-          >
-            <Icon name="undo" />
-          </button>
+          <IconButton icon="undo" name={texts.restore(label)} press={() => save(others)} />
         )}
         {chord !== null && (
-          <button
-            type="button"
-            class="button only-icon"
-            aria-label={texts.remove(label)}
-            title={texts.remove(label)}
-            onClick={() => save({ ...overrides, [id]: "" })}
-          >
-            <Icon name="cross" />
-          </button>
+          <IconButton
+            icon="cross"
+            name={texts.remove(label)}
+            press={() => save({ ...overrides, [id]: "" })}
+          />
         )}
         <button
           type="button"

@@ -5,11 +5,11 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Question } from "../../ui/dialog.tsx";
-import { Toggle } from "../../ui/field.tsx";
 import { folderName } from "../../ui/folders.ts";
+import { Toggle } from "../../ui/forms/field.tsx";
+import { PageTop } from "../../ui/forms/page-top.tsx";
+import { ProjectChoice, useChosenProject } from "../../ui/forms/project-choice.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { PageTop } from "../../ui/page-top.tsx";
-import { ProjectChoice, useChosenProject } from "../../ui/project-choice.tsx";
 import { texts } from "./texts.ts";
 import "./skills.css";
 

@@ -1,7 +1,7 @@
 import type { ModelChoice } from "../../../shared/models/model-choice.ts";
 import type { SubagentThoughtLevel } from "../../../shared/prompts/subagent-names.ts";
 import type { SubagentDefinition } from "../../../shared/subagents/subagent-definition.ts";
-import { Field } from "../../ui/field.tsx";
+import { Field } from "../../ui/forms/field.tsx";
 import { ChoiceMenu } from "../../ui/popup.tsx";
 import { texts } from "./texts.ts";
 

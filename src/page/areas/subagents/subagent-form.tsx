@@ -1,13 +1,13 @@
 import type { TargetedEvent } from "preact";
-import { useId, useState } from "preact/hooks";
+import { useId, useLayoutEffect, useRef, useState } from "preact/hooks";
 import { SUBAGENT_COLORS } from "../../../shared/prompts/subagent-names.ts";
 import type { SubagentDefinition, SubagentInfo } from "../../../shared/subagents/subagent-definition.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { useAction } from "../../ui/action.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
-import { Field, Pick, Toggle } from "../../ui/field.tsx";
+import { Field, Pick, TextField, Toggle } from "../../ui/forms/field.tsx";
+import { PageTop } from "../../ui/forms/page-top.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { PageTop } from "../../ui/page-top.tsx";
 import { EffortChoice, ModelChoiceMenu } from "./model-choice.tsx";
 import type { Offered } from "./subagents.tsx";
 import { texts, toolName } from "./texts.ts";
@@ -33,6 +33,10 @@ export function SubagentForm({ known, draft, folder, offered, changed, close }: 
   /** The file as it was when the person began to write. */
   const [loaded, load] = useState(known);
   const label = useId();
+  const form = useRef<HTMLFormElement>(null);
+  useLayoutEffect(() => {
+    if (!known) form.current?.querySelector<HTMLElement>(".text-field")?.focus();
+  }, []);
   const change: Change = (part) => setDefinition((current) => ({ ...current, ...part }));
   const save = async () => {
     const isSaved = await run(async () => {
@@ -48,6 +52,7 @@ export function SubagentForm({ known, draft, folder, offered, changed, close }: 
     });
   return (
     <form
+      ref={form}
       class="subagents"
       onSubmit={(event) => {
         event.preventDefault();
@@ -112,18 +117,12 @@ function Words({ definition, change }: PartProps) {
   return (
     <>
       <h2>{texts.does()}</h2>
-      <Field label={texts.name()} help={texts.nameHelp()}>
-        {(id) => (
-          <input
-            class="text-field"
-            autocomplete="off"
-            spellcheck={false}
-            aria-labelledby={id}
-            value={definition.name}
-            onInput={(event) => change({ name: event.currentTarget.value })}
-          />
-        )}
-      </Field>
+      <TextField
+        label={texts.name()}
+        help={texts.nameHelp()}
+        value={definition.name}
+        change={(name) => change({ name })}
+      />
       {area("description", 2, texts.description(), texts.descriptionHelp())}
       {area("systemPrompt", 8, texts.instructions())}
     </>

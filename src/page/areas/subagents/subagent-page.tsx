@@ -2,13 +2,13 @@ import { useId } from "preact/hooks";
 import type { SubagentDefinition, SubagentInfo } from "../../../shared/subagents/subagent-definition.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Field, Toggle } from "../../ui/field.tsx";
-import { PageTop } from "../../ui/page-top.tsx";
+import { Field, Toggle } from "../../ui/forms/field.tsx";
+import { PageTop } from "../../ui/forms/page-top.tsx";
 import { numberText } from "../../ui/text.ts";
 import { EffortChoice, ModelChoiceMenu } from "./model-choice.tsx";
 import { SubagentForm } from "./subagent-form.tsx";
-import { type Offered, shortName } from "./subagents.tsx";
-import { texts, toolName } from "./texts.ts";
+import type { Offered } from "./subagents.tsx";
+import { shortName, texts, toolName } from "./texts.ts";
 
 interface PageProps {
   agent: SubagentInfo;

@@ -9,15 +9,16 @@ import type {
 } from "../../../shared/subagents/subagent-definition.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Toggle } from "../../ui/field.tsx";
 import { folderName } from "../../ui/folders.ts";
+import { Toggle } from "../../ui/forms/field.tsx";
+import { PageTop } from "../../ui/forms/page-top.tsx";
+import { ProjectChoice, useChosenProject } from "../../ui/forms/project-choice.tsx";
+import { TaskRow } from "../../ui/forms/task-row.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { PageTop } from "../../ui/page-top.tsx";
-import { ProjectChoice, useChosenProject } from "../../ui/project-choice.tsx";
-import { TaskRow } from "../../ui/task-row.tsx";
 import { SubagentForm } from "./subagent-form.tsx";
 import { SubagentPage } from "./subagent-page.tsx";
-import { texts } from "./texts.ts";
+import { shortName, texts } from "./texts.ts";
 import "./subagents.css";
 
 /** What a definition can choose from. */
@@ -151,24 +152,13 @@ function Row({
           )}
           {source.scope === "project" && <span class="faint">.agents/agents</span>}
           {source.scope === "plugin" && <span class="faint">{source.pluginId?.split("@")[0]}</span>}
-          <button
-            type="button"
-            class="button only-icon"
-            aria-label={texts.openNamed(name)}
-            title={texts.openNamed(name)}
-            onClick={() => open(id)}
-          >
-            <Icon name="right" />
-          </button>
+          <IconButton icon="right" name={texts.openNamed(name)} press={() => open(id)} />
         </span>
       </li>
       <Failure message={problem} />
     </>
   );
 }
-
-/** A plugin's agent carries the plugin in its name, which stands beside it already. */
-export const shortName = ({ name }: SubagentInfo) => name.slice(name.lastIndexOf(":") + 1);
 
 function hiddenText({ shadowedBy }: SubagentInfo): string {
   if (shadowedBy?.id.startsWith("invalid:")) return texts.hiddenByTwo();

@@ -3,7 +3,7 @@ import type {
   SubagentThoughtLevel,
   SubagentToolId,
 } from "../../../shared/prompts/subagent-names.ts";
-import type { SubagentScope } from "../../../shared/subagents/subagent-definition.ts";
+import type { SubagentInfo, SubagentScope } from "../../../shared/subagents/subagent-definition.ts";
 import { count, text } from "../../ui/text.ts";
 
 export const texts = {
@@ -109,7 +109,7 @@ const TOOLS: Record<string, () => string> = {
   grep: () => text("Buscar textos", "Search texts"),
   glob: () => text("Achar arquivos", "Find files"),
   ast_grep: () => text("Buscar por estrutura", "Search by structure"),
-  inspect_image: () => text("Ver imagens", "See pictures"),
+  inspect_image: () => text("Ver imagens", "See images"),
   lsp: () => text("Consultar tipos e usos", "Look up types and uses"),
   bash: () => text("Executar comandos", "Run commands"),
   edit: () => text("Editar arquivos", "Edit files"),
@@ -119,6 +119,9 @@ const TOOLS: Record<string, () => string> = {
   ask: () => text("Fazer perguntas", "Ask questions"),
   todo: () => text("Manter um plano", "Keep a plan"),
 } satisfies Record<SubagentToolId, () => string>;
+
+/** A plugin's agent carries the plugin in its name, which stands beside it already. */
+export const shortName = ({ name }: SubagentInfo) => name.slice(name.lastIndexOf(":") + 1);
 
 /** A tool of a connector is named by the connector's own words. */
 export const toolName = (id: string) => TOOLS[id]?.() ?? id.replace(/^mcp_+/, "").replace(/__/, ": ");

@@ -3,9 +3,12 @@ import { commands, panelArea } from "../../store/area.ts";
 import { panelsOf } from "../../store/workbench.ts";
 import { focusConsole } from "../../ui/regions.ts";
 import { texts } from "./texts.ts";
+import { holdKeyboard } from "./typed-ahead.ts";
 
 const ID = "terminal";
 const KEYBOARD = ".terminals .screen-place textarea";
+/** Where this folder has no terminal yet. */
+const OPEN = ".terminals .empty button";
 
 export const terminal = panelArea({
   id: ID,
@@ -26,12 +29,15 @@ export const terminalCommands = commands({
     }
     const keyboard = document.querySelector<HTMLElement>(KEYBOARD);
     if (layout.panel.peek() !== ID) {
-      // A terminal that comes up takes the keyboard only when nobody is writing.
-      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+      holdKeyboard();
       layout.panel.value = ID;
     } else if (keyboard && document.activeElement === keyboard) {
       layout.panel.value = null;
       focusConsole();
-    } else keyboard?.focus();
+    } else if (keyboard) keyboard.focus();
+    else {
+      holdKeyboard();
+      document.querySelector<HTMLElement>(OPEN)?.click();
+    }
   },
 });

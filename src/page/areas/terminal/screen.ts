@@ -1,12 +1,15 @@
 import { type ITheme, Terminal } from "@xterm/xterm";
 import { isMac } from "../../ui/chords.ts";
 import { copyText } from "../../ui/copy.ts";
+import { linkAddresses } from "./addresses.ts";
 import { texts } from "./texts.ts";
 
 const SCROLLBACK = 5000;
 const SCROLLBAR = 12;
 /** So much may lie here undrawn before its program has to wait. */
 const BACKLOG = 1_000_000;
+/** How much a program may print out of sight, so that what is in sight stays quick. */
+const UNSEEN_PER_MS = 1000;
 
 export interface Size {
   cols: number;
@@ -26,6 +29,8 @@ export interface Screen {
   /** Tells `taken`, piece by piece, how much of it leaves room for more. */
   print(text: string, taken: (length: number) => void): void;
   focus(): void;
+  /** As if it came from the keyboard. */
+  type(text: string): void;
   dispose(): void;
 }
 
@@ -42,8 +47,9 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
     // Programs choose their colours for a dark screen.
     minimumContrastRatio: 4.5,
     theme: colours(style),
-    linkHandler: { activate: (_, address) => void window.open(address) },
+    linkHandler: { activate: (_, address) => openAddress(address) },
   });
+  linkAddresses(terminal, openAddress);
   terminal.onData(typed);
   terminal.onBinary(typed);
   terminal.onResize(resized);
@@ -76,16 +82,18 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
     },
     size: () => ({ cols: terminal.cols, rows: terminal.rows }),
     print(text, taken) {
+      const isSeen = element.isConnected;
       // Whoever waits for each piece to be drawn stands still while the next one is on its way.
-      const hasRoom = undrawn < BACKLOG;
+      const hasRoom = isSeen && undrawn < BACKLOG;
       undrawn += text.length;
       if (hasRoom) taken(text.length);
       terminal.write(text, () => {
         undrawn -= text.length;
-        if (!hasRoom) taken(text.length);
+        if (!hasRoom) setTimeout(() => taken(text.length), isSeen ? 0 : text.length / UNSEEN_PER_MS);
       });
     },
     focus: () => terminal.focus(),
+    type: (text) => terminal.input(text),
     dispose() {
       recolour.disconnect();
       sizes.disconnect();
@@ -94,6 +102,9 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
     },
   };
 }
+
+/** The settings say where. */
+const openAddress = (address: string) => void window.open(address, "_blank", "noreferrer");
 
 /**
  * What a program can't read as a character belongs to the workbench: its chords but those of Ctrl and a letter, and the

@@ -18,6 +18,8 @@ export interface OpenTerminal {
   /** Null until the host has started it. */
   readonly program: Signal<TerminalSpawned | null>;
   readonly end: Signal<TerminalEnd | "refused" | null>;
+  /** What the person wrote before there was a program to read it. */
+  typed: string;
 }
 
 /** The terminals of this window. They outlive the panel that shows them. */
@@ -91,7 +93,9 @@ function createTerminals({ terminal: api }: Host): Terminals {
       byId.set(answer.id, terminal);
       program.value = answer;
       resize(terminal, screen.size(), size);
+      if (terminal.typed) api.write(answer.id, terminal.typed);
     }
+    terminal.typed = "";
     for (const deliver of early.splice(0)) deliver();
   };
   const resize = ({ program }: OpenTerminal, { cols, rows }: Size, known?: Size) => {
@@ -111,9 +115,13 @@ function createTerminals({ terminal: api }: Host): Terminals {
       let number = 1;
       while (numbers.has(number)) number++;
       const terminal: OpenTerminal = {
-        ...{ folder, number, program: signal(null), end: signal(null) },
+        ...{ folder, number, program: signal(null), end: signal(null), typed: "" },
         screen: createScreen({
-          typed: (text) => api.write(terminal.program.peek()?.id ?? "", text),
+          typed(text) {
+            const program = terminal.program.peek();
+            if (program) api.write(program.id, text);
+            else if (terminal.end.peek() === null) terminal.typed += text;
+          },
           resized: (size) => resize(terminal, size),
         }),
       };

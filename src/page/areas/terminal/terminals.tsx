@@ -2,12 +2,15 @@ import { useEffect, useLayoutEffect, useRef } from "preact/hooks";
 import type { Session } from "../../store/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { folderName } from "../../ui/folders.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { useRoving } from "../../ui/roving.ts";
 import { isFull, nameOf, type OpenTerminal, type TerminalEnd, type Terminals, terminalsOf } from "./state.ts";
 import { texts } from "./texts.ts";
+import { typedAhead } from "./typed-ahead.ts";
 import "@xterm/xterm/css/xterm.css";
+import "../../ui/panel-pieces.css";
 import "./terminals.css";
 
 const WRITES = "input, textarea, [contenteditable]";
@@ -52,18 +55,12 @@ function Tabs({ terminals, folder }: { terminals: Terminals; folder: string }) {
   const { list, current } = terminals;
   const row = useRoving<HTMLDivElement>();
   return (
-    <div
-      class="terminal-tabs"
-      role="tablist"
-      aria-label={texts.list()}
-      aria-orientation="horizontal"
-      ref={row}
-    >
+    <div class="small-tabs" role="tablist" aria-label={texts.list()} aria-orientation="horizontal" ref={row}>
       {list.value.map((terminal) => {
         const name = nameOf(terminal);
         const isCurrent = terminal === current.value;
         return (
-          <div class="terminal-tab" key={terminal} role="presentation" data-active={isCurrent}>
+          <div class="small-tab" key={terminal} role="presentation" data-active={isCurrent}>
             <button
               type="button"
               class="cut"
@@ -79,15 +76,7 @@ function Tabs({ terminals, folder }: { terminals: Terminals; folder: string }) {
             >
               {name}
             </button>
-            <button
-              type="button"
-              class="button only-icon"
-              aria-label={texts.close(name)}
-              title={texts.close(name)}
-              onClick={() => terminals.close(terminal)}
-            >
-              <Icon name="cross" />
-            </button>
+            <IconButton icon="cross" name={texts.close(name)} press={() => terminals.close(terminal)} />
           </div>
         );
       })}
@@ -115,7 +104,11 @@ function ScreenPlace({ terminals, terminal }: PlaceProps) {
   useEffect(() => {
     if (!place.current) return;
     terminals.show(terminal, place.current);
-    if (!document.activeElement?.matches(WRITES)) terminal.screen.focus();
+    const typed = typedAhead();
+    // A terminal that comes up takes the keyboard only when nobody is writing elsewhere.
+    if (typed === undefined && document.activeElement?.matches(WRITES)) return;
+    terminal.screen.focus();
+    if (typed) terminal.screen.type(typed);
   }, [terminals, terminal]);
   return <div class="screen-place" ref={place} />;
 }

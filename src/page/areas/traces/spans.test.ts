@@ -7,6 +7,7 @@ const event = (fields: Partial<ExecutionTraceEvent>) => fields as ExecutionTrace
 test("a run is told by its steps, each with what belongs to it", () => {
   const spans = spansOf([
     event({ kind: "turn", phase: "started", elapsedMs: 0 }),
+    event({ kind: "turn", phase: "updated", elapsedMs: 90, content: { prompt: "list the files" } }),
     event({
       kind: "first_output",
       phase: "completed",
@@ -36,9 +37,9 @@ test("a run is told by its steps, each with what belongs to it", () => {
     }),
   ]);
   expect(spans).toMatchObject([
-    { kind: "model", from: 100, to: 1000, firstOutputMs: 200, isRepeated: false, texts: [] },
+    { kind: "model", from: 100, to: 1000, firstOutputMs: 200, isRepeated: false, texts: ["list the files"] },
     { kind: "tool", name: "bash", hasFailed: true, texts: ["exit 1"] },
-    { kind: "model", from: 3100, isRepeated: true },
+    { kind: "model", from: 3100, isRepeated: true, texts: [] },
   ]);
   expect(sharesOf(spans, 4000)).toEqual({ model: 1400, tools: 2000, rest: 600 });
 });

@@ -18,13 +18,27 @@ export interface Span {
 }
 
 export function spansOf(events: readonly ExecutionTraceEvent[]): Span[] {
-  const ended = events.filter(
-    ({ kind, phase }) => (kind === "tool" || kind === "model_attempt") && phase === "completed",
-  );
-  return ended.map((event) => spanOf(event, events)).toSorted((a, b) => a.from - b.from);
+  const spans: Span[] = [];
+  /** It is recorded apart from the answer to it. */
+  let sent: string[] = [];
+  for (const event of events) {
+    const { content, kind, phase } = event;
+    if (content?.prompt !== undefined) sent.push(content.prompt);
+    if (phase !== "completed") continue;
+    if (kind === "tool") spans.push(spanOf(event, events));
+    if (kind === "model_attempt") {
+      spans.push(spanOf(event, events, sent));
+      sent = [];
+    }
+  }
+  return spans.toSorted((a, b) => a.from - b.from);
 }
 
-function spanOf(event: ExecutionTraceEvent, events: readonly ExecutionTraceEvent[]): Span {
+function spanOf(
+  event: ExecutionTraceEvent,
+  events: readonly ExecutionTraceEvent[],
+  sent: readonly string[] = [],
+): Span {
   const isTool = event.kind === "tool";
   const own = events.filter((other) =>
     isTool
@@ -40,9 +54,7 @@ function spanOf(event: ExecutionTraceEvent, events: readonly ExecutionTraceEvent
     hasFailed: event.outcome === "error",
     isRepeated: own.some(({ kind }) => kind === "retry"),
     ...(firstOutput !== undefined && { firstOutputMs: firstOutput }),
-    texts: own.flatMap(({ content }) =>
-      [content?.prompt, content?.body].filter((text) => text !== undefined),
-    ),
+    texts: [...sent, ...own.flatMap(({ content }) => content?.body ?? [])],
   };
 }
 

@@ -37,7 +37,7 @@ export const texts = {
   clearDetail: () => text("As conversas ficam como estão.", "The conversations stay as they are."),
   clearNow: () => text("Excluir", "Delete"),
 
-  unknownSession: () => text("Sessão excluída", "Deleted session"),
+  unknownSession: () => text("Sessão anterior ou excluída", "Earlier or deleted session"),
   subagentOf: (title: string) => text(`Subagente, em ${title}`, `Subagent, in ${title}`),
   events: (events: number) =>
     count(events, ["1 evento", "1 event"], [`${events} eventos`, `${events} events`]),

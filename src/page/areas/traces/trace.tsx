@@ -4,12 +4,12 @@ import type { Host } from "../../host/bridge.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { minuteClock } from "../../ui/clock.ts";
-import { PageTop } from "../../ui/page-top.tsx";
+import { PageTop } from "../../ui/forms/page-top.tsx";
 import { useRoving } from "../../ui/roving.ts";
 import { elapsedText, momentText, spanText } from "../../ui/times.ts";
 import { type Span, sharesOf, spansOf } from "./spans.ts";
 import { texts } from "./texts.ts";
-import { titleOf } from "./traces.tsx";
+import { sessionOf, titleOf } from "./traced-session.ts";
 
 const PAGE = 100;
 /** Nobody looks through more, and each page is a request. */
@@ -26,7 +26,8 @@ export function Trace({ summary, close }: TraceProps) {
   const { go, host, models } = workbench;
   const { run, problem } = useAction();
   const [spans, setSpans] = useState<readonly Span[]>();
-  const { traceId, startedAt, model, durationMs, parentSessionId, sessionId } = summary;
+  const { traceId, startedAt, model, durationMs } = summary;
+  const session = sessionOf(workbench, summary);
   useEffect(() => {
     void run(async () => setSpans(spansOf(await readEvents(host, traceId))));
   }, [traceId]);
@@ -39,9 +40,11 @@ export function Trace({ summary, close }: TraceProps) {
   return (
     <div class="trace">
       <PageTop title={titleOf(workbench, summary)} up={{ title: texts.title(), go: close }}>
-        <button type="button" class="button" onClick={() => go.toSession(parentSessionId ?? sessionId)}>
-          {texts.openSession()}
-        </button>
+        {session && (
+          <button type="button" class="button" onClick={() => go.toSession(session.id)}>
+            {texts.openSession()}
+          </button>
+        )}
       </PageTop>
       <p class="dim lead">{facts.filter(Boolean).join(" · ")}</p>
       <Failure message={problem} />
@@ -86,7 +89,7 @@ function Shares({ spans, total }: { spans: readonly Span[]; total: number }) {
       <ul class="legend">
         {shares.map(([kind, name, time]) => (
           <li key={kind}>
-            <i class={kind} aria-hidden="true" /> {name} <b>{spanText(time)}</b>
+            <i class={kind} aria-hidden="true" /> {name} <b>{tookText(time)}</b>
           </li>
         ))}
       </ul>
@@ -119,7 +122,7 @@ function Steps({ spans, total }: { spans: readonly Span[]; total: number }) {
                 style={{ left: percent(span.from), width: percent(span.to - span.from) }}
               />
             </span>
-            <span class="number">{spanText(span.to - span.from)}</span>
+            <span class="number">{tookText(span.to - span.from)}</span>
           </button>
         ))}
       </div>
@@ -129,7 +132,7 @@ function Steps({ spans, total }: { spans: readonly Span[]; total: number }) {
             {[
               nameOf(chosen),
               chosen.kind === "tool" && chosen.name,
-              chosen.firstOutputMs !== undefined && texts.firstOutput(spanText(chosen.firstOutputMs)),
+              chosen.firstOutputMs !== undefined && texts.firstOutput(tookText(chosen.firstOutputMs)),
             ]
               .filter(Boolean)
               .join(" · ")}
@@ -144,3 +147,6 @@ function Steps({ spans, total }: { spans: readonly Span[]; total: number }) {
     </>
   );
 }
+
+/** Most tools are done within a second, and here that is what counts. */
+const tookText = (ms: number) => (ms < 1000 ? `${Math.round(ms)} ms` : spanText(ms));

@@ -1,16 +1,17 @@
 import { useEffect, useState } from "preact/hooks";
 import type { ExecutionTraceFlags, ExecutionTraceSummary } from "../../../shared/traces/execution-trace.ts";
-import { useWorkbench, type Workbench } from "../../store/workbench.ts";
+import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { minuteClock } from "../../ui/clock.ts";
 import { Question } from "../../ui/dialog.tsx";
-import { Field, Toggle } from "../../ui/field.tsx";
+import { Field, Toggle } from "../../ui/forms/field.tsx";
+import { PageTop } from "../../ui/forms/page-top.tsx";
+import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { PageTop } from "../../ui/page-top.tsx";
-import { TaskRow } from "../../ui/task-row.tsx";
 import { elapsedText, momentText } from "../../ui/times.ts";
 import { texts } from "./texts.ts";
 import { Trace } from "./trace.tsx";
+import { titleOf } from "./traced-session.ts";
 import "./traces.css";
 
 /** Whether runs are recorded, and what took the time in those that were. */
@@ -135,13 +136,4 @@ function Run({ item, open }: { item: ExecutionTraceSummary; open: () => void }) 
       </button>
     </TaskRow>
   );
-}
-
-/** The session by its name; a subagent's run by that of the session which sent it. */
-export function titleOf({ sessions }: Workbench, item: ExecutionTraceSummary): string {
-  const all = [...sessions.list.value, ...sessions.archived.value];
-  const title = (sessionId: string) =>
-    all.find(({ id }) => id === sessionId)?.title ?? texts.unknownSession();
-  const { sessionId, parentSessionId } = item;
-  return parentSessionId ? texts.subagentOf(title(parentSessionId)) : title(sessionId);
 }

@@ -4,6 +4,7 @@ import { running } from "../code/recording.ts";
 
 const page = (state: Partial<UpdateState>): Recording => ({
   ...running,
+  bootstrap: { updatesItself: true },
   answers: {
     ...running.answers,
     "app/updates/state": {

@@ -22,6 +22,11 @@ const FAILURES: Record<NonNullable<UpdateState["error"]>, () => string> = {
 export const texts = {
   title: () => text("Atualizações", "Updates"),
   current: (version: string) => text(`Esta é a versão ${version}.`, `This is version ${version}.`),
+  never: () =>
+    text(
+      "Esta cópia não procura versões novas sozinha.",
+      "This copy doesn't look for new versions by itself.",
+    ),
   none: () => text("Nenhuma versão nova", "No new version"),
   noneDetail: () =>
     text("O aplicativo procura sozinho a cada hora.", "The application looks for one every hour."),

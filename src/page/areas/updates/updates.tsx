@@ -8,11 +8,11 @@ import "./updates.css";
 
 /** The version that runs, and the way to the next one. */
 export default function Updates() {
-  const { host } = useWorkbench();
+  const { updatesItself, version } = useWorkbench().host.bootstrap;
   return (
     <>
-      <p class="this-version">{texts.current(host.bootstrap.version)}</p>
-      <State />
+      <p class="this-version">{texts.current(version)}</p>
+      {updatesItself ? <State /> : <p class="dim">{texts.never()}</p>}
     </>
   );
 }
@@ -39,7 +39,9 @@ function State() {
     case "downloading":
       return (
         <Box title={texts.downloading(name)} detail={texts.goOn()}>
-          <span class="number">{percentText(progress ?? 0)}</span>
+          <span class="number" aria-live="off">
+            {percentText(progress ?? 0)}
+          </span>
           <progress aria-label={texts.progress()} value={progress ?? 0} max={100} />
         </Box>
       );

@@ -42,7 +42,7 @@ export const texts = {
       `${date} · ${tokens} tokens · ${requests} pedidos`,
       `${date} · ${tokens} tokens · ${requests} requests`,
     ),
-  nothingUsed: () => text("Nenhum uso neste período.", "No usage in this time."),
+  nothingUsed: () => text("Nenhum uso neste período.", "No usage in this period."),
   model: () => text("Modelo", "Model"),
   requestsColumn: () => text("Pedidos", "Requests"),
   costColumn: (currency: string) =>

@@ -4,8 +4,8 @@ import type { UsageCosts, UsageDay } from "../../../shared/account/usage-statist
 import { formatTokens } from "../../../shared/shell-texts/number-texts.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { moneyText, percentText } from "../../ui/amounts.ts";
+import { SignInButton } from "../../ui/forms/sign-in-button.tsx";
 import { Mark } from "../../ui/mark.tsx";
-import { SignInButton } from "../../ui/sign-in-button.tsx";
 import { numberText } from "../../ui/text.ts";
 import { dateText } from "../../ui/times.ts";
 import { texts } from "./texts.ts";

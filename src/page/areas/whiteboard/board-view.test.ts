@@ -6,6 +6,7 @@ import {
   WhiteboardError,
 } from "../../../shared/whiteboard/whiteboard-document.ts";
 import type { Host } from "../../host/bridge.ts";
+import { createLayout } from "../../store/layout.ts";
 import { newSession } from "../../store/session.ts";
 import { boardView } from "./board-view.ts";
 
@@ -26,7 +27,11 @@ async function open(...blocks: WhiteboardBlock[]) {
     if (params.expectedRevision !== board.revision) throw new WhiteboardError("conflict");
     return write(params.blocks);
   };
-  const view = boardView({ request } as unknown as Host, newSession("s", "s", "/shop"));
+  const view = boardView(
+    { request } as unknown as Host,
+    newSession("s", "s", "/shop"),
+    createLayout(undefined, undefined),
+  );
   await view.read();
   const meanwhile = (...next: WhiteboardBlock[]) => {
     others = next;

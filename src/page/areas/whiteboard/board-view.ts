@@ -1,4 +1,4 @@
-import { batch, type ReadonlySignal, type Signal, signal } from "@preact/signals";
+import { batch, effect, type ReadonlySignal, type Signal, signal } from "@preact/signals";
 import type { ShellEvent } from "../../../shared/protocol/shell-protocol.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import {
@@ -7,7 +7,8 @@ import {
   WhiteboardError,
 } from "../../../shared/whiteboard/whiteboard-document.ts";
 import type { Host } from "../../host/bridge.ts";
-import type { Session } from "../../store/session.ts";
+import type { KeptDrafts } from "../../store/kept-drafts.ts";
+import { NOTHING_WRITTEN, type Session } from "../../store/session.ts";
 
 /** As often as the agent may be faster before the person is told. */
 const MOST_ATTEMPTS = 4;
@@ -55,13 +56,35 @@ export function lastBoardChange(host: Host): ReadonlySignal<BoardChange | null> 
 
 const views = new WeakMap<Session, BoardView>();
 
-export function boardView(host: Host, session: Session): BoardView {
-  const view = views.get(session) ?? createView(host, session);
+export function boardView(host: Host, session: Session, drafts: KeptDrafts): BoardView {
+  const view = views.get(session) ?? createView(host, session, drafts);
   views.set(session, view);
   return view;
 }
 
-function createView(host: Host, session: Session): BoardView {
+export const newNote = (text = ""): NoteDraft => ({ id: `note-${crypto.randomUUID()}`, text });
+
+/** The note that is being written outlives the window; what was to change another one is a new one then. */
+function keptNote(session: Session, drafts: KeptDrafts): Signal<NoteDraft | null> {
+  const keyOf = (id: string | null) => `note ${id ?? ""}`;
+  const { text } = drafts.draftOf(keyOf(session.id.peek()));
+  const draft = signal(text === "" ? null : newNote(text));
+  effect(() => {
+    const note = draft.value;
+    const written = note && note.text !== seenText(note) ? note.text : "";
+    const key = keyOf(session.id.value);
+    drafts.keepDraft(key, { ...NOTHING_WRITTEN, text: written });
+    return () => {
+      if (keyOf(session.id.peek()) !== key) drafts.keepDraft(key, NOTHING_WRITTEN);
+    };
+  });
+  return draft;
+}
+
+/** What stood there when the writing began. */
+export const seenText = ({ seen }: NoteDraft) => (seen?.type === "markdown" ? seen.text : "");
+
+function createView(host: Host, session: Session, drafts: KeptDrafts): BoardView {
   const board = signal<WhiteboardDocument | null>(null);
   const fresh = signal<ReadonlySet<string>>(new Set());
   const problem = signal<string | null>(null);
@@ -95,7 +118,7 @@ function createView(host: Host, session: Session): BoardView {
   };
   return {
     ...{ board, fresh, problem, read },
-    draft: signal(null),
+    draft: keptNote(session, drafts),
     async replace(id, seen, next) {
       for (let attempt = 1; ; attempt++) {
         const current = board.peek();

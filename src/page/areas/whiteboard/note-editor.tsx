@@ -2,15 +2,18 @@ import { useLayoutEffect, useRef } from "preact/hooks";
 import { CONTROL_CHARACTERS } from "../../../shared/whiteboard/whiteboard-document.ts";
 import { useAction } from "../../ui/action.tsx";
 import { Mark } from "../../ui/mark.tsx";
-import type { BoardView, NoteDraft } from "./board-view.ts";
+import { type BoardView, type NoteDraft, seenText } from "./board-view.ts";
 import { texts } from "./texts.ts";
 
 /** Where the person writes a note. What is typed stays, whatever becomes of the board. */
 export function NoteEditor({ view, draft }: { view: BoardView; draft: NoteDraft }) {
   const { run, problem, isBusy } = useAction();
   const field = useRef<HTMLTextAreaElement>(null);
-  useLayoutEffect(() => field.current?.focus(), []);
   const { id, text, seen } = draft;
+  useLayoutEffect(() => {
+    // Who comes back to a session writes to the agent.
+    if (text === seenText(draft)) field.current?.focus();
+  }, []);
   const current = view.board.value?.blocks.find((block) => block.id === id);
   const close = () => {
     view.draft.value = null;
@@ -35,8 +38,7 @@ export function NoteEditor({ view, draft }: { view: BoardView; draft: NoteDraft 
           onKeyDown={(event) => {
             if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) void save();
             // What somebody has written only goes when they say so.
-            const isUntouched = text === (seen?.type === "markdown" ? seen.text : "");
-            if (event.key === "Escape" && isUntouched) {
+            if (event.key === "Escape" && text === seenText(draft)) {
               event.preventDefault();
               close();
             }

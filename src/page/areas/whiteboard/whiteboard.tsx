@@ -6,21 +6,22 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Markdown } from "../../text/markdown.tsx";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Question } from "../../ui/dialog.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
-import { type BoardView, boardView, lastBoardChange } from "./board-view.ts";
+import { type BoardView, boardView, lastBoardChange, newNote } from "./board-view.ts";
 import { CodeExcerpt } from "./code-excerpt.tsx";
-import { FlowDiagram } from "./flow-diagram.tsx";
-import { Near } from "./near.tsx";
+import { FlowDiagram } from "./diagrams/flow-diagram.tsx";
+import { Near } from "./diagrams/near.tsx";
+import { SequenceDiagram } from "./diagrams/sequence-diagram.tsx";
 import { NoteEditor } from "./note-editor.tsx";
-import { SequenceDiagram } from "./sequence-diagram.tsx";
 import { texts } from "./texts.ts";
 import "./whiteboard.css";
 
 /** What the person and the agent draw for each other beside the conversation. */
 export default function Whiteboard({ session }: { session: Session }) {
-  const { host } = useWorkbench();
-  const view = boardView(host, session);
+  const { host, layout } = useWorkbench();
+  const view = boardView(host, session, layout);
   const changes = lastBoardChange(host);
   const sessionId = session.id.value;
   useEffect(() => void view.read(), [view, sessionId]);
@@ -57,7 +58,7 @@ export default function Whiteboard({ session }: { session: Session }) {
             type="button"
             class="button quiet"
             onClick={() => {
-              view.draft.value = { id: `note-${crypto.randomUUID()}`, text: "" };
+              view.draft.value = newNote();
             }}
           >
             <Icon name="plus" />
@@ -116,27 +117,15 @@ function Actions({ block, view }: Omit<BlockProps, "session">) {
     <>
       <div class="block-actions">
         {block.type === "markdown" && !view.draft.value && (
-          <button
-            type="button"
-            class="button only-icon"
-            aria-label={texts.edit()}
-            title={texts.edit()}
-            onClick={() => {
+          <IconButton
+            icon="pencil"
+            name={texts.edit()}
+            press={() => {
               view.draft.value = { id: block.id, text: block.text, seen: block };
             }}
-          >
-            <Icon name="pencil" />
-          </button>
+          />
         )}
-        <button
-          type="button"
-          class="button only-icon"
-          aria-label={texts.remove()}
-          title={texts.remove()}
-          onClick={() => setAsking(true)}
-        >
-          <Icon name="cross" />
-        </button>
+        <IconButton icon="cross" name={texts.remove()} press={() => setAsking(true)} />
       </div>
       <Failure message={problem} />
       {isAsking && (

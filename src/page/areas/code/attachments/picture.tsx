@@ -2,8 +2,7 @@ import { useEffect, useState } from "preact/hooks";
 import type { AttachmentReference } from "../../../../shared/prompts/attachment-block.ts";
 import { attachmentName } from "../../../store/attachments.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
-import { Picture } from "../../../ui/picture.tsx";
-import "./attachments.css";
+import { Picture } from "../../../ui/conversation/picture.tsx";
 
 /** The host names a stored file after what it holds, whatever the person called it. */
 export const isImage = ({ path }: AttachmentReference) => /\.(?:png|jpg|webp|gif)$/.test(path);

@@ -4,6 +4,5 @@ export const texts = {
   attachments: () => text("Anexos", "Attachments"),
   attach: () => text("Anexar arquivos", "Attach files"),
   attaching: (name: string) => text(`Anexando ${name}…`, `Attaching ${name}…`),
-  remove: (name: string) => text(`Retirar ${name}`, `Remove ${name}`),
   drop: () => text("Solte para anexar", "Drop to attach"),
 };

@@ -10,7 +10,7 @@ import { revealed } from "../../../text/revealed.ts";
 import { folderName } from "../../../ui/folders.ts";
 import { Icon } from "../../../ui/icons.tsx";
 import { Mark } from "../../../ui/mark.tsx";
-import { Popup } from "../../../ui/popup.tsx";
+import { MenuItem, Popup } from "../../../ui/popup.tsx";
 import { useDeafStart } from "./deaf-start.ts";
 import { texts, wishText } from "./texts.ts";
 
@@ -75,20 +75,15 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
             <code>{pattern}</code>
           </p>
           {offer.scopes.map((scope) => (
-            <button
-              type="button"
-              class="menu-item"
-              role="menuitem"
-              data-stop
-              tabIndex={-1}
+            <MenuItem
               key={scope}
-              onClick={heard(() => {
+              act={heard(() => {
                 close();
                 void answer(offer.decision === "allow" ? "once" : "reject", scope);
               })}
             >
               {texts.scopes[offer.decision][scope]()}
-            </button>
+            </MenuItem>
           ))}
         </>
       )}
@@ -115,7 +110,10 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
           {texts.calledInPage()} <q>{revealed(request.element)}</q>
         </p>
       )}
-      <pre class={wished.length > 240 || wished.split("\n").length > 3 ? "long" : undefined}>{wished}</pre>
+      {/* A tool that is given nothing. */}
+      {wished !== "{}" && (
+        <pre class={wished.length > 240 || wished.split("\n").length > 3 ? "long" : undefined}>{wished}</pre>
+      )}
       {problem && (
         <p class="problem" role="alert">
           {problem}

@@ -1,8 +1,9 @@
 import { CLOUD_FOLDER } from "../../../../shared/places/place.ts";
+import { firstModel } from "../../../store/models.ts";
 import type { Session } from "../../../store/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
+import { ModelMenu, PermissionMenu } from "../../../ui/forms/run-choices.tsx";
 import { ChoiceMenu } from "../../../ui/popup.tsx";
-import { ModelMenu, PermissionMenu } from "../../../ui/run-choices.tsx";
 import { texts } from "../texts.ts";
 
 const MODES = ["build", "plan"] as const;
@@ -10,13 +11,14 @@ const MODES = ["build", "plan"] as const;
 /** How the next request is carried out. */
 export function Choices({ session }: { session: Session }) {
   const { conversation, sessions, settings } = useWorkbench();
-  const { model: usualModel, permissionMode } = settings.current.value;
+  const { permissionMode } = settings.current.value;
+  const isInCloud = session.folder.value === CLOUD_FOLDER;
   const model =
-    session.id.value === null ? session.model.value || usualModel : (sessions.metaOf(session)?.model ?? "");
+    session.id.value === null ? firstModel(session, settings) : (sessions.metaOf(session)?.model ?? "");
   return (
     <>
       {/* The agent in the cloud knows no modes, and has a computer of its own. */}
-      {session.folder.value !== CLOUD_FOLDER && (
+      {!isInCloud && (
         <>
           <ChoiceMenu
             name={texts.mode()}
@@ -38,7 +40,12 @@ export function Choices({ session }: { session: Session }) {
           />
         </>
       )}
-      <ModelMenu class="model" chosen={model} choose={(id) => conversation.setModel(session, id)} />
+      <ModelMenu
+        class="model"
+        ofAccount={isInCloud}
+        chosen={model}
+        choose={(id) => conversation.setModel(session, id)}
+      />
     </>
   );
 }

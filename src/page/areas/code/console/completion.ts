@@ -31,7 +31,9 @@ export interface Suggestion {
 /** Whether Enter can mean this suggestion: a number behind "#" fits many sessions that nobody thought of. */
 export function isNamed(suggestion: Suggestion | undefined, trigger: Trigger | null): boolean {
   if (!suggestion || !trigger || trigger.query === "") return false;
-  return trigger.kind !== "session" || plain(suggestion.label).startsWith(plain(trigger.query));
+  if (trigger.kind !== "session") return true;
+  const [label, query] = [plain(suggestion.label), plain(trigger.query)];
+  return label.startsWith(query) || (/\D/.test(query) && label.includes(` ${query}`));
 }
 
 /** The writing with a suggestion taken over, and where the caret goes. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { readReferences, writeReferences } from "../../../store/references.ts";
-import { sendsWith } from "../../../ui/send-key.ts";
+import { sendsWith } from "../../../ui/writing/send-key.ts";
 import { complete, isNamed, triggerAt } from "./completion.ts";
 
 test.each([
@@ -19,6 +19,8 @@ test.each([
 test.each([
   ["session", "12", "Portão 12", false],
   ["session", "portao", "Portão 12", true],
+  ["session", "portao", "Pinte o portão", true],
+  ["session", "tao", "Pinte o portão", false],
   ["session", "", "Portão 12", false],
   ["file", "ata", "combinata.ts", true],
 ] as const)("Enter behind a %s %j takes %j: %s", (kind, query, label, isTaken) => {

@@ -5,13 +5,13 @@ import type { GitPrep } from "../../../../shared/git/repo-info.ts";
 import { isElsewhere } from "../../../../shared/places/place.ts";
 import { hasContent, type Session } from "../../../store/session.ts";
 import { consoleToolsOf, useWorkbench } from "../../../store/workbench.ts";
-import { FilePicker } from "../../../ui/file-picker.tsx";
-import { pastedFiles, useFileDrop } from "../../../ui/file-sources.ts";
-import { Icon } from "../../../ui/icons.tsx";
-import { insertText } from "../../../ui/insert-text.ts";
+import { IconButton } from "../../../ui/icon-button.tsx";
 import { focusConsole } from "../../../ui/regions.ts";
-import { sendsWith } from "../../../ui/send-key.ts";
-import { Pieces } from "../attachments/pieces.tsx";
+import { FilePicker } from "../../../ui/writing/file-picker.tsx";
+import { pastedFiles, useFileDrop } from "../../../ui/writing/file-sources.ts";
+import { insertText } from "../../../ui/writing/insert-text.ts";
+import { sendsWith } from "../../../ui/writing/send-key.ts";
+import { AttachedFiles } from "../attachments/attached-files.tsx";
 import { texts as attachmentTexts } from "../attachments/texts.ts";
 import { Choices } from "./choices.tsx";
 import { complete, isNamed, type Suggestion, type Trigger, triggerAt } from "./completion.ts";
@@ -19,6 +19,7 @@ import { FollowUps } from "./follow-ups.tsx";
 import { SuggestionList } from "./suggestion-list.tsx";
 import { suggestionsFor } from "./suggestions.ts";
 import { texts } from "./texts.ts";
+import "../../../ui/writing/console.css";
 import "./console.css";
 
 /** While one types on, only the last word is looked up. */
@@ -86,16 +87,15 @@ export function Console({ session, children, git, waits = false }: ConsoleProps)
               <kbd>{settings.current.value.sendShortcut === "enter" ? "⏎" : "Ctrl ⏎"}</kbd>
             </button>
           ) : (
-            <button
-              type="button"
-              class="button only-icon"
-              aria-label={texts.send()}
-              title={texts.send()}
+            <IconButton
+              icon="send"
+              name={texts.send()}
               disabled={isEmpty.value}
-              onClick={send}
-            >
-              <Icon name="send" />
-            </button>
+              press={() => {
+                send();
+                focusConsole();
+              }}
+            />
           )}
         </div>
       </div>
@@ -109,7 +109,7 @@ function Attached({ session }: { session: Session }) {
   const coming = session.attaching.value.flatMap(({ names }) => names);
   if (attachments.value.length + coming.length === 0) return null;
   return (
-    <Pieces
+    <AttachedFiles
       attachments={attachments.value}
       coming={coming}
       remove={(attachment) => {

@@ -1,7 +1,7 @@
 import { requestName } from "../../../store/attachments.ts";
 import type { Session } from "../../../store/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
-import { Icon } from "../../../ui/icons.tsx";
+import { IconButton } from "../../../ui/icon-button.tsx";
 import { focusConsole } from "../../../ui/regions.ts";
 import { texts } from "./texts.ts";
 
@@ -21,30 +21,22 @@ export function FollowUps({ session }: { session: Session }) {
               {texts.sendLater()}
             </button>
           )}
-          <button
-            type="button"
-            class="button only-icon"
-            aria-label={texts.editLater()}
-            title={texts.editLater()}
-            onClick={() => {
+          <IconButton
+            icon="pencil"
+            name={texts.editLater()}
+            press={() => {
               conversation.takeBack(session, followUp);
               focusConsole();
             }}
-          >
-            <Icon name="pencil" />
-          </button>
-          <button
-            type="button"
-            class="button only-icon"
-            aria-label={texts.dropLater()}
-            title={texts.dropLater()}
-            onClick={() => {
+          />
+          <IconButton
+            icon="cross"
+            name={texts.dropLater()}
+            press={() => {
               session.followUps.value = session.followUps.peek().filter((other) => other !== followUp);
               focusConsole();
             }}
-          >
-            <Icon name="cross" />
-          </button>
+          />
         </li>
       ))}
     </ul>

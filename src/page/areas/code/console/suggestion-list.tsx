@@ -14,7 +14,7 @@ export function SuggestionList({ id, suggestions, chosen, take }: ListProps) {
     <div id={id} class="suggestions" role="listbox" aria-label={texts.suggestions()}>
       {suggestions.map((suggestion, index) => (
         <div
-          key={suggestion.insert}
+          key={suggestion.reference?.id ?? suggestion.insert}
           id={`${id}-${index}`}
           role="option"
           tabIndex={-1}

@@ -2,6 +2,8 @@ import { CLOUD_FOLDER } from "../../../../shared/places/place.ts";
 import type { Host } from "../../../host/bridge.ts";
 import type { Session } from "../../../store/session.ts";
 import { folderName } from "../../../ui/folders.ts";
+import { shellCopy } from "../../../ui/text.ts";
+import { agoText } from "../../../ui/times.ts";
 import type { Suggestion, Trigger } from "./completion.ts";
 import { texts } from "./texts.ts";
 
@@ -48,10 +50,11 @@ async function sessionSuggestions(host: Host, session: Session, query: string): 
     query,
     ...(sessionId ? { sessionId } : cwd ? { cwd } : {}),
   });
-  return sessions.slice(0, MOST).map(({ id, title, cwd: folder }) => ({
+  return sessions.slice(0, MOST).map(({ id, title, cwd: folder, updatedAt }) => ({
     insert: `#${title}`,
     label: title,
-    detail: folderName(folder),
+    // Only that tells the runs of a schedule apart.
+    detail: shellCopy.sessionLine(folderName(folder), agoText(updatedAt, Date.now())),
     reference: { id, title },
   }));
 }

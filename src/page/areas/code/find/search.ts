@@ -8,7 +8,7 @@ import { plain } from "../../../text/plain.ts";
 import { stepText } from "../timeline/step-text.ts";
 
 /** Finds texts in a conversation, whether they are drawn or not. */
-export type Search = (turns: readonly Turn[], query: string, folder: string) => Found[];
+type Search = (turns: readonly Turn[], query: string, folder: string) => Found[];
 
 export function createSearch(): Search {
   const written = keeping(plain);

@@ -1,14 +1,17 @@
 import { isElsewhere } from "../../../../shared/places/place.ts";
+import { useWorkbench } from "../../../store/workbench.ts";
 import { Icon } from "../../../ui/icons.tsx";
 import { ChoiceMenu } from "../../../ui/popup.tsx";
 import type { GitChoice } from "./git-choice.ts";
 import { texts } from "./texts.ts";
 
 export function BranchChoice({ git, folder }: { git: GitChoice; folder: string }) {
+  const { projects } = useWorkbench();
   const branches = git.branches.value;
   if (!branches) return null;
   if (branches.length === 0) {
-    return <span class="cut faint">{folder === "" ? texts.ownFolder() : texts.noGit()}</span>;
+    const inProject = projects.repositories.value.has(folder) ? texts.noCommits() : texts.noGit();
+    return <span class="cut faint">{folder === "" ? texts.ownFolder() : inProject}</span>;
   }
   const isSeparate = git.isSeparate.value && !isElsewhere(folder);
   const base = git.base.value;

@@ -20,7 +20,8 @@ const SHOWN_FOLDERS = 6;
 
 export function NewSession({ session }: { session: Session }) {
   const workbench = useWorkbench();
-  const { go, host, projects, settings } = workbench;
+  const { account, go, host, projects, settings } = workbench;
+  const { error, errorKind } = account.signIn.value;
   const git = gitChoiceOf(host, session);
   const ways = placeAreas(workbench).flatMap(({ id, way }) =>
     way ? { id, isOpen: way.isOpen(workbench), label: way.label, view: way.view } : [],
@@ -86,7 +87,8 @@ export function NewSession({ session }: { session: Session }) {
             model: session.model.value || settings.current.value.model,
           }) && (
             <div class="sign-in">
-              <p class="grow">{texts.signIn()}</p>
+              {/* Conversations may have left with the account: whoever had one wants to know why. */}
+              <p class="grow">{(errorKind === "expired-session" && error) || texts.signIn()}</p>
               <button type="button" class="button quiet" onClick={() => go.toTab("settings", "account")}>
                 {texts.signInAction()}
               </button>
@@ -174,7 +176,12 @@ function Place({ icon, name, detail, title, isChosen, choose, children }: PlaceP
 }
 
 function Branch({ folder }: { folder: string }) {
-  const repo = useWorkbench().projects.repositories.value.get(folder);
+  const { projects } = useWorkbench();
+  useSignalEffect(() => {
+    // Whenever the folders are read again, somebody may have worked in them.
+    if (projects.recent.value) void projects.look(folder);
+  });
+  const repo = projects.repositories.value.get(folder);
   if (!repo) return null;
   return <>{`${repo.currentBranch} · ${repo.isDirty ? texts.changed() : texts.clean()}`}</>;
 }

@@ -27,6 +27,7 @@ export const texts = {
       "The agent works in another folder, on a new branch. Yours stays as it is.",
     ),
   newBranch: () => text("Branch nova", "New branch"),
+  noCommits: () => text("Este projeto ainda não tem commits.", "This project has no commits yet."),
   noGit: () =>
     text(
       "Esta pasta não usa Git: os arquivos não poderão ser desfeitos.",

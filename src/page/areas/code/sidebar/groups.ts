@@ -5,7 +5,7 @@ import { isProjectless } from "../../../../shared/sessions/projectless-folder.ts
 /** What belongs into "Now": whatever needs the person, runs, or has ended while they looked elsewhere. */
 export const isNow = ({ state, unseen }: MenuBarRow) => state === "waiting" || state === "running" || unseen;
 
-export interface Project {
+interface Project {
   /** "" for all sessions without a project. */
   folder: string;
   sessions: readonly SessionMeta[];

@@ -2,16 +2,15 @@ import { type Signal, useComputed, useSignal } from "@preact/signals";
 import { useState } from "preact/hooks";
 import type { SessionMeta } from "../../../../shared/protocol/agent-events.ts";
 import type { MenuBarRow } from "../../../../shared/protocol/shell-protocol.ts";
-import { shellChord } from "../../../../shared/shortcuts/shortcuts.ts";
 import { requestName } from "../../../store/attachments.ts";
 import type { Session } from "../../../store/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
-import { chordText } from "../../../ui/chords.ts";
 import { minuteClock, secondClock } from "../../../ui/clock.ts";
+import { RenameField, useFocusAfterRename } from "../../../ui/conversation/rename-field.tsx";
+import { SidebarTop } from "../../../ui/conversation/sidebar-top.tsx";
 import { folderName } from "../../../ui/folders.ts";
 import { Icon } from "../../../ui/icons.tsx";
 import { Mark, type MarkState } from "../../../ui/mark.tsx";
-import { RenameField, useFocusAfterRename } from "../../../ui/rename-field.tsx";
 import { useRoving } from "../../../ui/roving.ts";
 import { activityCopy, shellCopy } from "../../../ui/text.ts";
 import { agoText, elapsedText } from "../../../ui/times.ts";
@@ -19,7 +18,6 @@ import { DeleteDialog, renameSession, showSessionMenu } from "../session-menu.ts
 import { MARKS } from "../session-state.ts";
 import { texts } from "../texts.ts";
 import { isNow, projectsOf } from "./groups.ts";
-import "./sidebar.css";
 
 const SHOWN_SESSIONS = 5;
 
@@ -32,38 +30,27 @@ interface Doing {
 }
 
 export function CodeSidebar() {
-  const { carryOut, dialog, go, sessions, settings } = useWorkbench();
+  const { carryOut, go, sessions } = useWorkbench();
   const place = go.place.value;
   const isNew =
     place.tab === "agent" && place.session.id.value === null && place.session.turns.value.length === 0;
   const list = useRoving<HTMLDivElement>();
   return (
     <>
-      <button
-        type="button"
-        class="button"
-        aria-pressed={isNew}
-        onClick={() => carryOut({ kind: "newSession" })}
-      >
-        <Icon name="plus" />
-        {shellCopy.menuNewSession()}
-        <kbd>{chordText("CmdOrCtrl+N")}</kbd>
-      </button>
-      <button
-        type="button"
-        class="button"
-        onClick={() => {
-          dialog.value = "palette";
-        }}
-      >
-        <Icon name="search" />
-        {shellCopy.palettePanelAccessibilityLabel()}
-        <kbd>{chordText(shellChord("palette", settings.current.value.shortcutOverrides) ?? "")}</kbd>
-      </button>
+      <SidebarTop
+        label={shellCopy.menuNewSession()}
+        isNew={isNew}
+        begin={() => carryOut({ kind: "newSession" })}
+      />
       <div class="list" ref={list}>
         <AllSessions />
-        {sessions.list.value.length + sessions.starting.value.length === 0 && (
-          <p class="hint">{texts.noSessions()}</p>
+        {sessions.withheld.value > 0 ? (
+          <p class="hint">{texts.withheld(sessions.withheld.value)}</p>
+        ) : (
+          sessions.isKnown.value &&
+          sessions.list.value.length + sessions.starting.value.length === 0 && (
+            <p class="hint">{texts.noSessions()}</p>
+          )
         )}
       </div>
     </>
@@ -183,9 +170,11 @@ function Project({ folder, name, sessions, doing, startsFolded = false }: Projec
     const others = layout.foldedProjects.peek().filter((other) => other !== folder);
     layout.foldedProjects.value = isKept ? others : [...others, folder];
   };
+  // However many are pinned, the latest ones stay in sight.
+  const most = SHOWN_SESSIONS + sessions.filter(({ pinned }) => pinned).length;
   // A single one more takes no more room than the button that would show it.
-  const isShort = sessions.length <= SHOWN_SESSIONS + 1;
-  const shown = isWhole || isShort ? sessions : sessions.slice(0, SHOWN_SESSIONS);
+  const isShort = sessions.length <= most + 1;
+  const shown = isWhole || isShort ? sessions : sessions.slice(0, most);
   const hidden = sessions.length - shown.length;
   return (
     <section>
@@ -316,8 +305,11 @@ const PinSign = () => (
 );
 
 function RowTime({ meta, row }: { meta: SessionMeta; row: MenuBarRow | undefined }) {
-  const isLive = row?.startedAt != null && (row.state === "running" || row.state === "waiting");
-  if (isLive && row.startedAt !== null) return <>{elapsedText(secondClock.value - row.startedAt)}</>;
+  const { sessions } = useWorkbench();
+  const isLive = row !== undefined && (row.state === "running" || row.state === "waiting");
+  // An open session counts from the click on; both clocks are in sight at once.
+  const since = isLive ? (sessions.byKey(meta.id)?.startedAt.value ?? row.startedAt) : null;
+  if (since !== null) return <>{elapsedText(secondClock.value - since)}</>;
   return <>{agoText(meta.updatedAt, minuteClock.value)}</>;
 }
 

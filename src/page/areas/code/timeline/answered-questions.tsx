@@ -1,4 +1,4 @@
-import { asArray, asRecord, asString, str } from "../../../../shared/text/json-values.ts";
+import { asArray, asRecord, asString, parseJson, str } from "../../../../shared/text/json-values.ts";
 import type { ToolItem } from "../../../store/turn.ts";
 import { texts } from "./texts.ts";
 
@@ -13,7 +13,7 @@ export function questionsOf({ name, args, result }: ToolItem): AnsweredQuestion[
   if (!/^(?:ask|question|ask_user_question)$/i.test(name)) return [];
   const asked = asArray(args.questions) ?? [args];
   const output = result.value?.output ?? "";
-  const given = asArray(recordIn(output)?.answers)?.map(asRecord);
+  const given = asArray(asRecord(parseJson(output))?.answers)?.map(asRecord);
   // The agent's own tool tells the answer in a sentence.
   const sentence = /^The person answered: ([\s\S]+)$/.exec(output)?.[1];
   return asked.flatMap((entry, index) => {
@@ -22,14 +22,6 @@ export function questionsOf({ name, args, result }: ToolItem): AnsweredQuestion[
     const answers = (asArray(given?.[index]?.answers) ?? [sentence]).flatMap((one) => asString(one) ?? []);
     return [{ question, answers }];
   });
-}
-
-function recordIn(output: string) {
-  try {
-    return asRecord(JSON.parse(output));
-  } catch {
-    return null;
-  }
 }
 
 export function AnsweredQuestions({ questions }: { questions: readonly AnsweredQuestion[] }) {

@@ -11,7 +11,7 @@ const OPENS_WITHIN_MS = 300;
 /** Turns that come into sight get their real heights, which can move what was just found: so often one looks again. */
 const SETTLES_IN_FRAMES = 12;
 
-export interface ReadingPlace {
+interface ReadingPlace {
   /** Brings an element into sight and keeps it there while what stands around it is laid out. */
   goTo(find: () => HTMLElement | null | undefined, offset?: number): void;
 }

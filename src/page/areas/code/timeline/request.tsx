@@ -1,5 +1,5 @@
 import { useSignal } from "@preact/signals";
-import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
+import { useMemo, useRef, useState } from "preact/hooks";
 import { CLOUD_FOLDER } from "../../../../shared/places/place.ts";
 import { isSameChapter } from "../../../../shared/sessions/chapters.ts";
 import { cutText } from "../../../../shared/text/cut-text.ts";
@@ -12,10 +12,10 @@ import { DRAWN_AT_FIRST } from "../../../text/markdown.tsx";
 import { minuteClock } from "../../../ui/clock.ts";
 import { Icon, type IconName } from "../../../ui/icons.tsx";
 import { focusConsole } from "../../../ui/regions.ts";
-import { sendsWith } from "../../../ui/send-key.ts";
 import { momentText } from "../../../ui/times.ts";
+import { EditForm } from "../../../ui/writing/edit-form.tsx";
+import { AttachedFiles } from "../attachments/attached-files.tsx";
 import { AttachedPicture, isImage } from "../attachments/picture.tsx";
-import { Pieces } from "../attachments/pieces.tsx";
 import { texts as codeTexts } from "../texts.ts";
 import { texts } from "./texts.ts";
 import { Files, UndoDialog } from "./undo-dialog.tsx";
@@ -189,8 +189,7 @@ interface EditorProps {
 }
 
 function RequestEditor({ id, session, request, close }: EditorProps) {
-  const { conversation, settings } = useWorkbench();
-  const field = useRef<HTMLTextAreaElement>(null);
+  const { conversation } = useWorkbench();
   const restores = useRef<HTMLInputElement>(null);
   const [changedSince, setChangedSince] = useState<readonly string[]>([]);
   /** The same warning as before an undo. */
@@ -200,65 +199,48 @@ function RequestEditor({ id, session, request, close }: EditorProps) {
   };
   const written = useMemo(() => writingOf(request), [request]);
   const [attachments, setAttachments] = useState(written.attachments);
-  useLayoutEffect(() => {
-    field.current?.focus();
-    field.current?.setSelectionRange(written.text.length, written.text.length);
-  }, [written.text]);
-
-  const send = () => {
-    const text = field.current?.value.trim() ?? "";
+  const send = (text: string) => {
     const writing = { ...written, text, attachments };
     if (!hasContent(writing)) return;
     close();
     void conversation.edit(session, request.turnIndex, writing, restores.current?.checked === true);
   };
   return (
-    <form
-      class="request editing"
-      onSubmit={(event) => {
-        event.preventDefault();
-        send();
-      }}
-      onKeyDown={(event) => {
-        if (event.key === "Escape") {
-          event.stopPropagation();
-          close();
-        }
-        if (sendsWith(event, settings.current.peek().sendShortcut)) {
-          event.preventDefault();
-          send();
-        }
-      }}
-    >
-      <h2 id={id} class="hidden-text">
-        {requestName(request)}
-      </h2>
-      {attachments.length > 0 && (
-        <Pieces
-          attachments={attachments}
-          remove={(attachment) => setAttachments(attachments.filter((other) => other !== attachment))}
-        />
-      )}
-      <textarea ref={field} aria-label={texts.edit()} defaultValue={written.text} />
-      <Files title={texts.undoChangedSince()} files={changedSince} isWarning />
-      <div class="actions">
-        <label class="check">
-          <input
-            type="checkbox"
-            ref={restores}
-            // Without an answer the files are restored all the same, and what failed is told then.
-            onChange={(event) => void look(event.currentTarget.checked).catch(() => {})}
+    <EditForm
+      id={id}
+      heading={requestName(request)}
+      name={texts.edit()}
+      written={written.text}
+      above={
+        attachments.length > 0 && (
+          <AttachedFiles
+            attachments={attachments}
+            remove={(attachment) => setAttachments(attachments.filter((other) => other !== attachment))}
           />
-          {texts.editFiles()}
-        </label>
-        <span class="grow faint">{texts.editWarning()}</span>
-        <button type="button" class="button" onClick={close}>
-          {texts.cancel()}
-        </button>
-        <button type="submit" class="button main">
-          {texts.sendAgain()}
-        </button>
-      </div>
-    </form>
+        )
+      }
+      below={
+        <>
+          <small class="faint">{texts.editWarning()}</small>
+          <Files title={texts.undoChangedSince()} files={changedSince} isWarning />
+        </>
+      }
+      choice={
+        <>
+          <label class="check">
+            <input
+              type="checkbox"
+              ref={restores}
+              // Without an answer the files are restored all the same, and what failed is told then.
+              onChange={(event) => void look(event.currentTarget.checked).catch(() => {})}
+            />
+            {texts.editFiles()}
+          </label>
+          <span class="grow" />
+        </>
+      }
+      send={send}
+      close={close}
+    />
   );
 }

@@ -19,13 +19,13 @@ import { Mark, type MarkState } from "../../../ui/mark.tsx";
 import { elapsedText, spanText } from "../../../ui/times.ts";
 import { drawnAs } from "../find/places.ts";
 import { AnsweredQuestions, questionsOf } from "./answered-questions.tsx";
-import { RunStep } from "./run-step.tsx";
+import { RunStep } from "./delegation/run-step.tsx";
+import { WorkflowStep } from "./delegation/workflow-step.tsx";
+import { drivesWorkflow } from "./delegation/workflow-view.ts";
 import { outcomeText, pathIn, stepText } from "./step-text.ts";
 import { texts } from "./texts.ts";
 import type { StepState } from "./verbs.ts";
 import { opensApp } from "./work.ts";
-import { WorkflowStep } from "./workflow-step.tsx";
-import { drivesWorkflow } from "./workflow-view.ts";
 
 interface StepRowProps {
   /** What the line stands for, if that can be searched. */
@@ -111,7 +111,8 @@ export function ToolStep({ session, turn, item, isNewestEdit }: ToolStepProps) {
     (item.open.value ??
       (settings.current.value.toolsExpandedByDefault ||
         opensApp(item) ||
-        (isNewestEdit && turn.running.value)));
+        // The address of a server that runs is what one wants of it.
+        ((isNewestEdit || item.previews.value.length > 0) && turn.running.value)));
   const sign = signOf(item, state) ?? icon;
   return (
     <StepRow

@@ -46,8 +46,6 @@ export const texts = {
       "What came after this request leaves the conversation.",
     ),
   editFiles: () => text("Desfazer também os arquivos", "Undo the files as well"),
-  sendAgain: () => text("Enviar de novo", "Send again"),
-  cancel: () => text("Cancelar", "Cancel"),
   showAll: () => text("Mostrar tudo", "Show all"),
   showLess: () => text("Mostrar menos", "Show less"),
 

@@ -127,6 +127,9 @@ function HistoryState({ session }: { session: Session }) {
   const history = session.history.value;
   if (history === "reading") return <p class="reading dim">{texts.reading()}</p>;
   if (history !== "unavailable") return null;
+  // At the start the account may still be on its way.
+  const isWithheld = sessions.withheld.value > 0 && !sessions.metaOf(session);
+  if (isWithheld) return <p class="reading dim">{texts.conversationWithheld()}</p>;
   return (
     <div class="problem" role="alert">
       <p>

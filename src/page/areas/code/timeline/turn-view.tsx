@@ -2,8 +2,8 @@ import type { ReadonlySignal } from "@preact/signals";
 import { useComputed } from "@preact/signals";
 import { type ComponentChild, Fragment } from "preact";
 import { useId, useState } from "preact/hooks";
+import { isCustomModel } from "../../../../shared/models/harness-provider.ts";
 import { runOf } from "../../../store/delegated-run.ts";
-import { isOfOwnProvider } from "../../../store/models.ts";
 import type { Session } from "../../../store/session.ts";
 import { isSignedIn } from "../../../store/settings.ts";
 import type { Item, NoteItem, TextItem, Turn } from "../../../store/turn.ts";
@@ -13,13 +13,13 @@ import { Mark } from "../../../ui/mark.tsx";
 import { spanText } from "../../../ui/times.ts";
 import { drawnAs } from "../find/places.ts";
 import { texts as codeTexts } from "../texts.ts";
+import { RunStep } from "./delegation/run-step.tsx";
+import { drivesWorkflow, workflowOf } from "./delegation/workflow-view.ts";
 import { HOOK_TOOL } from "./hook-text.ts";
 import { RequestPictures, RequestStrip } from "./request.tsx";
-import { RunStep } from "./run-step.tsx";
 import { ChoreStep, StepRow, ThoughtStep, ToolStep } from "./step.tsx";
 import { texts } from "./texts.ts";
 import { type Block, blocksOf, hasFailed, isStep, opensApp, workDone } from "./work.ts";
-import { drivesWorkflow, workflowOf } from "./workflow-view.ts";
 
 /** More than this at once is never read, only scrolled past. */
 const SHOWN_AT_ONCE = 100;
@@ -246,6 +246,7 @@ function NoteLine({ session, turn, item: { note } }: { session: Session; turn: T
       );
     case "failed":
     case "error": {
+      if (note.type === "error" && wasSaidBefore(session, turn, note.message)) return null;
       const remedy = remedyFor(note.message, workbench, session, turn);
       return (
         <div class="problem" role="alert">
@@ -264,6 +265,18 @@ function NoteLine({ session, turn, item: { note } }: { session: Session; turn: T
   }
 }
 
+/** What goes wrong in every turn, such as a connector that is gone, and stops none is told once in a conversation. */
+function wasSaidBefore(session: Session, turn: Turn, message: string): boolean {
+  const turns = session.turns.value;
+  return turns
+    .slice(0, turns.indexOf(turn))
+    .some(({ items }) =>
+      items.value.some(
+        (item) => item.kind === "note" && item.note.type === "error" && item.note.message === message,
+      ),
+    );
+}
+
 /** The page of the settings where the person can do something about an error. */
 function remedyFor(
   message: string,
@@ -276,7 +289,7 @@ function remedyFor(
   );
   if (isOfHook) return { page: "plugins", name: texts.seePlugin() };
   // The agent's own models ask for no account, but for a key of their own.
-  if (isOfOwnProvider(sessions.metaOf(session)?.model ?? "")) {
+  if (isCustomModel(sessions.metaOf(session)?.model ?? "")) {
     return { page: "models", name: texts.seeProviders() };
   }
   return isSignedIn(settings.current.value) ? undefined : { page: "account", name: texts.seeAccess() };

@@ -1,7 +1,7 @@
 import { toolFamily, toolPath } from "../../../../shared/shell-texts/tool-texts.ts";
 import type { Item, NoteItem, TextItem, ToolItem, Turn } from "../../../store/turn.ts";
 
-import { hasStopped } from "./workflow-view.ts";
+import { hasStopped } from "./delegation/workflow-view.ts";
 
 /** A stretch of a turn that is drawn as one thing. */
 export type Block =

@@ -1,0 +1,163 @@
+import { cellText } from "./cell-text.ts";
+import { packageParts } from "./package-parts.ts";
+import { readXml } from "./read-xml.ts";
+
+export interface Sheet {
+  name: string;
+  isHidden: boolean;
+  /** Texts as they are shown; rows and cells that hold nothing may be missing. */
+  rows: string[][];
+  /** Formulas without a stored result, and what every other cell holds, when there are any. */
+  formulas: Formula[];
+  inputs: Input[];
+}
+
+interface Place {
+  row: number;
+  column: number;
+}
+
+interface Formula extends Place {
+  formula: string;
+  format: string;
+}
+
+interface Input extends Place {
+  value: string;
+  isText: boolean;
+}
+
+/** What a workbook shows, without its looks. */
+export async function readWorkbook(bytes: ArrayBuffer, locale: string): Promise<Sheet[]> {
+  const part = packageParts(bytes);
+  const [workbook = "", relations = "", strings = "", styles = ""] = await Promise.all(
+    ["workbook.xml", "_rels/workbook.xml.rels", "sharedStrings.xml", "styles.xml"].map((name) =>
+      part(`xl/${name}`),
+    ),
+  );
+  const targets = new Map<string | undefined, string>();
+  readXml(relations, {
+    open: (name, attribute) => {
+      const target = attribute("Target") ?? "";
+      // From the package's root, or from the folder of the workbook.
+      if (name === "Relationship") targets.set(attribute("Id"), target.replace(/^\/?(?:xl\/)?/, "xl/"));
+    },
+  });
+  const listed: { name: string; isHidden: boolean; path: string }[] = [];
+  let startsIn1904 = false;
+  readXml(workbook, {
+    open: (name, attribute) => {
+      if (name === "workbookPr") startsIn1904 = ["1", "true"].includes(attribute("date1904") ?? "");
+      if (name !== "sheet") return;
+      const state = attribute("state") ?? "visible";
+      const path = targets.get(attribute("id")) ?? "";
+      listed.push({ name: attribute("name") ?? "", isHidden: state !== "visible", path });
+    },
+  });
+  const book = { strings: readStrings(strings), formats: readFormats(styles), startsIn1904, locale };
+  return Promise.all(
+    listed.map(async ({ name, isHidden, path }) => ({
+      ...{ name, isHidden },
+      ...readSheet((await part(path)) ?? "", book),
+    })),
+  );
+}
+
+/** Texts that many cells share. */
+function readStrings(xml: string): string[] {
+  const strings: string[] = [];
+  let text = "";
+  let isReading = true;
+  readXml(xml, {
+    open: (name) => {
+      if (name === "si") text = "";
+      // How a word is pronounced.
+      if (name === "rPh") isReading = false;
+    },
+    close: (name, content) => {
+      if (name === "t" && isReading) text += content;
+      if (name === "rPh") isReading = true;
+      if (name === "si") strings.push(text);
+    },
+  });
+  return strings;
+}
+
+/** The formats of the built-in numbers that are in use; dates are only told from the rest. */
+const BUILT_IN: Record<number, string> = {
+  ...{ 1: "0", 2: "0.00", 3: "#,##0", 4: "#,##0.00", 9: "0%", 10: "0.00%", 37: "#,##0", 38: "#,##0" },
+  ...{ 39: "#,##0.00", 40: "#,##0.00", 14: "d/m/y", 15: "d/m/y", 16: "d/m/y", 17: "d/m/y", 18: "h:mm" },
+  ...{ 19: "h:mm", 20: "h:mm", 21: "h:mm", 22: "d/m/y h:mm", 45: "h:mm", 46: "h:mm", 47: "h:mm" },
+};
+
+/** The number format of each cell style. */
+function readFormats(xml: string): string[] {
+  const own = new Map<number, string>();
+  const formats: string[] = [];
+  let isInCells = false;
+  readXml(xml, {
+    open: (name, attribute) => {
+      if (name === "numFmt") own.set(Number(attribute("numFmtId")), attribute("formatCode") ?? "");
+      if (name === "cellXfs") isInCells = true;
+      if (name !== "xf" || !isInCells) return;
+      const id = Number(attribute("numFmtId") ?? 0);
+      formats.push(own.get(id) ?? BUILT_IN[id] ?? "");
+    },
+    close: (name) => {
+      if (name === "cellXfs") isInCells = false;
+    },
+  });
+  return formats;
+}
+
+interface Book {
+  strings: readonly string[];
+  formats: readonly string[];
+  startsIn1904: boolean;
+  locale: string;
+}
+
+function readSheet(xml: string, book: Book): Pick<Sheet, "rows" | "formulas" | "inputs"> {
+  const rows: string[][] = [];
+  const formulas: Formula[] = [];
+  const inputs: Input[] = [];
+  let [row, column] = [0, 0];
+  let [type, format, formula, value] = ["", "", "", ""];
+  const finish = () => {
+    const isText = ["s", "str", "inlineStr"].includes(type);
+    const raw = type === "s" ? (book.strings[Number(value)] ?? "") : value;
+    if (formula !== "" && value === "") formulas.push({ row, column, formula, format });
+    if (raw === "") return;
+    inputs.push({ row, column, value: raw, isText });
+    const texts = rows[row - 1] ?? [];
+    rows[row - 1] = texts;
+    texts[column - 1] = isText ? raw : cellText(raw, type, format, book);
+  };
+  readXml(xml, {
+    open: (name, attribute) => {
+      if (name === "row") {
+        row = Number(attribute("r") ?? row + 1);
+        column = 0;
+      } else if (name === "c") {
+        const place = attribute("r");
+        column = place ? columnNumber(place) : column + 1;
+        type = attribute("t") ?? "n";
+        format = book.formats[Number(attribute("s") ?? 0)] ?? "";
+        [formula, value] = ["", ""];
+      }
+    },
+    close: (name, content) => {
+      if (name === "v") value = content;
+      else if (name === "t") value += content;
+      else if (name === "f") formula = content;
+      else if (name === "c") finish();
+    },
+  });
+  return { rows, formulas, inputs };
+}
+
+function columnNumber(place: string): number {
+  let column = 0;
+  for (const letter of place.replace(/[^A-Z]/g, "")) column = column * 26 + letter.charCodeAt(0) - 64;
+  return column;
+}

@@ -1,0 +1,50 @@
+import { uiLocale } from "../../shared/language/ui-language.ts";
+import { element } from "../element.ts";
+import type { Stage } from "../stage.ts";
+import { texts } from "../texts.ts";
+import { workerFrom } from "../worker-from.ts";
+import { showTable } from "./table-view.ts";
+import type { WorkbookAnswer, WorkbookQuestion } from "./workbook.ts";
+
+/** A tab for each sheet, the first one open. */
+export async function showWorkbook(stage: Stage, bytes: ArrayBuffer): Promise<void> {
+  const { sheets, isCalculated } = await readWorkbook(bytes);
+  if (!isCalculated) stage.notice(texts.uncalculated());
+  let isWhole = true;
+  const show = (index: number) => {
+    const rows = sheets[index]?.rows ?? [];
+    const width = rows.reduce((most, row) => Math.max(most, row.length), 1);
+    const head = Array.from({ length: width }, (_, column) => columnName(column));
+    for (const [at, tab] of tabs.entries()) tab.ariaSelected = String(at === index);
+    const hasAllColumns = showTable(stage.room, { head, rows, from: 1 });
+    if (isWhole && !hasAllColumns) stage.notice(texts.partial());
+    isWhole &&= hasAllColumns;
+  };
+  const tabs = sheets.map(({ name }, index) =>
+    element("button", { type: "button", role: "tab", onclick: () => show(index) }, name),
+  );
+  const list = element("nav", { className: "tabs", role: "tablist", ariaLabel: texts.sheets() }, ...tabs);
+  if (sheets.length > 1) stage.room.after(list);
+  else stage.tools.append(element("span", {}, sheets[0]?.name ?? ""));
+  show(0);
+}
+
+async function readWorkbook(bytes: ArrayBuffer): Promise<WorkbookAnswer> {
+  const worker = workerFrom("xlsx-worker.js");
+  try {
+    return await new Promise((done, fail) => {
+      worker.onmessage = ({ data }) => ("failed" in data ? fail(new Error(data.failed)) : done(data));
+      worker.onerror = ({ message }) => fail(new Error(message));
+      const engine = new URL("assets/ironcalc.wasm", document.baseURI).href;
+      worker.postMessage({ bytes, engine, locale: uiLocale() } satisfies WorkbookQuestion, [bytes]);
+    });
+  } finally {
+    worker.terminate();
+  }
+}
+
+/** "A" to "Z", "AA" and so on. */
+function columnName(column: number): string {
+  const letter = String.fromCharCode(65 + (column % 26));
+  return column < 26 ? letter : columnName(Math.floor(column / 26) - 1) + letter;
+}

@@ -1,0 +1,381 @@
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { setLogSink } from "../../diagnostics/log.ts";
+import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
+import { commitAll, git, temporaryRepository, writeFiles } from "../git.fixture.ts";
+import { touchedPaths } from "../touched-paths.ts";
+import { captureCheckpoint, dropCheckpoints } from "./checkpoint-capture.ts";
+import { applyRestore, changedBetween, planRestore } from "./checkpoint-restore.ts";
+import { MAX_UNTRACKED_BYTES } from "./working-tree.ts";
+
+/** Plays a turn between two checkpoints, then undoes it. */
+async function undo(root: string, turn: () => void) {
+  const before = await captureCheckpoint(root, "session", "1");
+  turn();
+  const after = await captureCheckpoint(root, "session", "1-end");
+  if (!before || !after) throw new Error("no checkpoint");
+  const [paths = []] = await changedBetween(root, [[before.commit, after.commit]]);
+  const plan = await planRestore(before, paths);
+  return { plan, paths, before, outcome: await applyRestore(before, plan) };
+}
+
+const read = (root: string, path: string) => readFileSync(join(root, path), "utf8");
+
+test("undo brings back every kind of file and leaves the index alone", async () => {
+  const odd = ["notes ", " lead", ":x", "*", "[a]", 'qu"ote', "tab\tbed", "back\\slash", "não", "-f", "a\nb"];
+  const root = temporaryRepository({
+    "src/moved.txt": "moved\n",
+    "src/edited.txt": "one\n",
+    "src/deleted.txt": "deleted\n",
+    ...Object.fromEntries(odd.map((name) => [name, `tracked ${name}`])),
+  });
+  writeFiles(root, { untracked: "mine", "src/edited.txt": "my edit\n" });
+  git(root, "add", "src/edited.txt");
+  const status = git(root, "status", "--porcelain");
+
+  const { plan, outcome, before } = await undo(root, () => {
+    renameSync(join(root, "src"), join(root, "lib"));
+    writeFiles(root, { "lib/edited.txt": "its edit\n", untracked: "its", new: "", ":new": "", "new\t": "" });
+    rmSync(join(root, "lib/deleted.txt"));
+    for (const name of odd) renameSync(join(root, name), join(root, `${name}.moved`));
+  });
+
+  expect(outcome).toEqual({ failed: [], skipped: [] });
+  expect(plan.restored.sort()).toEqual(
+    ["src/moved.txt", "src/edited.txt", "src/deleted.txt", "untracked", ...odd].sort(),
+  );
+  for (const name of odd) expect(read(root, name)).toBe(`tracked ${name}`);
+  expect(read(root, "src/edited.txt")).toBe("my edit\n");
+  expect(read(root, "untracked")).toBe("mine");
+  expect(git(root, "status", "--porcelain")).toBe(status);
+  expect(git(root, "log", "--oneline", "main").split("\n")).toHaveLength(1);
+  // Undone once, there is nothing left to undo, untracked files included.
+  const again = await planRestore(before, [...plan.restored, ...plan.deleted]);
+  expect([again.restored, again.deleted]).toEqual([[], []]);
+});
+
+test("undo touches nothing that git ignores, by the rules from before the turn too", async () => {
+  const root = temporaryRepository({ ".gitignore": '*.env\n"q".log\n', a: "1" });
+  writeFiles(root, { "secret.env": "key", '"q".log': "log" });
+  const { outcome } = await undo(root, () => {
+    writeFiles(root, { ".gitignore": '"q".log\n', '"q".log': "more", a: "2" });
+  });
+  expect(outcome.skipped).toEqual(["secret.env"]);
+  expect([read(root, "secret.env"), read(root, '"q".log'), read(root, "a")]).toEqual(["key", "more", "1"]);
+  const checkpoint = await captureCheckpoint(root, "session", "2");
+  const plan = await planRestore(checkpoint ?? expect.fail(), ["secret.env", '"q".log']);
+  expect(plan).toMatchObject({ restored: [], deleted: [], unchanged: ["secret.env", '"q".log'] });
+});
+
+test("files, folders and links that took each other's place", async () => {
+  const root = temporaryRepository({
+    ".gitignore": "*.log\n",
+    file: "file",
+    kept: "kept",
+    "folder/x": "x",
+    "linked/y": "y",
+  });
+  const { outcome } = await undo(root, () => {
+    for (const path of ["file", "kept", "folder"]) rmSync(join(root, path), { recursive: true });
+    writeFiles(root, {
+      "file/deep/new": "",
+      "kept/new": "",
+      "kept/precious.log": "log",
+      folder: "now a file",
+    });
+    renameSync(join(root, "linked"), join(root, "elsewhere"));
+    symlinkSync("elsewhere", join(root, "linked"));
+  });
+  expect([read(root, "file"), read(root, "folder/x"), read(root, "linked/y")]).toEqual(["file", "x", "y"]);
+  expect(lstatSync(join(root, "linked")).isDirectory()).toBe(true);
+  expect(existsSync(join(root, "elsewhere/y"))).toBe(false);
+  // The ignored file keeps its folder, and the file that was there before is reported.
+  expect(read(root, "kept/precious.log")).toBe("log");
+  expect(outcome.failed).toEqual(["kept"]);
+});
+
+test("a link that took a file's place is replaced, and where it led stays as it is", async () => {
+  const outside = temporaryFolder();
+  writeFiles(outside, { target: "outside" });
+  const root = temporaryRepository({ config: "mine" });
+  const { outcome } = await undo(root, () => {
+    rmSync(join(root, "config"));
+    symlinkSync(join(outside, "target"), join(root, "config"));
+  });
+  expect(outcome.failed).toEqual([]);
+  expect([read(root, "config"), read(outside, "target")]).toEqual(["mine", "outside"]);
+  expect(lstatSync(join(root, "config")).isSymbolicLink()).toBe(false);
+});
+
+test("a repository inside the repository keeps its history and its files", async () => {
+  const root = temporaryRepository({ a: "1" });
+  for (const inner of [join(root, "library"), join(root, "merged")]) {
+    mkdirSync(inner);
+    git(inner, "init", "--quiet", "--initial-branch=main");
+    git(inner, "config", "user.name", "Ana");
+    git(inner, "config", "user.email", "ana@example.test");
+    writeFiles(inner, { file: "1" });
+    commitAll(inner, "first");
+  }
+  const { plan } = await undo(root, () => {
+    writeFiles(root, { "library/file": "2" });
+    commitAll(join(root, "library"), "second");
+    // Afterwards the folder of refs is empty, and git takes it for no repository without one.
+    git(join(root, "library"), "gc", "--quiet");
+    rmSync(join(root, "merged/.git"), { recursive: true });
+  });
+  expect(plan).toMatchObject({ restored: [], deleted: [] });
+  expect(git(join(root, "library"), "log", "--format=%s")).toBe("second\nfirst");
+  expect(read(root, "merged/file")).toBe("1");
+});
+
+test("a repository inside that has no commit yet does not cost the project its way back", async () => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { "begun/b": "theirs" });
+  git(join(root, "begun"), "init", "-q");
+  const { outcome } = await undo(root, () => writeFiles(root, { a: "2", "begun/b": "changed" }));
+  expect(outcome).toEqual({ failed: [], skipped: [] });
+  expect([read(root, "a"), read(root, "begun/b")]).toEqual(["1", "changed"]);
+});
+
+test("a sparse checkout, and one that minds its line endings, have checkpoints too", async () => {
+  const root = temporaryRepository({ "in/a": "1\n", "out/b": "1\n" });
+  git(root, "sparse-checkout", "set", "in");
+  git(root, "config", "core.autocrlf", "true");
+  git(root, "config", "core.safecrlf", "true");
+  const { plan } = await undo(root, () => writeFiles(root, { "in/a": "2\n", "out/new": "2\n" }));
+  expect(plan).toMatchObject({ restored: ["in/a"], deleted: ["out/new"] });
+});
+
+test("a change right after the index was written, of the same size, is in the checkpoint", async () => {
+  const root = temporaryRepository({ a: "old" });
+  git(root, "config", "core.checkStat", "minimal");
+  const moment = new Date(Date.now() - 60_000);
+  utimesSync(join(root, "a"), moment, moment);
+  git(root, "update-index", "--refresh");
+  writeFileSync(join(root, "a"), "new");
+  utimesSync(join(root, "a"), moment, moment);
+  utimesSync(join(root, ".git/index"), moment, moment);
+  const checkpoint = await captureCheckpoint(root, "session", "1");
+  expect(git(root, "show", `${checkpoint?.commit}:a`)).toBe("new");
+});
+
+test("a path that git refuses to judge does not keep the others from coming back", async () => {
+  const root = temporaryRepository({ a: "1", "lib/mine": "mine", "lib/x": "x" });
+  const sub = join(root, "sub");
+  git(
+    root,
+    "-c",
+    "protocol.file.allow=always",
+    "submodule",
+    "--quiet",
+    "add",
+    temporaryRepository({ b: "" }),
+    "sub",
+  );
+  const checkpoint = (await captureCheckpoint(root, "s", "1")) ?? expect.fail();
+  writeFiles(root, { a: "2" });
+  symlinkSync("lib", join(root, "link"));
+  // Behind the link is the person's own file, which no turn ever wrote under that name.
+  const plan = await planRestore(checkpoint, ["a", join(sub, "b"), "link/mine"]);
+  expect(plan).toMatchObject({ restored: ["a"], deleted: [], unchanged: ["sub/b", "link/mine"] });
+});
+
+// Other systems know no such names.
+test.runIf(process.platform === "linux")(
+  "a name that is not UTF-8 does not keep the other files from coming back",
+  async () => {
+    const root = temporaryRepository({ a: "1", b: "1" });
+    const latin = Buffer.concat([Buffer.from(`${root}/`), Buffer.from("relatório", "latin1")]);
+    writeFileSync(latin, "1");
+    const { plan } = await undo(root, () => {
+      writeFiles(root, { a: "2", b: "2" });
+      writeFileSync(latin, "2");
+    });
+    expect(plan.leftOut).toEqual(["relat\ufffdrio"]);
+    expect([read(root, "a"), read(root, "b")]).toEqual(["1", "1"]);
+  },
+);
+
+test("only paths inside the repository are planned, each once", async () => {
+  const root = temporaryRepository({ a: "1" });
+  const outside = temporaryFolder();
+  symlinkSync(outside, join(root, "out"));
+  writeFiles(outside, { b: "" });
+  const checkpoint = (await captureCheckpoint(root, "s", "1")) ?? expect.fail();
+  writeFiles(root, { a: "2" });
+  const plan = await planRestore(checkpoint, [
+    "a",
+    join(root, "a"),
+    " ",
+    ".",
+    root,
+    "../x",
+    "out/b",
+    "/etc/hosts",
+  ]);
+  expect(plan).toEqual({ restored: ["a"], deleted: [], unchanged: [], leftOut: [] });
+  const gone = { ...checkpoint, commit: "0".repeat(40) };
+  writeFiles(root, { new: "" });
+  expect(await planRestore(gone, ["new"])).toMatchObject({ deleted: [] });
+  expect((await applyRestore(gone, { restored: ["a"], deleted: [] })).failed).toEqual(["a"]);
+});
+
+test("checkpoints live under the session's refs until they are dropped", async () => {
+  const root = temporaryRepository({ a: "1" });
+  mkdirSync(join(root, "sub"));
+  const first = await captureCheckpoint(join(root, "sub"), "a/b:c", "1");
+  await captureCheckpoint(root, "a/b:c", "1-end");
+  await captureCheckpoint(root, "a", "1");
+  expect(first?.repoRoot).toBe(root);
+  expect(git(root, "rev-parse", "refs/vorq/checkpoint/a-b-c/1")).toBe(first?.commit);
+  expect(git(root, "log", "-1", "--format=%s%P", `${first?.commit}`)).toBe("vorq checkpoint a/b:c 1");
+  expect(readdirSync(join(root, ".git")).filter((name) => name.startsWith("vorq-"))).toEqual([
+    "vorq-checkpoint.json",
+    "vorq-checkpoint.kept",
+  ]);
+  await dropCheckpoints(root, "a/b:c");
+  expect(git(root, "for-each-ref", "--format=%(refname)", "refs/vorq")).toBe("refs/vorq/checkpoint/a/1");
+});
+
+test("a name that a killed host left locked costs no snapshot, and goes with the session", async () => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { ".git/refs/vorq/checkpoint/session/1.lock": "" });
+  const captured = await captureCheckpoint(root, "session", "1");
+  expect(git(root, "for-each-ref", "--format=%(objectname)", "refs/vorq")).toBe(captured?.commit);
+  await dropCheckpoints(root, "session");
+  expect(existsSync(join(root, ".git/refs/vorq/checkpoint/session"))).toBe(false);
+});
+
+test("a capture that fails says at which step; a folder without repository says nothing", async () => {
+  const lines: unknown[][] = [];
+  setLogSink((...parts) => lines.push(parts));
+  try {
+    expect(await captureCheckpoint(temporaryFolder(), "s", "1")).toBeNull();
+    expect(lines).toEqual([]);
+    const root = temporaryRepository({ a: "1" });
+    writeFiles(root, { ".git/refs/vorq": "in the way" });
+    expect(await captureCheckpoint(root, "s", "1")).toBeNull();
+    expect(lines).toMatchObject([
+      [
+        "checkpoint",
+        "não foi possível gravar o checkpoint (update-ref):",
+        expect.stringContaining("refs/vorq"),
+      ],
+    ]);
+  } finally {
+    setLogSink();
+  }
+});
+
+test.each([
+  ["Edit", { path: "no" }, { details: { resolvedPath: "/r/a", path: "a" } }, ["a", "/r/a"]],
+  [
+    "ast_edit",
+    {},
+    { details: { perFileResults: [{ path: "a" }, 7, { file: "b" }, { path: "a" }] } },
+    ["a", "b"],
+  ],
+  ["write", { file_path: " a ", path: "  " }, { details: "text" }, [" a "]],
+  ["bash", { path: "a" }, {}, []],
+])("paths that %s touched", (tool, args, result, paths) => {
+  expect(touchedPaths(tool, args, result)).toEqual(paths);
+});
+
+test("files that git can't take, and untracked ones that are too large, cost the others nothing", async () => {
+  const root = temporaryRepository({ ".gitattributes": "*.dat filter=broken\n", a: "1" });
+  git(root, "config", "filter.broken.clean", "false");
+  git(root, "config", "filter.broken.required", "true");
+  writeFiles(root, { "x.dat": "x", huge: "" });
+  truncateSync(join(root, "huge"), MAX_UNTRACKED_BYTES + 1);
+  const { plan, before } = await undo(root, () => {
+    writeFiles(root, { a: "2" });
+    truncateSync(join(root, "huge"), 1);
+  });
+  expect(before.leftOut?.sort()).toEqual(["huge", "x.dat"]);
+  // It was there before the turn, so it must not be taken for one of the turn's own.
+  expect([plan.restored, plan.deleted, plan.leftOut]).toEqual([["a"], [], ["huge"]]);
+  expect(read(root, "a")).toBe("1");
+});
+
+test("the snapshots of a working copy that is gone are removed, also by the next host", async () => {
+  const root = temporaryRepository({ a: "1" });
+  const copy = `${root}-copy`;
+  git(root, "worktree", "add", "--quiet", copy);
+  const captured = await captureCheckpoint(copy, "session", "0");
+  git(root, "worktree", "remove", copy);
+  expect(captured?.mainGitDir).toBe(join(root, ".git"));
+  await dropCheckpoints(`${copy}-unknown`, "session", captured?.mainGitDir);
+  expect(git(root, "for-each-ref", "refs/vorq")).toBe("");
+});
+
+test("a second snapshot is what a first one would be, whatever has changed in between", async () => {
+  const root = temporaryRepository({ ".gitignore": "*.log\n", "src/a": "1", "src/b": "1" });
+  writeFiles(root, { "own/x": "1", "own/deep/y": "1", "own/deep/z.tmp": "1", "venv/lib": "1" });
+  const kept = join(root, ".git/vorq-checkpoint.kept");
+  const changes: [string, () => unknown][] = [
+    ["nothing", () => {}],
+    [
+      "edited, new and gone files",
+      () => {
+        writeFiles(root, { "src/a": "2", "own/x": "22", "new/file": "1" });
+        rmSync(join(root, "src/b"));
+        rmSync(join(root, "own/deep/y"));
+      },
+    ],
+    [
+      "a file in a folder's place and a folder in a file's",
+      () => {
+        rmSync(join(root, "new"), { recursive: true });
+        rmSync(join(root, "own/x"));
+        writeFiles(root, { new: "file", "own/x/inside": "1" });
+      },
+    ],
+    ["a rule below the top", () => writeFiles(root, { "own/deep/.gitignore": "*.tmp\n" })],
+    ["a rule that hides itself", () => writeFiles(root, { "venv/.gitignore": "*\n" })],
+    ["the person's own rules", () => writeFiles(root, { ".git/info/exclude": "src/a\nnew\n" })],
+    ["what the person has added", () => git(root, "add", "--force", "venv/lib")],
+    ["a branch", () => git(root, "stash", "--include-untracked", "--quiet")],
+  ];
+  for (const [what, change] of changes) {
+    await captureCheckpoint(root, "s", "before");
+    change();
+    const second = await captureCheckpoint(root, "s", "second");
+    rmSync(kept, { force: true });
+    const first = await captureCheckpoint(root, "s", "first");
+    const trees = [second, first].map((captured) => git(root, "rev-parse", `${captured?.commit}^{tree}`));
+    expect(trees[0], what).toBe(trees[1]);
+  }
+});
+
+test("a snapshot does not miss what git has tidied away since the last one", async () => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { own: "mine" });
+  await captureCheckpoint(root, "gone", "1");
+  await dropCheckpoints(root, "gone");
+  git(root, "gc", "--prune=now", "--quiet");
+  const captured = await captureCheckpoint(root, "s", "1");
+  expect(git(root, "show", `${captured?.commit}:own`)).toBe("mine");
+});
+
+test("a repository that came with links in its git folder has nothing written where they lead", async () => {
+  const root = temporaryRepository({ a: "1" });
+  const outside = join(temporaryFolder(), "profile");
+  writeFileSync(outside, "mine");
+  symlinkSync(outside, join(root, ".git/vorq-checkpoint.json"));
+  expect(await captureCheckpoint(root, "session", "1")).not.toBeNull();
+  expect(readFileSync(outside, "utf8")).toBe("mine");
+});

@@ -1,0 +1,88 @@
+import { createHash } from "node:crypto";
+import { t } from "../../../shared/language/ui-language.ts";
+import type { RuleScope } from "../../../shared/permissions/rule-offer.ts";
+
+const PERMISSION_PATTERN_VERSION = "sp1";
+export const MAX_PATTERN_CHARS = 640;
+const FIELD = "|";
+const MAX_MATERIAL_CHARS = 4096;
+
+type PatternKind = "cmd" | "tool" | "opaque";
+
+/** What all asks of one shape share. Rules and past answers are kept under its key. */
+export interface PermissionPattern {
+  key: string;
+  kind: PatternKind;
+  tool: string;
+  /** A rule can be written for it and can answer it. */
+  ruleable: boolean;
+  /** Why it is not ruleable. */
+  rejection?: PatternRejection;
+}
+
+export type PatternRejection =
+  | "no-command"
+  | "command-too-long"
+  | "shell-metacharacters"
+  | "too-many-tokens"
+  | "invalid-binary"
+  | "never-ruleable-binary"
+  | "unlisted-binary"
+  | "no-repository"
+  | "forbidden-flag"
+  | "missing-subcommand"
+  | "outside-repo"
+  | "git-directory"
+  | "invalid-tool"
+  | "explicit-consent-required"
+  | "no-resources"
+  | "too-many-resources"
+  | "unscoped-resource";
+
+export function ruleablePattern(kind: "cmd" | "tool", tool: string, fields: string[]): PermissionPattern {
+  return { key: [PERMISSION_PATTERN_VERSION, kind, ...fields].join(FIELD), kind, tool, ruleable: true };
+}
+
+/** A digest of the ask: equal asks are counted together, but no rule can speak to them. */
+export function opaquePattern(
+  tool: string,
+  material: readonly string[],
+  rejection?: PatternRejection,
+): PermissionPattern {
+  const text = JSON.stringify(material.map((part) => part.slice(0, MAX_MATERIAL_CHARS)));
+  const digest = createHash("sha256").update(text, "utf8").digest("hex").slice(0, 16);
+  return {
+    key: [PERMISSION_PATTERN_VERSION, "opaque", digest].join(FIELD),
+    kind: "opaque",
+    tool: tool || "unknown",
+    ruleable: false,
+    ...(rejection ? { rejection } : {}),
+  };
+}
+
+/** For a person: "sp1|cmd|git log <>" reads "cmd git log any value". */
+export function describePermissionPattern(key: string): string {
+  const start = `${PERMISSION_PATTERN_VERSION}${FIELD}`;
+  const text = (key.startsWith(start) ? key.slice(start.length) : key).replaceAll(FIELD, " ");
+  return text.replaceAll("<>", t("qualquer valor", "any value"));
+}
+
+export function isRuleablePatternKey(key: string): boolean {
+  const kind = patternKindOf(key);
+  return (
+    key.length <= MAX_PATTERN_CHARS &&
+    !/[\u0000-\u001f\u007f]/.test(key) &&
+    (kind === "cmd" || kind === "tool")
+  );
+}
+
+export function patternKindOf(key: string): PatternKind | undefined {
+  const [version, kind, ...rest] = key.split(FIELD);
+  if (version !== PERMISSION_PATTERN_VERSION || rest.length === 0) return undefined;
+  return kind === "cmd" || kind === "tool" || kind === "opaque" ? kind : undefined;
+}
+
+/** A tool's pattern names folders of one repository, so only that repository can hold its rule. */
+export function isScopeAllowedForPattern(key: string, scope: RuleScope): boolean {
+  return scope === "repo" || patternKindOf(key) === "cmd";
+}

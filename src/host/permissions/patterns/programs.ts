@@ -1,0 +1,75 @@
+import { binaryName, harnessBinaryName, shortName } from "../../../shared/brand/brand-record.ts";
+
+const words = (text: string) => new Set(text.split(/\s+/).filter(Boolean));
+
+/** Programs that a rule may speak of with any arguments inside the repository. */
+export const RULEABLE_BINARIES = words(`
+  ls cat head tail wc stat file du df tree pwd which whoami echo realpath basename dirname
+  grep egrep fgrep rg diff cmp cut uniq sha256sum sha1sum md5sum shasum
+  touch mkdir rmdir cp mv rm ln chmod
+`);
+
+/**
+ * Programs that do what their first word says, with the words that a rule may speak of. Git's "init", "merge",
+ * "pull" and "rebase" are missing on purpose: with the right options each starts a program of the caller's own.
+ */
+export const SUBCOMMAND_BINARIES: ReadonlyMap<string, ReadonlySet<string>> = new Map([
+  [
+    "git",
+    words(`
+      status diff log show blame branch tag remote stash add commit restore checkout switch fetch push reset
+      mv rm ls-files rev-parse
+    `),
+  ],
+  ["gh", words("pr issue run repo release workflow status")],
+]);
+
+/** Options that start another program or lead git elsewhere. Their abbreviations are refused with them. */
+export const FORBIDDEN_LONG_OPTIONS: ReadonlyMap<string, readonly string[]> = new Map([
+  ["rg", ["pre", "pre-glob", "hostname-bin"]],
+  [
+    "git",
+    [
+      "exec",
+      "upload-pack",
+      "receive-pack",
+      "ext-diff",
+      "textconv",
+      "template",
+      "separate-git-dir",
+      "config",
+      "git-dir",
+      "work-tree",
+      "exec-path",
+      "recurse-submodules",
+    ],
+  ],
+]);
+
+// Whatever runs text or files that the agent may have written: an approval of one run says nothing of the next.
+const NEVER_RULEABLE_BINARIES = words(`
+  sudo su doas pkexec runuser
+  sh bash zsh fish dash ksh csh tcsh
+  env eval exec source xargs nohup setsid chroot time
+  ssh scp sftp telnet nc ncat socat curl wget
+  perl python python2 python3 ruby php lua osascript powershell pwsh cmd wsl node deno ts-node tsx
+  npx bunx pnpx dlx
+  ansible ansible-playbook
+  awk gawk mawk nawk sed
+  npm pnpm yarn bun make cargo gradle gradlew mvn composer bundle docker docker-compose go dotnet uv poetry
+  pip pip3 terraform
+`);
+
+/** Whether no rule may ever speak of the program, whatever its arguments. */
+export function neverRuleableBinary(name: string): boolean {
+  if (NEVER_RULEABLE_BINARIES.has(name)) return true;
+  return [binaryName(), harnessBinaryName(), shortName().toLowerCase(), ...ownNames()].includes(name);
+}
+
+/** What the running process is called: its executable and its script. */
+function ownNames(): string[] {
+  return process.argv
+    .slice(0, 2)
+    .map((word) => word.replace(/^.*[\\/]/, "").replace(/\.(?:exe|[cm]?[jt]s)$/i, ""))
+    .filter((name) => name !== "");
+}

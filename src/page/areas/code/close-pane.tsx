@@ -1,0 +1,34 @@
+import type { Session } from "../../store/session.ts";
+import { useWorkbench, type Workbench } from "../../store/workbench.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { focusConsole } from "../../ui/regions.ts";
+import { texts } from "./texts.ts";
+
+export function ClosePane({ session }: { session: Session }) {
+  const workbench = useWorkbench();
+  if (workbench.panes.sessions.value.length === 1) return null;
+  return <IconButton icon="cross" name={texts.closePane()} press={() => closePane(workbench, session)} />;
+}
+
+/** Takes a conversation off the screen; it goes on all the same. */
+export function closePane({ panes }: Workbench, session: Session): void {
+  const count = panes.sessions.peek().length;
+  if (count === 1) return;
+  panes.close(session);
+  panes.setCount(count - 1);
+  focusPane(panes.focused.peek());
+}
+
+export function cyclePane({ panes }: Workbench, { forward }: { forward: boolean }): void {
+  const all = panes.sessions.peek();
+  const next = all.at((all.indexOf(panes.focused.peek()) + (forward ? 1 : -1)) % all.length);
+  if (!next) return;
+  panes.focus(next);
+  focusPane(next);
+}
+
+/** At once: what is typed in the next moment belongs there already. */
+function focusPane({ draftId }: Session): void {
+  const pane = document.querySelector(`[data-pane="${CSS.escape(draftId)}"]`);
+  if (pane) focusConsole(pane);
+}

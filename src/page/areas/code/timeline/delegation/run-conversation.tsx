@@ -1,0 +1,92 @@
+import { useSignal } from "@preact/signals";
+import { useEffect, useRef } from "preact/hooks";
+import { isSubagentRunTerminal } from "../../../../../shared/prompts/subagent-names.ts";
+import type { SubagentRun } from "../../../../../shared/subagents/subagent-run.ts";
+import { errorMessage } from "../../../../../shared/text/error-message.ts";
+import { joinHistory } from "../../../../store/join-history.ts";
+import type { Session } from "../../../../store/session.ts";
+import { type Turn, turnsOf } from "../../../../store/turn.ts";
+import { useWorkbench } from "../../../../store/workbench.ts";
+import { Failure, useAction } from "../../../../ui/action.tsx";
+import { Icon } from "../../../../ui/icons.tsx";
+import { Blocks } from "../turn-view.tsx";
+import { texts } from "./delegation-texts.ts";
+
+/** What a subagent was asked and what it does, with the way to stop it. */
+export function RunConversation({ session, run }: { session: Session; run: SubagentRun }) {
+  const { turns, problem } = useConversation(session, run);
+  const isOver = isSubagentRunTerminal(run.status);
+  return (
+    <div class="run">
+      <p class="prose dim">{run.assignment.split("\n\nThis is the ")[0]}</p>
+      {turns?.map((turn, index) => (
+        <Blocks key={index} session={session} turn={turn} />
+      ))}
+      {problem ? <p class="removed">{problem}</p> : <Silence turns={turns} run={run} />}
+      {run.error && <p class="removed">{run.error}</p>}
+      {!isOver && <Stop session={session} run={run} />}
+    </div>
+  );
+}
+
+/** The conversation, read again whenever the subagent has taken a step. */
+function useConversation(session: Session, run: SubagentRun) {
+  const { host } = useWorkbench();
+  const turns = useSignal<readonly Turn[] | null>(null);
+  const problem = useSignal("");
+  const isReading = useRef(false);
+  const wanted = useRef<SubagentRun | undefined>(undefined);
+  useEffect(() => {
+    wanted.current = run;
+    if (isReading.current) return;
+    isReading.current = true;
+    void (async () => {
+      // What happens during a read is read once more, however much it is.
+      while (wanted.current) {
+        const { id, status } = wanted.current;
+        wanted.current = undefined;
+        try {
+          const place = { sessionId: session.id.peek() ?? "", runId: id };
+          const { entries } = await host.request("subagents/details", place);
+          const read = joinHistory(turns.peek() ?? [], turnsOf(entries), []);
+          for (const turn of read) turn.running.value = !isSubagentRunTerminal(status);
+          turns.value = read;
+          problem.value = "";
+        } catch (error) {
+          problem.value = errorMessage(error);
+        }
+      }
+      isReading.current = false;
+    })();
+  }, [host, session, run, turns, problem]);
+  return { turns: turns.value, problem: problem.value };
+}
+
+function Silence({ turns, run }: { turns: readonly Turn[] | null; run: SubagentRun }) {
+  if (turns === null) return <p class="dim reading">{texts.reading()}</p>;
+  const isSilent = turns.every(({ items }) => items.value.length === 0);
+  if (!isSilent || run.error) return null;
+  return <p class="dim">{isSubagentRunTerminal(run.status) ? texts.noAnswer() : texts.noAnswerYet()}</p>;
+}
+
+function Stop({ session, run }: { session: Session; run: SubagentRun }) {
+  const { host } = useWorkbench();
+  const { run: act, problem, isBusy } = useAction();
+  const place = { sessionId: session.id.peek() ?? "", runId: run.id };
+  return (
+    <div>
+      <button
+        type="button"
+        class="button"
+        data-inner
+        tabIndex={-1}
+        disabled={isBusy}
+        onClick={() => act(() => host.request("subagents/cancel", place))}
+      >
+        <Icon name="stop" />
+        {texts.stop()}
+      </button>
+      <Failure message={problem} />
+    </div>
+  );
+}

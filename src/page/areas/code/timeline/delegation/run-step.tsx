@@ -1,0 +1,65 @@
+import type { Signal } from "@preact/signals";
+import { isSubagentRunTerminal } from "../../../../../shared/prompts/subagent-names.ts";
+import { formatTokens } from "../../../../../shared/shell-texts/number-texts.ts";
+import type { SubagentRun } from "../../../../../shared/subagents/subagent-run.ts";
+import type { Session } from "../../../../store/session.ts";
+import { secondClock } from "../../../../ui/clock.ts";
+import type { IconName } from "../../../../ui/icons.tsx";
+import type { MarkState } from "../../../../ui/mark.tsx";
+import { elapsedText } from "../../../../ui/times.ts";
+import { StepRow } from "../step.tsx";
+import { texts } from "./delegation-texts.ts";
+import { RunConversation } from "./run-conversation.tsx";
+
+interface RunStepProps {
+  session: Session;
+  run: SubagentRun;
+  open: Signal<boolean | undefined>;
+}
+
+/** Delegated work: who does what, and its own conversation in place. */
+export function RunStep({ session, run, open }: RunStepProps) {
+  const isOpen = open.value === true;
+  return (
+    <StepRow
+      sign={RUN_SIGNS[run.status]}
+      who={run.definition.color}
+      verb={run.definition.name}
+      object={run.assignment}
+      outcome={<RunOutcome run={run} />}
+      isOpen={isOpen}
+      toggle={() => {
+        open.value = !isOpen;
+      }}
+    >
+      <RunConversation session={session} run={run} />
+    </StepRow>
+  );
+}
+
+const RUN_SIGNS: Record<SubagentRun["status"], IconName | MarkState> = {
+  queued: "idle",
+  running: "runs",
+  "needs-input": "waits",
+  completed: "agent",
+  failed: "failed",
+  cancelled: "agent",
+  interrupted: "failed",
+};
+
+function RunOutcome({ run }: { run: SubagentRun }) {
+  const tokens = run.usage?.totalTokens ?? 0;
+  const isInBackground = run.mode === "background" && !isSubagentRunTerminal(run.status);
+  const parts = [
+    texts.states[run.status](),
+    isInBackground && texts.inBackground(),
+    timeText(run),
+    tokens > 0 && `${formatTokens(tokens)} tokens`,
+  ];
+  return <>{parts.filter(Boolean).join(" · ")}</>;
+}
+
+/** How long the run has taken so far, or took. */
+export function timeText({ startedAt, finishedAt }: SubagentRun): string {
+  return startedAt === undefined ? "" : elapsedText((finishedAt ?? secondClock.value) - startedAt);
+}

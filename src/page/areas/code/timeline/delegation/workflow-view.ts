@@ -1,0 +1,81 @@
+import { isSubagentRunTerminal } from "../../../../../shared/prompts/subagent-names.ts";
+import type { SubagentRun } from "../../../../../shared/subagents/subagent-run.ts";
+import { str } from "../../../../../shared/text/json-values.ts";
+import { WORKFLOW_STEP_KINDS, type WorkflowStepKind } from "../../../../../shared/workflows/step-result.ts";
+import type { Item, ToolItem, Turn } from "../../../../store/turn.ts";
+
+/** One step of a workflow with the subagent that carries it out. */
+export interface WorkflowCell {
+  stepId: string;
+  run: SubagentRun;
+  /** Its result was there before this call took the workflow up again. */
+  isFromBefore: boolean;
+  attempt: number;
+}
+
+interface WorkflowView {
+  /** A call that takes one up again learns it from the answer. */
+  name: string;
+  cells: Record<WorkflowStepKind, WorkflowCell[]>;
+  /** The stage at which it ended without being complete. */
+  stoppedAt: WorkflowStepKind | undefined;
+}
+
+type RunOfStep = SubagentRun & Required<Pick<SubagentRun, "workflow">>;
+
+/** Whether this call carries a workflow out. */
+export const drivesWorkflow = ({ name }: ToolItem) => name === "workflow_run" || name === "workflow_resume";
+
+/** Whether the call's workflow ended before its last step had passed. */
+export function hasStopped(item: Item): boolean {
+  const status = item.kind === "tool" && drivesWorkflow(item) ? answered(item, "status") : undefined;
+  return status !== undefined && status !== "completed";
+}
+
+/** What a call shows of its workflow: each step with its last attempt so far. */
+export function workflowOf(item: ToolItem, turn: Turn, runs: Iterable<SubagentRun>): WorkflowView {
+  const all = [...runs].filter((run): run is RunOfStep => run.workflow !== undefined);
+  const id = idOf(item, turn, all);
+  const own = all.filter(({ workflow }) => workflow.runId === id).sort((a, b) => a.createdAt - b.createdAt);
+  const last = Math.max(1, ...own.map(({ workflow }) => workflow.epoch));
+  const epoch = item.name === "workflow_run" ? 1 : Number(answered(item, "epoch") ?? last);
+  const steps = new Map<string, WorkflowCell>();
+  for (const run of own) {
+    const { stepId, epoch: since } = run.workflow;
+    if (since > epoch) continue;
+    const attempt = (steps.get(stepId)?.attempt ?? 0) + 1;
+    steps.set(stepId, { stepId, run, isFromBefore: since < epoch, attempt });
+  }
+  const cells = { review: [], fix: [], verify: [] } as WorkflowView["cells"];
+  for (const cell of steps.values()) cells[cell.run.workflow?.kind ?? "review"].push(cell);
+  // Those that work side by side begin in no order that means anything.
+  cells.review.sort((a, b) => a.stepId.localeCompare(b.stepId));
+  const isOver = item.result.value !== null || !turn.running.value;
+  const isComplete = cells.verify.some(isPassed);
+  const reached = WORKFLOW_STEP_KINDS.findLast((kind) => cells[kind].length > 0) ?? "review";
+  const name = str(item.args.name) || (answered(item, "name") ?? "");
+  return { name, cells, stoppedAt: isOver && !isComplete ? reached : undefined };
+}
+
+/** Whether the step did what the next one builds on. */
+export function isPassed({ run }: WorkflowCell): boolean {
+  const result = run.structuredResult;
+  return run.status === "completed" && (result?.kind !== "verify" || result.passed);
+}
+
+export const isUnderWay = ({ run }: WorkflowCell) => !isSubagentRunTerminal(run.status);
+
+/** A call that has not answered names its workflow only when it takes one up again. */
+function idOf(item: ToolItem, { request }: Turn, runs: readonly RunOfStep[]): string | undefined {
+  const known = str(item.args.runId) || answered(item, "id");
+  if (known) return known;
+  const since = item.startedAt ?? request?.at ?? 0;
+  return runs.filter(({ createdAt }) => createdAt >= since).sort((a, b) => a.createdAt - b.createdAt)[0]
+    ?.workflow.runId;
+}
+
+/** One of the facts at the beginning of the answer, whose end may have been cut. */
+function answered({ result }: ToolItem, key: "id" | "name" | "status" | "epoch"): string | undefined {
+  const output = result.value?.isError ? "" : (result.value?.output ?? "");
+  return new RegExp(`^[^[]*?"${key}":"?([\\w-]+)`).exec(output)?.[1];
+}

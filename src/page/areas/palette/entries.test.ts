@@ -1,0 +1,20 @@
+import { expect, test } from "vitest";
+import type { SessionMeta } from "../../../shared/protocol/agent-events.ts";
+import { entriesFor } from "./entries.ts";
+
+test("all sessions of a name can be found, the older ones below what was said in others", () => {
+  const session = (id: string, title: string): SessionMeta => ({
+    ...{ id, title, cwd: "/shop", status: "idle", createdAt: 1, updatedAt: 1 },
+  });
+  const named = Array.from({ length: 30 }, (_, index) => session(`s${index}`, `Freight ${index}`));
+  const other = session("other", "Checkout");
+  const hit = {
+    ...{ sessionId: "other", messageId: "m", title: "Checkout", cwd: "/shop", role: "user" as const, at: 1 },
+    ...{ turnIndex: 2, snippet: "freight", offset: 0, length: 7, matches: 1, more: false, named: false },
+  } as const;
+  const entries = entriesFor("freight", {
+    ...{ actions: [], sessions: [...named, other], current: [], hits: [hit], chats: [] },
+  });
+  const ids = entries.map((entry) => (entry.kind === "session" || entry.kind === "hit" ? entry.meta.id : ""));
+  expect(ids).toEqual([...named.slice(0, 8), other, ...named.slice(8)].map(({ id }) => id));
+});

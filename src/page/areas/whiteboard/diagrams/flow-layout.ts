@@ -1,0 +1,191 @@
+import { Graph, layout } from "@dagrejs/dagre";
+import type {
+  FlowDiagramBlock,
+  FlowEdge,
+  FlowNode,
+} from "../../../../shared/whiteboard/whiteboard-document.ts";
+import { type Measure, wrapText } from "./text-lines.ts";
+
+export const LINE_HEIGHT = 16;
+const PADDING = { x: 14, y: 9 };
+const LEAST_WIDTH = 64;
+const LINE_WIDTH = 152;
+const MOST_LINES = 4;
+const LABEL_WIDTH = 130;
+/**
+ * Finding a way round all boxes for every link takes longer than anybody waits in a large diagram. There the boxes
+ * stand in rows, and the links are drawn straight.
+ */
+const MOST_ROUTED = 40;
+const GAP = { x: 24, y: 52 };
+
+interface Point {
+  x: number;
+  y: number;
+}
+
+/** A box around its centre. */
+export interface Box extends Point {
+  node: FlowNode;
+  lines: string[];
+  width: number;
+  height: number;
+}
+
+interface Link {
+  edge: FlowEdge;
+  path: string;
+  /** Where its label stands. */
+  middle: Point;
+  label: string;
+}
+
+export interface FlowPicture {
+  width: number;
+  height: number;
+  boxes: Box[];
+  links: Link[];
+}
+
+export function layFlowOut(
+  { nodes, edges, direction = "down" }: Pick<FlowDiagramBlock, "nodes" | "edges" | "direction">,
+  measure: Measure,
+): FlowPicture {
+  const boxes = new Map(nodes.map((node) => [node.key, boxOf(node, measure)]));
+  const links = edges.map(
+    (edge): Link => ({
+      ...{ edge, path: "", middle: { x: 0, y: 0 } },
+      label: wrapText(edge.label ?? "", LABEL_WIDTH, 1, measure)[0] ?? "",
+    }),
+  );
+  const place = edges.length > MOST_ROUTED ? placeInRows : placeWithWays;
+  return { ...place(boxes, links, direction, measure), boxes: [...boxes.values()], links };
+}
+
+type Place = (
+  boxes: ReadonlyMap<string, Box>,
+  links: readonly Link[],
+  direction: "right" | "down",
+  measure: Measure,
+) => Pick<FlowPicture, "width" | "height">;
+
+const placeWithWays: Place = (boxes, links, direction, measure) => {
+  const graph = new Graph({ multigraph: true });
+  graph.setGraph({
+    rankdir: direction === "right" ? "LR" : "TB",
+    ...{ nodesep: GAP.x, edgesep: 16, ranksep: 36, marginx: 1, marginy: 1 },
+  });
+  for (const [key, { width, height }] of boxes) graph.setNode(key, { width, height });
+  for (const [index, { edge, label }] of links.entries()) {
+    const size = { width: measure(label) + 8, height: LINE_HEIGHT, labelpos: "c" as const };
+    graph.setEdge(edge.from, edge.to, label === "" ? {} : size, String(index));
+  }
+  layout(graph);
+  for (const [key, box] of boxes) {
+    const { x = 0, y = 0 } = graph.node(key);
+    Object.assign(box, { x, y });
+  }
+  for (const [index, link] of links.entries()) {
+    const { points = [], x, y = 0 } = graph.edge(link.edge.from, link.edge.to, String(index));
+    link.path = smoothPath(points);
+    link.middle = x === undefined ? middleOf(points) : { x, y };
+  }
+  const { width = 0, height = 0 } = graph.graph();
+  return { width, height };
+};
+
+/** Each box in the row after that of the first one that leads to it. */
+const placeInRows: Place = (boxes, links, direction) => {
+  const isDown = direction === "down";
+  const rows = rowsOf([...boxes.keys()], links).map((keys) => keys.flatMap((key) => boxes.get(key) ?? []));
+  const lengthOf = (row: readonly Box[]) =>
+    row.reduce((sum, { width, height }) => sum + (isDown ? width : height) + GAP.x, -GAP.x);
+  const length = Math.max(...rows.map(lengthOf));
+  let across = 1;
+  for (const row of rows) {
+    const depth = Math.max(...row.map(({ width, height }) => (isDown ? height : width)));
+    let along = 1;
+    for (const box of row) {
+      const size = isDown ? box.width : box.height;
+      const [middle, line] = [along + size / 2, across + depth / 2];
+      Object.assign(box, isDown ? { x: middle, y: line } : { x: line, y: middle });
+      along += size + GAP.x;
+    }
+    across += depth + GAP.y;
+  }
+  for (const link of links) {
+    const points = directWay(boxes.get(link.edge.from), boxes.get(link.edge.to));
+    link.path = smoothPath(points);
+    link.middle = middleOf(points);
+  }
+  const depth = across - GAP.y + 1;
+  return isDown ? { width: length + 2, height: depth } : { width: depth, height: length + 2 };
+};
+
+/** Begins with what nothing leads to; in a circle with what stands first. */
+function rowsOf(keys: readonly string[], links: readonly Link[]): string[][] {
+  const next = new Map(keys.map((key): [string, string[]] => [key, []]));
+  for (const { edge } of links) next.get(edge.from)?.push(edge.to);
+  const led = new Set(links.map(({ edge }) => edge.to));
+  const rows: string[][] = [];
+  const placed = new Map<string, number>();
+  const place = (key: string, row: number) => {
+    if (placed.has(key)) return false;
+    placed.set(key, row);
+    rows[row] = [...(rows[row] ?? []), key];
+    return true;
+  };
+  for (const start of [...keys.filter((key) => !led.has(key)), ...keys]) {
+    const reached = place(start, 0) ? [start] : [];
+    for (const key of reached) {
+      const row = (placed.get(key) ?? 0) + 1;
+      reached.push(...(next.get(key) ?? []).filter((to) => place(to, row)));
+    }
+  }
+  return rows;
+}
+
+function boxOf(node: FlowNode, measure: Measure): Box {
+  const lines = wrapText(node.label || node.key, LINE_WIDTH, MOST_LINES, measure);
+  const text = Math.max(...lines.map(measure));
+  // The sign of a file stands in the corner.
+  const sign = node.path === undefined ? 0 : LINE_HEIGHT;
+  const width = Math.max(LEAST_WIDTH, text + 2 * PADDING.x + sign);
+  return { node, lines, x: 0, y: 0, width, height: lines.length * LINE_HEIGHT + 2 * PADDING.y };
+}
+
+/** From border to border on the line between two centres; a loop at the side for a box that leads to itself. */
+function directWay(from: Box | undefined, to: Box | undefined): Point[] {
+  if (!from || !to) return [];
+  if (from === to) {
+    const side = from.x + from.width / 2;
+    return [-6, -12, 12, 6].map((down, index) => ({
+      ...{ x: side + (index === 1 || index === 2 ? 22 : 0), y: from.y + down },
+    }));
+  }
+  return [borderPoint(from, to), borderPoint(to, from)];
+}
+
+function borderPoint(box: Box, towards: Point): Point {
+  const [dx, dy] = [towards.x - box.x, towards.y - box.y];
+  const part = Math.min(box.width / 2 / Math.abs(dx || 1e-6), box.height / 2 / Math.abs(dy || 1e-6));
+  return { x: box.x + dx * part, y: box.y + dy * part };
+}
+
+function middleOf(points: readonly Point[]): Point {
+  const [first = { x: 0, y: 0 }, last = first] = [points[0], points.at(-1)];
+  return { x: (first.x + last.x) / 2, y: (first.y + last.y) / 2 };
+}
+
+/** Through the middles between the points, bent towards the points themselves. */
+function smoothPath(points: readonly Point[]): string {
+  const [first, ...rest] = points;
+  const last = rest.pop();
+  if (!first || !last) return "";
+  const at = ({ x, y }: Point) => `${Math.round(x * 10) / 10} ${Math.round(y * 10) / 10}`;
+  const bends = rest.map((point, index) => {
+    const next = rest[index + 1];
+    return `Q${at(point)} ${at(next ? middleOf([point, next]) : last)}`;
+  });
+  return `M${at(first)}${bends.length > 0 ? bends.join("") : `L${at(last)}`}`;
+}

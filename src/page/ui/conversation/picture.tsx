@@ -1,0 +1,86 @@
+import { useState } from "preact/hooks";
+import { useModal } from "../dialog.tsx";
+import { text } from "../text.ts";
+import "./picture.css";
+
+interface PictureProps {
+  name: string;
+  width: number;
+  height: number;
+  /** The image's content; null when it is gone, absent until it has come. */
+  address: string | null | undefined;
+  /** Puts it on the clipboard; answers whether that worked. */
+  copy: (dataBase64: string) => Promise<boolean>;
+  /** Asks where to save it; absent for one that is not stored yet. */
+  save?: () => void;
+}
+
+/** An image at a height that its place gives; a click shows it as large as the window allows. */
+export function Picture({ name, width, height, address, ...actions }: PictureProps) {
+  const [isLarge, setLarge] = useState(false);
+  if (address === null) return <span class="picture gone">{texts.gone()}</span>;
+  return (
+    <>
+      <button
+        type="button"
+        class="picture"
+        data-stop
+        tabIndex={-1}
+        aria-label={texts.enlarge(name)}
+        title={name}
+        // Its place is there before the image is, so nothing moves when it comes.
+        style={{ aspectRatio: width > 0 && height > 0 ? `${width} / ${height}` : "1" }}
+        onClick={() => setLarge(true)}
+      >
+        {address && <img src={address} alt="" decoding="async" />}
+      </button>
+      {isLarge && address && (
+        <LargePicture name={name} address={address} {...actions} close={() => setLarge(false)} />
+      )}
+    </>
+  );
+}
+
+interface LargeProps extends Pick<PictureProps, "name" | "copy" | "save"> {
+  address: string;
+  close: () => void;
+}
+
+function LargePicture({ name, address, copy, save, close }: LargeProps) {
+  const dialog = useModal({ closesBeside: true });
+  const [outcome, setOutcome] = useState("");
+  const copyImage = async () => {
+    const isCopied = await copy(address.slice(address.indexOf(",") + 1)).catch(() => false);
+    setOutcome(isCopied ? texts.copied() : texts.notCopied());
+  };
+  return (
+    <dialog ref={dialog} class="large-picture" aria-label={name} onClose={close}>
+      <img src={address} alt={name} />
+      <div class="actions">
+        <span class="grow cut">{name}</span>
+        <span role="status">{outcome}</span>
+        <button type="button" class="button quiet" onClick={copyImage}>
+          {texts.copyImage()}
+        </button>
+        {save && (
+          <button type="button" class="button quiet" onClick={save}>
+            {texts.saveImage()}
+          </button>
+        )}
+        <button type="button" class="button quiet" onClick={() => dialog.current?.close()}>
+          {texts.close()}
+        </button>
+      </div>
+    </dialog>
+  );
+}
+
+const texts = {
+  enlarge: (name: string) => text(`Ampliar ${name}`, `Enlarge ${name}`),
+  copyImage: () => text("Copiar imagem", "Copy image"),
+  copied: () => text("Copiada", "Copied"),
+  notCopied: () => text("Não foi possível copiar a imagem.", "The image could not be copied."),
+  saveImage: () => text("Salvar…", "Save…"),
+  close: () => text("Fechar", "Close"),
+  gone: () => text("A imagem não está mais aqui.", "The image is no longer here."),
+};

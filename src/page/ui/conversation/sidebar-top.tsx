@@ -1,0 +1,38 @@
+import { shellChord } from "../../../shared/shortcuts/shortcuts.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { chordText } from "../chords.ts";
+import { Icon } from "../icons.tsx";
+import { shellCopy } from "../text.ts";
+import "./sidebar-rows.css";
+
+interface SidebarTopProps {
+  /** What the button begins, and whether that is what one sees. */
+  label: string;
+  isNew: boolean;
+  begin: () => void;
+}
+
+/** Above a list of conversations: begins another one, or looks for one. */
+export function SidebarTop({ label, isNew, begin }: SidebarTopProps) {
+  const { dialog, settings } = useWorkbench();
+  return (
+    <>
+      <button type="button" class="button" aria-pressed={isNew} onClick={begin}>
+        <Icon name="plus" />
+        {label}
+        <kbd>{chordText("CmdOrCtrl+N")}</kbd>
+      </button>
+      <button
+        type="button"
+        class="button"
+        onClick={() => {
+          dialog.value = "palette";
+        }}
+      >
+        <Icon name="search" />
+        {shellCopy.palettePanelAccessibilityLabel()}
+        <kbd>{chordText(shellChord("palette", settings.current.value.shortcutOverrides) ?? "")}</kbd>
+      </button>
+    </>
+  );
+}

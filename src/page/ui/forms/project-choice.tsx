@@ -1,0 +1,47 @@
+import { type Signal, signal } from "@preact/signals";
+import { useWorkbench, type Workbench } from "../../store/workbench.ts";
+import { folderName } from "../folders.ts";
+import { Icon } from "../icons.tsx";
+import { ChoiceMenu } from "../popup.tsx";
+import { text } from "../text.ts";
+import "./settings-rows.css";
+
+/** One choice for all settings that belong to a project. */
+const choices = new WeakMap<Workbench, Signal<string | undefined>>();
+
+/** The project whose settings are shown; "" while there is none. */
+export function useChosenProject(): string {
+  const workbench = useWorkbench();
+  return choiceOf(workbench).value ?? workbench.projects.recent.value[0] ?? "";
+}
+
+/** Chooses it; not drawn as long as there is nothing to choose from. */
+export function ProjectChoice() {
+  const workbench = useWorkbench();
+  const chosen = useChosenProject();
+  const folders = workbench.projects.recent.value;
+  if (folders.length === 0) return null;
+  return (
+    <ChoiceMenu
+      name={text("Projeto", "Project")}
+      class="quiet"
+      choices={folders.map((folder) => ({ value: folder, label: folderName(folder), detail: folder }))}
+      chosen={chosen}
+      choose={(folder) => {
+        choiceOf(workbench).value = folder;
+      }}
+      label={
+        <span class="project-name">
+          <Icon name="folder" />
+          {folderName(chosen)}
+        </span>
+      }
+    />
+  );
+}
+
+function choiceOf(workbench: Workbench): Signal<string | undefined> {
+  const choice = choices.get(workbench) ?? signal(undefined);
+  choices.set(workbench, choice);
+  return choice;
+}

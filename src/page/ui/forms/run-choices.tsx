@@ -1,0 +1,77 @@
+import { isCustomModel } from "../../../shared/models/harness-provider.ts";
+import { PERMISSION_MODES, type PermissionMode } from "../../../shared/settings/settings.ts";
+import { useWorkbench } from "../../store/workbench.ts";
+import { ChoiceMenu } from "../popup.tsx";
+import { text } from "../text.ts";
+
+interface MenuProps<T> {
+  chosen: T;
+  choose: (value: T) => void;
+  /** Where "Model" alone would not say enough. */
+  name?: string;
+  class?: string;
+}
+
+interface ModelMenuProps extends MenuProps<string> {
+  /** Without the person's own providers, which only their computer knows. */
+  ofAccount?: boolean;
+  /** It is the usual model that is chosen here. */
+  isUsual?: boolean;
+}
+
+/** With which model an agent works; "" leaves that open. */
+export function ModelMenu({
+  chosen,
+  name = text("Modelo", "Model"),
+  ofAccount = false,
+  isUsual = false,
+  ...menu
+}: ModelMenuProps) {
+  const { models, settings } = useWorkbench();
+  const { model: own } = settings.current.value;
+  const standard = (!isUsual && !(ofAccount && isCustomModel(own)) && own) || models.usual.value;
+  const offered = models.offered.value.filter((model) => !(ofAccount && isCustomModel(model)));
+  // One that is no longer offered stays as it is until the person chooses another.
+  const ids = chosen && !offered.includes(chosen) ? [chosen, ...offered] : offered;
+  const usual = {
+    value: "",
+    label: text("Modelo padrão", "Default model"),
+    ...(standard && { detail: models.nameOf(standard) }),
+  };
+  const choices = [usual, ...ids.map((id) => ({ value: id, label: models.nameOf(id) }))];
+  return <ChoiceMenu name={name} choices={choices} chosen={chosen} {...menu} />;
+}
+
+/** What an agent may do without asking. */
+export function PermissionMenu({
+  name = text("Permissões", "Permissions"),
+  ...menu
+}: MenuProps<PermissionMode>) {
+  const choices = PERMISSION_MODES.map((mode) => ({ value: mode, ...MODES[mode]() }));
+  return <ChoiceMenu name={name} choices={choices} {...menu} />;
+}
+
+const MODES: Record<PermissionMode, () => { label: string; detail: string }> = {
+  "always-ask": () => ({
+    label: text("Perguntar sempre", "Always ask"),
+    detail: text("Você aprova cada comando e alteração", "You approve each command and change"),
+  }),
+  auto: () => ({
+    label: text("Automático", "Automatic"),
+    detail: text(
+      "Alterações e comandos de leitura não pedem aprovação",
+      "File changes and read-only commands don’t need approval",
+    ),
+  }),
+  "accept-files": () => ({
+    label: text("Aceitar alterações", "Accept changes"),
+    detail: text(
+      "Alterações passam sem pergunta, comandos não",
+      "Changes pass without a question, commands don’t",
+    ),
+  }),
+  bypass: () => ({
+    label: text("Nunca perguntar", "Never ask"),
+    detail: text("Tudo passa sem pergunta", "Everything passes without a question"),
+  }),
+};

@@ -1,0 +1,34 @@
+import { useRef } from "preact/hooks";
+import { IconButton } from "../icon-button.tsx";
+import { focusConsole } from "../regions.ts";
+
+interface FilePickerProps {
+  name: string;
+  /** Which types are offered; all when absent. */
+  accept?: string;
+  take: (files: readonly File[]) => void;
+}
+
+/** A button that adds files to what is being written. */
+export function FilePicker({ name, accept, take }: FilePickerProps) {
+  const picker = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <IconButton icon="clip" name={name} press={() => picker.current?.click()} />
+      <input
+        ref={picker}
+        type="file"
+        accept={accept}
+        multiple
+        hidden
+        onChange={(event) => {
+          const files = [...(event.currentTarget.files ?? [])];
+          // So that the same file can be picked again.
+          event.currentTarget.value = "";
+          focusConsole();
+          if (files.length > 0) take(files);
+        }}
+      />
+    </>
+  );
+}

@@ -1,0 +1,45 @@
+import type { ComponentChildren } from "preact";
+import { Icon } from "../icons.tsx";
+import { useRoving } from "../roving.ts";
+import { text } from "../text.ts";
+import "../conversation/picture.css";
+
+/** What goes along with a text that is being written. */
+export function Pieces({ name, children }: { name: string; children: ComponentChildren }) {
+  const pieces = useRoving<HTMLDivElement>();
+  return (
+    <div ref={pieces} class="pieces" role="toolbar" aria-orientation="horizontal" aria-label={name}>
+      {children}
+    </div>
+  );
+}
+
+interface PieceProps {
+  name: string;
+  remove: () => void;
+  /** Its picture or sign. */
+  children: ComponentChildren;
+}
+
+export function Piece({ name, remove, children }: PieceProps) {
+  const removal = text(`Retirar ${name}`, `Remove ${name}`);
+  return (
+    <span class="piece">
+      {children}
+      <span class="cut" title={name}>
+        {name}
+      </span>
+      <button
+        type="button"
+        class="button only-icon"
+        data-stop
+        tabIndex={-1}
+        aria-label={removal}
+        title={removal}
+        onClick={remove}
+      >
+        <Icon name="cross" />
+      </button>
+    </span>
+  );
+}

@@ -1,0 +1,12 @@
+import { t } from "../language/ui-language.ts";
+import { str } from "../text/json-values.ts";
+
+/** A text of a request that says something, trimmed. */
+export function required(value: unknown, name: string): string {
+  const text = str(value).trim();
+  if (text) return text;
+  throw missingParam(name);
+}
+
+export const missingParam = (name: string) =>
+  new Error(t(`Parâmetro obrigatório ausente: ${name}.`, `Missing required parameter: ${name}.`));
