@@ -20,7 +20,7 @@ const DELTAS_A_SECOND = 200;
 const WATCHED_SECONDS = 5;
 const IDLE_SECONDS = 20;
 /** What a start leaves to be done has been done. */
-const SETTLED_MS = 8000;
+const SETTLED_MS = 12_000;
 
 export const figures: Figure[] = [
   {
@@ -83,9 +83,8 @@ export const figures: Figure[] = [
       const program = startWorkbench(folder);
       const { page, close } = await driveWorkbench(join(folder, "ours"));
       await page.locator("textarea").waitFor();
-      const browser = await page.context().browser()?.newBrowserCDPSession();
-      await browser?.send("Target.createTarget", { url: "about:blank", newWindow: true });
-      // Whoever drives a page makes it believe that it is in front.
+      // Without a screen every window is in front; this takes its caret away, as another window would.
+      await page.evaluate("document.activeElement.blur()");
       await close();
       await pause(SETTLED_MS);
       const before = processorTime(program.pid as number);

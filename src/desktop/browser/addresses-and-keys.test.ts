@@ -47,6 +47,7 @@ test("the workbench's chords are its own inside a page, all other keys the page'
   const [ctrlKey, metaKey, shiftKey, altKey] = [true, true, true, true];
   const own = [
     belongs("Escape"),
+    belongs("F6", { shiftKey }),
     belongs("k", { ctrlKey }),
     belongs("K", { metaKey }),
     belongs("Dead", { ctrlKey, code: "Backquote" }),

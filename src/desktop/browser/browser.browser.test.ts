@@ -20,7 +20,7 @@ test("the agent works in a page, and the person takes it over and gives it back"
   await workbench.begin(`visite ${site.origin}/form`);
   await workbench.read('Abri a página "Cadastro"');
   // The panel opens by itself: nobody can agree to what they don't see.
-  await page.getByText("O agente pode usar esta página").waitFor();
+  await page.locator(".holder").getByText("O agente pode usar esta página").waitFor();
   expect(`http://${await address().inputValue()}`).toBe(`${site.origin}/form`);
   await workbench.write("preencha Nome com Ana");
   const card = await workbench.card(/ação do navegador: fill/);
@@ -29,7 +29,7 @@ test("the agent works in a page, and the person takes it over and gives it back"
   await workbench.read("Preenchi Nome");
 
   await page.getByRole("button", { name: "Assumir" }).click();
-  await page.getByText("Você está no controle").waitFor();
+  await page.locator(".holder").getByText("Você está no controle").waitFor();
   await workbench.write("olhe a página");
   await workbench.read(/under manual control/);
   await page.getByRole("button", { name: "Devolver ao agente" }).click();
@@ -49,8 +49,16 @@ test("the agent works in a page, and the person takes it over and gives it back"
     await page.keyboard.press("Enter");
     await expect.poll(() => address().inputValue()).toBe(`${site.origin.slice(7)}/${name}`);
   }
-  await page.getByText("Você está no controle").waitFor();
-  await page.getByRole("button", { name: "Devolver ao agente" }).click();
+  await page.locator(".holder").getByText("Você está no controle").waitFor();
+  const giveBack = page.getByRole("button", { name: "Devolver ao agente" });
+  // By keyboard into the page that lies over the workbench, and out again.
+  const isInWorkbench = () => page.evaluate("document.hasFocus()");
+  await giveBack.focus();
+  await page.keyboard.press("Tab");
+  await expect.poll(isInWorkbench).toBe(false);
+  await page.keyboard.press("F6");
+  await expect.poll(isInWorkbench).toBe(true);
+  await giveBack.click();
 });
 
 test("what one types beside a working agent arrives where it was meant", async () => {
@@ -59,7 +67,7 @@ test("what one types beside a working agent arrives where it was meant", async (
   await page.getByRole("menuitemradio", { name: /Nunca perguntar/ }).click();
   const wishes = Array.from({ length: 12 }, (_, index) => `preencha Nome com ${index}`);
   await workbench.write([`visite ${site.origin}/form`, ...wishes].join(", "));
-  await page.getByText("O agente usa esta página").waitFor();
+  await page.locator(".holder").getByText("O agente usa esta página").waitFor();
   // Faster than a person, which costs some letters their order but none its goal.
   const text = "abcdefghijklmnopqrstuvwxyz".repeat(8);
   await page.keyboard.type(text);

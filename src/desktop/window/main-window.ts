@@ -77,12 +77,19 @@ export class MainWindow implements ShellWindows {
       this.#options.onFocus();
     });
     window.on("blur", () => this.#options.onBlur());
-    window.on("close", () => writeWindowBounds(folders.userData, window.bounds));
-    window.on("closed", () => {
+    const leave = () => {
       if (this.#window !== window) return;
       this.#window = undefined;
       this.#isPageReady = false;
-      this.#options.onClosed();
+    };
+    window.on("close", () => {
+      writeWindowBounds(folders.userData, window.bounds);
+      // It takes its time to go. Whoever asks for the window meanwhile gets another one.
+      leave();
+    });
+    window.on("closed", () => {
+      leave();
+      if (!this.#window) this.#options.onClosed();
     });
     this.#applySpellChecker();
   }

@@ -144,3 +144,12 @@ test("a closed window opens again where it stood", () => {
   main.activateApp();
   expect(current().options.bounds).toEqual(bounds);
 });
+
+test("whoever asks for a window while the last one goes gets another one", () => {
+  const { main, current, onClosed, shell } = openWindow();
+  const last = current();
+  last.happen("close");
+  main.activateApp();
+  last.happen("closed");
+  expect([shell.windows().length, onClosed.mock.calls.length]).toEqual([1, 0]);
+});

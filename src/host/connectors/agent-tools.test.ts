@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { placeTaskProgram } from "../../../stand-ins/connectors/task-program.ts";
 import type { ChildMcpConfig } from "../harness/child/prepare-spawn.ts";
 import { TestConnectors } from "./connectors.fixture.ts";
+import { LateConnectors } from "./late-connectors.ts";
 import type { ChildTools } from "./policy/child-tools.ts";
 import { restrictMcpConfiguration } from "./policy/policy-server.ts";
 import { setCustomMcpServerEnabled } from "./server-registry.ts";
@@ -125,8 +126,9 @@ test("a server that hangs, dies or talks nonsense costs its own tools alone", as
     else { require("fs").writeFileSync(${mark}, ""); process.exit(1); }`;
   await host.save({ name: "once", transport: "stdio", ...node(once), enabled: false });
   setCustomMcpServerEnabled("once", true);
-  const slow = new Set<string>();
-  const tools = await child({ patienceMs: 1500, late: slow });
+  const tools = await child({ patienceMs: 1500, late: new LateConnectors() });
+  // As after a restart.
+  const slow = new LateConnectors();
   expect([...slow].sort()).toEqual(["hangs", "late"]);
   expect(tools.tools.map(({ label }) => label)).toEqual([
     "good: tasks_list",

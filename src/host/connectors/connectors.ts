@@ -4,6 +4,7 @@ import type { SpawnConnectors } from "../harness/child/prepare-spawn.ts";
 import { AppSandbox } from "./apps/app-sandbox.ts";
 import { renderChildMcpConfig, serverNeedsProxy } from "./child-config.ts";
 import { ConnectorStatus } from "./connector-status.ts";
+import { LateConnectors } from "./late-connectors.ts";
 import type { ListPluginServers } from "./managed-servers.ts";
 import { AccessTokens } from "./oauth/access-tokens.ts";
 import { SignIns } from "./oauth/sign-ins.ts";
@@ -24,7 +25,7 @@ export class Connectors {
   readonly signIns: SignIns;
   readonly #proxy: ConnectorProxy;
   readonly #sandbox = new AppSandbox();
-  readonly #late = new Set<string>();
+  readonly #late = new LateConnectors();
 
   constructor({ pluginServers = () => [], changed = () => undefined }: ConnectorSources = {}) {
     this.status = new ConnectorStatus({

@@ -4,7 +4,7 @@ import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import { t } from "../../shared/language/ui-language.ts";
 import { log } from "../diagnostics/log.ts";
 import { storeRoot } from "../state/state-directory.ts";
-import { repositoryFolders } from "./definitions/project-folders.ts";
+import { foldersUpToRepository } from "./definitions/project-folders.ts";
 
 /** In order of preference; a folder gives at most one. */
 const INSTRUCTION_FILENAMES = ["AGENTS.md", "CLAUDE.md"];
@@ -19,7 +19,7 @@ interface InstructionOptions {
 
 /** The standing instructions for a folder: the personal ones, then those from the repository's root downwards. */
 export async function loadAgentInstructions(cwd: string, options: InstructionOptions = {}): Promise<string> {
-  const { directories } = repositoryFolders((await realPathIfPresent(resolve(cwd))) ?? resolve(cwd));
+  const { directories } = foldersUpToRepository((await realPathIfPresent(resolve(cwd))) ?? resolve(cwd));
   const folders = directories.reverse();
   const workspaceRoot = folders[0] ?? cwd;
   const userRoot = resolve(options.userRoot ?? storeRoot());

@@ -1,4 +1,4 @@
-import { focusConsole } from "../ui/regions.ts";
+import { focusConsole, stepRegion } from "../ui/regions.ts";
 
 /** Whoever takes away what has the keyboard may know better where it belongs; this is their time to say so. */
 const GRACE = 100;
@@ -18,6 +18,8 @@ interface Spot {
 export function keepFocus(): void {
   let last: Spot | undefined;
   let wasLost = false;
+  // The mouse doesn't mind.
+  let hasMouse = false;
   let isDue = false;
 
   const recover = () => {
@@ -27,18 +29,23 @@ export function keepFocus(): void {
     const next = element.isConnected ? element : nearest(last);
     if (next?.matches(":disabled")) return;
     if (next) next.focus();
-    else focusConsole();
+    else if (!focusConsole()) stepRegion(true);
   };
   document.addEventListener("focusin", ({ target }) => {
     wasLost = false;
-    // The mouse doesn't mind.
-    last = target instanceof HTMLElement && target.matches(":focus-visible") ? spotOf(target) : undefined;
+    last = target instanceof HTMLElement ? spotOf(target) : undefined;
   });
-  document.addEventListener("pointerdown", () => {
+  const onMouse = () => {
+    hasMouse = true;
     last = undefined;
-  });
+  };
+  const onKey = () => {
+    hasMouse = false;
+  };
+  document.addEventListener("pointerdown", onMouse, true);
+  document.addEventListener("keydown", onKey, true);
   new MutationObserver(() => {
-    if (!last) return;
+    if (!last || hasMouse) return;
     const isGone = !last.element.isConnected || last.element.matches(":disabled");
     if (!isGone && !wasLost) return;
     wasLost = true;

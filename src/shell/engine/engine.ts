@@ -67,7 +67,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     printing: { enabled: false },
     intl: { accept_languages: options.languages.join(","), selected_languages: options.languages.join(",") },
   });
-  layMenuPrograms(options.profile);
+  if (process.platform === "linux") layMenuPrograms(options.profile);
   const child = startBrowser(options.program, switches(options), surroundings(options));
   try {
     return await prepare(child, options);
@@ -189,7 +189,9 @@ const sandbox = () => (process.getuid?.() === 0 ? ["--no-sandbox"] : []);
 function surroundings({ environment, profile, languages }: EngineOptions): NodeJS.ProcessEnv {
   return {
     ...environment,
-    PATH: [menuPrograms(profile), environment.PATH].filter(Boolean).join(delimiter),
+    ...(process.platform === "linux" && {
+      PATH: [menuPrograms(profile), environment.PATH].filter(Boolean).join(delimiter),
+    }),
     // The browser's own menu entry of the frame page would start it without its host.
     XDG_DATA_HOME: join(profile, "data"),
     BREAKPAD_DUMP_LOCATION: join(profile, "crashes"),

@@ -60,7 +60,7 @@ export const toldConsole = (entries: readonly ConsoleEntry[]): ConsoleEntry[] =>
     timestamp,
   }));
 
-/** Leaves room for a sign that there was more. */
+/** Never ends in half a character. */
 export function cutBytes(text: string, maximum: number): string {
   return boundedUtf8Size(text, maximum) === null ? cutUtf8(text, maximum - 3) : text;
 }

@@ -66,6 +66,15 @@ test("work that may rightly take long gets its time", async () => {
   expect(await long).toBe("done");
 });
 
+test("a request over a broken connection hears why it broke", async () => {
+  const request = transport.request("one");
+  client.stderr.write("Connection reset by peer\n");
+  client.stdin.emit("error", new Error("write EPIPE"));
+  await new Promise(setImmediate);
+  client.emit("close", 255);
+  await expect(request).rejects.toThrow("Remote connection closed (255): Connection reset by peer");
+});
+
 test("every listener hears an event, whatever the others make of it", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const heard = vi.fn();

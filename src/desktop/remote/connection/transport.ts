@@ -114,7 +114,8 @@ export function createRemoteTransport(
     errors = (errors + text).slice(-KEPT_ERROR_CHARACTERS);
   });
   child.on("error", close);
-  child.stdin.on("error", close);
+  // Its end says more than that nothing can be written to it.
+  child.stdin.on("error", () => stopProcess(child));
   child.on("close", (code) => {
     const reason = errors.trim();
     close(new Error(`Remote connection closed (${code ?? "disconnected"})${reason && `: ${reason}`}`));

@@ -3,8 +3,8 @@ import { resolve } from "node:path";
 import { scheduledWorkspaceIdentity } from "../../../host/bridge/request-params.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { ScheduledTask, ScheduledTaskInput } from "../../../shared/schedules/scheduled-tasks.ts";
-import type { TaskDraft } from "./task-draft.ts";
 import { isTaskInput } from "./task-file.ts";
+import type { TaskFileDraft } from "./task-file-draft.ts";
 import { advanced, nextUnusedTime, settled } from "./task-progress.ts";
 import { validateSchedule } from "./task-schedule.ts";
 
@@ -44,7 +44,7 @@ export function normalizeInput(input: unknown): NormalInput {
 /** The task as it stands after saving: a new one, or the one that the input names. */
 export function savedTask(
   { id, revision, ...wanted }: NormalInput,
-  draft: TaskDraft,
+  draft: TaskFileDraft,
   now: number,
 ): ScheduledTask {
   const found = id === undefined || revision === undefined ? undefined : draft.task(id, revision);

@@ -11,8 +11,8 @@ import {
   type ScheduledTask,
 } from "../../../shared/schedules/scheduled-tasks.ts";
 import { isSameProject, normalizeInput, requireUnfinished, savedTask } from "./saved-task.ts";
-import { TaskDraft } from "./task-draft.ts";
 import { isRun, readTaskFile, type ScheduledTaskFile } from "./task-file.ts";
+import { TaskFileDraft } from "./task-file-draft.ts";
 import { fitted } from "./task-history.ts";
 import { advanced, nextUnusedTime, settled } from "./task-progress.ts";
 import { isInstant } from "./task-schedule.ts";
@@ -63,11 +63,11 @@ export function createScheduledTaskStore({
     );
   }
 
-  function change<T>(edit: (draft: TaskDraft) => Finished<T>): T {
+  function change<T>(edit: (draft: TaskFileDraft) => Finished<T>): T {
     const target = file();
     return withJsonFileLock<T>(target, () => {
       const { content, version } = read();
-      const draft = new TaskDraft(content);
+      const draft = new TaskFileDraft(content);
       const answer = edit(draft);
       if (draft.isChanged && !writeJson(target, fitted(draft.content()), version)) {
         throw new Error(t("Não foi possível salvar os agendamentos.", "Could not save scheduled tasks."));

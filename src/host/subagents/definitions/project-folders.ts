@@ -29,11 +29,11 @@ export function subagentProjectDirectories(folder: string): ProjectDirectories {
       ),
     );
   }
-  return { cwd, ...repositoryFolders(cwd) };
+  return { cwd, ...foldersUpToRepository(cwd) };
 }
 
 /** The folder and those above it up to the top of its repository; outside of one the folder alone. */
-export function repositoryFolders(folder: string): Pick<ProjectDirectories, "repoRoot" | "directories"> {
+export function foldersUpToRepository(folder: string): Pick<ProjectDirectories, "repoRoot" | "directories"> {
   const directories: string[] = [];
   for (let directory = folder; ; directory = dirname(directory)) {
     directories.push(directory);

@@ -209,6 +209,7 @@ function newLiveRun(
     countedParts: new Set(),
     interactions: new Map(),
     settled: false,
+    unstored: undefined,
     harness: undefined,
     timeout: undefined,
     finalResponse: undefined,

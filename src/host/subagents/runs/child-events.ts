@@ -4,7 +4,7 @@ import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import { boundedUtf8Size } from "../../../shared/text/utf8-size.ts";
 import { keepPart } from "./child-answer.ts";
 import type { ChildInteraction, LiveSubagentRun, ManagerState } from "./manager-state.ts";
-import { changeRun, finishRun, publishRun } from "./run-end.ts";
+import { finishRun, noteProgress, publishRun } from "./run-end.ts";
 import { withChildUsage } from "./run-queries.ts";
 
 const MAX_STEP_RESULT_BYTES = 262_144;
@@ -34,7 +34,7 @@ export function receiveEvent(manager: ManagerState, live: LiveSubagentRun, event
       resolve(manager, live, event);
       return;
     case "error":
-      changeRun(manager, live, { error: event.message });
+      noteProgress(manager, live, { error: event.message });
       return;
     case "status":
       if (event.status === "cancelled") finishRun(manager, live, "cancelled");
@@ -58,7 +58,7 @@ function receiveMessage(manager: ManagerState, live: LiveSubagentRun, part: stri
   }
   if (live.countedParts.has(part)) return;
   live.countedParts.add(part);
-  changeRun(manager, live, { turnCount: live.run.turnCount + 1 });
+  noteProgress(manager, live, { turnCount: live.run.turnCount + 1 });
 }
 
 function receiveUsage(
@@ -70,7 +70,7 @@ function receiveUsage(
   const counted = type === "usage" ? (known ?? 0) + usage.inputTokens + usage.outputTokens : known;
   const totalTokens = usage.totalTokens ?? counted;
   const current: TokenUsage = { ...usage, ...(totalTokens !== undefined && { totalTokens }) };
-  changeRun(manager, live, { usage: current });
+  noteProgress(manager, live, { usage: current });
   const { parentSessionId, parentTurnId } = live.run;
   const ofParent = manager.options.getParentUsage?.(parentSessionId);
   if (!ofParent) return;
@@ -100,7 +100,7 @@ function ask(
     told = { ...event, request };
   }
   live.interactions.set(id, interaction);
-  changeRun(manager, live, { status: "needs-input" });
+  noteProgress(manager, live, { status: "needs-input" });
   manager.options.onEvent(sessionID, told, parentTurnId);
 }
 
@@ -111,7 +111,7 @@ function resolve(
 ): void {
   const requestID = shownId(live, event.requestID);
   live.interactions.delete(requestID);
-  changeRun(manager, live, { status: live.interactions.size > 0 ? "needs-input" : "running" });
+  noteProgress(manager, live, { status: live.interactions.size > 0 ? "needs-input" : "running" });
   manager.options.onEvent(live.run.parentSessionId, { ...event, requestID }, live.run.parentTurnId);
 }
 

@@ -115,6 +115,8 @@ export interface LiveSubagentRun {
   /** By the id under which the parent shows them. */
   readonly interactions: Map<string, ChildInteraction>;
   settled: boolean;
+  /** Changes that its record does not have yet. */
+  unstored: Partial<SubagentRun> | undefined;
   harness: SubagentChildHarness | undefined;
   timeout: NodeJS.Timeout | undefined;
   /** For workflow steps: the last message whole, or "too large". */

@@ -6,10 +6,13 @@ import {
   validateWorkflowStepResult,
   type WorkflowStepResult,
 } from "../../../shared/workflows/step-result.ts";
+import { log } from "../../diagnostics/log.ts";
 import { lastOf } from "./child-answer.ts";
 import { isOwn, type LiveSubagentRun, type ManagerState } from "./manager-state.ts";
 import { isGone } from "./parent-turns.ts";
 import { deliverPending } from "./result-delivery.ts";
+
+const STORE_END_AGAIN_MS = [1000, 10_000, 60_000];
 
 /** Tells the parent's conversation how the run stands. */
 export function publishRun(manager: ManagerState, run: SubagentRun): void {
@@ -20,11 +23,29 @@ export function publishRun(manager: ManagerState, run: SubagentRun): void {
 /** A run that has ended, or that another process has taken over, stays as it is stored. */
 export function changeRun(manager: ManagerState, live: LiveSubagentRun, change: Partial<SubagentRun>): void {
   const updatedAt = Date.now();
+  const wanted = { ...live.unstored, ...change, updatedAt };
   const stored = manager.store.update(live.run.id, (run) =>
-    isSubagentRunTerminal(run.status) || !isOwn(manager, run) ? undefined : { ...run, ...change, updatedAt },
+    isSubagentRunTerminal(run.status) || !isOwn(manager, run) ? undefined : { ...run, ...wanted },
   );
-  live.run = stored ?? { ...live.run, ...change, updatedAt };
+  live.unstored = undefined;
+  live.run = stored ?? { ...live.run, ...wanted };
   if (stored) publishRun(manager, stored);
+}
+
+/** What a child at work reports. A record that can't be written just then does not end it: the next change stores both. */
+export function noteProgress(
+  manager: ManagerState,
+  live: LiveSubagentRun,
+  change: Partial<SubagentRun>,
+): void {
+  try {
+    changeRun(manager, live, change);
+  } catch (error) {
+    log("subagents", `Could not store the progress of run ${live.run.id}:`, errorMessage(error));
+    live.unstored = { ...live.unstored, ...change };
+    live.run = { ...live.run, ...change };
+    publishRun(manager, live.run);
+  }
 }
 
 /** Ends the run, whatever ended it. Only the first end counts. */
@@ -46,6 +67,35 @@ export function finishRun(
   if (live.run.mode === "background") {
     deliverPending(manager, live.run.parentSessionId).catch(() => undefined);
   }
+}
+
+/**
+ * Tries again to store the end of a run: its record would look busy until the next start, since a lock was held or a
+ * disk was full for a moment.
+ */
+export function storeEndLater(
+  manager: ManagerState,
+  ended: SubagentRun,
+  reason: unknown,
+  [wait, ...later]: readonly number[] = STORE_END_AGAIN_MS,
+): void {
+  log("subagents", `Could not store the end of run ${ended.id}:`, errorMessage(reason));
+  if (wait === undefined) return;
+  const { status, finishedAt, delivery, error } = ended;
+  const store = () => {
+    try {
+      const change = { status, delivery, ...(finishedAt && { finishedAt }), ...(error && { error }) };
+      const stored = manager.store.update(ended.id, (run) =>
+        isSubagentRunTerminal(run.status) || !isOwn(manager, run)
+          ? undefined
+          : { ...run, ...change, updatedAt: Date.now() },
+      );
+      if (stored) publishRun(manager, stored);
+    } catch (failure) {
+      storeEndLater(manager, ended, failure, later);
+    }
+  };
+  setTimeout(store, wait).unref();
 }
 
 export function disposeChild(live: LiveSubagentRun): void {
@@ -87,6 +137,7 @@ function recordEnd(
       error: couldNotPersist() + errorMessage(failure),
       delivery: { ...run.delivery, state: "suppressed" },
     };
+    storeEndLater(manager, live.run, failure);
     disposeChild(live);
   }
 }

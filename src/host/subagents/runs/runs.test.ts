@@ -208,3 +208,28 @@ test("of a long answer the end is kept", () => {
   keepPart(parts, "b", "y".repeat(130_000));
   expect([...parts].map(([id, text]) => [id, text.length])).toEqual([["b", 128_000]]);
 });
+
+test("a run whose record can't be written for a moment goes on, and its end is stored all the same", async () => {
+  const turn = await subagents.turn();
+  const running = subagents.manager.run("parent", reader(), turn);
+  const child = await subagents.child();
+  const update = vi.spyOn(SubagentRunStore.prototype, "update");
+  const failOnce = () =>
+    update.mockImplementationOnce(() => {
+      throw new Error("The disk is full.");
+    });
+  const stored = () => subagents.manager.list("parent")[0];
+  vi.useFakeTimers();
+  try {
+    failOnce();
+    child.tell({ type: "error", message: "lost" });
+    failOnce();
+    child.tell({ type: "done" });
+    expect((await running).status).toBe("failed");
+    expect(stored()?.status).toBe("running");
+    vi.advanceTimersByTime(1000);
+    expect(stored()).toMatchObject({ status: "failed", error: expect.stringContaining("disk is full") });
+  } finally {
+    vi.useRealTimers();
+  }
+});

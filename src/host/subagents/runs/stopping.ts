@@ -5,7 +5,7 @@ import { log } from "../../diagnostics/log.ts";
 import { hostScheduler } from "./child-scheduler.ts";
 import { isOwn, type LiveSubagentRun, type ManagerState } from "./manager-state.ts";
 import { isGone } from "./parent-turns.ts";
-import { disposeChild, finishRun } from "./run-end.ts";
+import { disposeChild, finishRun, storeEndLater } from "./run-end.ts";
 import { ownedRun, readerOf } from "./run-queries.ts";
 
 export async function cancelRun(
@@ -89,8 +89,8 @@ export function checkOwnership(manager: ManagerState): void {
     if (live.settled) continue;
     try {
       if (!isStillOurs(manager, live)) stopLive(manager, live);
-    } catch {
-      abandon(manager, live);
+    } catch (error) {
+      abandon(manager, live, error);
     }
   }
 }
@@ -145,7 +145,7 @@ function isStillOurs(manager: ManagerState, { run, authorized }: LiveSubagentRun
 }
 
 /** Nothing can be said about a run whose record can't be read, but whoever waits for it has to go on. */
-function abandon(manager: ManagerState, live: LiveSubagentRun): void {
+function abandon(manager: ManagerState, live: LiveSubagentRun, reason: unknown): void {
   hostScheduler.remove(live.run.id);
   live.settled = true;
   live.ready.resolve();
@@ -153,5 +153,6 @@ function abandon(manager: ManagerState, live: LiveSubagentRun): void {
   live.run = { ...live.run, status: "cancelled", finishedAt: Date.now(), delivery };
   live.done.resolve(structuredClone(live.run));
   manager.live.delete(live.run.id);
+  storeEndLater(manager, live.run, reason);
   disposeChild(live);
 }

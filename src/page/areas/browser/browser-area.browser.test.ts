@@ -39,6 +39,6 @@ test("a page makes room for what opens over it, and comes back", async () => {
   await page.keyboard.press("Escape");
   await expect.poll(isVisible).toBe(true);
   await page.getByRole("button", { name: "Assumir" }).click();
-  await page.getByText("Você está no controle").waitFor();
+  await page.locator(".holder").getByText("Você está no controle").waitFor();
   await page.context().close();
 });

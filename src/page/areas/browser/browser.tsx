@@ -174,9 +174,16 @@ function AddressBar({ api, page, hasOptions, toggleOptions, open }: AddressBarPr
         spellcheck={false}
         value={address}
         onInput={(event) => write(event.currentTarget.value)}
-        onFocus={() => {
+        onMouseDown={(event) => {
+          // A click would take the selection away again, and what is typed next would stand amid the old address.
+          if (document.activeElement === event.currentTarget) return;
+          event.preventDefault();
+          event.currentTarget.focus();
+        }}
+        onFocus={({ currentTarget }) => {
           write(page.url);
-          requestAnimationFrame(() => field.current?.select());
+          currentTarget.value = page.url;
+          currentTarget.select();
         }}
         onBlur={() => write(null)}
       />

@@ -1,4 +1,4 @@
-import { useState } from "preact/hooks";
+import { useRef, useState } from "preact/hooks";
 import type { Session } from "../../store/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
@@ -14,6 +14,7 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
   const { isBusy, problem, run } = useAction();
   const [doing, setDoing] = useState<"write" | "commit" | "push">();
   const [done, setDone] = useState("");
+  const field = useRef<HTMLTextAreaElement>(null);
   const { message, selection } = changes;
   const scope = changes.scope.value;
   if (!scope) return null;
@@ -31,7 +32,7 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
     act("write", async () => {
       message.value = (await host.request("app/git/generateMessage", selected)).message;
     });
-  const commit = () =>
+  const commit = (isByKeyboard: boolean) =>
     act("commit", async () => {
       const result = await host.request("app/git/commit", { ...selected, message: message.value });
       if (result.committed) {
@@ -39,6 +40,8 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
         setDone(texts.committed(result.sha?.slice(0, 7) ?? ""));
       }
       await changes.read();
+      // The button has nothing to do until there is another message.
+      if (isByKeyboard && message.value === "") field.current?.focus();
       if (result.error) throw new Error(result.error);
     });
   const push = () =>
@@ -69,6 +72,7 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
         <div class="message-box">
           {hasChanges && (
             <textarea
+              ref={field}
               rows={2}
               aria-label={texts.message()}
               placeholder={texts.messageHint()}
@@ -80,7 +84,7 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
               onKeyDown={(event) => {
                 if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey) || !canCommit) return;
                 event.preventDefault();
-                commit();
+                commit(true);
               }}
             />
           )}
@@ -98,7 +102,12 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
               </button>
             )}
             {hasChanges && (
-              <button type="button" class="button main" disabled={!canCommit} onClick={commit}>
+              <button
+                type="button"
+                class="button main"
+                disabled={!canCommit}
+                onClick={({ detail }) => commit(detail === 0)}
+              >
                 {doing === "commit" ? texts.committing() : texts.commit(chosen.length)}
               </button>
             )}

@@ -154,6 +154,29 @@ test("whatever the agent says, the page goes on, and what waits for an answer st
   await page.context().close();
 });
 
+test("a second approval is told to a screen reader too, though it is for the same command", async () => {
+  const page = await openPage(browser, folder, "code/running");
+  await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();
+  const ask = (id: string, before: string) =>
+    page.evaluate(`{
+      globalThis.told = "";
+      const region = document.querySelector("[aria-live=polite]");
+      new MutationObserver(() => { told = region.textContent; }).observe(region, { childList: true, subtree: true, characterData: true });
+      const push = (event) => vorq.play.push({ kind: "agent-event", key: "s1", event });
+      const request = { id: "${id}", sessionID: "s1", tool: "bash", title: "", description: "npm test", resources: [], grantKey: "k" };
+      push({ type: "permission-resolved", requestID: "${before}", reply: "once" });
+      push({ type: "permission-asked", request });
+    }`);
+  for (const [id, before] of [
+    ["p2", "p1"],
+    ["p3", "p2"],
+  ] as const) {
+    await ask(id, before);
+    await expect.poll(() => page.evaluate("told")).toBe("Aguardando sua aprovação: npm test");
+  }
+  await page.context().close();
+});
+
 test("a session is found without accents and filed away from its menu", async () => {
   const page = await openPage(browser, folder, "code/firstTurn");
   await page.getByRole("button", { name: "Buscar e agir" }).click();

@@ -41,7 +41,6 @@ export const texts = {
       "Um comando mudou e está desligado até você conferir.",
       "A command changed and is off until you review it.",
     ),
-  nothingInside: () => text("Sem componentes", "No components"),
   connectors: (number: number) =>
     count(number, ["1 conector", "1 connector"], [`${number} conectores`, `${number} connectors`]),
   skills: (number: number) =>

@@ -61,7 +61,7 @@ test("what has the keyboard may go away: it goes on at the next thing, or back t
   await expect.poll(focused).toBe(second);
   await page.context().close();
 
-  const session = await openPage(browser, folder, "changes/uncommitted");
+  const session = await openPage(browser, folder, "browser/atWork");
   await session.getByRole("button", { name: "Fechar o painel lateral" }).focus();
   await session.keyboard.press("Enter");
   await expect.poll(() => session.evaluate("document.activeElement.matches('[data-console]')")).toBe(true);

@@ -10,7 +10,7 @@ import { useWorkbench } from "../../../../store/workbench.ts";
 import { Failure, useAction } from "../../../../ui/action.tsx";
 import { Icon } from "../../../../ui/icons.tsx";
 import { Blocks } from "../turn-view.tsx";
-import { texts } from "./delegation-texts.ts";
+import { texts } from "./texts.ts";
 
 /** What a subagent was asked and what it does, with the way to stop it. */
 export function RunConversation({ session, run }: { session: Session; run: SubagentRun }) {

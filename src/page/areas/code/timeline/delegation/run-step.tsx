@@ -8,8 +8,8 @@ import type { IconName } from "../../../../ui/icons.tsx";
 import type { MarkState } from "../../../../ui/mark.tsx";
 import { elapsedText } from "../../../../ui/times.ts";
 import { StepRow } from "../step.tsx";
-import { texts } from "./delegation-texts.ts";
 import { RunConversation } from "./run-conversation.tsx";
+import { texts } from "./texts.ts";
 
 interface RunStepProps {
   session: Session;

@@ -8,9 +8,9 @@ import { Mark } from "../../../../ui/mark.tsx";
 import { elapsedText } from "../../../../ui/times.ts";
 import { StepRow } from "../step.tsx";
 import { stepText } from "../step-text.ts";
-import { texts } from "./delegation-texts.ts";
 import { RunConversation } from "./run-conversation.tsx";
 import { timeText } from "./run-step.tsx";
+import { texts } from "./texts.ts";
 import { isPassed, isUnderWay, type WorkflowCell, workflowOf } from "./workflow-view.ts";
 import "./delegation.css";
 

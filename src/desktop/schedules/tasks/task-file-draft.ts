@@ -3,7 +3,7 @@ import type { ScheduledRun, ScheduledTask } from "../../../shared/schedules/sche
 import type { ScheduledTaskFile } from "./task-file.ts";
 
 /** The content of the file while it is being changed. */
-export class TaskDraft {
+export class TaskFileDraft {
   readonly #content: ScheduledTaskFile;
   // A map keeps what is replaced in its place.
   readonly tasks: Map<string, ScheduledTask>;
