@@ -117,10 +117,8 @@ export const figures: Figure[] = [
       const answer = async () => {
         const began = performance.now();
         await workbench.write("liste os arquivos");
-        await workbench.timeline
-          .getByText(/arquivos?: /)
-          .nth(answers++)
-          .waitFor();
+        // Looks at every frame: a locator looks after 270 ms and then not before 770.
+        await workbench.page.evaluate(answersShown(++answers));
         return performance.now() - began;
       };
       await workbench.page.keyboard.press("Control+n");
@@ -157,6 +155,16 @@ export const figures: Figure[] = [
     },
   },
 ];
+
+const answersShown = (count: number) => `new Promise((done, fail) => {
+  setTimeout(() => fail(new Error("Answer ${count} did not come.")), 30000);
+  const look = () => {
+    const text = document.querySelector("section.timeline")?.textContent ?? "";
+    if (text.split(/arquivos?: /).length > ${count}) done();
+    else requestAnimationFrame(look);
+  };
+  look();
+})`;
 
 const REQUESTS = `(async () => {
   const params = { text: "x".repeat(1000) };

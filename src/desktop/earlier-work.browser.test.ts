@@ -67,7 +67,7 @@ test("an attached picture is there after a restart, and when its request is edit
   await page
     .locator("input[type=file]")
     .setInputFiles({ name: "Tela.png", mimeType: "image/png", buffer: PICTURE });
-  await page.getByRole("button", { name: "Retirar Tela.png" }).waitFor();
+  await page.getByRole("button", { name: "Remover Tela.png" }).waitFor();
   await workbench.write("leia preco.txt");
   await workbench.read(/Li preco.txt/);
 

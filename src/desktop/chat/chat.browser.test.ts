@@ -67,7 +67,7 @@ test("a picture goes along and comes back", async () => {
     "base64",
   );
   await page.locator("input[type=file]").setInputFiles({ name: "a.png", mimeType: "image/png", buffer });
-  await button("Retirar Imagem 1").waitFor();
+  await button("Remover Imagem 1").waitFor();
   await workbench.write("O que é isto?");
   await workbench.read(/Imagens recebidas: 1/);
   await workbench.timeline.getByRole("button", { name: "Ampliar Imagem 1" }).click();

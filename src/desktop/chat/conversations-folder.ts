@@ -1,14 +1,11 @@
-import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { storeRoot } from "../../host/state/state-directory.ts";
+import { ensureDir, storeRoot } from "../../host/state/state-directory.ts";
 
 export const LOG_SUFFIX = ".jsonl";
 
 /** Where chat keeps its conversations. */
 export function conversationsFolder(): string {
-  const folder = join(storeRoot(), "conversations");
-  mkdirSync(folder, { recursive: true });
-  return folder;
+  return ensureDir(join(storeRoot(), "conversations"));
 }
 
 /** The log of a conversation; undefined for an id that can't be one. */

@@ -6,20 +6,29 @@ import type { Rect, WindowOptions } from "../../shell/contract.ts";
 
 export const MIN_WIDTH = 940;
 export const MIN_HEIGHT = 600;
-const DEFAULT_BOUNDS: WindowOptions["bounds"] = { width: 1360, height: 900 };
+const USUAL_WIDTH = 1360;
+const USUAL_HEIGHT = 900;
 
 /** Where the window stood last time, or the usual size when that can't be told or is on no display. */
 export function readWindowBounds(folder: string, workAreas: Rect[]): WindowOptions["bounds"] {
   const saved = readSaved(folder);
   const { x, y, width, height } = saved ?? {};
-  if (!isFiniteNumber(width) || !isFiniteNumber(height)) return DEFAULT_BOUNDS;
+  if (!isFiniteNumber(width) || !isFiniteNumber(height)) return usualBounds(workAreas);
   const bounds: WindowOptions["bounds"] = {
     ...(isFiniteNumber(x) && { x }),
     ...(isFiniteNumber(y) && { y }),
     width: Math.max(MIN_WIDTH, width),
     height: Math.max(MIN_HEIGHT, height),
   };
-  return isVisible(bounds, workAreas) ? bounds : DEFAULT_BOUNDS;
+  return isVisible(bounds, workAreas) ? bounds : usualBounds(workAreas);
+}
+
+/** On a small display the usual size would leave the lower part, where one writes, out of sight. */
+function usualBounds([area]: Rect[]): WindowOptions["bounds"] {
+  return {
+    width: Math.max(MIN_WIDTH, Math.min(USUAL_WIDTH, area?.width ?? USUAL_WIDTH)),
+    height: Math.max(MIN_HEIGHT, Math.min(USUAL_HEIGHT, area?.height ?? USUAL_HEIGHT)),
+  };
 }
 
 export function writeWindowBounds(folder: string, bounds: Rect): void {

@@ -36,6 +36,11 @@ test.each<[string, object]>([
   expect(readWindowBounds(root, [{ x: 0, y: 0, width: 1920, height: 1040 }])).toEqual(bounds);
 });
 
+test("the first window fits a small display", () => {
+  const small = { x: 0, y: 24, width: 1280, height: 776 };
+  expect(readWindowBounds(root, [small])).toEqual({ width: 1280, height: 776 });
+});
+
 const usual = { webLinkDestination: "system", devLinkDestination: "built-in" } as const;
 
 test.each<[string, Partial<Record<keyof typeof usual, "system" | "built-in">>, object]>([

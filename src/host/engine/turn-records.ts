@@ -27,6 +27,8 @@ export interface TurnRecord {
   replacedPaths?: readonly string[];
   startedAt?: number;
   endedAt?: number;
+  /** Its files were brought back to how they were before. */
+  undone?: true;
 }
 
 /** A session's records by `recordedTurn`, in their order. */
@@ -39,6 +41,12 @@ export function shownTurn(records: TurnRecords, harnessTurn: number): number {
   for (const [turn, record] of records) if (turn < harnessTurn && isHidden(record)) hidden += 1;
   return harnessTurn - hidden;
 }
+
+/** The shown turns whose files were undone. */
+export const undoneTurns = (records: TurnRecords): number[] =>
+  [...records].flatMap(([turn, record]) =>
+    record.undone && !isHidden(record) ? shownTurn(records, turn) : [],
+  );
 
 export function harnessTurn(records: TurnRecords, shownTurn: number): number {
   let turn = shownTurn;

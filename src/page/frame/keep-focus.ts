@@ -1,4 +1,4 @@
-import { focusConsole, stepRegion } from "../ui/regions.ts";
+import { CONSOLE, focusConsole, stepRegion } from "../ui/regions.ts";
 
 /** Whoever takes away what has the keyboard may know better where it belongs; this is their time to say so. */
 const GRACE = 100;
@@ -66,6 +66,9 @@ function spotOf(element: HTMLElement): Spot {
 }
 
 function nearest({ around }: Spot): HTMLElement | undefined {
+  // Beside the text field stand its own buttons: whoever has stopped the agent goes on writing.
+  const writing = around.at(-1)?.parent.querySelector<HTMLElement>(CONSOLE);
+  if (writing?.isConnected) return writing;
   for (const { parent, index } of around) {
     if (!parent.isConnected) continue;
     for (const place of [parent.children[index], parent.children[index - 1], parent]) {

@@ -82,6 +82,6 @@ export function createConversation(
 
 const staysHere = () =>
   inLanguage(
-    "Arquivos deste computador não chegam ao agente em outro lugar. Retire-os para enviar.",
+    "Arquivos deste computador não chegam ao agente em outro lugar. Remova-os para enviar.",
     "Files of this computer do not reach an agent elsewhere. Remove them to send.",
   );

@@ -80,6 +80,9 @@ function showHistory(
   const isRunning = session.status.peek() === "running";
   const read = turnsOf(timeline.entries);
   session.turns.value = joinHistory(session.turns.peek(), read, isRunning ? session.arrived : []);
+  for (const turn of session.turns.peek()) {
+    if (timeline.undone?.includes(turn.request?.turnIndex ?? -1)) turn.isUndone.value = true;
+  }
   session.history.value = "read";
   session.runs.value = new Map(timeline.runs?.map((run) => [run.id, run]));
   if (timeline.mode) session.mode.value = timeline.mode;

@@ -295,6 +295,15 @@ test("an edited request takes the place of the old one and of everything after i
   expect(sessions.byKey("s2")).toBe(session);
 });
 
+test("a request whose files were undone is known as such after a restart", async () => {
+  const { sessions } = openWorkbench({
+    "sessions/timeline": { entries: [user(0, "First"), user(1, "Second")], undone: [1] },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  expect(session.turns.value.map((turn) => turn.isUndone.value)).toEqual([false, true]);
+});
+
 test("reading the history in the middle of a turn loses nothing and doubles nothing", async () => {
   const entries: TimelineItem[] = [user(0, "First"), answer("Done.")];
   const { sessions, conversation, send } = openWorkbench({

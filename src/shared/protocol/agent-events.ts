@@ -83,6 +83,8 @@ export interface SessionTimeline {
   historyUnavailable?: true;
   /** What the host had no time to hand over before it ended; each is told once. */
   unsent?: UnsentRequest[];
+  /** The requests, by their number, whose files were brought back to how they were before. */
+  undone?: number[];
   usage?: TokenUsage;
   runs?: SubagentRun[];
   questions?: QuestionRequest[];

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -18,17 +18,22 @@ const MOST_PROFILES = 64;
 export async function takeProfile(root: string): Promise<Profile> {
   for (let slot = 1; slot <= MOST_PROFILES; slot++) {
     const folder = join(root, String(slot));
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
     const lock = await lockFolder(folder);
     if (!lock) continue;
-    mkdirSync(folder, { recursive: true });
     return { folder, release: () => lock.close() };
   }
   throw new Error(`Every browser profile in ${root} is in use.`);
 }
 
-/** The name of a local socket goes with its process, so that no lock outlives a crash. */
+/**
+ * The name of a local socket goes with its process, so that no lock outlives a crash. The folder's number is part of it:
+ * other users, who could take a name that they can guess, don't know it.
+ */
 async function lockFolder(folder: string): Promise<Server | undefined> {
-  const name = `shell-profile-${createHash("sha256").update(folder).digest("hex").slice(0, 32)}`;
+  const { ino } = statSync(folder);
+  const digest = createHash("sha256").update(`${ino}\0${folder}`).digest("hex");
+  const name = `shell-profile-${digest.slice(0, 32)}`;
   if (process.platform === "win32") return listen(`\\\\.\\pipe\\${name}`);
   if (process.platform === "linux") return listen(`\0${name}`);
   // Elsewhere the socket is a file, which a crash leaves behind with nobody to answer.

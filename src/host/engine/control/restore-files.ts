@@ -46,9 +46,13 @@ export async function restoreTurn(
   if (typeof found === "string") return { restored: [], deleted: [], failed: [], reason: found };
   const plan = await planRestore(found.checkpoint, found.paths, found.present);
   const { failed, skipped } = await applyRestore(found.checkpoint, plan);
+  const deleted = plan.deleted.filter((path) => !skipped.includes(path));
+  if (plan.restored.length + deleted.length > failed.length) {
+    for (const turn of found.records.keys()) engine.turns.add(sessionId, turn, { undone: true });
+  }
   return {
     restored: plan.restored,
-    deleted: plan.deleted.filter((path) => !skipped.includes(path)),
+    deleted,
     failed: [...failed, ...plan.leftOut],
   };
 }

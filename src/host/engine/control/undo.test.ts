@@ -62,6 +62,18 @@ test("what a turn had written when the host ended can be undone, also from an ea
   expect((await host.agent.planTurnRestore(id, 0)).deleted).toEqual(["a.txt", "b.txt"]);
 });
 
+test("after a restart one still sees which requests were undone", async () => {
+  const id = await runs("echo 1 > a.txt");
+  await runs("echo 1 > b.txt", id, 1);
+  await host.agent.restoreTurn(id, 1);
+  await runs("echo 1 > c.txt", id, 2);
+  host.restart();
+  // The second answer comes without an agent.
+  for (let reading = 0; reading < 2; reading++) {
+    expect((await host.agent.timeline(id)).undone).toEqual([1]);
+  }
+});
+
 test("files that somebody else has changed since are named", async () => {
   host.write("read.me", "tiny\n");
   host.write("other.txt", "old\n");

@@ -12,6 +12,7 @@ import { transcriptOf } from "../../sessions/transcripts/transcript-cleanup.ts";
 import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
 import { ensureSession } from "../children/open-session.ts";
 import { keepForNextRequest, retireOutrun } from "../children/retire-idle.ts";
+import { offerToolsAhead } from "../host-tools/prepare-host-tools.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { sessionNotFound } from "../messages.ts";
 import type { CardTable } from "../state/card-table.ts";
@@ -19,6 +20,7 @@ import type { Engine } from "../state/engine.ts";
 import { contextWindow, type LiveSession } from "../state/live-session.ts";
 import { storedMode } from "../stored-modes.ts";
 import { takeBackLeftBehind } from "../turn/message-record.ts";
+import { undoneTurns } from "../turn-records.ts";
 import { readHistory } from "./read-history.ts";
 import { timelineEntries } from "./timeline-entries.ts";
 import { watchForTurns } from "./usage-seed.ts";
@@ -36,7 +38,8 @@ export async function readTimeline(engine: Engine, sessionId: string): Promise<S
   if (known) {
     const { entries, usage } = known;
     const mode = storedMode(entry);
-    return { entries, ...surroundings(sessionId, undefined, subagents, usage), ...(mode && { mode }) };
+    const around = { ...undone(engine, sessionId), ...surroundings(sessionId, undefined, subagents, usage) };
+    return { entries, ...around, ...(mode && { mode }) };
   }
   let session: LiveSession;
   try {
@@ -51,7 +54,10 @@ export async function readTimeline(engine: Engine, sessionId: string): Promise<S
     return await replay(engine, session, subagents, sessionId);
   } finally {
     session.readers -= 1;
-    if (!resident) keepForNextRequest(engine, session);
+    if (!resident) {
+      keepForNextRequest(engine, session);
+      if (session.reading === "first") offerToolsAhead(engine, session);
+    }
   }
 }
 
@@ -92,9 +98,15 @@ async function replay(
   return {
     entries,
     ...(unsent.length > 0 && { unsent }),
+    ...undone(engine, sessionId),
     ...surroundings(sessionId, session.cards, subagents, usage),
     ...(mode && { mode }),
   };
+}
+
+function undone({ turns }: Engine, sessionId: string): Pick<SessionTimeline, "undone"> {
+  const found = undoneTurns(turns.read(sessionId));
+  return found.length > 0 ? { undone: found } : {};
 }
 
 /** What a turn has begun with, while the conversation still lacks it: whatever comes next belongs to it. */

@@ -1,6 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
@@ -37,6 +37,7 @@ const finished = { id: "run", definition: { name: "reviewer" }, status: "complet
 function delegation(asked: unknown[] = []): () => EngineExtensions {
   const subagents: Partial<SubagentManager> = {
     captureParent: async (turn) => void asked.push(turn),
+    definitionsIn: async () => [{ ...role, tools: "inherit", model: "inherit" } as never],
     resetDeliveryFailures: () => {},
     definitions: () => [{ ...role, tools: "inherit", model: "inherit" } as never],
     run: async (...of) => {
@@ -44,6 +45,7 @@ function delegation(asked: unknown[] = []): () => EngineExtensions {
       return finished as unknown as SubagentRun;
     },
     list: () => [],
+    pendingInteractions: () => ({ questions: [], permissions: [] }),
     withUsage: (_, usage) => usage,
     deliverPending: async () => {},
     dispose: () => {},
@@ -99,6 +101,21 @@ test("a child gets its tools once, and again when it has lost one", async () => 
   child.hostTools.pop();
   (await host.followUp(id)).end();
   expect(child.sent("set_host_tools")).toHaveLength(2);
+});
+
+test("a child that was started to be read has its tools before a request comes, and gets them once", async () => {
+  host = new TestEngine({ browser, schedules, whiteboard, extend: delegation() });
+  const { id, child } = await host.idle();
+  child.kill();
+  await host.engine.timeline(id);
+  const reader = host.harness.last;
+  await vi.waitFor(() => expect(reader.hostTools).toEqual(child.hostTools));
+  expect(await host.followUp(id)).toBe(reader);
+  expect(reader.sent("set_host_tools")).toHaveLength(1);
+  reader.kill();
+  // The request comes while they are still being given.
+  await host.engine.timeline(id);
+  expect((await host.followUp(id)).sent("set_host_tools")).toHaveLength(1);
 });
 
 test("subagents start from the turn as it is, and their runs answer short", async () => {

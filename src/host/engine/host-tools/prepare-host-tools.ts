@@ -1,5 +1,7 @@
 import { t } from "../../../shared/language/ui-language.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { log } from "../../diagnostics/log.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
 import { childToolPolicy, PLAN_TOOLS } from "../../harness/child/tool-policy.ts";
 import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
@@ -11,7 +13,7 @@ import type { ChildRecord } from "../state/child-registry.ts";
 import type { Engine } from "../state/engine.ts";
 import { type HostToolSet, noHostTools } from "../state/host-tool-set.ts";
 import type { LiveSession } from "../state/live-session.ts";
-import { isLive, type TurnRun } from "../state/turn-run.ts";
+import { isLive, newTurnRun, type TurnRun } from "../state/turn-run.ts";
 import { finishTurn } from "../turn/finish-turn.ts";
 import { browserTool } from "./browser-tool.ts";
 import { connectorTools } from "./connector-tools.ts";
@@ -32,6 +34,7 @@ export async function prepareHostTools(
 ): Promise<HostToolSet> {
   const { child } = session;
   await engine.children.of(child)?.connectors?.ready?.();
+  await engine.children.of(child)?.offeredAhead;
   if (!isLive(session, run)) return noHostTools;
   reportMissingConnectors(engine, session, run);
   const state = await child.request("get_state");
@@ -55,6 +58,40 @@ export async function prepareHostTools(
     stopChild(engine, child);
   });
 }
+
+/**
+ * Gives a child that was started to be read the tools that its next turn will offer: the harness takes a while to
+ * settle on them, and the prompt would wait. Starts nothing; what has changed by then, the turn offers anew.
+ */
+export function offerToolsAhead(engine: Engine, session: LiveSession): void {
+  const { child, id, cwd } = session;
+  const record = engine.children.of(child);
+  if (!record || record.offeredAhead || engine.childOnly || engine.registry.getEntry(id)?.subagent) return;
+  const offer = async () => {
+    const active = activeTools(await child.request("get_state"));
+    if (!active) return;
+    const manager = engine.subagents?.obtain();
+    const definitions = (await manager?.definitionsIn(cwd)) ?? [];
+    const subagents = manager && { ...manager, definitions: () => definitions };
+    const families = sharedFamilies(engine, session, NO_TURN, active);
+    families.push(...topLevelFamilies(engine, session, NO_TURN, subagents));
+    await register(record, child, families, active);
+  };
+  record.offeredAhead = offer().catch((error) => {
+    if (child.alive) log("omp", "could not offer tools ahead of a turn:", errorMessage(error));
+  });
+}
+
+/** Never live: whatever is called in its name is refused. */
+const NO_TURN = newTurnRun({
+  turnId: "",
+  draftId: undefined,
+  recordedTurn: undefined,
+  scheduledRunId: undefined,
+  prompt: "",
+  literal: true,
+  delivery: undefined,
+});
 
 function reportMissingConnectors(engine: Engine, session: LiveSession, run: TurnRun): void {
   const { children, emit } = engine;

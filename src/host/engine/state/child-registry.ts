@@ -19,6 +19,8 @@ export interface ChildRecord {
   link?: ((session: LiveSession) => void) | undefined;
   /** The definitions of the host's tools that it was last given, as JSON. */
   hostTools: string;
+  /** Present once it is given tools before its first turn; settles when it has them, and never fails. */
+  offeredAhead?: Promise<void>;
   /** Whether the models or connectors have changed since the child was given them. */
   isOutdated(): boolean;
 }

@@ -179,6 +179,7 @@ export function readTurnRecord(stored: JsonRecord): TurnRecord {
     ...(replacedPaths.length > 0 && { replacedPaths }),
     ...(startedAt !== null && { startedAt }),
     ...(endedAt !== null && { endedAt }),
+    ...(stored.undone === true && { undone: true }),
   };
 }
 

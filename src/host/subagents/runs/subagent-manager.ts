@@ -51,6 +51,8 @@ export function createSubagentManager(options: SubagentManagerOptions) {
   const { store } = manager;
   return {
     captureParent: (turn: ParentTurnCapture) => captureParent(manager, turn),
+    /** What a turn in the folder would start from now. */
+    definitionsIn: async (cwd: string): Promise<SubagentInfo[]> => (await manager.discover(cwd)).resolved,
     definitions: (sessionId: string): SubagentInfo[] =>
       structuredClone(parentOf(manager, sessionId).definitions),
     run: async (sessionId: string, request: SubagentRunRequest, turnId: string, signal?: AbortSignal) =>

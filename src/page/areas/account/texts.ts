@@ -12,8 +12,8 @@ export const texts = {
   withApiKey: () => text("Você usa uma chave de API.", "You use an API key."),
   signIn: () => text("Entrar com sua conta", "Sign in with your account"),
   signOut: () => text("Sair da conta", "Log out"),
-  dropKey: () => text("Retirar a chave", "Remove the key"),
-  dropKeyTitle: () => text("Retirar a chave de API?", "Remove the API key?"),
+  dropKey: () => text("Remover a chave", "Remove the key"),
+  dropKeyTitle: () => text("Remover a chave de API?", "Remove the API key?"),
   dropKeyDetail: () =>
     text(
       "Para usá-la de novo, você precisará digitá-la outra vez.",

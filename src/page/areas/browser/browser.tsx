@@ -102,27 +102,30 @@ function Tabs({ tabs, active, control }: TabsProps) {
   const row = useRoving<HTMLDivElement>();
   return (
     <div class="small-tabs" role="tablist" aria-label={texts.tabs()} aria-orientation="horizontal" ref={row}>
-      {tabs.map(({ id, title, url, activity }) => (
-        <div class="small-tab" key={id} role="presentation" data-active={id === active}>
-          <button
-            type="button"
-            class="cut"
-            role="tab"
-            data-stop
-            tabIndex={-1}
-            aria-selected={id === active}
-            onClick={() => control({ command: "select_tab", tabId: id })}
-          >
-            {activity && <Mark state="runs" />}
-            <span class="cut">{title || shownAddress(url) || texts.untitled()}</span>
-          </button>
-          <IconButton
-            icon="cross"
-            name={texts.closeTab()}
-            press={() => control({ command: "close_tab", tabId: id })}
-          />
-        </div>
-      ))}
+      {tabs.map(({ id, title, url, activity }) => {
+        const name = title || shownAddress(url) || texts.untitled();
+        return (
+          <div class="small-tab" key={id} role="presentation" data-active={id === active}>
+            <button
+              type="button"
+              class="cut"
+              role="tab"
+              data-stop
+              tabIndex={-1}
+              aria-selected={id === active}
+              onClick={() => control({ command: "select_tab", tabId: id })}
+            >
+              {activity && <Mark state="runs" />}
+              <span class="cut">{name}</span>
+            </button>
+            <IconButton
+              icon="cross"
+              name={texts.close(name)}
+              press={() => control({ command: "close_tab", tabId: id })}
+            />
+          </div>
+        );
+      })}
     </div>
   );
 }

@@ -59,6 +59,7 @@ export const texts = {
   tabs: () => text("Páginas abertas", "Open pages"),
   untitled: () => text("Página nova", "New page"),
   closeTab: () => text("Fechar a página", "Close the page"),
+  close: (name: string) => text(`Fechar ${name}`, `Close ${name}`),
   back: () => text("Voltar", "Back"),
   forward: () => text("Avançar", "Forward"),
   reload: () => text("Recarregar", "Reload"),
@@ -116,7 +117,7 @@ export const texts = {
   history: () => text("Histórico", "History"),
   noHistory: () => text("As páginas que você abrir aparecem aqui.", "The pages that you open show up here."),
   older: () => text("Mostrar mais antigas", "Show older ones"),
-  removeVisit: () => text("Retirar do histórico", "Remove from the history"),
+  removeVisit: () => text("Remover do histórico", "Remove from the history"),
   signIns: () => text("Trazer acessos do Google Chrome", "Bring sign-ins from Google Chrome"),
   signInsDetail: () =>
     text(

@@ -14,7 +14,7 @@ export const texts = {
   repository: () => text("Repositório", "Repository"),
   unknownRepository: (id: number) => text(`Repositório ${id}`, `Repository ${id}`),
   branchOf: (name: string) => text(`Branch de ${name}`, `Branch of ${name}`),
-  takeAway: (name: string) => text(`Retirar ${name}`, `Remove ${name}`),
+  takeAway: (name: string) => text(`Remover ${name}`, `Remove ${name}`),
   ofMost: (number: number, most: number) => text(`${number} de ${most}`, `${number} of ${most}`),
   allTaken: () => text("Todos já estão na lista.", "All of them are in the list."),
 
@@ -71,13 +71,13 @@ export const texts = {
   pushAgain: () => text("Fazer push de novo", "Push again"),
   pushing: () => text("Fazendo push…", "Pushing…"),
   open: () => text("Abrir", "Open"),
-  dismissTitle: (name: string) => text(`Retirar ${name} do computador?`, `Remove ${name} from the computer?`),
+  dismissTitle: (name: string) => text(`Remover ${name} do computador?`, `Remove ${name} from the computer?`),
   dismissDetail: () =>
     text(
       "O que o agente mudou e ainda não foi enviado se perde.",
       "What the agent changed and has not been pushed is lost.",
     ),
-  remove: () => text("Retirar", "Remove"),
+  remove: () => text("Remover", "Remove"),
   tryAgain: () => text("Tentar de novo", "Try again"),
   setupWaits: () => text("O ambiente ainda não foi preparado.", "The environment has not been set up yet."),
   setupHasFailed: () => text("A preparação do ambiente falhou.", "The environment's set-up failed."),

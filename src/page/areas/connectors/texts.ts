@@ -45,7 +45,7 @@ export const texts = {
   secret: () => text("Segredo", "Secret"),
   secretInFile: () =>
     text("Está escrito no arquivo de configuração", "It is written in the configuration file"),
-  keepApart: () => text("Guardar à parte", "Keep it apart"),
+  keepApart: () => text("Salvar à parte", "Keep it apart"),
   toolList: () => text("Ferramentas", "Tools"),
   moreTools: (number: number) => text(`Mais ${number}`, `${number} more`),
   test: () => text("Testar", "Test"),
@@ -92,10 +92,10 @@ export const texts = {
   environment: () => text("Ambiente", "Environment"),
   variable: () => text("Variável", "Variable"),
   value: () => text("Valor", "Value"),
-  takeAway: (name: string) => text(`Retirar ${name}`, `Remove ${name}`),
+  takeAway: (name: string) => text(`Remover ${name}`, `Remove ${name}`),
   secretsHelp: (variable: string) =>
     text(
-      `O que tem cadeado é guardado à parte, como ${variable}, e não aparece de novo.`,
+      `O que tem cadeado é salvo à parte, como ${variable}, e não aparece de novo.`,
       `What has a lock is kept apart, as ${variable}, and is not shown again.`,
     ),
   signInHelp: () =>
@@ -105,7 +105,7 @@ export const texts = {
     ),
   storedHelp: () =>
     text(
-      "Um valor guardado só muda se você escrever outro por cima.",
+      "Um valor salvo só muda se você escrever outro por cima.",
       "A stored value only changes when you write another over it.",
     ),
 
@@ -125,7 +125,7 @@ export const texts = {
     ),
   runs: (command: string) => text(`Roda ${command} neste computador.`, `Runs ${command} on this computer.`),
   keptAs: (variables: string) =>
-    text(`O segredo será guardado à parte, como ${variables}.`, `The secret is kept apart, as ${variables}.`),
+    text(`O segredo será salvo à parte, como ${variables}.`, `The secret is kept apart, as ${variables}.`),
   takesPlace: () =>
     text(
       "Já existe um conector com este nome; marcado, toma o lugar dele.",

@@ -7,6 +7,6 @@ export const texts = {
   devHelp: () => text("Por exemplo, http://localhost:5173.", "For example, http://localhost:5173."),
   places: {
     system: () => text("Navegador do sistema", "System browser"),
-    "built-in": () => text("Painel ao lado", "Side panel"),
+    "built-in": () => text("Painel lateral", "Side panel"),
   },
 };

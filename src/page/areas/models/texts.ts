@@ -51,5 +51,5 @@ export const texts = {
   answer: () => text("Máximo de tokens na resposta", "Maximum output tokens"),
   images: () => text("Aceita imagens", "Accepts images"),
   addModel: () => text("Adicionar modelo", "Add a model"),
-  removeModel: (id: string) => text(`Retirar ${id || "o modelo"}`, `Remove ${id || "the model"}`),
+  removeModel: (id: string) => text(`Remover ${id || "o modelo"}`, `Remove ${id || "the model"}`),
 };

@@ -66,19 +66,19 @@ export const texts = {
   plugins: (number: number) =>
     count(number, ["1 plugin", "1 plugin"], [`${number} plugins`, `${number} plugins`]),
   readAt: (when: string) => text(`lido: ${when}`, `read: ${when}`),
-  remove: () => text("Retirar…", "Remove…"),
-  removeTitle: (name: string) => text(`Retirar ${name}?`, `Remove ${name}?`),
+  remove: () => text("Remover…", "Remove…"),
+  removeTitle: (name: string) => text(`Remover ${name}?`, `Remove ${name}?`),
   removeDetail: () =>
     text("Os plugins que vieram dele continuam instalados.", "The plugins that came from it stay installed."),
-  removeNow: () => text("Retirar", "Remove"),
+  removeNow: () => text("Remover", "Remove"),
   cancel: () => text("Cancelar", "Cancel"),
   tryAgain: () => text("Tentar de novo", "Try again"),
 
   before: (version: string) => text(`antes ${version}`, `before ${version}`),
   configuration: () => text("Configuração", "Configuration"),
   required: () => text("Obrigatório.", "Required."),
-  secret: () => text("Fica guardado à parte, só neste computador.", "Kept apart, on this computer alone."),
-  kept: () => text("Guardado", "Stored"),
+  secret: () => text("Fica salvo à parte, só neste computador.", "Kept apart, on this computer alone."),
+  kept: () => text("Salvo", "Stored"),
   keptHelp: () => text("Só muda se você escrever outro.", "Changes only if you write another one."),
   save: () => text("Salvar", "Save"),
   needsValues: (names: string) =>

@@ -108,7 +108,7 @@ test("without a credential the page begins with the sign-in, and goes on to work
 test("signing out by the menu takes no API key away without a question", async () => {
   const page = await openPage(browser, folder, "account/withApiKey");
   await page.evaluate(`vorq.play.tell({ kind: "intent", intent: { kind: "signOut" } })`);
-  await page.getByRole("button", { name: "Retirar a chave" }).waitFor();
+  await page.getByRole("button", { name: "Remover a chave" }).waitFor();
   await page.getByRole("button", { name: "Entrar com sua conta" }).waitFor();
   expect(await page.evaluate(`vorq.calls.some(({ method }) => method === "app/auth/signOut")`)).toBe(false);
   await page.context().close();
@@ -177,7 +177,7 @@ test("what the system tells and where links open is chosen at once", async () =>
   await page.getByRole("switch", { name: "Quando o agente faz uma pergunta" }).click();
   await page.getByRole("button", { name: "Navegador e links" }).click();
   const web = page.getByRole("radiogroup", { name: "Páginas da web" });
-  await web.getByRole("radio", { name: "Painel ao lado" }).check({ force: true });
+  await web.getByRole("radio", { name: "Painel lateral" }).check({ force: true });
   const saved = `vorq.calls.filter(({ method }) => method === "app/settings/save").map(({ params }) => params.patch)`;
   await expect
     .poll(() => page.evaluate(saved))

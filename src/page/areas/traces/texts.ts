@@ -25,7 +25,7 @@ export const texts = {
   bodies: () => text("Salvar também respostas, comandos e saídas", "Also save answers, commands and outputs"),
   bodiesHelp: () =>
     text(
-      "Senhas e chaves reconhecidas são retiradas antes.",
+      "Senhas e chaves reconhecidas são removidas antes.",
       "Recognised passwords and keys are taken out first.",
     ),
 

@@ -11,8 +11,8 @@ export const texts = {
   write: () => text("Escrever uma nota", "Write a note"),
   note: () => text("Nota", "Note"),
   edit: () => text("Editar", "Edit"),
-  remove: () => text("Retirar", "Remove"),
-  removeTitle: () => text("Retirar do quadro?", "Remove it from the board?"),
+  remove: () => text("Remover", "Remove"),
+  removeTitle: () => text("Remover do quadro?", "Remove it from the board?"),
   removeDetail: () =>
     text("O agente também deixa de ver isto.", "The agent does not see it any more either."),
   cancel: () => text("Cancelar", "Cancel"),

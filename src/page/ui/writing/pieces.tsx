@@ -22,7 +22,7 @@ interface PieceProps {
 }
 
 export function Piece({ name, remove, children }: PieceProps) {
-  const removal = text(`Retirar ${name}`, `Remove ${name}`);
+  const removal = text(`Remover ${name}`, `Remove ${name}`);
   return (
     <span class="piece">
       {children}

@@ -32,7 +32,7 @@ export const texts = {
     ),
   later: () => text("Depois:", "Next:"),
   editLater: () => text("Editar", "Edit"),
-  dropLater: () => text("Retirar", "Remove"),
+  dropLater: () => text("Remover", "Remove"),
   sendLater: () => text("Enviar agora", "Send now"),
 
   plan: () => text("Plano", "Plan"),

@@ -25,7 +25,7 @@ export const texts = {
     verify: () => text("Verificação", "Check"),
   } satisfies Record<WorkflowStepKind, () => string>,
   waitsFor: {
-    review: () => text("Começando…", "Starting…"),
+    review: () => text("Iniciando…", "Starting…"),
     fix: () => text("Espera as revisões", "Waits for the reviews"),
     verify: () => text("Espera a correção", "Waits for the fix"),
   } satisfies Record<WorkflowStepKind, () => string>,
