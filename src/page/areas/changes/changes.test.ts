@@ -38,7 +38,7 @@ deleted file mode 100644
 });
 
 test("the agent's edits are known by file, without those that were taken back", () => {
-  const session = newSession("d", "s", "/work/shop");
+  const session = newSession("d", "s", "/home/ana/shop");
   const edit = (path: string, after: string) => ({
     kind: "tool" as const,
     partId: after,
@@ -51,14 +51,14 @@ test("the agent's edits are known by file, without those that were taken back", 
     turnIndex,
   });
   session.turns.value = turnsOf([
-    ...[request(0), edit("/work/shop/a", "1"), edit("./b", "2"), edit("/work/shop/a", "3")],
-    ...[request(1), edit("/work/shop/c", "4")],
+    ...[request(0), edit("/home/ana/shop/a", "1"), edit("./b", "2"), edit("/home/ana/shop/a", "3")],
+    ...[request(1), edit("/home/ana/shop/c", "4")],
   ]);
   const last = session.turns.value[1];
   if (last) last.isUndone.value = true;
   const edits = (repoRoot: string, folder: string) =>
     [...editedFiles(session, { repoRoot, folder })].map(([path, steps]) => [path, steps.length]);
-  expect(edits("/work/shop", "")).toEqual([
+  expect(edits("/home/ana/shop", "")).toEqual([
     ["a", 2],
     ["b", 1],
   ]);
