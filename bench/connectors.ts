@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Connectors } from "../src/host/connectors/connectors.ts";
-import { saveCustomMcpServer } from "../src/host/connectors/server-registry.ts";
+import { saveCustomMcpServer } from "../src/host/connectors/servers/server-registry.ts";
 import type { ChildConnectors } from "../src/host/engine/state/child-registry.ts";
 import { setHostEnvironment } from "../src/host/environment/environment.ts";
 import { startConnectorServer } from "../stand-ins/connectors/connector-server.ts";

@@ -3,7 +3,7 @@ import { runInNewContext } from "node:vm";
 import type { ScriptedChild } from "../src/host/engine/scripted-child.fixture.ts";
 import { TestEngine } from "../src/host/engine/test-engine.fixture.ts";
 import type { HarnessEventFrame } from "../src/host/harness/child/harness-child.ts";
-import { LineReader } from "../src/host/harness/child/line-reader.ts";
+import { LineReader } from "../src/host/streams/line-reader.ts";
 import { type Figure, medianTime } from "./figure.ts";
 
 const DELTAS = 50_000;

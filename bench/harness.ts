@@ -2,10 +2,10 @@ import { once } from "node:events";
 import { Agent, createServer, request } from "node:http";
 import { isMainThread, parentPort, Worker } from "node:worker_threads";
 import { apiKeyCredential } from "../src/host/gateway/credential.ts";
-import { LineReader } from "../src/host/harness/child/line-reader.ts";
 import { listenOnLoopback } from "../src/host/harness/gateway-shim/loopback-port.ts";
 import { ensureShim, stopShim } from "../src/host/harness/gateway-shim/shim-server.ts";
 import { setCredentialProvider } from "../src/host/settings/credential-provider.ts";
+import { LineReader } from "../src/host/streams/line-reader.ts";
 import { type Figure, medianTime } from "./figure.ts";
 
 const EVENTS = 40_000;

@@ -3,7 +3,8 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync 
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promptsSettled } from "../src/host/sessions/transcripts/prompt-index.ts";
-import { searchSessions, type TranscriptSource } from "../src/host/sessions/transcripts/transcript-search.ts";
+import type { TranscriptSource } from "../src/host/sessions/transcripts/transcript-file.ts";
+import { searchSessions } from "../src/host/sessions/transcripts/transcript-search.ts";
 import type { Figure } from "./figure.ts";
 
 const CONVERSATIONS = 400;

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { TurnLog } from "../src/host/engine/state/turn-log.ts";
+import { TurnLog } from "../src/host/engine/records/turn-log.ts";
 import { createRegistryStore } from "../src/host/sessions/registry-store.ts";
 import { writeJson } from "../src/host/state/json-file.ts";
 import { type Figure, medianTime } from "./figure.ts";

@@ -12,7 +12,7 @@ import type { HarnessEventFrame } from "../src/host/harness/child/harness-child.
 import { stopShim } from "../src/host/harness/gateway-shim/shim-server.ts";
 import { subagentInfo } from "../src/host/subagents/definitions/definition-file.ts";
 import { validateSubagentDefinition } from "../src/host/subagents/definitions/validate-definition.ts";
-import { SubagentRunStore } from "../src/host/subagents/runs/run-store.ts";
+import { SubagentRunStore } from "../src/host/subagents/runs/records/run-store.ts";
 import { startGateway } from "../stand-ins/gateway/gateway.ts";
 import { harnessExecutable } from "../stand-ins/harness/executable.ts";
 import { type Figure, medianTime } from "./figure.ts";

@@ -10,8 +10,8 @@ import { RunningWorkbench } from "../src/desktop/testing/running-workbench.ts";
 import { findBrowser } from "../src/shell/engine/browser-process.ts";
 import { driveWorkbench } from "../src/shell/testing.ts";
 import { responseEvents, responseOf } from "../stand-ins/gateway/answers/responses.ts";
-import { Conversation } from "../stand-ins/harness/conversation.ts";
-import { NO_USAGE } from "../stand-ins/harness/records.ts";
+import { Conversation } from "../stand-ins/harness/conversation/conversation.ts";
+import { NO_USAGE } from "../stand-ins/harness/conversation/records.ts";
 import type { Figure } from "./figure.ts";
 
 const STARTS = 5;
@@ -47,7 +47,7 @@ export const figures: Figure[] = [
               "--no-default-browser-check",
               `--host-resolver-rules=MAP workbench.localhost:80 127.0.0.1:${port}`,
               ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
-              "http://workbench.localhost/",
+              "http://workbench.localhost/index.html",
             ],
             { stdio: "ignore", detached: true },
           ),

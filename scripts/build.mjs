@@ -18,11 +18,8 @@ import { buildDocumentViewer } from "./document-viewer.mjs";
 import { pageOptions, workbenchPage } from "./page-build.mjs";
 import { root } from "./setup.mjs";
 
-const SOURCES = [
-  "src",
-  "stand-ins",
-  "gateway-client",
-  "branding",
+const SOURCE_FOLDERS = ["src", "stand-ins", "gateway-client", "branding"];
+const SOURCE_FILES = [
   "scripts/build.mjs",
   "scripts/document-viewer.mjs",
   "scripts/page-build.mjs",
@@ -118,18 +115,19 @@ async function bundle(esbuild, { from, to, surrounding, executable, format, trav
 
 function sourceDigest() {
   const digest = createHash("sha256").update(JSON.stringify(buildConstants()));
-  const visit = (path) => {
-    const status = statSync(join(root, path), { throwIfNoEntry: false });
-    if (!status) return;
-    if (!status.isDirectory()) {
-      digest.update(`${path} ${status.size} ${status.mtimeMs}\n`);
-      return;
-    }
-    for (const name of readdirSync(join(root, path)).sort()) {
-      if (name !== "node_modules" && !name.endsWith(".test.ts")) visit(`${path}/${name}`);
+  const add = (path) => {
+    const { size, mtimeMs } = statSync(`${root}${path}`);
+    digest.update(`${path} ${size} ${mtimeMs}\n`);
+  };
+  const visit = (folder) => {
+    for (const entry of readdirSync(`${root}${folder}`, { withFileTypes: true })) {
+      const path = `${folder}/${entry.name}`;
+      if (entry.isDirectory()) entry.name === "node_modules" || visit(path);
+      else if (!path.endsWith(".test.ts")) add(path);
     }
   };
-  SOURCES.forEach(visit);
+  SOURCE_FOLDERS.forEach(visit);
+  SOURCE_FILES.forEach(add);
   return digest.digest("hex");
 }
 

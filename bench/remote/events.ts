@@ -1,7 +1,7 @@
 // A program for the figures of remote hosts: a daemon whose agent only talks, or the same lines in a bare pipe.
 import { createServer } from "node:net";
 import type { RemoteRuntimeEvent } from "../../src/host/remote/protocol/frames.ts";
-import { serveRemoteSocket } from "../../src/remote-runtime/socket-server.ts";
+import { serveRemoteSocket } from "../../src/remote-runtime/daemon/socket-server.ts";
 
 const [, , endpoint = "", runtimeBuild = "", count = ""] = process.argv;
 const event = (index: number): RemoteRuntimeEvent => ({

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { DesktopAuthSession } from "../host/account/desktop-auth-session.ts";
 import { refreshingDesktopAnalytics } from "../host/analytics/desktop-analytics.ts";
 import type { AnalyticsSink } from "../host/analytics/events.ts";
@@ -8,7 +9,7 @@ import {
 } from "../host/analytics/events.ts";
 import { Bridge } from "../host/bridge/bridge.ts";
 import { assertRegistryReadable } from "../host/sessions/registry-store.ts";
-import { bindDesktopAuth, currentDesktopCredential } from "../host/settings/desktop-credentials.ts";
+import { currentDesktopCredential, installSessionCredentials } from "../host/settings/desktop-credentials.ts";
 import { getDesktopSettings, publicDesktopSettings } from "../host/settings/desktop-settings.ts";
 import { setLanguage } from "../shared/language/ui-language.ts";
 import { isCustomModel } from "../shared/models/harness-provider.ts";
@@ -29,6 +30,7 @@ import { applySpellCheckerLanguage } from "./window/spell-checker.ts";
 
 const TEARDOWN_LIMIT_MS = 5000;
 const ANALYTICS_LIMIT_MS = 2000;
+const PAGE_LIMIT_MS = 500;
 
 export interface DesktopOptions {
   shell: Shell;
@@ -118,6 +120,7 @@ export async function startDesktop({
   const bridge = new Bridge((push) => router?.broadcast(push), {
     analytics,
     validatedMemoryUser: validatedUser,
+    confirmMemoryUser: () => auth.refreshPersistedSession(),
     subsystems: (host) =>
       desktopSubsystems({
         ...{ shell, host, auth, analytics, surface, tell },
@@ -142,7 +145,7 @@ export async function startDesktop({
     rebuildMenu();
     tell({ kind: "auth", state });
   });
-  bindDesktopAuth(auth);
+  installSessionCredentials(auth);
   validateIdentity();
   applyTheme();
   const stopTheme = shell.theme.onChange((systemDark) => tell({ kind: "system-theme", systemDark }));
@@ -177,6 +180,7 @@ export async function startDesktop({
   const ends = [stopAuth, stopTheme, () => router?.dispose(), () => bridge.dispose()];
   try {
     await bridge.start();
+    await shell.started;
     window.open();
   } catch (error) {
     await takeDown(ends);
@@ -190,6 +194,8 @@ export async function startDesktop({
     shell,
     [
       () => tell({ kind: "deactivated" }),
+      // The page keeps what is being written there. One that hangs must not hold up the end.
+      () => Promise.race([router?.broadcast({ kind: "ping" }), pause(PAGE_LIMIT_MS)]),
       () => window.saveBounds(),
       ...ends,
       () => analytics.shutdown(ANALYTICS_LIMIT_MS),

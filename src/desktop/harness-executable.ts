@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { isExecutable } from "../host/harness/child/executable.ts";
+import { isExecutable } from "../host/harness/child/command/executable.ts";
 
 interface HarnessPlace {
   packaged: boolean;

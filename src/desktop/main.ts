@@ -49,7 +49,6 @@ const isHeadless = process.env.VORQ_HEADLESS === "1";
 let shell: Shell | undefined;
 
 try {
-  analytics = createDesktopAnalytics(__VERSION__);
   shell = await startShell({
     name: productName(),
     version: __VERSION__,
@@ -63,12 +62,10 @@ try {
     ...(theme !== "system" && { dark: theme === "dark" }),
     headless: isHeadless,
     testing: process.env.VORQ_TESTING === "1",
-    meanwhile() {
-      prepareFileLock();
-      // Most of the program, which takes as long to load as Node.js itself.
-      void import("./app.ts");
-    },
   });
+  prepareFileLock();
+  analytics = createDesktopAnalytics(__VERSION__);
+  // Most of the program, loaded while the browser starts.
   const { startDesktop } = await import("./app.ts");
   await startDesktop({
     shell,
@@ -79,7 +76,8 @@ try {
 } catch (error) {
   console.error("[desktop] startup failed:", error);
   // Whoever starts the application from an icon sees no log.
-  if (shell && !isHeadless) await showFailure(shell, errorMessage(error));
+  const text = errorMessage(error);
+  if (shell && !isHeadless) await shell.started.then(() => showFailure(shell as Shell, text)).catch(() => {});
   await analytics.shutdown(ANALYTICS_LIMIT_MS);
   process.exit(1);
 }

@@ -93,6 +93,7 @@ function browserApi(port: BridgePort): BrowserApi {
     forward: command("forward"),
     reload: command("reload"),
     stop: command("stop"),
+    focus: command("focus"),
     openExternal: request("open-external"),
     openSystem: request("open-system"),
     importProfiles: request("import/profiles"),

@@ -3,7 +3,7 @@ import { chmodSync, lstatSync, mkdirSync, readFileSync, realpathSync } from "nod
 import { runtimeWorkspaceKey, socketDirectory, socketName } from "../host/remote/protocol/daemon-address.ts";
 import { REMOTE_NODE_MAJOR } from "../host/remote/protocol/versions.ts";
 import { parseRuntimeArguments } from "./arguments.ts";
-import { joinDaemon } from "./join-daemon.ts";
+import { joinDaemon } from "./daemon/join-daemon.ts";
 
 /** The system cuts longer names of sockets. */
 const MAX_ENDPOINT_BYTES = 103;
@@ -30,11 +30,11 @@ async function run(): Promise<void> {
   const root = realpathSync(wanted.root);
   mkdirSync(wanted.store, { recursive: true, mode: 0o700 });
   const store = realpathSync(wanted.store);
-  closeToOthers(store, "The remote runtime store is not owned by this user.");
+  claimFolder(store, "The remote runtime store is not owned by this user.");
   const workspaceKey = runtimeWorkspaceKey(store, root, wanted.workspaceId);
   const sockets = socketDirectory(process.getuid?.() ?? "user");
   mkdirSync(sockets, { recursive: true, mode: 0o700 });
-  closeToOthers(sockets, "The remote runtime socket directory is not owned by this user.");
+  claimFolder(sockets, "The remote runtime socket directory is not owned by this user.");
   const endpoint = `${sockets}/${socketName(workspaceKey)}`;
   if (Buffer.byteLength(endpoint) > MAX_ENDPOINT_BYTES) {
     throw new Error("The temporary directory is too long for the remote runtime socket.");
@@ -43,12 +43,12 @@ async function run(): Promise<void> {
   const place = { ...wanted, root, store, workspaceKey, endpoint, build };
   if (!isDaemon) return joinDaemon(place, program);
   // The whole host comes with it, which nobody who opens a folder again should wait for.
-  const { runDaemon } = await import("./daemon.ts");
+  const { runDaemon } = await import("./daemon/daemon.ts");
   await runDaemon(place);
 }
 
 /** Somebody else may have made the folder first, to read along. */
-function closeToOthers(folder: string, problem: string): void {
+function claimFolder(folder: string, problem: string): void {
   const status = lstatSync(folder);
   if (!status.isDirectory() || (process.getuid && status.uid !== process.getuid())) throw new Error(problem);
   chmodSync(folder, 0o700);

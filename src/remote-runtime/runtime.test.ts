@@ -1,20 +1,12 @@
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import {
-  mkdirSync,
-  mkdtempSync,
-  realpathSync,
-  rmSync,
-  symlinkSync,
-  utimesSync,
-  writeFileSync,
-} from "node:fs";
+import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Socket } from "node:net";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setHostEnvironment } from "../host/environment/environment.ts";
+import { temporaryFolder } from "../host/files/temporary-folder.fixture.ts";
 import type { AgentHarness, AgentSink } from "../host/harness/agent-harness.ts";
 import { refusingHarness } from "../host/harness/refusing-harness.ts";
 import type { RemoteSessionSummary } from "../host/remote/protocol/frames.ts";
@@ -22,10 +14,10 @@ import type { SessionRegistryEntry } from "../host/sessions/registry-entry.ts";
 import { setLanguage } from "../shared/language/ui-language.ts";
 import { REMOTE_MAX_FRAME_BYTES } from "../shared/sessions/remote-target.ts";
 import { parseRuntimeArguments } from "./arguments.ts";
-import { claimDaemon } from "./daemon-lock.ts";
+import { claimDaemon } from "./daemon/daemon-lock.ts";
+import { readServerIdentity } from "./daemon/server-identity.ts";
+import { serveRemoteSocket } from "./daemon/socket-server.ts";
 import { RemoteRuntime } from "./runtime.ts";
-import { readServerIdentity } from "./server-identity.ts";
-import { serveRemoteSocket } from "./socket-server.ts";
 import { assertModelAccess, runtimeEnvironment } from "./start-runtime.ts";
 
 const { signal } = new AbortController();
@@ -35,7 +27,7 @@ let registry: Map<string, SessionRegistryEntry>;
 let engine: AgentHarness;
 let sink: AgentSink;
 beforeEach(() => {
-  folder = realpathSync(mkdtempSync(join(tmpdir(), "runtime-")));
+  folder = temporaryFolder();
   root = join(folder, "dados");
   mkdirSync(root);
   vi.stubEnv("VORQ_STORE_ROOT", join(folder, "store"));
@@ -53,7 +45,6 @@ afterEach(() => {
   vi.unstubAllEnvs();
   setHostEnvironment({});
   setLanguage("pt-BR");
-  rmSync(folder, { recursive: true });
 });
 
 const session = (id: string, cwd: string): [string, SessionRegistryEntry] => [

@@ -13,7 +13,8 @@ import { gatewayEndpoint } from "../host/settings/credential-provider.ts";
 import { getSettings } from "../host/settings/host-settings.ts";
 import { setLanguage, t } from "../shared/language/ui-language.ts";
 import { isCustomModel } from "../shared/models/harness-provider.ts";
-import { RemoteRuntime, type RemoteRuntimeOptions, workspaceFolder } from "./runtime.ts";
+import { workspaceFolder } from "./requests/inside.ts";
+import { RemoteRuntime, type RemoteRuntimeOptions } from "./runtime.ts";
 
 const VERSION_TIMEOUT_MS = 15_000;
 

@@ -29,6 +29,8 @@ export interface Shell {
   readonly folders: ShellFolders;
   /** Who draws the upper edge of a main window: the page all of it, or the system buttons into the page's corner. */
   readonly titleBar: "page" | "inset";
+  /** From then on windows can be opened, and `home`, the screens and the system's colours are known. */
+  readonly started: Promise<void>;
   /** Address of the workbench document `index.html`, without query and fragment. */
   readonly home: string;
   readonly channels: Channels;

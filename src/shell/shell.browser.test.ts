@@ -86,6 +86,7 @@ describe.skipIf(!browser)("the shell over a browser", () => {
     shell.channels.answer("bootstrap", (from) => ({ page: from.page.id, text: 'a "ç" \u2028' }));
     shell.channels.handle("echo", (_, value) => value);
     shell.channels.listen("usable", usable);
+    await shell.started;
     window = shell.openWindow({ url: shell.home, bridge, bounds: { width: 900, height: 600 } });
     await drive();
   });
@@ -478,6 +479,7 @@ describe.skipIf(!browser)("the shell over a browser that knows no frame pages", 
   it("shows the page itself in a plain window, with menus and without tabs", async () => {
     const userData = mkdtempSync(join(tmpdir(), "shell-"));
     const shell = await startShell({ ...options, folders: { ...options.folders, userData }, plain: true });
+    await shell.started;
     shell.channels.answer("bootstrap", () => "known");
     const window = shell.openWindow({ url: shell.home, bridge, bounds: { width: 900, height: 600 } });
     const { page, close } = await driveWorkbench(userData);

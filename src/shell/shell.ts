@@ -11,7 +11,6 @@ import { ShellMenus } from "./menus/shell-menus.ts";
 import { spellCheckerIn } from "./menus/spell-checker.ts";
 import { ChannelTable } from "./pages/channels.ts";
 import { ShellStartError } from "./start-error.ts";
-import { DesktopServices } from "./system/desktop-services.ts";
 import { ViewPartition } from "./tabs/view-partition.ts";
 import { ShellTheme } from "./theme.ts";
 import { within } from "./waiting.ts";
@@ -38,8 +37,6 @@ export interface ShellOptions {
   environment?: NodeJS.ProcessEnv;
   /** Opens plain windows even where the browser could do better. */
   plain?: boolean;
-  /** Called once the browser has been started, which takes its time. */
-  meanwhile?(): void;
   /** In place of ending this process, for tests: `exit` then settles once the browser has gone. */
   endProcess?(code: number): void;
 }
@@ -56,7 +53,7 @@ interface ShellEvents {
 
 const QUESTION_LIMIT = 2000;
 
-/** Starts the browser and opens its first window, still empty. Once in a process. */
+/** Starts the browser, once in a process. It takes its time: see `Shell.started`. */
 export async function startShell(options: ShellOptions): Promise<Shell> {
   const environment = options.environment ?? process.env;
   const program = checkSurroundings(environment, options.headless ?? false);
@@ -90,7 +87,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       headless: options.headless ?? false,
       testing: options.testing ?? false,
     });
-  const starting = BrowserKeeper.start(startBrowser, {
+  const browser = new BrowserKeeper(startBrowser, {
     async frame(frame) {
       frame.on("dark", (dark) => {
         theme.systemDark = dark;
@@ -107,13 +104,16 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     returned: () => windows.forEach((window) => void window.returnTo()),
     gaveUp: () => windows.forEach((window) => void window.end()),
   });
-  options.meanwhile?.();
-  const browser = await starting.catch((error: Error) => {
+  const started = browser.started.catch((error: Error) => {
     server.close();
     profile.release();
     throw new ShellStartError("browser-failed", error.message);
   });
+  // Whoever never opens a window need not know.
+  started.catch(() => {});
 
+  // Loaded while the browser starts.
+  const { DesktopServices } = await import("./system/desktop-services.ts");
   const overlaysOf = (window: ShellWindow | undefined) => (window as Window | undefined)?.frame?.overlays;
   const menus = new ShellMenus(overlaysOf, () => theme.dark, spelling);
   const desktop = new DesktopServices({
@@ -172,7 +172,10 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     packaged,
     folders,
     titleBar: process.platform === "darwin" ? "inset" : "page",
-    home: browser.home,
+    started,
+    get home() {
+      return browser.home;
+    },
     channels,
     menus,
     theme,

@@ -22,7 +22,7 @@ export interface DrivenPage {
  */
 export async function driveWorkbench(userData: string, ending = ""): Promise<DrivenPage> {
   const isIt = ({ url }: { url: string }) =>
-    new RegExp(`^http://${PAGE_HOST}[:/]`).test(url) && url.endsWith(ending);
+    new RegExp(`^http://${PAGE_HOST}(:\\d+)?/index.html`).test(url) && url.endsWith(ending);
   return until("The workbench page", async () => {
     const address = debuggingAddress(join(userData, "engine"));
     // A view that opens later is never told to a connection, and each one costs the browser time.

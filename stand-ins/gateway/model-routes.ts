@@ -1,10 +1,10 @@
 import { asRecord, type JsonRecord, str } from "../../src/shared/text/json-values.ts";
+import type { UsageBook } from "./account/usage.ts";
 import { completionEvents, completionOf, readCompletionsRequest } from "./answers/completions.ts";
 import { readResponsesRequest, responseEvents, responseOf } from "./answers/responses.ts";
 import { EXAMPLE_PAGE } from "./practice/example-page.ts";
 import { practiceTurn } from "./practice/practice-model.ts";
 import { type Answer, type Exchange, jsonBody, type Routes, type StreamPiece } from "./route.ts";
-import type { UsageBook } from "./usage.ts";
 
 const MODELS = [
   {

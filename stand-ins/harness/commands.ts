@@ -1,10 +1,10 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../src/shared/text/json-values.ts";
-import { Conversation } from "./conversation.ts";
+import { Conversation } from "./conversation/conversation.ts";
 import { sendFrame } from "./output.ts";
-import { startRun } from "./run.ts";
 import { type AnswerRule, type HostTool, type Session, thinkingLevel } from "./session.ts";
 import { isNativeTool } from "./tools/native-tools.ts";
+import { startRun } from "./turn/run.ts";
 
 /** A command was refused; the host reads message and code. */
 class Refusal extends Error {

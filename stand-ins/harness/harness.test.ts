@@ -2,20 +2,18 @@ import { execFileSync } from "node:child_process";
 import {
   copyFileSync,
   existsSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
+import { temporaryFolder } from "../../src/host/files/temporary-folder.fixture.ts";
 import { asArray, asRecord, type JsonRecord } from "../../src/shared/text/json-values.ts";
 import { startGateway } from "../gateway/gateway.ts";
 import { harnessExecutable } from "./executable.ts";
@@ -55,8 +53,7 @@ async function prompt(harness: TestHarness, message: string): Promise<JsonRecord
 }
 
 test("the file runs alone, whatever package it is copied into", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "harness-copy-"));
-  cleanUps.push(async () => rmSync(folder, { recursive: true }));
+  const folder = temporaryFolder();
   copyFileSync(await harnessExecutable(), join(folder, "omp"));
   for (const type of ["module", "commonjs"]) {
     writeFileSync(join(folder, "package.json"), JSON.stringify({ type }));

@@ -1,13 +1,13 @@
 // A small coding agent that speaks the harness protocol: commands on standard input, events on standard output.
 import { asRecord, type JsonRecord } from "../../src/shared/text/json-values.ts";
 import { reportFault, takeFrame } from "./commands.ts";
-import { Conversation } from "./conversation.ts";
-import { openJournal, withoutSecrets } from "./journal.ts";
+import { Conversation } from "./conversation/conversation.ts";
+import { openJournal, withoutSecrets } from "./conversation/journal.ts";
 import { sendFrame } from "./output.ts";
-import { playScript } from "./script.ts";
 import { HostRequests, type Session } from "./session.ts";
-import { readStart, type Start, StartRefusal } from "./start.ts";
+import { readStart, type Start, StartRefusal } from "./start/start.ts";
 import { createCommandGuard } from "./tools/shell.ts";
+import { playScript } from "./turn/script.ts";
 
 const VERSION = "omp 17.2.12";
 const REFUSED = 64;

@@ -1,10 +1,10 @@
 import { asRecord, asString, type JsonRecord } from "../../src/shared/text/json-values.ts";
-import type { Model } from "./config-files.ts";
-import type { Conversation } from "./conversation.ts";
-import type { Journal } from "./journal.ts";
+import type { Conversation } from "./conversation/conversation.ts";
+import type { Journal } from "./conversation/journal.ts";
+import type { ToolDefinition } from "./conversation/records.ts";
 import { sendFrame } from "./output.ts";
-import type { ToolDefinition } from "./records.ts";
-import type { Start } from "./start.ts";
+import type { Model } from "./start/config-files.ts";
+import type { Start } from "./start/start.ts";
 import type { CommandGuard } from "./tools/shell.ts";
 
 export interface HostTool extends ToolDefinition {

@@ -43,16 +43,18 @@ test("the agent works in a page, and the person takes it over and gives it back"
   await page.locator("dialog :focus").waitFor();
   await page.getByRole("button", { name: "Cancelar" }).click();
 
+  const isInWorkbench = () => page.evaluate("document.hasFocus()");
   for (const name of ["form", "login"]) {
     await address().click();
     await page.keyboard.type(`${site.origin}/${name}`);
     await page.keyboard.press("Enter");
     await expect.poll(() => address().inputValue()).toBe(`${site.origin.slice(7)}/${name}`);
+    // Whoever opens a page goes on in it.
+    await expect.poll(isInWorkbench).toBe(false);
   }
   await page.locator(".holder").getByText("Você está no controle").waitFor();
   const giveBack = page.getByRole("button", { name: "Devolver ao agente" });
   // By keyboard into the page that lies over the workbench, and out again.
-  const isInWorkbench = () => page.evaluate("document.hasFocus()");
   await giveBack.focus();
   await page.keyboard.press("Tab");
   await expect.poll(isInWorkbench).toBe(false);

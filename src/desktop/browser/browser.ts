@@ -15,7 +15,10 @@ export function browser({ shell, mainWindow }: Pick<Desktop, "shell" | "mainWind
   const isArchived = (id: string) => getEntry(id)?.archived === true;
   const sessionExists = (id: string) => getEntry(id) !== undefined && !isArchived(id);
   const tabs: BrowserTabs = new BrowserTabs({
-    ...{ window: mainWindow, partition, history, home: shell.home },
+    ...{ window: mainWindow, partition, history },
+    get home() {
+      return shell.home;
+    },
     showState: (state) => tellPanel(mainWindow(), "state", state),
     pressed(shortcut) {
       // Whatever the chord opens is written into next.

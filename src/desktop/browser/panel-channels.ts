@@ -104,6 +104,9 @@ export function openPanelChannels(services: PanelServices): Remove[] {
     steer("forward", (navigation) => navigation.go("forward")),
     steer("reload", (navigation) => navigation.reload()),
     steer("stop", (navigation) => navigation.stop()),
+    hear("focus", () => {
+      if (tabs.current && tabs.isShown(tabs.current)) tabs.current.view.page.focus();
+    }),
     answer("open-external", undefined, () => openOutside(tabs.current?.navigation.state.url)),
     answer("open-system", undefined, openOutside),
     answer("import/profiles", { profiles: [], failure: "profiles-unreadable" }, () => importer.profiles()),

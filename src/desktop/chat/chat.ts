@@ -1,6 +1,7 @@
 import { desktopChatAnalyticsSink } from "../../host/analytics/desktop-analytics.ts";
 import type { Subsystem } from "../../host/bridge/subsystem.ts";
-import { searchSessions, type TranscriptSource } from "../../host/sessions/transcripts/transcript-search.ts";
+import type { TranscriptSource } from "../../host/sessions/transcripts/transcript-file.ts";
+import { searchSessions } from "../../host/sessions/transcripts/transcript-search.ts";
 import { type ChatImageUpload, MAX_CHAT_IMAGES } from "../../shared/chat/chat.ts";
 import { isImageMime } from "../../shared/prompts/media-types.ts";
 import { asArray, asNumber, asRecord, str } from "../../shared/text/json-values.ts";

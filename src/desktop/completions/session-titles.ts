@@ -1,11 +1,11 @@
 import type { BridgeServices } from "../../host/bridge/bridge-services.ts";
 import type { Subsystem } from "../../host/bridge/subsystem.ts";
 import { log } from "../../host/diagnostics/log.ts";
+import { readSessionNames } from "../../host/sessions/kept/session-names.ts";
 import type { SessionRegistryEntry } from "../../host/sessions/registry-entry.ts";
 import { getEntry, saveRegistry } from "../../host/sessions/registry-store.ts";
-import { readSessionNames } from "../../host/sessions/session-names.ts";
 import { FileLineReader } from "../../host/sessions/transcripts/line-reader.ts";
-import { transcriptOf } from "../../host/sessions/transcripts/transcript-cleanup.ts";
+import { transcriptOf } from "../../host/sessions/transcripts/transcript-file.ts";
 import { parseLine } from "../../host/sessions/transcripts/transcript-lines.ts";
 import { isCustomModel } from "../../shared/models/harness-provider.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";

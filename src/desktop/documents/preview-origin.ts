@@ -2,7 +2,8 @@ import { randomBytes, randomUUID } from "node:crypto";
 import { constants } from "node:fs";
 import { type FileHandle, open, realpath } from "node:fs/promises";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import { isAbsolute, join, relative, sep } from "node:path";
+import { join } from "node:path";
+import { isWithin } from "../../host/files/path-containment.ts";
 
 import { listenOnLoopback } from "../../host/harness/gateway-shim/loopback-port.ts";
 
@@ -269,8 +270,7 @@ export class PreviewOrigin {
   async #openAsset(path: string): Promise<FileHandle> {
     const root = await realpath(this.#folder);
     const target = await realpath(join(root, path));
-    const way = relative(root, target);
-    if (way === "" || way.split(sep)[0] === ".." || isAbsolute(way)) throw new Error("Outside");
+    if (target === root || !isWithin(root, target)) throw new Error("Outside");
     return open(target, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
   }
 }

@@ -2,7 +2,8 @@ import { isUtf8 } from "node:buffer";
 import type { BigIntStats } from "node:fs";
 import { constants } from "node:fs";
 import { type FileHandle, open, realpath, stat } from "node:fs/promises";
-import { basename, isAbsolute, relative, resolve, sep } from "node:path";
+import { basename, isAbsolute, resolve } from "node:path";
+import { isWithin } from "../../host/files/path-containment.ts";
 import type { SessionRegistryEntry } from "../../host/sessions/registry-entry.ts";
 import type { DocumentPreviewResult, PreviewedDocument } from "../../shared/documents/document-requests.ts";
 import {
@@ -98,10 +99,7 @@ async function findTarget(folder: string, name: string): Promise<Target> {
   return { root, path, realRoot, realPath };
 }
 
-function isInside(path: string, folder: string): boolean {
-  const way = relative(folder, path);
-  return way !== "" && way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
-}
+const isInside = (path: string, folder: string) => path !== folder && isWithin(folder, path);
 
 async function readTarget(target: Target, kind: DocumentKind, known: unknown): Promise<ReadPreview> {
   // What has become a pipe since must not hold the host up.

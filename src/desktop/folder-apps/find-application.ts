@@ -2,7 +2,7 @@ import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join, posix, win32 } from "node:path";
 import { promisify } from "node:util";
-import { isExecutable } from "../../host/harness/child/executable.ts";
+import { isExecutable } from "../../host/harness/child/command/executable.ts";
 import { FILE_MANAGER, type FolderAppEntry } from "./catalogue.ts";
 
 export interface Machine {

@@ -1,7 +1,7 @@
 import type { BridgeServices } from "../../host/bridge/bridge-services.ts";
 import { log } from "../../host/diagnostics/log.ts";
-import { readSessionChapters, setSessionChapter } from "../../host/sessions/session-chapters.ts";
-import { setSessionName } from "../../host/sessions/session-names.ts";
+import { readSessionChapters, setSessionChapter } from "../../host/sessions/kept/session-chapters.ts";
+import { setSessionName } from "../../host/sessions/kept/session-names.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
 import { asString, type JsonRecord, str } from "../../shared/text/json-values.ts";

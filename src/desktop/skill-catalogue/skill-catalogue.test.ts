@@ -10,7 +10,7 @@ import {
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type PackedFile, zipArchive } from "../../../stand-ins/gateway/zip-archive.ts";
+import { type PackedFile, zipArchive } from "../../../stand-ins/gateway/skills/zip-archive.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { createFakeShell } from "../../shell/fake-shell.ts";
 import type { GatewaySkills } from "./gateway-skills.ts";

@@ -1,14 +1,7 @@
-import {
-  cpSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
-import { dirname, isAbsolute, join, relative, resolve } from "node:path";
+import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, isAbsolute, join, resolve } from "node:path";
+import { isWithin } from "../../host/files/path-containment.ts";
+import { stagingPlace } from "../../host/files/staging-folder.ts";
 import { declaredSkill } from "../../host/skills/metadata/skill-metadata.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { readZipFiles, type ZipFile } from "./zip-files.ts";
@@ -39,8 +32,10 @@ export function installArchive(archive: Buffer, destination: string, name: strin
 
 /** The skill appears whole, or not at all. */
 function install(destination: string, name: string, fill: (staging: string) => void): void {
-  mkdirSync(dirname(destination), { recursive: true });
-  const staging = mkdtempSync(join(dirname(destination), ".install-"));
+  const skills = dirname(destination);
+  mkdirSync(skills, { recursive: true });
+  const staging = stagingPlace(skills, ".install-");
+  mkdirSync(staging, { mode: 0o700 });
   try {
     fill(staging);
     const declared = declaredSkill(readFileSync(join(staging, MANIFEST), "utf8"), name);
@@ -82,8 +77,7 @@ function safeTarget(staging: string, name: string): string {
     throw new Error(t("Caminho inválido no bundle.", "Invalid path in skill bundle."));
   }
   const target = resolve(staging, name);
-  const inside = relative(staging, target);
-  if (inside !== "" && !inside.startsWith("..") && !isAbsolute(inside)) return target;
+  if (target !== staging && isWithin(staging, target)) return target;
   throw new Error(
     t("O bundle tentou sair da pasta da habilidade.", "The bundle attempted to escape the skill directory."),
   );

@@ -1,5 +1,6 @@
 import { closeSync, constants, openSync } from "node:fs";
 import type { IPty } from "@lydell/node-pty";
+import { isRunning } from "../../host/state/running-process.ts";
 
 /**
  * Output that the page has yet to draw: above the first it gets no more, at the second it goes on. Meanwhile as much
@@ -131,13 +132,4 @@ function keepOpen(pty: IPty): () => void {
   if (!ptsName) return () => {};
   const end = openSync(ptsName, constants.O_RDWR | constants.O_NOCTTY);
   return () => closeSync(end);
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "EPERM";
-  }
 }

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
-import { bindDesktopAuth, installSessionCredentials } from "../../host/settings/desktop-credentials.ts";
+import { installSessionCredentials } from "../../host/settings/desktop-credentials.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { fetchDailyUsage, fetchUsageCosts, usage } from "./usage.ts";
 
@@ -100,8 +100,7 @@ test("costs are summed by model, decimal texts included", async () => {
 
 test("a failure is answered in words, and a refused credential is reported", async () => {
   const markExpired = vi.fn();
-  installSessionCredentials();
-  bindDesktopAuth({ markExpired });
+  installSessionCredentials({ markExpired });
   const { requests } = usage({ auth });
   gateway.play({ route: "/usage/responses", status: 401, body: {} });
   expect(await requests["app/stats/daily"]()).toEqual({

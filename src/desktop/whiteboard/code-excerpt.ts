@@ -1,6 +1,7 @@
 import { realpathSync, statSync } from "node:fs";
-import { isAbsolute, relative, resolve, sep } from "node:path";
+import { resolve } from "node:path";
 import { readBoundedFile } from "../../host/files/bounded-read.ts";
+import { isWithin } from "../../host/files/path-containment.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import {
   CONTROL_CHARACTERS,
@@ -29,10 +30,9 @@ export function readCodeExcerpt(folder: string, name: unknown): { path: string; 
 function resolveCodeReference(folder: string, name: string): { path: string; revision: string } {
   const root = realpathSync.native(folder);
   const path = realpathSync.native(resolve(root, name));
-  const way = relative(root, path);
-  const isInside = way !== "" && way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
   const status = statSync(path, { bigint: true });
-  if (!isInside || !status.isFile()) throw new WhiteboardError("unavailable");
+  // The folder itself is no file.
+  if (!isWithin(root, path) || !status.isFile()) throw new WhiteboardError("unavailable");
   const { dev, ino, size, mtimeNs, ctimeNs } = status;
   return { path, revision: [path, dev, ino, size, mtimeNs, ctimeNs].join("\0") };
 }

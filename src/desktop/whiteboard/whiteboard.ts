@@ -21,8 +21,10 @@ export function whiteboard({ host, tell }: Pick<Desktop, "host" | "tell">): Subs
     tools: { whiteboard: createWhiteboardToolHost(store, authorize, changed) },
     keeper: {
       forget: (sessionId) => store.deleteWhiteboard(sessionId),
+      prepare: (from, to) => store.copyWhiteboard(from, to),
       move(from, to) {
-        if (store.copyWhiteboard(from, to)) store.deleteWhiteboard(from);
+        const isThere = store.readWhiteboard(to).revision > 0;
+        if (isThere || store.copyWhiteboard(from, to)) store.deleteWhiteboard(from);
       },
       copy: (from, to) => store.copyWhiteboard(from, to),
     },

@@ -1,10 +1,10 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { setLogSink } from "../diagnostics/log.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { gatewayEndpoint } from "../settings/credential-provider.ts";
 import { saveApiKey } from "../settings/host-settings.ts";
 import { readBudgetSummary } from "./budget-cache.ts";
@@ -82,7 +82,7 @@ describe("reading", () => {
   const reads = () => gateway.requests.filter(({ path }) => path.endsWith("/budgets")).length;
 
   beforeEach(async () => {
-    folder = mkdtempSync(join(tmpdir(), "budgets-"));
+    folder = temporaryFolder();
     vi.stubEnv("VORQ_STORE_ROOT", folder);
     setLanguage("en");
     setLogSink(() => {});
@@ -95,7 +95,6 @@ describe("reading", () => {
     vi.unstubAllEnvs();
     setLanguage("pt-BR");
     setLogSink();
-    rmSync(folder, { recursive: true, force: true });
     expect(gateway.complaints).toEqual([]);
   });
 

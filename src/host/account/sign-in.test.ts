@@ -1,11 +1,11 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { setLogSink } from "../diagnostics/log.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { desktopCredentialExpectation } from "../settings/desktop-credentials.ts";
 import { getDesktopSettings, saveDesktopSettings } from "../settings/desktop-settings.ts";
 import { getSettings, saveApiKey, saveSettings } from "../settings/host-settings.ts";
@@ -38,7 +38,7 @@ const dependencies = {
 };
 
 beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), "account-"));
+  folder = temporaryFolder();
   file = join(folder, "settings.json");
   vi.stubEnv("VORQ_STORE_ROOT", folder);
   setLanguage("en");
@@ -53,7 +53,6 @@ afterEach(async () => {
   vi.unstubAllEnvs();
   setLanguage("pt-BR");
   setLogSink();
-  rmSync(folder, { recursive: true, force: true });
   expect(gateway.complaints).toEqual([]);
 });
 

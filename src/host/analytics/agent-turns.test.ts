@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
-import { AgentAnalytics, type TurnAnalyticsMetadata } from "./agent-turns.ts";
+import { AgentAnalytics } from "./agent-turns.ts";
 import { type AnalyticsProperties, NOOP_ANALYTICS } from "./events.ts";
+import type { TurnAnalyticsMetadata } from "./turns/turn.ts";
 
 const DONE: AgentEvent = { type: "status", status: "done" };
 const PLAN: AgentEvent = { type: "assistant-message", text: "1. Read\n2. Write", partId: "p" };

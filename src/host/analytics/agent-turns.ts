@@ -1,8 +1,6 @@
-import { createHash } from "node:crypto";
 import { INTERACTION_LIMITS } from "../../shared/interactions/interaction-requests.ts";
 import type { SkillInvocationMetadata } from "../../shared/prompts/skill-envelope.ts";
 import type { AgentEvent, AgentIntent } from "../../shared/protocol/agent-events.ts";
-import { boundedUtf8Size } from "../../shared/text/utf8-size.ts";
 import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
 import {
   ANALYTICS_EVENTS,
@@ -13,39 +11,26 @@ import {
   boundSink,
   recordEvent,
 } from "./events.ts";
-import { isShortId, PlanDetection } from "./plan-detection.ts";
+import { answerCount } from "./turns/cards.ts";
+import { captureIntent, skillAnalyticsProperties } from "./turns/invocations.ts";
+import { isShortId } from "./turns/plan-detection.ts";
+import {
+  addUsage,
+  ask,
+  counter,
+  type Execution,
+  endTool,
+  intentIdentity,
+  newTurn,
+  type TerminalStatus,
+  type Turn,
+  type TurnAnalyticsMetadata,
+  turnIdentity,
+} from "./turns/turn.ts";
 
-const AGENT_ANALYTICS_LIMITS = {
-  activeTurns: 64,
-  toolCalls: 1024,
-  cards: INTERACTION_LIMITS.pendingRequestCount,
-  pendingCaptures: 2 * INTERACTION_LIMITS.pendingRequestCount,
-} as const;
-
-const EDIT_TOOLS = new Set(["ast_edit", "edit", "edit_file", "patch", "apply_patch", "write", "write_file"]);
-const SHELL_TOOLS = new Set(["bash", "shell", "exec", "execute", "command", "run_command", "terminal"]);
-const PLAN_ACTIONS = new Map<string, AgentMode>([
-  ["plan_exit", "build"],
-  ["plan_enter", "plan"],
-]);
+const MAX_TURNS = 64;
+const MAX_HELD = 2 * INTERACTION_LIMITS.pendingRequestCount;
 const OUTCOMES = { done: "completed", error: "failed", cancelled: "cancelled" } as const;
-
-type Execution = "local" | "cloud";
-type TerminalStatus = keyof typeof OUTCOMES;
-
-export interface TurnAnalyticsMetadata {
-  turnId: string;
-  draftId: string;
-  sessionId?: string;
-  model?: string;
-  mode?: AgentMode;
-  permissionMode?: string;
-  turnIndex?: number;
-  intent?: AgentIntent;
-  newSession?: boolean;
-  execution?: Execution;
-  skill?: SkillInvocationMetadata | null;
-}
 
 interface SkillContext {
   delivery: "start" | "steer";
@@ -60,75 +45,6 @@ interface IntentContext {
   turnId?: string;
 }
 
-interface ToolCall {
-  family: "edit" | "shell" | "other";
-  ended: boolean;
-  failed: boolean;
-}
-
-/** The cards of one kind that a turn raised: each is counted once and reported once. */
-class Cards {
-  /** Card id to the number of questions on it. */
-  readonly #asked = new Map<string, number>();
-  readonly #pending = new Set<string>();
-  #askedCount = 0;
-  #resolvedCount = 0;
-  total = 0;
-
-  /** False when the limit is reached; nothing then is counted. */
-  ask(id: string, size: number): boolean {
-    if (this.#askedCount >= AGENT_ANALYTICS_LIMITS.cards) return false;
-    this.#askedCount++;
-    this.#asked.set(id, size);
-    this.#pending.add(id);
-    this.total += size;
-    return true;
-  }
-
-  isPending(id: string): boolean {
-    return this.#pending.has(id);
-  }
-
-  /** The card's size when its answer is to be reported. */
-  resolve(id: string): number | undefined {
-    if (!this.#pending.delete(id) || this.#resolvedCount >= AGENT_ANALYTICS_LIMITS.cards) return undefined;
-    this.#resolvedCount++;
-    return this.#asked.get(id);
-  }
-}
-
-/** Takes what it needs of the metadata and no more: a turn that never ends would keep the whole request alive. */
-interface Turn {
-  turnId: string;
-  draftId: string;
-  turnIndex: number | undefined;
-  permissionMode: string;
-  newSession: boolean;
-  intent: AgentIntent | undefined;
-  skill: AnalyticsProperties | null;
-  sessionId: string;
-  model: string;
-  mode: AgentMode;
-  /** Follows the agent's own plan tools. */
-  currentMode: AgentMode;
-  execution: Execution;
-  startedAt: number | null;
-  accepted: boolean;
-  terminal: TerminalStatus | null;
-  plan: PlanDetection | null;
-  leftPlan: boolean;
-  inputTokens: number;
-  outputTokens: number;
-  peakContextPercent: number;
-  contextWindow: number;
-  tools: Map<string, ToolCall>;
-  questions: Cards;
-  permissions: Cards;
-  /** Held until the harness has taken the turn; a refused turn leaves no trace. */
-  held: { event: AnalyticsEventName; properties: AnalyticsProperties }[];
-  sink: BoundAnalyticsSink;
-}
-
 /** Follows every turn and reports what it amounted to: counts, never a word of the conversation. */
 export class AgentAnalytics {
   readonly #sink: AnalyticsSink;
@@ -141,37 +57,9 @@ export class AgentAnalytics {
   }
 
   turnStarted(metadata: TurnAnalyticsMetadata): void {
-    if (!this.#turns.has(metadata.turnId) && this.#turns.size >= AGENT_ANALYTICS_LIMITS.activeTurns) return;
-    const mode = metadata.mode ?? "build";
+    if (!this.#turns.has(metadata.turnId) && this.#turns.size >= MAX_TURNS) return;
     this.#turns.delete(metadata.turnId);
-    this.#turns.set(metadata.turnId, {
-      turnId: metadata.turnId,
-      draftId: metadata.draftId,
-      turnIndex: metadata.turnIndex,
-      permissionMode: metadata.permissionMode ?? "auto",
-      newSession: metadata.newSession ?? !metadata.sessionId,
-      intent: metadata.intent,
-      skill: skillAnalyticsProperties(metadata.skill, { delivery: "start", mode }),
-      sessionId: metadata.sessionId ?? "",
-      model: metadata.model ?? "",
-      mode,
-      currentMode: mode,
-      execution: metadata.execution ?? "local",
-      startedAt: this.#time(),
-      accepted: false,
-      terminal: null,
-      plan: mode === "plan" ? new PlanDetection() : null,
-      leftPlan: false,
-      inputTokens: 0,
-      outputTokens: 0,
-      peakContextPercent: 0,
-      contextWindow: 0,
-      tools: new Map(),
-      questions: new Cards(),
-      permissions: new Cards(),
-      held: [],
-      sink: boundSink(this.#sink),
-    });
+    this.#turns.set(metadata.turnId, newTurn(metadata, this.#time(), boundSink(this.#sink)));
   }
 
   turnAccepted(turnId: string, sessionId: string, effectiveModel?: string): void {
@@ -251,7 +139,7 @@ export class AgentAnalytics {
         return;
       case "tool-start":
         if (isShortId(event.callId)) turn.plan?.activity();
-        trackTool(turn, event.callId, event.name);
+        turn.tools.start(event.callId, event.name);
         return;
       case "tool-end":
         if (isShortId(event.callId)) turn.plan?.activity();
@@ -301,15 +189,13 @@ export class AgentAnalytics {
   #capture(turn: Turn, event: AnalyticsEventName, properties: AnalyticsProperties): void {
     const whole = { ...properties, mode: turn.mode };
     if (turn.accepted) recordEvent(turn.sink, event, { ...whole, ...turnIdentity(turn) });
-    else if (turn.held.length < AGENT_ANALYTICS_LIMITS.pendingCaptures)
-      turn.held.push({ event, properties: whole });
+    else if (turn.held.length < MAX_HELD) turn.held.push({ event, properties: whole });
   }
 
   #finishWhenEnded(turn: Turn): void {
     const { terminal } = turn;
     if (!turn.accepted || !terminal || this.#turns.get(turn.turnId) !== turn) return;
     this.#turns.delete(turn.turnId);
-    const tools = [...turn.tools.values()];
     const duration = this.#durationSince(turn.startedAt);
     recordEvent(turn.sink, ANALYTICS_EVENTS.agentTurnCompleted, {
       ...turnIdentity(turn),
@@ -326,11 +212,7 @@ export class AgentAnalytics {
         max_context_used_percent: Math.round(turn.peakContextPercent * 100) / 100,
         context_window: turn.contextWindow,
       }),
-      tool_call_count: tools.length,
-      tool_failure_count: tools.filter((tool) => tool.ended && tool.failed).length,
-      edit_tool_call_count: tools.filter((tool) => tool.family === "edit" && tool.ended && !tool.failed)
-        .length,
-      command_count: tools.filter((tool) => tool.family === "shell").length,
+      ...turn.tools.counts(),
       question_count: turn.questions.total,
       permission_count: turn.permissions.total,
     });
@@ -355,144 +237,9 @@ export class AgentAnalytics {
   }
 }
 
-/** Skills that come with the product are named; of all others only a digest leaves the machine. */
-function skillAnalyticsProperties(
-  skill: SkillInvocationMetadata | null | undefined,
-  context: Pick<SkillContext, "delivery" | "mode">,
-): AnalyticsProperties | null {
-  if (!skill) return null;
-  const named = skill.source === "builtin";
-  return {
-    skill_id: named ? skill.id : createHash("sha256").update(skill.id, "utf8").digest("hex"),
-    skill_id_kind: named ? "stable" : "sha256",
-    skill_source: skill.source,
-    skill_provider: skill.provider,
-    skill_scope: skill.scope,
-    invocation_form: skill.invocationForm,
-    delivery: context.delivery,
-    mode: context.mode,
-  };
-}
-
-function turnIdentity(turn: Turn): AnalyticsProperties {
-  return {
-    ...(turn.sessionId && { agent_session_id: turn.sessionId }),
-    turn_id: turn.turnId,
-    mode: turn.mode,
-    execution: turn.execution,
-    ...(turn.turnIndex !== undefined && { turn_index: turn.turnIndex }),
-  };
-}
-
-function intentIdentity(turn: Turn): AnalyticsProperties {
-  return {
-    ...(turn.sessionId && { agent_session_id: turn.sessionId }),
-    turn_id: turn.turnId,
-    execution: turn.execution,
-  };
-}
-
 function contextIdentity(context: { agentSessionId?: string; turnId?: string }): AnalyticsProperties {
   return {
     ...(context.agentSessionId && { agent_session_id: context.agentSessionId }),
     ...(context.turnId && { turn_id: context.turnId }),
   };
-}
-
-/** The counts of an intent were checked when the page's request was read. */
-function captureIntent(
-  intent: AgentIntent | undefined,
-  identity: AnalyticsProperties,
-  sink: BoundAnalyticsSink,
-): void {
-  if (intent === "implement-plan") {
-    recordEvent(sink, ANALYTICS_EVENTS.planImplementationStarted, identity);
-    return;
-  }
-  switch (intent?.kind) {
-    case "pull-request-create":
-      recordEvent(sink, ANALYTICS_EVENTS.pullRequestCreateRequested, {
-        ...identity,
-        creation_mode: intent.creationMode,
-      });
-      return;
-    case "pull-request-review-address":
-      recordEvent(sink, ANALYTICS_EVENTS.pullRequestReviewAddressRequested, {
-        ...identity,
-        review_comment_count: intent.reviewCommentCount,
-      });
-      return;
-    case "pull-request-checks-fix":
-      recordEvent(sink, ANALYTICS_EVENTS.pullRequestChecksFixRequested, {
-        ...identity,
-        failed_check_count: intent.failedCheckCount,
-        run_count: intent.runCount,
-        logs_available: intent.logsAvailable,
-      });
-      return;
-    default:
-  }
-}
-
-function addUsage(
-  turn: Turn,
-  usage: { inputTokens: number; outputTokens: number; contextLimit: number },
-): void {
-  const input = counter(usage.inputTokens);
-  const output = counter(usage.outputTokens);
-  const limit = counter(usage.contextLimit);
-  turn.inputTokens += input;
-  turn.outputTokens += output;
-  const percent = limit === 0 ? 0 : Math.min(100, ((input + output) / limit) * 100);
-  if (percent >= turn.peakContextPercent) {
-    turn.peakContextPercent = percent;
-    turn.contextWindow = limit;
-  }
-}
-
-function trackTool(turn: Turn, callId: string, name: string): ToolCall | undefined {
-  if (!isTrackable(callId) || turn.tools.has(callId)) return undefined;
-  if (turn.tools.size >= AGENT_ANALYTICS_LIMITS.toolCalls) return undefined;
-  const call: ToolCall = { family: callFamily(name), ended: false, failed: false };
-  turn.tools.set(callId, call);
-  return call;
-}
-
-function endTool(turn: Turn, callId: string, name: string, failed: boolean): void {
-  const call = turn.tools.get(callId) ?? trackTool(turn, callId, name);
-  if (!call || call.ended) return;
-  call.ended = true;
-  call.failed = failed;
-  const mode = PLAN_ACTIONS.get(name);
-  if (!mode || failed) return;
-  turn.currentMode = mode;
-  if (mode === "build" && turn.mode === "plan") turn.leftPlan = true;
-}
-
-function ask(turn: Turn, cards: Cards, id: string, size: number): void {
-  if (!isTrackable(id) || cards.isPending(id)) return;
-  turn.plan?.activity();
-  if (!cards.ask(id, size)) turn.plan?.saturate();
-}
-
-function callFamily(name: string): ToolCall["family"] {
-  const folded = name.trim().toLowerCase();
-  if (EDIT_TOOLS.has(folded)) return "edit";
-  return SHELL_TOOLS.has(folded) ? "shell" : "other";
-}
-
-function answerCount(answers: string[][], questions: number): number {
-  return answers
-    .slice(0, questions)
-    .filter((row) =>
-      row.slice(0, INTERACTION_LIMITS.optionsPerQuestion).some((answer) => answer.trim() !== ""),
-    ).length;
-}
-
-function isTrackable(id: string): boolean {
-  return id !== "" && boundedUtf8Size(id, INTERACTION_LIMITS.identityBytes) !== null;
-}
-
-function counter(value: number): number {
-  return Number.isFinite(value) ? Math.max(0, Math.trunc(value)) : 0;
 }

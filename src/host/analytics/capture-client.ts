@@ -9,18 +9,12 @@ import {
   isAnalyticsEventName,
   NOOP_ANALYTICS,
 } from "./events.ts";
-import { gatewayCapture } from "./gateway-capture.ts";
+import { type AnalyticsConfig, gatewayCapture } from "./gateway-capture.ts";
 import { type SafeProperties, safeString, sanitizeAnalyticsProperties } from "./property-rules.ts";
 
 const SHUTDOWN_MS = 2000;
 const MAX_SHUTDOWN_MS = 10_000;
 const MAX_ID = 512;
-
-export interface AnalyticsConfig {
-  serverURL: string;
-  /** Names the project to the gateway; it is no account's credential. */
-  captureKey: string;
-}
 
 export interface CaptureOptions {
   config: AnalyticsConfig | null | undefined;

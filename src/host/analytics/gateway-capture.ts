@@ -1,5 +1,10 @@
-import type { AnalyticsConfig } from "./capture-client.ts";
 import type { SendBatch } from "./event-delivery.ts";
+
+export interface AnalyticsConfig {
+  serverURL: string;
+  /** Names the project to the gateway; it is no account's credential. */
+  captureKey: string;
+}
 
 /** Sends batches to the gateway. The capture key goes along, and no credential of anybody. */
 export async function gatewayCapture({ serverURL, captureKey }: AnalyticsConfig): Promise<SendBatch> {

@@ -1,8 +1,6 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { startGateway } from "../../../stand-ins/gateway/gateway.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { AgentAnalytics } from "./agent-turns.ts";
 import {
   createDesktopAnalytics,
@@ -19,11 +17,10 @@ beforeAll(() => import("gateway-client/funcs/analyticsCapture"), 60_000);
 
 async function startAnalytics(environment: NodeJS.ProcessEnv = {}) {
   const gateway = await startGateway();
-  const root = mkdtempSync(join(tmpdir(), "analytics-"));
+  const root = temporaryFolder();
   process.env.VORQ_STORE_ROOT = root;
   onTestFinished(async () => {
     delete process.env.VORQ_STORE_ROOT;
-    rmSync(root, { recursive: true });
     await gateway.close();
   });
   const config = { serverURL: gateway.origin, captureKey: "not-a-key" };

@@ -1,15 +1,15 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import { type AnalyticsProperties, NOOP_ANALYTICS } from "../analytics/events.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { Bridge } from "./bridge.ts";
 import type { Subsystem } from "./subsystem.ts";
 
 let root: string;
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), "bridge-"));
+  root = temporaryFolder();
   process.env.VORQ_STORE_ROOT = root;
   store("settings.json", { language: "en" });
   mkdirSync(join(root, "shop"));
@@ -21,7 +21,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   delete process.env.VORQ_STORE_ROOT;
-  rmSync(root, { recursive: true });
 });
 
 const store = (name: string, value: object) => writeFileSync(join(root, name), JSON.stringify(value));

@@ -25,9 +25,9 @@ import { readHarnessProviderRegistryQuietly } from "../models/custom-providers.t
 import { listModelChoicesQuietly } from "../models/gateway-models.ts";
 import { createPermissionGovernor } from "../permissions/governor.ts";
 import { attachmentKeeper } from "../sessions/attachments/attachment-owners.ts";
+import { chapterKeeper } from "../sessions/kept/session-chapters.ts";
+import { nameKeeper, withSessionNames } from "../sessions/kept/session-names.ts";
 import { getEntry } from "../sessions/registry-store.ts";
-import { chapterKeeper } from "../sessions/session-chapters.ts";
-import { nameKeeper, withSessionNames } from "../sessions/session-names.ts";
 import { gatewayEndpoint } from "../settings/credential-provider.ts";
 import { getSettings, publicSettings } from "../settings/host-settings.ts";
 import type { BridgeServices } from "./bridge-services.ts";
@@ -48,6 +48,8 @@ interface BridgeOptions {
   analytics?: AnalyticsSink;
   /** The account that owns project memory; by default the one that `auth` has validated. */
   validatedMemoryUser?: () => SessionUser | null;
+  /** Settles once it is known whether there is one. */
+  confirmMemoryUser?: () => Promise<unknown>;
   /** What this program has beyond the host's own. */
   subsystems?(host: BridgeServices): Subsystem[];
 }
@@ -77,10 +79,18 @@ export class Bridge implements AgentSink, BridgeServices {
     const joined = options.subsystems?.(this) ?? [];
     const tools: AgentTools = Object.assign({}, ...joined.map((subsystem) => subsystem.tools));
     const governor = createPermissionGovernor();
-    const engine = createHostEngine(this, { projectMemoryAccount: memoryAccount, governor, ...tools });
+    const joinedKeepers = joined.flatMap(({ keeper }) => keeper ?? []);
+    const keepers = [attachmentKeeper, nameKeeper, chapterKeeper, ...joinedKeepers];
+    const engine = createHostEngine(this, {
+      projectMemoryAccount: memoryAccount,
+      confirmAccount: options.confirmMemoryUser,
+      governor,
+      keepers,
+      ...tools,
+    });
     this.agent = new HarnessRouter(this, engine, {
       offers: joined.flatMap(({ harness }) => harness ?? []),
-      keepers: [attachmentKeeper, nameKeeper, chapterKeeper, ...joined.flatMap(({ keeper }) => keeper ?? [])],
+      keepers,
     });
     this.#turns = new TurnAdmission(this, this.#turnAnalytics, randomUUID());
     let memoryStore: ProjectMemoryStore | undefined;

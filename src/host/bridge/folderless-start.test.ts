@@ -1,17 +1,16 @@
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { prepareProjectlessStart } from "./folderless-start.ts";
 
 let root: string;
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), "folderless-"));
+  root = temporaryFolder();
   process.env.VORQ_STORE_ROOT = root;
 });
 afterEach(() => {
   delete process.env.VORQ_STORE_ROOT;
-  rmSync(root, { recursive: true });
 });
 
 const start = { cwd: "", draftId: "d1", prompt: "hello" };

@@ -3,8 +3,8 @@ import type { PageMethod } from "../../shared/protocol/method-tables.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
 import type { AgentTools } from "../engine/state/engine.ts";
-import type { HarnessOffer } from "../harness/harness-router.ts";
-import type { SessionKeeper } from "../sessions/session-keeper.ts";
+import type { HarnessOffer } from "../harness/harness-routes.ts";
+import type { SessionKeeper } from "../sessions/kept/session-keeper.ts";
 
 /** What one subsystem brings along. Whatever it leaves out, it does not need. */
 export interface Subsystem {

@@ -2,12 +2,12 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { placeTaskProgram } from "../../../stand-ins/connectors/task-program.ts";
-import type { ChildMcpConfig } from "../harness/child/prepare-spawn.ts";
+import type { ChildMcpConfig } from "../harness/child/preparation/prepare-spawn.ts";
 import { TestConnectors } from "./connectors.fixture.ts";
 import { LateConnectors } from "./late-connectors.ts";
 import type { ChildTools } from "./policy/child-tools.ts";
 import { restrictMcpConfiguration } from "./policy/policy-server.ts";
-import { setCustomMcpServerEnabled } from "./server-registry.ts";
+import { setCustomMcpServerEnabled } from "./servers/server-registry.ts";
 
 let host: TestConnectors;
 let children: ChildTools[];

@@ -3,12 +3,12 @@ import { t } from "../../shared/language/ui-language.ts";
 import { ompMcpToolName } from "../../shared/permissions/mcp-tool-names.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
-import type { ChildMcpConfig, ChildMcpOptions } from "../harness/child/prepare-spawn.ts";
-import { oauthCredentialFor } from "./credentials-file.ts";
-import { type ManagedMcpServer, resolveManagedEntry } from "./managed-servers.ts";
+import type { ChildMcpConfig, ChildMcpOptions } from "../harness/child/preparation/prepare-spawn.ts";
 import type { McpProxyRoute } from "./proxy/route-table.ts";
-import { entryExecutableProblem } from "./server-entry.ts";
 import { missingVariables } from "./server-probing.ts";
+import { oauthCredentialFor } from "./servers/credentials-file.ts";
+import { type ManagedMcpServer, resolveManagedEntry } from "./servers/managed-servers.ts";
+import { entryExecutableProblem } from "./servers/server-entry.ts";
 
 /** What a connector's program finds in place of a key that is not its own. */
 const SHIELDED_ENV_PLACEHOLDER = "redacted";

@@ -8,18 +8,22 @@ import type {
 import { t } from "../../shared/language/ui-language.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
-import { type Environment, scrubHarnessEnvironment } from "../harness/child/environment.ts";
-import { type McpOauthCredential, readOauthCredential, setOauthCredential } from "./credentials-file.ts";
+import { type Environment, scrubHarnessEnvironment } from "../harness/child/command/environment.ts";
+import {
+  type McpOauthCredential,
+  readOauthCredential,
+  setOauthCredential,
+} from "./servers/credentials-file.ts";
 import {
   type ListPluginServers,
   type ManagedMcpServer,
   managedMcpServers,
   resolveManagedEntry,
-} from "./managed-servers.ts";
-import { literalSecretHeaderNames, serverTarget } from "./secrets.ts";
-import { entryExecutableProblem } from "./server-entry.ts";
-import { mcpServerMissing } from "./server-registry.ts";
-import { forgetTools, rememberTools, setMcpServerMeta } from "./tools-cache.ts";
+} from "./servers/managed-servers.ts";
+import { literalSecretHeaderNames, serverTarget } from "./servers/secrets.ts";
+import { entryExecutableProblem } from "./servers/server-entry.ts";
+import { mcpServerMissing } from "./servers/server-registry.ts";
+import { forgetTools, rememberTools, setMcpServerMeta } from "./servers/tools-cache.ts";
 
 /** What has just become of a server's sign-in. */
 export type AuthTransition =

@@ -1,9 +1,9 @@
 import type { BridgeServices } from "../bridge/bridge-services.ts";
 import type { Subsystem } from "../bridge/subsystem.ts";
 import { Connectors } from "./connectors.ts";
-import type { ListPluginServers } from "./managed-servers.ts";
 import { askForTools, configurationRequests } from "./requests/configuration-requests.ts";
 import { signInRequests } from "./requests/sign-in-requests.ts";
+import type { ListPluginServers } from "./servers/managed-servers.ts";
 
 /** The connectors on the page and with the agent, and what plugins need of them. */
 export function connectors(host: BridgeServices, pluginServers: ListPluginServers) {

@@ -1,6 +1,3 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { expect, vi } from "vitest";
 import {
   type ConnectorServer,
@@ -11,14 +8,15 @@ import type { ConnectorMethods } from "../../shared/connectors/connector-request
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { setLogSink } from "../diagnostics/log.ts";
 import { setHostEnvironment } from "../environment/environment.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { Connectors } from "./connectors.ts";
-import type { PluginServer } from "./managed-servers.ts";
 import { configurationRequests } from "./requests/configuration-requests.ts";
 import { signInRequests } from "./requests/sign-in-requests.ts";
+import type { PluginServer } from "./servers/managed-servers.ts";
 
 /** The connectors of one host with a state of their own, and the practice connector beside them. */
 export class TestConnectors {
-  readonly root = mkdtempSync(join(tmpdir(), "connectors-"));
+  readonly root = temporaryFolder();
   readonly connectors: Connectors;
   readonly server: ConnectorServer;
   readonly logged: string[] = [];
@@ -73,6 +71,5 @@ export class TestConnectors {
     setLogSink();
     setLanguage("pt-BR");
     vi.unstubAllEnvs();
-    rmSync(this.root, { recursive: true, force: true, maxRetries: 5 });
   }
 }

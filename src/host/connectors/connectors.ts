@@ -1,15 +1,15 @@
 import type { McpSettingsSnapshot } from "../../shared/connectors/connector-records.ts";
 import type { RestrictConnectors } from "../engine/state/engine.ts";
-import type { SpawnConnectors } from "../harness/child/prepare-spawn.ts";
+import type { SpawnConnectors } from "../harness/child/preparation/prepare-spawn.ts";
 import { AppSandbox } from "./apps/app-sandbox.ts";
 import { renderChildMcpConfig, serverNeedsProxy } from "./child-config.ts";
 import { ConnectorStatus } from "./connector-status.ts";
 import { LateConnectors } from "./late-connectors.ts";
-import type { ListPluginServers } from "./managed-servers.ts";
 import { AccessTokens } from "./oauth/access-tokens.ts";
 import { SignIns } from "./oauth/sign-ins.ts";
 import { restrictMcpConfiguration } from "./policy/policy-server.ts";
 import { ConnectorProxy } from "./proxy/connector-proxy.ts";
+import type { ListPluginServers } from "./servers/managed-servers.ts";
 
 interface ConnectorSources {
   /** Without it there are no plugins. */

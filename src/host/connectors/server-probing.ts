@@ -2,11 +2,11 @@ import { t } from "../../shared/language/ui-language.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
 import { hostEnvironment } from "../environment/environment.ts";
-import { scrubHarnessEnvironment } from "../harness/child/environment.ts";
+import { scrubHarnessEnvironment } from "../harness/child/command/environment.ts";
 import type { ConnectorStatus } from "./connector-status.ts";
-import { type ManagedMcpServer, resolveManagedEntry } from "./managed-servers.ts";
 import { type McpProbeResult, type ProbeOptions, probeServer } from "./probe/probe-client.ts";
-import { entryExecutableProblem } from "./server-entry.ts";
+import { type ManagedMcpServer, resolveManagedEntry } from "./servers/managed-servers.ts";
+import { entryExecutableProblem } from "./servers/server-entry.ts";
 
 /** Asks a server for its tools and keeps what it answers. Never throws. */
 export async function probeManagedServer(

@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { MCP_SECRET_PLACEHOLDER } from "../../shared/settings/protocol-constants.ts";
 import { TestConnectors } from "./connectors.fixture.ts";
-import { readServerVariables } from "./credentials-file.ts";
 import { sseFallbackUrl } from "./requests/sign-in-requests.ts";
+import { readServerVariables } from "./servers/credentials-file.ts";
 
 let host: TestConnectors;
 beforeEach(async () => {

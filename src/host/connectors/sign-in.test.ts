@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { TestConnectors } from "./connectors.fixture.ts";
-import { readOauthCredential, setOauthCredential } from "./credentials-file.ts";
+import { readOauthCredential, setOauthCredential } from "./servers/credentials-file.ts";
 
 let host: TestConnectors;
 beforeEach(async () => {

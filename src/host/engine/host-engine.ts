@@ -8,13 +8,16 @@ import {
 } from "../git/checkpoints/checkpoint-capture.ts";
 import type { AgentSink, LocalHarness } from "../harness/agent-harness.ts";
 import { OmpChild } from "../harness/child/child-channel.ts";
-import { resolveHarnessModel, resolveHarnessModelSelection } from "../harness/child/model-selection.ts";
-import { prepareHarnessSpawn } from "../harness/child/prepare-spawn.ts";
+import {
+  resolveHarnessModel,
+  resolveHarnessModelSelection,
+} from "../harness/child/preparation/model-selection.ts";
+import { prepareHarnessSpawn } from "../harness/child/preparation/prepare-spawn.ts";
 import {
   discardHarnessSpawn,
   snapshotHarnessSpawn,
   writeSystemPromptFile,
-} from "../harness/child/runtime-directory.ts";
+} from "../harness/child/preparation/runtime-directory.ts";
 import { ProjectMemoryStore } from "../memory/memory-store.ts";
 import { readHarnessProviderRegistry } from "../models/custom-providers.ts";
 import { createSessionContextExtractor } from "../sessions/context/model-extractor.ts";
@@ -24,10 +27,10 @@ import { removeConversation } from "../sessions/transcripts/transcript-cleanup.t
 import { storeRoot } from "../state/state-directory.ts";
 import { loadAgentInstructions } from "../subagents/instruction-files.ts";
 import { openExecutionTraceWriter } from "../traces/trace-writer.ts";
-import { carryOverTurns } from "./carry-over-turns.ts";
-import { createOmpHarness } from "./engine.ts";
+import { createOmpHarness } from "./create-engine.ts";
+import { carryOverTurns } from "./records/carry-over-turns.ts";
+import { TurnLog } from "./records/turn-log.ts";
 import type { AgentConnectors, EngineOptions, EngineServices } from "./state/engine.ts";
-import { TurnLog } from "./state/turn-log.ts";
 import { delegation } from "./subagents/delegation.ts";
 import { pluginHooks } from "./turn/lifecycle-hooks.ts";
 

@@ -4,6 +4,8 @@ export const TIMELINE_PAGE_SIZE = 200;
 export const MAX_TIMELINE_RECORDS = MAX_TIMELINE_PAGES * TIMELINE_PAGE_SIZE;
 export const MAX_TIMELINE_BYTES = 8 * 1024 * 1024;
 
+/** How long a request waits at the most for the account whose preferences it is to have. */
+export const ACCOUNT_WAIT_MS = 3_000;
 /** How long a child that has handed out a history waits for a request. */
 export const READER_KEPT_MS = 60_000;
 /** How often the sessions that are worked on are marked anew. */

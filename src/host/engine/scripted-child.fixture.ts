@@ -1,9 +1,9 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
+import { BUILD_TOOLS } from "../harness/child/command/tool-policy.ts";
 import type { HarnessChild, HarnessEventFrame } from "../harness/child/harness-child.ts";
-import type { HarnessSpawn } from "../harness/child/prepared-spawn.ts";
-import { BUILD_TOOLS } from "../harness/child/tool-policy.ts";
+import type { HarnessSpawn } from "../harness/child/preparation/prepared-spawn.ts";
 import type { StartChild } from "./state/engine.ts";
 
 type Answer = (payload: JsonRecord, child: ScriptedChild) => unknown;

@@ -31,7 +31,10 @@ test("looking at a session while its conversation is away leaves it alone", asyn
   const id = await stored();
   const file = String(getEntry(id)?.raw?.ompSessionFile);
   renameSync(file, `${file}.away`);
-  expect((await host.agent.timeline(id)).historyUnavailable).toBe(true);
+  expect(await host.agent.timeline(id)).toMatchObject({
+    historyUnavailable: true,
+    historyProblem: "The conversation's file was not found.",
+  });
   renameSync(`${file}.away`, file);
   expect((await host.agent.timeline(id)).entries).not.toEqual([]);
 });

@@ -3,13 +3,13 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import type { AgentSink, AgentStartOptions, LocalHarness } from "../harness/agent-harness.ts";
-import type { PreparedHarnessSpawn } from "../harness/child/prepared-spawn.ts";
+import type { PreparedHarnessSpawn } from "../harness/child/preparation/prepared-spawn.ts";
 import { ProjectMemoryStore } from "../memory/memory-store.ts";
 import { createRegistryStore } from "../sessions/registry-store.ts";
-import { createOmpHarness } from "./engine.ts";
+import { createOmpHarness } from "./create-engine.ts";
+import { TurnLog } from "./records/turn-log.ts";
 import { type ScriptedChild, ScriptedHarness } from "./scripted-child.fixture.ts";
 import type { EngineOptions, EngineServices } from "./state/engine.ts";
-import { TurnLog } from "./state/turn-log.ts";
 
 /** An engine over scripted children, with all that it reported. */
 export class TestEngine {

@@ -1,7 +1,7 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { hostEnvironment, setHostEnvironment } from "./environment.ts";
 import { asHarnessId } from "./harness-ids.ts";
 import { openExternalWithOpener } from "./platform-opener.ts";
@@ -33,15 +33,11 @@ test("only the exact harness ids", () => {
 });
 
 test.skipIf(process.platform === "win32")("a link counts as opened once the opener runs", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "opener-"));
-  try {
-    vi.stubEnv("PATH", folder);
-    expect(await openExternalWithOpener("https://a.example", "linux")).toBe(false);
-    writeFileSync(join(folder, "xdg-open"), "#!/bin/sh\nexit 1\n");
-    chmodSync(join(folder, "xdg-open"), 0o755);
-    expect(await openExternalWithOpener("https://a.example", "linux")).toBe(true);
-    expect(await openExternalWithOpener("a\0b", "linux")).toBe(false);
-  } finally {
-    rmSync(folder, { recursive: true, force: true });
-  }
+  const folder = temporaryFolder();
+  vi.stubEnv("PATH", folder);
+  expect(await openExternalWithOpener("https://a.example", "linux")).toBe(false);
+  writeFileSync(join(folder, "xdg-open"), "#!/bin/sh\nexit 1\n");
+  chmodSync(join(folder, "xdg-open"), 0o755);
+  expect(await openExternalWithOpener("https://a.example", "linux")).toBe(true);
+  expect(await openExternalWithOpener("a\0b", "linux")).toBe(false);
 });

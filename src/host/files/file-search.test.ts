@@ -1,17 +1,16 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { listFiles, rankFiles, searchFilesOnDisk } from "./file-search.ts";
+import { temporaryFolder } from "./temporary-folder.fixture.ts";
 
 let root: string;
 
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), "files-"));
+  root = temporaryFolder();
 });
 afterEach(() => {
   vi.useRealTimers();
-  rmSync(root, { recursive: true, force: true });
 });
 
 function write(...files: string[]) {
@@ -38,14 +37,13 @@ test.each([
 
 test("searches everything but what was built or installed, and no link twice", async () => {
   write("a.ts", ".hidden/b.ts", "out", "src/build/c.ts", "node_modules/d/e.ts", "src/f.ts");
-  const elsewhere = mkdtempSync(join(tmpdir(), "files-"));
+  const elsewhere = temporaryFolder();
   writeFileSync(join(elsewhere, "g.ts"), "");
   symlinkSync(root, join(root, "src", "loop"));
   symlinkSync(elsewhere, join(root, "linked"));
   symlinkSync(elsewhere, join(root, "src", "linked"));
   symlinkSync(join(root, "nowhere"), join(root, "broken"));
   const found = await searchFilesOnDisk(root, "");
-  rmSync(elsewhere, { recursive: true });
   expect(found.map(({ relative }) => relative).sort()).toEqual([
     ".hidden/b.ts",
     "a.ts",

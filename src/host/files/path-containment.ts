@@ -16,6 +16,12 @@ export function pathInside(candidate: string, folder: string): string | null {
   return inside.startsWith("..") || isAbsolute(inside) ? null : inside;
 }
 
+/** The same of two absolute paths by their names alone: whoever asks knows that no link stands in them. */
+export function isWithin(folder: string, path: string): boolean {
+  const inside = relative(folder, path);
+  return inside !== ".." && !inside.startsWith(`..${sep}`) && !isAbsolute(inside);
+}
+
 /**
  * The path as the system would walk it, links followed before any ".." behind them. What does not exist is
  * kept as written; a link to something that does not exist is followed all the same, since writing through it

@@ -3,8 +3,8 @@ import { basename, resolve } from "node:path";
 import { brandId, shortName } from "../../shared/brand/brand-record.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { slugify } from "../../shared/text/slug.ts";
-import { failure } from "./git-failure.ts";
-import { runGit } from "./run-git.ts";
+import { failure } from "./command/git-failure.ts";
+import { runGit } from "./command/run-git.ts";
 
 const MAX_LENGTH = 200;
 const MAX_FOLDER_LENGTH = 60;

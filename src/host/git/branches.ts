@@ -3,9 +3,9 @@ import { basename, dirname, join } from "node:path";
 import { t, uiLocale } from "../../shared/language/ui-language.ts";
 import { cutText } from "../../shared/text/cut-text.ts";
 import { assertValid, assertValidBase, branchExists, branchNameProblem, sanitize } from "./branch-names.ts";
-import { detailOf, failure, timedOutWhy } from "./git-failure.ts";
+import { detailOf, failure, timedOutWhy } from "./command/git-failure.ts";
+import { NETWORK_TIMEOUT_MS, runGit } from "./command/run-git.ts";
 import { originPushUrl, repositoryFolders } from "./repository.ts";
-import { NETWORK_TIMEOUT_MS, runGit } from "./run-git.ts";
 
 const LAST_WORKTREE_SUFFIX = 99;
 /** What file systems take as a name, with room for a number behind it. */

@@ -4,8 +4,8 @@ import { dirname, join, resolve } from "node:path";
 import type { RepoInfo } from "../../shared/git/repo-info.ts";
 import { isDirectory } from "../files/is-directory.ts";
 import { canonicalPath } from "../files/path-containment.ts";
+import { runGit } from "./command/run-git.ts";
 import { readGitHubRemoteUrl } from "./remote-url.ts";
-import { runGit } from "./run-git.ts";
 
 /** What the workbench shows of a folder's repository, or null when the folder is in none. */
 export async function repoInfo(dir: string): Promise<RepoInfo | null> {

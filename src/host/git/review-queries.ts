@@ -1,8 +1,8 @@
 import type { RepoChange, RepoCommit } from "../../shared/git/repo-review.ts";
 import { log } from "../diagnostics/log.ts";
-import type { GitResult } from "./git-result.ts";
+import type { GitResult } from "./command/git-result.ts";
+import { runGit } from "./command/run-git.ts";
 import { repositoryFolders, withoutOwnFilters } from "./repository.ts";
-import { runGit } from "./run-git.ts";
 
 const MAX_COMMITS = 200;
 const MAX_CHANGED_FILES = 2000;

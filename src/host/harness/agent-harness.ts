@@ -20,7 +20,7 @@ import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
 import type { PermissionJournalRecord } from "../permissions/journal.ts";
 import type { SessionRegistry, SessionRegistryEntry } from "../sessions/registry-entry.ts";
 import type { SessionGoal } from "../sessions/session-goal.ts";
-import type { PreparedHarnessSpawn } from "./child/prepared-spawn.ts";
+import type { PreparedHarnessSpawn } from "./child/preparation/prepared-spawn.ts";
 
 /** Under what a subagent's conversation runs; set only by the subagent manager. */
 export interface SubagentChildPolicy {

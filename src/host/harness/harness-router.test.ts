@@ -1,11 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
+import type { SessionKeeper } from "../sessions/kept/session-keeper.ts";
 import type { SessionRegistryEntry } from "../sessions/registry-entry.ts";
 import { claimRegistryEntry, saveRegistry } from "../sessions/registry-store.ts";
-import type { SessionKeeper } from "../sessions/session-keeper.ts";
 import type { AgentHarness, AgentSink, AgentStartOptions, LocalHarness } from "./agent-harness.ts";
 import { HarnessRouter } from "./harness-router.ts";
 import { refusingHarness } from "./refusing-harness.ts";
@@ -16,7 +14,7 @@ let router: HarnessRouter;
 
 beforeEach(() => {
   setLanguage("en");
-  root = mkdtempSync(join(tmpdir(), "router-"));
+  root = temporaryFolder();
   vi.stubEnv("VORQ_STORE_ROOT", root);
   calls = [];
   router = new HarnessRouter(sink, local());
@@ -24,7 +22,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.unstubAllEnvs();
   setLanguage("pt-BR");
-  rmSync(root, { recursive: true, force: true });
 });
 
 const sink: AgentSink = {

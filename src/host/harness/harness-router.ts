@@ -17,13 +17,10 @@ import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
 import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
-import { log } from "../diagnostics/log.ts";
-import { asHarnessId, type HarnessId, LEGACY_SESSION_HARNESS } from "../environment/harness-ids.ts";
+import { type SessionKeeper, tellKeepers } from "../sessions/kept/session-keeper.ts";
 import type { SessionRegistryEntry } from "../sessions/registry-entry.ts";
 import { getEntry, readRegistry } from "../sessions/registry-store.ts";
-import { type SessionKeeper, tellKeepers } from "../sessions/session-keeper.ts";
 import type {
-  AgentHarness,
   AgentSink,
   AgentStartOptions,
   AgentStartResult,
@@ -31,16 +28,7 @@ import type {
   LocalHarness,
   PermissionAnswerOptions,
 } from "./agent-harness.ts";
-import { refusingHarness } from "./refusing-harness.ts";
-
-/** A harness beside the local one. */
-export interface HarnessOffer {
-  readonly id: HarnessId;
-  /** Called at the first need. */
-  create(sink: AgentSink): AgentHarness;
-  /** Whether new sessions in this folder run on it. */
-  takes?(cwd: string): boolean;
-}
+import { type HarnessOffer, HarnessRoutes } from "./harness-routes.ts";
 
 /**
  * The one agent of the host: hands each request to the harness that runs the session, and has what is kept of
@@ -49,15 +37,8 @@ export interface HarnessOffer {
 export class HarnessRouter {
   readonly #sink: AgentSink;
   readonly #local: LocalHarness;
-  readonly #offers: readonly HarnessOffer[];
   readonly #keepers: readonly SessionKeeper[];
-  /** The harnesses beside the local one, each made at its first need. */
-  readonly #extras = new Map<HarnessId, AgentHarness>();
-  readonly #refusals = new Map<HarnessId, AgentHarness>();
-  /** A session keeps its harness for life, so it is looked up once. */
-  readonly #routes = new Map<string, HarnessId>();
-  /** New sessions whose start has not answered yet, by draft. */
-  readonly #drafts = new Map<string, HarnessId>();
+  readonly #routes: HarnessRoutes;
 
   /** All harnesses report to `sink`, `local` too. */
   constructor(
@@ -67,44 +48,36 @@ export class HarnessRouter {
   ) {
     this.#sink = sink;
     this.#local = local;
-    this.#offers = options.offers ?? [];
     this.#keepers = options.keepers ?? [];
+    this.#routes = new HarnessRoutes(sink, local, options.offers ?? []);
   }
 
   async start(options: AgentStartOptions): Promise<AgentStartResult> {
-    if (options.sessionId !== undefined) return this.#forSession(options.sessionId).start(options);
-    const { draftId, cwd } = options;
-    const id = this.#offers.find((offer) => offer.takes?.(cwd))?.id ?? LEGACY_SESSION_HARNESS;
-    const harness = this.#harness(id);
-    this.#drafts.set(draftId, id);
-    try {
-      const result = await harness.start(options);
-      this.#routes.set(result.sessionId, id);
-      await tellKeepers(this.#keepers, (keeper) => keeper.move?.(draftId, result.sessionId));
-      return result;
-    } finally {
-      this.#drafts.delete(draftId);
-    }
+    if (options.sessionId !== undefined) return this.#routes.forSession(options.sessionId).start(options);
+    const { draftId } = options;
+    return this.#routes.startNew(options, (sessionId) =>
+      tellKeepers(this.#keepers, (keeper) => keeper.move?.(draftId, sessionId)),
+    );
   }
 
   async branch(sessionId: string, turnIndex: number, keepSource = false): Promise<BranchResult> {
-    const result = await this.#forSession(sessionId).branch(sessionId, turnIndex, keepSource);
+    const result = await this.#routes.forSession(sessionId).branch(sessionId, turnIndex, keepSource);
     await this.#follow(sessionId, result, turnIndex, keepSource);
     return result;
   }
 
   async planTurnRestore(sessionId: string, turnIndex: number): Promise<TurnRestorePreview> {
-    const preview = await this.#forSession(sessionId).planTurnRestore?.(sessionId, turnIndex);
+    const preview = await this.#routes.forSession(sessionId).planTurnRestore?.(sessionId, turnIndex);
     return preview ?? { available: false, reason: "no-repo", restored: [], deleted: [] };
   }
 
   async restoreTurn(sessionId: string, turnIndex: number): Promise<TurnRestoreResult> {
-    const result = await this.#forSession(sessionId).restoreTurn?.(sessionId, turnIndex);
+    const result = await this.#routes.forSession(sessionId).restoreTurn?.(sessionId, turnIndex);
     return result ?? { restored: [], deleted: [], failed: [] };
   }
 
   async rewindTurn(sessionId: string, turnIndex: number, restoreFiles: boolean): Promise<RewindResult> {
-    const harness = this.#forSession(sessionId);
+    const harness = this.#routes.forSession(sessionId);
     if (harness.rewindTurn) {
       const result = await harness.rewindTurn(sessionId, turnIndex, restoreFiles);
       await this.#follow(sessionId, result, turnIndex, false);
@@ -125,20 +98,22 @@ export class HarnessRouter {
     turnIndex?: number,
     literal?: boolean,
   ): Promise<{ accepted: boolean }> {
-    return this.#forSession(sessionId).steer(sessionId, prompt, mode, permissionMode, turnIndex, literal);
+    return this.#routes
+      .forSession(sessionId)
+      .steer(sessionId, prompt, mode, permissionMode, turnIndex, literal);
   }
 
   async cancel(sessionId: string): Promise<void> {
-    return this.#forSession(sessionId).cancel(sessionId);
+    return this.#routes.forSession(sessionId).cancel(sessionId);
   }
 
   async cancelScheduledRun(sessionId: string, turnId: string): Promise<boolean> {
-    const isLocal = this.#forSession(sessionId) === this.#local;
+    const isLocal = this.#routes.forSession(sessionId) === this.#local;
     return isLocal && this.#local.cancelScheduledRun(sessionId, turnId);
   }
 
   async compact(sessionId: string): Promise<CompactResult> {
-    const harness = this.#forSession(sessionId);
+    const harness = this.#routes.forSession(sessionId);
     if (harness.compact) return harness.compact(sessionId);
     throw new Error(
       t(
@@ -149,8 +124,8 @@ export class HarnessRouter {
   }
 
   async close(sessionId: string): Promise<void> {
-    const harness = this.#forSession(sessionId);
-    this.#routes.delete(sessionId);
+    const harness = this.#routes.forSession(sessionId);
+    this.#routes.forget(sessionId);
     try {
       await harness.close(sessionId);
     } finally {
@@ -160,11 +135,11 @@ export class HarnessRouter {
   }
 
   async replyQuestion(sessionId: string, requestId: string, answers: QuestionAnswers): Promise<void> {
-    return this.#forSession(sessionId).replyQuestion(sessionId, requestId, answers);
+    return this.#routes.forSession(sessionId).replyQuestion(sessionId, requestId, answers);
   }
 
   async rejectQuestion(sessionId: string, requestId: string): Promise<void> {
-    return this.#forSession(sessionId).rejectQuestion(sessionId, requestId);
+    return this.#routes.forSession(sessionId).rejectQuestion(sessionId, requestId);
   }
 
   async replyPermission(
@@ -173,7 +148,7 @@ export class HarnessRouter {
     reply: PermissionReply,
     options?: PermissionAnswerOptions,
   ): Promise<RuleAnswer | undefined> {
-    return this.#forSession(sessionId).replyPermission(sessionId, requestId, reply, options);
+    return this.#routes.forSession(sessionId).replyPermission(sessionId, requestId, reply, options);
   }
 
   async rejectPermission(
@@ -181,36 +156,36 @@ export class HarnessRouter {
     requestId: string,
     options?: PermissionAnswerOptions,
   ): Promise<RuleAnswer | undefined> {
-    return this.#forSession(sessionId).rejectPermission(sessionId, requestId, options);
+    return this.#routes.forSession(sessionId).rejectPermission(sessionId, requestId, options);
   }
 
   setModel(sessionId: string, selector: string): void {
-    this.#forSession(sessionId).setModel(sessionId, selector);
+    this.#routes.forSession(sessionId).setModel(sessionId, selector);
   }
 
   async timeline(sessionId: string): Promise<SessionTimeline> {
-    return this.#forSession(sessionId).timeline(sessionId);
+    return this.#routes.forSession(sessionId).timeline(sessionId);
   }
 
   listSubagentRuns(sessionId: string): SubagentRun[] {
-    return this.#forSession(sessionId).listSubagentRuns?.(sessionId) ?? [];
+    return this.#routes.forSession(sessionId).listSubagentRuns?.(sessionId) ?? [];
   }
 
   subagentTools(sessionId?: string): string[] {
-    if (sessionId !== undefined && this.#forSession(sessionId) !== this.#local) return [];
+    if (sessionId !== undefined && this.#routes.forSession(sessionId) !== this.#local) return [];
     return this.#local.subagentTools?.(sessionId) ?? [];
   }
 
   async subagentDetails(sessionId: string, runId: string): Promise<SubagentDetails> {
-    const details = await this.#forSession(sessionId).subagentDetails?.(sessionId, runId);
+    const details = await this.#routes.forSession(sessionId).subagentDetails?.(sessionId, runId);
     if (!details) throw new Error(subagentsUnavailable());
     // The account or the project may have changed meanwhile.
-    this.#forSession(sessionId);
+    this.#routes.forSession(sessionId);
     return details;
   }
 
   async cancelSubagent(sessionId: string, runId: string): Promise<void> {
-    const harness = this.#forSession(sessionId);
+    const harness = this.#routes.forSession(sessionId);
     if (!harness.cancelSubagent) throw new Error(subagentsUnavailable());
     await harness.cancelSubagent(sessionId, runId);
   }
@@ -237,15 +212,12 @@ export class HarnessRouter {
   /** The sessions that this program can open, the latest used first. */
   list(includeArchived = false): SessionMeta[] {
     const registry = readRegistry();
-    const running = new Set(
-      [this.#local, ...this.#extras.values()].flatMap((harness) => [...harness.activeSessions(registry)]),
-    );
-    for (const id of this.#routes.keys()) if (!registry.has(id)) this.#routes.delete(id);
+    const running = this.#routes.activeSessions(registry);
     const isAccessible = this.#local.memoryAccessTest();
     const listed: SessionMeta[] = [];
     for (const [id, entry] of registry) {
       if (entry.subagent || (entry.archived && !includeArchived)) continue;
-      if (isAccessible(entry) && !this.#isUnavailable(entry)) {
+      if (isAccessible(entry) && this.#routes.isAvailable(entry)) {
         listed.push(sessionMeta(id, entry, running.has(id)));
       }
     }
@@ -274,10 +246,7 @@ export class HarnessRouter {
 
   /** No child of any harness outlives the host. */
   dispose(): void {
-    disposeLogged(this.#local, "falha ao encerrar o OMP:");
-    for (const [id, harness] of this.#extras) disposeLogged(harness, `falha ao encerrar a harness ${id}:`);
-    this.#extras.clear();
-    this.#drafts.clear();
+    this.#routes.dispose();
   }
 
   /** A conversation that was left at a turn goes on, or has a second one beside it, under another id. */
@@ -295,74 +264,14 @@ export class HarnessRouter {
     this.#sink.sessionsChanged();
   }
 
-  #forSession(sessionId: string): AgentHarness {
-    const entry = getEntry(sessionId);
-    if (entry && !this.#local.isMemorySessionAccessible(entry)) {
-      throw new Error(
-        t(
-          "Esta conversa pertence a outra conta ou projeto.",
-          "This conversation belongs to another account or project.",
-        ),
-      );
-    }
-    const starting = this.#drafts.get(sessionId);
-    if (starting) return this.#harness(starting);
-    if (entry?.subagent) {
-      throw new Error(
-        t(
-          "Abra a execução do subagente pela sessão principal.",
-          "Open this subagent run through its parent session.",
-        ),
-      );
-    }
-    const id = this.#routes.get(sessionId) ?? harnessOf(entry);
-    if (entry) this.#routes.set(sessionId, id);
-    return this.#harness(id);
-  }
-
-  #harness(id: HarnessId): AgentHarness {
-    if (id === LEGACY_SESSION_HARNESS) return this.#local;
-    const known = this.#extras.get(id);
-    if (known) return known;
-    const harness = this.#offer(id)?.create(this.#sink);
-    if (!harness) return this.#refusal(id);
-    this.#extras.set(id, harness);
-    return harness;
-  }
-
-  #offer(id: HarnessId): HarnessOffer | undefined {
-    return this.#offers.find((offer) => offer.id === id);
-  }
-
-  #refusal(id: HarnessId): AgentHarness {
-    let refusal = this.#refusals.get(id);
-    if (!refusal) {
-      log("harness", `harness sem implementação neste build: ${id}; suas sessões ficam de fora.`);
-      refusal = refusingHarness(id);
-      this.#refusals.set(id, refusal);
-    }
-    return refusal;
-  }
-
-  /** To list such a session would be an offer to open it, which fails, and to delete another program's work. */
-  #isUnavailable(entry: SessionRegistryEntry): boolean {
-    const id = harnessOf(entry);
-    if (id === LEGACY_SESSION_HARNESS || this.#offer(id)) return false;
-    this.#refusal(id);
-    return true;
-  }
-
   #apps(sessionId: string): ConnectorApps {
     const { apps } = this.#local;
-    if (apps && this.#forSession(sessionId) === this.#local) return apps;
+    if (apps && this.#routes.forSession(sessionId) === this.#local) return apps;
     throw new Error(
       t("Aplicativos MCP não estão disponíveis nesta sessão.", "MCP Apps are unavailable in this session."),
     );
   }
 }
-
-const harnessOf = (entry: SessionRegistryEntry | undefined): HarnessId =>
-  asHarnessId(entry?.harness) ?? LEGACY_SESSION_HARNESS;
 
 function sessionMeta(id: string, entry: SessionRegistryEntry, running: boolean): SessionMeta {
   const { cwd, title, createdAt, updatedAt, model, archived, pinned } = entry;
@@ -377,14 +286,6 @@ function sessionMeta(id: string, entry: SessionRegistryEntry, running: boolean):
     ...(archived && { archived }),
     ...(pinned && { pinned }),
   };
-}
-
-function disposeLogged(harness: AgentHarness, failure: string): void {
-  try {
-    harness.dispose();
-  } catch (error) {
-    log("harness", failure, errorMessage(error));
-  }
 }
 
 const subagentsUnavailable = () =>

@@ -1,6 +1,6 @@
 import { linkSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { reference } from "../plugins/package/contained-path.ts";
 import { PluginFolder } from "../plugins/plugin.fixture.ts";
@@ -11,7 +11,6 @@ let plugins: PluginFolder;
 beforeEach(() => {
   plugins = new PluginFolder();
 });
-afterEach(() => plugins.remove());
 
 const command = (more: object = {}) => ({ type: "command", command: "true", ...more });
 const inspect = (declared: unknown) => inspectHookDeclarations(plugins.folder, declared);

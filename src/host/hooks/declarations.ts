@@ -3,6 +3,7 @@ import { isAbsolute, relative, resolve } from "node:path";
 import { t } from "../../shared/language/ui-language.ts";
 import { asArray, asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 import { UNSAFE_TEXT } from "../../shared/text/unsafe-text.ts";
+import { isWithin } from "../files/path-containment.ts";
 import type { SeenPaths } from "../files/seen-paths.ts";
 import { parseUntrustedJson } from "../files/untrusted-json.ts";
 import { type HookDeclaration, type HookEvent, MAX_LIFECYCLE_HOOKS } from "./hook-declaration.ts";
@@ -64,7 +65,7 @@ export function inspectHookDeclarations(
     }
     const named = path.replace(PLUGIN_ROOT, "");
     const candidate = resolve(root, named);
-    if (isAbsolute(named) || climbsOut(relative(root, candidate))) {
+    if (isAbsolute(named) || !isWithin(root, candidate)) {
       refuse(t("A origem do hook está fora do plugin.", "Hook source escapes the plugin."));
       continue;
     }
@@ -88,8 +89,6 @@ export function inspectHookDeclarations(
   }
   return report;
 }
-
-const climbsOut = (inside: string) => isAbsolute(inside) || inside.split(/[/\\]/)[0] === "..";
 
 /** Appends what one document declares. */
 function parseSource(value: unknown, source: string, { hooks, diagnostics }: HookDeclarationReport): void {

@@ -31,7 +31,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.unstubAllEnvs();
-  plugins.remove();
 });
 
 const stop = (...commands: string[]) => ({

@@ -1,16 +1,8 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { type ProjectMemoryScope, resolveMemoryScope, scopeId } from "./memory-scope.ts";
 import { type ProjectMemoryGuard, ProjectMemoryStore } from "./memory-store.ts";
 
@@ -21,7 +13,7 @@ let store: ProjectMemoryStore;
 
 beforeEach(() => {
   setLanguage("en");
-  root = mkdtempSync(join(tmpdir(), "memory-"));
+  root = temporaryFolder();
   mkdirSync(join(root, "project"));
   const resolved = resolveMemoryScope(join(root, "project"), account);
   if (!resolved) throw new Error("no scope");
@@ -30,7 +22,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.useRealTimers();
-  rmSync(root, { recursive: true, force: true });
 });
 
 const seen = (): ProjectMemoryGuard => {

@@ -99,10 +99,15 @@ export class ProjectMemoryStore {
   inspect(scope: ProjectMemoryScope): ProjectMemoryState {
     if (!validScope(scope)) throw foreignScope();
     const { id, file } = this.#accountFile(scope);
-    return withJsonFileLock(file, () => {
-      const defaults = readDefaults(id, file).state;
-      return readScope(scope, this.#file(scope.id), defaults).state;
-    });
+    const project = this.#file(scope.id);
+    // Without a lock: it is asked every second for each session, and a lock blocks this thread for a millisecond.
+    for (let defaults = readDefaults(id, file); ; ) {
+      const { state } = readScope(scope, project, defaults.state);
+      const now = readDefaults(id, file);
+      if (now.version === defaults.version) return state;
+      // What was read belongs together only while the account's file stayed the same.
+      defaults = now;
+    }
   }
 
   snapshot(scope: ProjectMemoryScope): ProjectMemorySnapshot {
@@ -213,12 +218,12 @@ export class ProjectMemoryStore {
       );
     }
     const file = join(folder, `${name}.json`);
-    if (!isFolder || !closeToOthers(file)) throw corruptMemory();
+    if (!isFolder || !keepPrivate(file)) throw corruptMemory();
     return file;
   }
 }
 
-function closeToOthers(file: string): boolean {
+function keepPrivate(file: string): boolean {
   try {
     const stats = lstatSync(file, { throwIfNoEntry: false });
     if (!stats) return true;

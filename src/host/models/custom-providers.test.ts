@@ -1,9 +1,8 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { readFileSync, writeFileSync } from "node:fs";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { setLogSink } from "../diagnostics/log.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import {
   customHarnessModelChoices,
   deleteHarnessProvider,
@@ -19,12 +18,11 @@ let root = "";
 beforeEach(() => {
   setLanguage("en");
   setLogSink(() => undefined);
-  root = mkdtempSync(join(tmpdir(), "providers-"));
+  root = temporaryFolder();
 });
 afterEach(() => {
   setLanguage("pt-BR");
   setLogSink();
-  rmSync(root, { recursive: true, force: true });
 });
 
 const model = { id: "m", name: "", contextWindow: 1_000, maxTokens: 100 };

@@ -1,10 +1,8 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { setLogSink } from "../diagnostics/log.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { apiKeyCredential } from "../gateway/credential.ts";
 import { setCredentialProvider } from "../settings/credential-provider.ts";
 import { saveHarnessProvider } from "./custom-providers.ts";
@@ -25,7 +23,7 @@ const unauthorized = vi.fn();
 beforeEach(async () => {
   setLanguage("en");
   setLogSink(() => undefined);
-  root = mkdtempSync(join(tmpdir(), "models-"));
+  root = temporaryFolder();
   vi.stubEnv("VORQ_STORE_ROOT", root);
   gateway = await startGateway();
   useKey("practice");
@@ -37,7 +35,6 @@ afterEach(async () => {
   unauthorized.mockClear();
   vi.unstubAllEnvs();
   await gateway.close();
-  rmSync(root, { recursive: true, force: true });
 });
 
 function useKey(key: string, baseUrl = gateway.baseUrl): void {

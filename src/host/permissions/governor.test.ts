@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { PermissionRequest } from "../../shared/interactions/interaction-requests.ts";
 import { setLogSink } from "../diagnostics/log.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { createPermissionGovernor, describeRuleOffer } from "./governor.ts";
 import { PermissionJournal, type PermissionJournalRecord } from "./journal.ts";
 
@@ -14,7 +14,7 @@ let store: string;
 let logged: unknown[][];
 
 beforeEach(() => {
-  base = realpathSync(mkdtempSync(join(tmpdir(), "vorq-test-")));
+  base = temporaryFolder();
   root = join(base, "app");
   store = join(base, "store");
   mkdirSync(join(root, ".git"), { recursive: true });
@@ -24,7 +24,6 @@ beforeEach(() => {
   onTestFinished(() => {
     setLogSink();
     vi.unstubAllEnvs();
-    rmSync(base, { recursive: true, force: true });
   });
 });
 

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { gitProgram } from "../git/run-git.ts";
+import { gitProgram } from "../git/command/run-git.ts";
 
 const LIMIT_MS = 1000;
 

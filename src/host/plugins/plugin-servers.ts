@@ -3,7 +3,7 @@ import {
   type McpServerEntry,
   type ServerTransport,
 } from "../../shared/connectors/server-entry.ts";
-import { mcpServerNameProblem } from "../connectors/server-entry.ts";
+import { mcpServerNameProblem } from "../connectors/servers/server-entry.ts";
 import { storeRoot } from "../state/state-directory.ts";
 import { reference } from "./package/contained-path.ts";
 import { inspectPlugin, type PluginInspection } from "./package/inspection.ts";

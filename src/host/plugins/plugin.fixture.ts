@@ -1,12 +1,12 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { registerInstalledPlugin } from "./install/registration.ts";
 import { inspectPlugin } from "./package/inspection.ts";
 
 /** A state folder and plugins in it, written on the spot. */
 export class PluginFolder {
-  readonly folder = realpathSync(mkdtempSync(join(tmpdir(), "plugins-")));
+  readonly folder = temporaryFolder();
   readonly store = join(this.folder, "store");
   readonly workspace = join(this.folder, "project");
 
@@ -35,9 +35,5 @@ export class PluginFolder {
     const plugin = { name, marketplace, installPath, version: "1.0.0" };
     registerInstalledPlugin(this.store, plugin, inspectPlugin(installPath).servers);
     return installPath;
-  }
-
-  remove(): void {
-    rmSync(this.folder, { recursive: true, force: true });
   }
 }

@@ -23,7 +23,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.unstubAllEnvs();
-  files.remove();
 });
 
 type Answer = PluginSettingsSnapshot & { id: string; next: { configure: string[]; login: string[] } };

@@ -1,19 +1,16 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { listRecentDirs, recordRecentDir } from "./recent-folders.ts";
 import { saveRegistry } from "./registry-store.ts";
 
 let root: string;
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), "recents-"));
+  root = temporaryFolder();
   vi.stubEnv("VORQ_STORE_ROOT", join(root, "store"));
 });
-afterEach(() => {
-  vi.unstubAllEnvs();
-  rmSync(root, { recursive: true, force: true });
-});
+afterEach(() => vi.unstubAllEnvs());
 
 const folder = (name: string) => {
   mkdirSync(join(root, name), { recursive: true });

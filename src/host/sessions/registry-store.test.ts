@@ -1,8 +1,8 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import type { SessionRegistryEntry } from "./registry-entry.ts";
 import { createRegistryStore, type SessionRegistryStore } from "./registry-store.ts";
 import type { SessionGoal } from "./session-goal.ts";
@@ -13,11 +13,10 @@ let store: SessionRegistryStore;
 
 beforeEach(() => {
   setLanguage("en");
-  folder = mkdtempSync(join(tmpdir(), "registry-"));
+  folder = temporaryFolder();
   file = join(folder, "sessions.json");
   store = createRegistryStore({ file, now: () => 500 });
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const entry = (fields: Partial<SessionRegistryEntry> = {}): SessionRegistryEntry => ({
   cwd: "/project",

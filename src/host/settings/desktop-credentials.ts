@@ -72,15 +72,11 @@ interface DesktopAuth {
   markExpired(against: CredentialExpectation): void;
 }
 
-/** The sign-in that hears of refused credentials; none until the start-up has made it. */
-let boundAuth: DesktopAuth | undefined;
-
-export function bindDesktopAuth(auth: DesktopAuth): void {
-  boundAuth = auth;
-}
-
-/** Puts the desktop's credential in force for the process: the first thing that its entry does. */
-export function installSessionCredentials(): void {
+/**
+ * Puts the desktop's credential in force for the process: the first thing that its entry does, and once more when there
+ * is a sign-in, which then hears of refused credentials.
+ */
+export function installSessionCredentials(auth?: DesktopAuth): void {
   const missing = () =>
     t(
       `Entre com sua conta ou configure uma chave de API no ${productName()}.`,
@@ -89,6 +85,6 @@ export function installSessionCredentials(): void {
   setCredentialProvider({
     credential: currentDesktopCredential,
     missing: () => ({ message: missing(), guidance: missing() }),
-    unauthorized: (against) => boundAuth?.markExpired(against),
+    unauthorized: (against) => auth?.markExpired(against),
   });
 }

@@ -1,9 +1,9 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { defaultBaseUrl } from "../../shared/settings/protocol-constants.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import {
   gatewayEndpoint,
   missingCredential,
@@ -11,7 +11,6 @@ import {
   setCredentialProvider,
 } from "./credential-provider.ts";
 import {
-  bindDesktopAuth,
   clearDesktopCredential,
   desktopCredentialExpectation,
   desktopGatewayEndpoint,
@@ -38,7 +37,7 @@ const store = (value: unknown) => writeFileSync(file, JSON.stringify(value));
 const stored = () => JSON.parse(readFileSync(file, "utf8"));
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "desktop-settings-"));
+  folder = temporaryFolder();
   file = join(folder, "settings.json");
   vi.stubEnv("VORQ_STORE_ROOT", folder);
   setLanguage("en");
@@ -48,7 +47,6 @@ afterEach(() => {
   vi.unstubAllEnvs();
   setLanguage("pt-BR");
   setCredentialProvider();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 describe("reading", () => {
@@ -145,7 +143,7 @@ describe("credentials", () => {
     const against = { baseUrl, fingerprint: credential?.fingerprint ?? null };
     noteUnauthorized(against);
     const markExpired = vi.fn();
-    bindDesktopAuth({ markExpired });
+    installSessionCredentials({ markExpired });
     noteUnauthorized(against);
     expect(markExpired.mock.calls).toEqual([[against]]);
     expect(missingCredential().guidance).toBe(

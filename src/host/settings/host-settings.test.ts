@@ -1,10 +1,10 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { defaultSettings } from "../../shared/settings/protocol-constants.ts";
 import { setLogSink } from "../diagnostics/log.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { sessionFingerprint } from "../gateway/credential.ts";
 import {
   gatewayEndpoint,
@@ -35,7 +35,7 @@ const store = (value: unknown) => writeFileSync(file, JSON.stringify(value));
 const stored = () => JSON.parse(readFileSync(file, "utf8"));
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "settings-"));
+  folder = temporaryFolder();
   file = join(folder, "settings.json");
   vi.stubEnv("VORQ_STORE_ROOT", folder);
   setLanguage("en");
@@ -47,7 +47,6 @@ afterEach(() => {
   setLanguage("pt-BR");
   setLogSink();
   setCredentialProvider();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 describe("reading", () => {

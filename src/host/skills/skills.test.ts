@@ -1,6 +1,6 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { parseCanonicalEnvelope } from "../../shared/prompts/skill-envelope.ts";
 import { PluginFolder } from "../plugins/plugin.fixture.ts";
@@ -21,7 +21,6 @@ beforeEach(() => {
     ...{ managedSkills: at("store/skills"), managedLabel: "$VORQ_STORE_ROOT/skills", storeRoot: files.store },
   };
 });
-afterEach(() => files.remove());
 
 const skill = (name: string, description = name) =>
   `---\nname: ${name}\ndescription: ${description}\n---\nDo it.`;

@@ -1,16 +1,16 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { speech } from "./speech.ts";
 
 let root: string;
 let gateway: Gateway;
 beforeEach(async () => {
   setLanguage("en");
-  root = mkdtempSync(join(tmpdir(), "speech-"));
+  root = temporaryFolder();
   process.env.VORQ_STORE_ROOT = root;
   gateway = await startGateway();
   writeFileSync(
@@ -22,7 +22,6 @@ afterEach(async () => {
   delete process.env.VORQ_STORE_ROOT;
   expect(gateway.complaints).toEqual([]);
   await gateway.close();
-  rmSync(root, { recursive: true });
 });
 
 const sound = Buffer.from("sound").toString("base64");

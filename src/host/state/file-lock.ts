@@ -124,8 +124,9 @@ export function acquireJsonLock(file: string, askFor = acquirePlace): JsonLock |
 
 function releaseJsonLock({ cell, broker }: JsonLock): void {
   try {
-    releasePlace(cell);
-    idleBrokers.push(broker);
+    if (releasePlace(cell)) idleBrokers.push(broker);
+    // On a busy machine. The lock goes with its thread, and what was done under it is done all the same.
+    else void broker.terminate();
   } catch (error) {
     void broker.terminate();
     throw error;

@@ -51,16 +51,14 @@ export function acquirePlace(
   return cell;
 }
 
-/** Blocks until the broker listens there no more. */
-export function releasePlace(cell: LockCell): void {
+/** Blocks until the broker listens there no more. False when it takes too long to say so. */
+export function releasePlace(cell: LockCell, timeoutMs = JSON_LOCK_RELEASE_TIMEOUT_MS): boolean {
   if (Atomics.compareExchange(cell, 0, HELD, RELEASE_REQUESTED) !== HELD) {
     throw new Error(t("A reserva do arquivo foi comprometida.", "The file's lock was compromised."));
   }
   Atomics.notify(cell, 0);
-  const waited = Atomics.wait(cell, 0, RELEASE_REQUESTED, JSON_LOCK_RELEASE_TIMEOUT_MS);
-  if (waited === "timed-out" || Atomics.load(cell, 0) !== RELEASED) {
-    throw new Error(t("Não foi possível liberar o arquivo.", "Couldn't release the file."));
-  }
+  Atomics.wait(cell, 0, RELEASE_REQUESTED, timeoutMs);
+  return Atomics.load(cell, 0) === RELEASED;
 }
 
 // A text and not a module: it must run from the sources and from any bundle alike.

@@ -20,9 +20,10 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi 
 import { buildConstants } from "../../../scripts/brand.mjs";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { setLogSink } from "../diagnostics/log.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { acquireJsonLock, jsonLockPorts, lockPlaces, withJsonFileLock } from "./file-lock.ts";
 import { MAX_JSON_FILE_BYTES, readJson, readJsonResult, writeJson } from "./json-file.ts";
-import { acquirePlace, type LockPlace, PLACE_UNAVAILABLE } from "./lock-broker.ts";
+import { acquirePlace, type LockPlace, PLACE_UNAVAILABLE, releasePlace } from "./lock-broker.ts";
 import { registryFile } from "./retired-registry.ts";
 import { removeUnfinishedWrites, storeRoot } from "./state-directory.ts";
 
@@ -46,7 +47,7 @@ beforeAll(async () => {
 afterAll(() => rmSync(programs, { recursive: true }));
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "state-"));
+  folder = temporaryFolder();
   file = join(folder, "state.json");
   vi.stubEnv("VORQ_STORE_ROOT", folder);
   setLanguage("en");
@@ -58,7 +59,6 @@ afterEach(() => {
   vi.unstubAllEnvs();
   setLanguage("pt-BR");
   setLogSink();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 describe("reading", () => {
@@ -204,6 +204,14 @@ describe("locks", () => {
     await once(server, "listening");
     expect(writeJson(file, 1)).toBe(true);
     await new Promise((done) => server.close(done));
+  });
+
+  test("a thread that is slow to let go fails nobody", async () => {
+    const lock = acquireJsonLock(file);
+    if (lock === "shared") throw new Error("The lock is not free.");
+    await lock.broker.terminate();
+    expect(releasePlace(lock.cell, 20)).toBe(false);
+    expect(withJsonFileLock(file, () => "next")).toBe("next");
   });
 
   test("a place that stays taken fails the lock, and the next one works", async () => {

@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { loadAgentInstructions } from "./instruction-files.ts";
 
 let root: string;
@@ -11,7 +11,7 @@ let repo: string;
 
 beforeEach(() => {
   setLanguage("en");
-  root = realpathSync(mkdtempSync(join(tmpdir(), "instructions-")));
+  root = temporaryFolder();
   userRoot = join(root, "user");
   repo = join(root, "repo");
   mkdirSync(userRoot);
@@ -19,7 +19,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   setLanguage("pt-BR");
-  rmSync(root, { recursive: true, force: true });
 });
 
 function write(path: string, text: string): string {

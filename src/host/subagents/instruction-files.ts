@@ -1,8 +1,9 @@
 import { constants } from "node:fs";
 import { type FileHandle, open, realpath } from "node:fs/promises";
-import { isAbsolute, join, relative, resolve, sep } from "node:path";
+import { join, resolve } from "node:path";
 import { t } from "../../shared/language/ui-language.ts";
 import { log } from "../diagnostics/log.ts";
+import { isWithin } from "../files/path-containment.ts";
 import { storeRoot } from "../state/state-directory.ts";
 import { foldersUpToRepository } from "./definitions/project-folders.ts";
 
@@ -55,8 +56,7 @@ async function readInstructions(
   const root = await realPathIfPresent(allowedRoot);
   const file = await realPathIfPresent(path);
   if (root === undefined || file === undefined) return undefined;
-  const inside = relative(root, file);
-  if (inside === ".." || inside.startsWith(`..${sep}`) || isAbsolute(inside)) {
+  if (!isWithin(root, file)) {
     throw new Error(
       t(
         `O arquivo de instruções está fora da raiz permitida: ${path}`,

@@ -8,8 +8,9 @@ import {
   readFileSync,
   realpathSync,
 } from "node:fs";
-import { isAbsolute, join, relative, resolve, sep } from "node:path";
+import { join, relative, resolve, sep } from "node:path";
 import { t } from "../../shared/language/ui-language.ts";
+import { isWithin } from "../files/path-containment.ts";
 import { storeRoot } from "../state/state-directory.ts";
 import { SubagentValidationError } from "./definitions/definition-errors.ts";
 import { MAX_SUBAGENT_BYTES } from "./definitions/definition-file.ts";
@@ -23,7 +24,7 @@ export function subagentDirectory(root = storeRoot(), child = "agents", create =
   if (create) mkdirSync(wanted, { recursive: true, mode: 0o700 });
   const canonicalRoot = realpathSync(wanted);
   const folder = join(canonicalRoot, child);
-  if (!withinSubagentRoot(canonicalRoot, folder)) {
+  if (!isWithin(canonicalRoot, folder)) {
     throw new SubagentValidationError(
       t(
         "O diretório de agentes está fora da raiz de armazenamento.",
@@ -46,11 +47,6 @@ export function subagentDirectory(root = storeRoot(), child = "agents", create =
     }
   }
   return folder;
-}
-
-export function withinSubagentRoot(root: string, path: string): boolean {
-  const inside = relative(root, path);
-  return inside !== ".." && !inside.startsWith(`..${sep}`) && !isAbsolute(inside);
 }
 
 /** The text of one regular file; a link in its place is not followed. */

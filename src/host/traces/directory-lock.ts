@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { lstatSync, mkdirSync, rmSync, type Stats, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { asRecord } from "../../shared/text/json-values.ts";
+import { isRunning } from "../state/running-process.ts";
 import { readBounded } from "./trace-directory.ts";
 
 const MAX_LOCK_AGE_MS = 5000;
@@ -65,15 +66,6 @@ function isAbandoned(lock: string): boolean {
   const pid = typeof record === "number" ? record : asRecord(record)?.pid;
   if (!Number.isInteger(pid) || (pid as number) <= 0) return false;
   return pid === process.pid || !isRunning(pid as number);
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== "ESRCH";
-  }
 }
 
 /** Leaves a lock alone that has gone to somebody else. */

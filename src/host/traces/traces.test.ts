@@ -3,20 +3,18 @@ import {
   existsSync,
   linkSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
-  realpathSync,
   rmSync,
   statSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import type { ExecutionTraceOwner } from "../../shared/traces/execution-trace.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { executionTraceAccess } from "./access.ts";
 import { clearExecutionTraces, configureExecutionTrace, getExecutionTraceConfig } from "./configuration.ts";
 import { locked } from "./directory-lock.ts";
@@ -28,9 +26,8 @@ let directory: string;
 const root = () => join(base, "store");
 
 beforeEach(() => {
-  base = realpathSync(mkdtempSync(join(tmpdir(), "vorq-test-")));
+  base = temporaryFolder();
   directory = join(root(), "diagnostics/execution-traces");
-  onTestFinished(() => rmSync(base, { recursive: true, force: true }));
 });
 
 const open = (more: Partial<ExecutionTraceOptions> = {}) =>

@@ -5,7 +5,7 @@ import { errorMessage } from "../../shared/text/error-message.ts";
 import { MAX_VALUE } from "../../shared/workflows/workflow-definition.ts";
 import type { WorkflowRun } from "../../shared/workflows/workflow-run.ts";
 import type { SubagentParent } from "../subagents/runs/manager-state.ts";
-import type { OwnerTest } from "../subagents/runs/owner-alive.ts";
+import type { OwnerTest } from "../subagents/runs/records/owner-alive.ts";
 import type { SubagentRunRequest } from "../tools/delegation/subagents.ts";
 import type { WorkflowEvent, WorkflowStore } from "./workflow-store.ts";
 

@@ -10,6 +10,7 @@ import {
 import type { WorkflowRun } from "../../shared/workflows/workflow-run.ts";
 import type { SubagentParent } from "../subagents/runs/manager-state.ts";
 import { jsonDigest } from "./durable-record.ts";
+import { workflowWorkspaceFingerprint, workflowWorkspaceRoot } from "./fingerprint/workspace-fingerprint.ts";
 import { isAuthorized, type WorkflowManagerOptions, type WorkflowState } from "./live-workflow.ts";
 import { launchWorkflow } from "./workflow-course.ts";
 import {
@@ -19,7 +20,6 @@ import {
   type WorkflowResumeRequest,
 } from "./workflow-resume.ts";
 import { unavailableAgent } from "./workflow-step.ts";
-import { workflowWorkspaceFingerprint, workflowWorkspaceRoot } from "./workspace-fingerprint.ts";
 
 /** Runs durable workflows: reviews side by side, then a fix, then a check, each step by a subagent. */
 export class WorkflowManager {

@@ -4,7 +4,7 @@ import type { SubagentInfo } from "../../shared/subagents/subagent-definition.ts
 import { validateWorkflowStepResult, type WorkflowStepKind } from "../../shared/workflows/step-result.ts";
 import { renderWorkflowAssignment, type WorkflowStep } from "../../shared/workflows/workflow-definition.ts";
 import type { WorkflowAttempt, WorkflowRun, WorkflowRunStep } from "../../shared/workflows/workflow-run.ts";
-import { READ_ONLY_TOOLS } from "../harness/child/tool-policy.ts";
+import { READ_ONLY_TOOLS } from "../harness/child/command/tool-policy.ts";
 import type { SubagentParent } from "../subagents/runs/manager-state.ts";
 import type { SubagentRunRequest } from "../tools/delegation/subagents.ts";
 import { jsonDigest } from "./durable-record.ts";

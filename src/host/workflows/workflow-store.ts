@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, realpathSync } from "node:fs";
-import { isAbsolute, join, relative, sep } from "node:path";
+import { join } from "node:path";
 import {
   validateWorkflowDefinition,
   type WorkflowDefinition,
@@ -8,16 +8,16 @@ import {
   MAX_ATTEMPTS,
   MAX_RUN_BYTES,
   validateWorkflowRun,
-  type WorkflowAttempt,
   type WorkflowRun,
   type WorkflowRunEvent,
-  type WorkflowRunStep,
 } from "../../shared/workflows/workflow-run.ts";
+import { isWithin } from "../files/path-containment.ts";
 import { withJsonFileLock } from "../state/json-file.ts";
 import { storeRoot } from "../state/state-directory.ts";
-import { type OwnerTest, subagentOwnerAlive } from "../subagents/runs/owner-alive.ts";
+import { type OwnerTest, subagentOwnerAlive } from "../subagents/runs/records/owner-alive.ts";
 import { subagentDirectory } from "../subagents/storage.ts";
 import { durableRead, durableWrite, durableWriteText } from "./durable-record.ts";
+import { assertTransition, interruptSteps, recoveredState } from "./run-transitions.ts";
 
 const MAX_DEFINITION_BYTES = 524_288;
 const MAX_CONTEXT_BYTES = 8_388_608;
@@ -30,15 +30,6 @@ const MAX_NAME = 64;
 /** Who drives a run. Each claim has another epoch, so that an earlier owner can write nothing more. */
 type WorkflowOwner = Pick<WorkflowRun, "ownerPid" | "ownerId" | "epoch">;
 export type WorkflowEvent = Pick<WorkflowRunEvent, "type" | "stepId" | "detail">;
-
-/** What no change of a run may touch. */
-const FIXED_MEMBERS = [
-  ...["id", "parentSessionId", "cwd", "workspaceRoot", "ownerPid", "ownerId", "epoch", "definition"],
-  ...["parameters", "policy", "agents", "instructions", "instructionsHash", "createdAt", "journal"],
-] as (keyof WorkflowRun)[];
-const FIXED_INPUTS = [
-  ...["number", "childRunId", "startedAt", "inputFingerprint", "workspaceBefore"],
-] as (keyof WorkflowAttempt)[];
 
 /** Definitions, runs and the large inputs of steps, so that a workflow outlives the process that runs it. */
 export class WorkflowStore {
@@ -239,7 +230,7 @@ export class WorkflowStore {
     const wanted = workspaceRoot ?? cwd;
     const holder = this.list().find((run) => {
       const held = run.workspaceRoot ?? run.cwd;
-      return run.id !== id && !run.released && (contains(held, wanted) || contains(wanted, held));
+      return run.id !== id && !run.released && (isWithin(held, wanted) || isWithin(wanted, held));
     });
     if (!holder) return;
     throw new Error(
@@ -280,75 +271,8 @@ const isOwnedBy = (run: WorkflowRun, { ownerPid, ownerId, epoch }: WorkflowOwner
 function assertCanonical({ cwd, workspaceRoot }: WorkflowRun): void {
   if (realpathSync(cwd) !== cwd) throw new Error("Workflow workspace must use its canonical path.");
   if (workspaceRoot === undefined) return;
-  if (realpathSync(workspaceRoot) === workspaceRoot && contains(workspaceRoot, cwd)) return;
+  if (realpathSync(workspaceRoot) === workspaceRoot && isWithin(workspaceRoot, cwd)) return;
   throw new Error("Workflow workspace root must be canonical and contain the working directory.");
-}
-
-function contains(folder: string, path: string): boolean {
-  const inside = relative(folder, path);
-  return !isAbsolute(inside) && inside !== ".." && !inside.startsWith(`..${sep}`);
-}
-
-/** What has happened stays as it was recorded; only what runs may come to an end. */
-function assertTransition(stored: WorkflowRun, next: WorkflowRun): void {
-  if (!isSame(stored, next, FIXED_MEMBERS)) {
-    throw new Error("Workflow transition changed immutable ownership or snapshot data.");
-  }
-  for (const [index, { attempts }] of stored.steps.entries()) {
-    const later = next.steps[index]?.attempts;
-    if (!later || (later.length !== attempts.length && later.length !== attempts.length + 1)) {
-      throw new Error("Workflow attempt history cannot be removed or skipped.");
-    }
-    for (const [number, attempt] of attempts.entries()) {
-      const changed = later[number];
-      const isRunning = attempt.status === "running";
-      if (!isRunning && JSON.stringify(changed) !== JSON.stringify(attempt)) {
-        throw new Error("Recorded workflow attempts cannot be rewritten.");
-      }
-      if (isRunning && changed && !isSame(attempt, changed, FIXED_INPUTS)) {
-        throw new Error("Workflow attempt inputs cannot change after dispatch.");
-      }
-    }
-  }
-  if (stored.released && !next.released) {
-    throw new Error("Claim the workflow before reacquiring its workspace.");
-  }
-  if (stored.status === "cancelled" && next.status !== "cancelled") {
-    throw new Error("Claim the workflow before resuming cancellation.");
-  }
-}
-
-const isSame = <Value>(one: Value, other: Value, members: readonly (keyof Value)[]) =>
-  members.every((member) => JSON.stringify(one[member]) === JSON.stringify(other[member]));
-
-/** What an owner that is gone had under way. */
-function interruptSteps(run: WorkflowRun, at: number): WorkflowRun {
-  const interrupt = (attempt: WorkflowAttempt): WorkflowAttempt =>
-    attempt.status === "running"
-      ? {
-          ...attempt,
-          status: "interrupted",
-          finishedAt: attempt.finishedAt ?? at,
-          error: attempt.error ?? "Workflow owner exited before recording completion.",
-        }
-      : attempt;
-  const steps = run.steps.map(
-    (step): WorkflowRunStep =>
-      step.status === "running"
-        ? { ...step, status: "interrupted", attempts: step.attempts.map(interrupt) }
-        : step,
-  );
-  return { ...run, steps };
-}
-
-function recoveredState({ steps }: WorkflowRun): Pick<WorkflowRun, "status"> & { error: string } {
-  const isUncertain = steps.some(({ kind, status }) => kind !== "review" && status === "running");
-  return isUncertain
-    ? {
-        status: "needs-reconciliation",
-        error: "An external effect may have completed. Reconcile before retrying.",
-      }
-    : { status: "interrupted", error: "Workflow owner exited before completion." };
 }
 
 function contextText(value: unknown): string {

@@ -4,25 +4,23 @@ import {
   chmodSync,
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readFileSync,
-  realpathSync,
   rmSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { WorkflowStepResult } from "../../shared/workflows/step-result.ts";
 import type { WorkflowRun } from "../../shared/workflows/workflow-run.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import type { SubagentParent } from "../subagents/runs/manager-state.ts";
 import { role } from "../subagents/runs/scripted-subagents.fixture.ts";
+import { workflowWorkspaceFingerprint } from "./fingerprint/workspace-fingerprint.ts";
 import type { WorkflowManagerOptions } from "./live-workflow.ts";
 import { WorkflowManager } from "./workflow-manager.ts";
 import { WorkflowStore } from "./workflow-store.ts";
-import { workflowWorkspaceFingerprint } from "./workspace-fingerprint.ts";
 
 type Child = Parameters<WorkflowManagerOptions["runChild"]>;
 
@@ -54,7 +52,7 @@ let acts: Record<string, (child: Child) => Promise<object> | object>;
 
 beforeEach(() => {
   setLanguage("en");
-  root = realpathSync(mkdtempSync(join(tmpdir(), "workflows-")));
+  root = temporaryFolder();
   cwd = join(root, "project");
   mkdirSync(cwd);
   workspace = "w1";
@@ -66,7 +64,6 @@ beforeEach(() => {
   };
 });
 afterEach(() => {
-  rmSync(root, { recursive: true, force: true });
   setLanguage("pt-BR");
 });
 

@@ -1,7 +1,7 @@
 import { notOfferedText } from "../../shared/shell-texts/not-offered.ts";
 import { commands, surfaceArea } from "../store/area.ts";
 import { panelsOf } from "../store/workbench.ts";
-import { ShortcutsDialog } from "./shortcuts-dialog.tsx";
+import { ShortcutsDialog } from "./keyboard/shortcuts-dialog.tsx";
 
 export const shortcuts = surfaceArea({ id: "shortcuts", surface: ShortcutsDialog });
 

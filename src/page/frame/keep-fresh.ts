@@ -11,7 +11,6 @@ export function keepFresh({
   budget,
   host,
   hosts,
-  layout,
   models,
   panes,
   projects,
@@ -44,11 +43,5 @@ export function keepFresh({
   host.onShellEvent((event) => {
     if (event.kind === "activated" || event.kind === "missed") refresh(event.kind === "missed");
     if (event.kind === "activated" || event.kind === "deactivated") turnMarks(event.kind === "activated");
-    // Also told before the application ends: what is written down later may be lost with the browser.
-    if (event.kind === "deactivated") layout.save();
   });
-  document.addEventListener("visibilitychange", () => {
-    if (document.visibilityState === "hidden") layout.save();
-  });
-  window.addEventListener("pagehide", () => layout.save());
 }

@@ -1,10 +1,10 @@
 import { useLayoutEffect } from "preact/hooks";
 import type { PanelArea } from "../store/area.ts";
-import { PANEL_WIDTH } from "../store/layout.ts";
+import { PANEL_WIDTH } from "../store/kept/layout.ts";
 import { panelsOf, useWorkbench } from "../store/workbench.ts";
 import { IconButton } from "../ui/icon-button.tsx";
+import { useRoving } from "../ui/keyboard/roving.ts";
 import { Loaded } from "../ui/loaded.tsx";
-import { useRoving } from "../ui/roving.ts";
 import { text } from "../ui/text.ts";
 import { Edge } from "./edge.tsx";
 

@@ -1,4 +1,4 @@
-import { SIDEBAR_WIDTH } from "../store/layout.ts";
+import { SIDEBAR_WIDTH } from "../store/kept/layout.ts";
 import { useWorkbench } from "../store/workbench.ts";
 import { shellCopy } from "../ui/text.ts";
 import { Edge } from "./edge.tsx";

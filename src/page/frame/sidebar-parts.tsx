@@ -3,9 +3,9 @@ import type { Tab } from "../../shared/shortcuts/shell-intent.ts";
 import { tabLabel } from "../../shared/shortcuts/shortcuts.ts";
 import { updatesOf } from "../store/updates.ts";
 import { useWorkbench } from "../store/workbench.ts";
-import { percentText } from "../ui/amounts.ts";
 import { Icon, type IconName } from "../ui/icons.tsx";
 import { shellCopy, text } from "../ui/text.ts";
+import { percentText } from "../ui/words/amounts.ts";
 
 /** Between code and chat, as soon as there are both. */
 export function AreaSwitch() {

@@ -136,6 +136,7 @@ const SETTINGS: PublicDesktopSettings = {
 /** What every window asks for, whatever it shows. */
 const USUAL_ANSWERS: Recording["answers"] = {
   "sessions/list": { sessions: [] },
+  "sessions/setModes": {},
   "app/shell/sessions": {
     snapshot: { sessions: [], total: 0, running: 0, unseen: 0, waiting: 0, unseenFailed: 0 },
   },

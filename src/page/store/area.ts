@@ -3,8 +3,8 @@ import type { ComponentType } from "preact";
 import type { Place } from "../../shared/places/place.ts";
 import type { ShellIntent, Tab } from "../../shared/shortcuts/shell-intent.ts";
 import type { IconName } from "../ui/icons.tsx";
-import type { Session } from "./session.ts";
-import type { ToolItem } from "./turn.ts";
+import type { Session } from "./session/session.ts";
+import type { ToolItem } from "./session/turn.ts";
 import type { Workbench } from "./workbench.ts";
 
 type Loaded<Props> = () => Promise<{ default: ComponentType<Props> }>;

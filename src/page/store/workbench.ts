@@ -5,21 +5,21 @@ import { notOfferedText } from "../../shared/shell-texts/not-offered.ts";
 import type { ShellIntent } from "../../shared/shortcuts/shell-intent.ts";
 import { SHELL_BINDINGS, type ShellBinding } from "../../shared/shortcuts/shortcuts.ts";
 import type { Host } from "../host/bridge.ts";
-import { type Account, createAccount } from "./account.ts";
-import { showAgentPanels } from "./agent-panels.ts";
+import { type Account, createAccount } from "./account/account.ts";
+import { type Budget, createBudget } from "./account/budget.ts";
+import { createModels, type Models } from "./account/models.ts";
+import { createSettings, type Settings } from "./account/settings.ts";
 import type { Area, PanelArea } from "./area.ts";
-import { type Budget, createBudget } from "./budget.ts";
-import { type Chats, createChats } from "./chats.ts";
-import { type Conversation, createConversation } from "./conversation.ts";
-import { createGo, type Go } from "./go.ts";
-import type { Layout } from "./layout.ts";
-import { createModels, type Models } from "./models.ts";
-import { createPanes, type Panes } from "./panes.ts";
-import { createProjects, type Projects } from "./projects.ts";
-import { createRemoteHosts, type RemoteHosts } from "./remote-hosts.ts";
-import type { Session } from "./session.ts";
-import { createSessions, type Sessions } from "./sessions.ts";
-import { createSettings, type Settings } from "./settings.ts";
+import { type Chats, createChats } from "./chats/chats.ts";
+import { type Conversation, createConversation } from "./conversation/conversation.ts";
+import type { Layout } from "./kept/layout.ts";
+import { createProjects, type Projects } from "./places/projects.ts";
+import { createRemoteHosts, type RemoteHosts } from "./places/remote-hosts.ts";
+import type { Session } from "./session/session.ts";
+import { createSessions, type Sessions } from "./sessions/sessions.ts";
+import { showAgentPanels } from "./window/agent-panels.ts";
+import { createGo, type Go } from "./window/go.ts";
+import { createPanes, type Panes } from "./window/panes.ts";
 
 /** Everything that the page knows and can do; components get it with `useWorkbench`. */
 export interface Workbench {

@@ -1,13 +1,16 @@
 import { createHash } from "node:crypto";
 import { mkdir, rm } from "node:fs/promises";
 import { join, resolve } from "node:path";
-import { readMcpCredentialsResult, updateMcpCredentials } from "../../host/connectors/credentials-file.ts";
+import {
+  readMcpCredentialsResult,
+  updateMcpCredentials,
+} from "../../host/connectors/servers/credentials-file.ts";
 import {
   listCustomMcpServers,
   mcpFilePath,
   readMcpFile,
   updateMcpFile,
-} from "../../host/connectors/server-registry.ts";
+} from "../../host/connectors/servers/server-registry.ts";
 import { harnessProvidersFile, readHarnessProviderRegistry } from "../../host/models/custom-providers.ts";
 import { inspectPlugin } from "../../host/plugins/package/inspection.ts";
 import { substitutePluginPaths } from "../../host/plugins/plugin-servers.ts";

@@ -1,5 +1,5 @@
 import { delimiter, join, sep } from "node:path";
-import { isExecutable } from "../../host/harness/child/executable.ts";
+import { isExecutable } from "../../host/harness/child/command/executable.ts";
 import type { RemoteToolFile } from "../../host/remote/provisioning/payload.ts";
 import { entryTransport, type McpServerEntry } from "../../shared/connectors/server-entry.ts";
 import { t } from "../../shared/language/ui-language.ts";

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { join } from "node:path";
-import type { McpCredentialsFile } from "../../host/connectors/credentials-file.ts";
-import type { McpConfiguration } from "../../host/connectors/server-registry.ts";
+import type { McpCredentialsFile } from "../../host/connectors/servers/credentials-file.ts";
+import type { McpConfiguration } from "../../host/connectors/servers/server-registry.ts";
 import type { HarnessProvider, HarnessProviderRegistry } from "../../host/models/custom-providers.ts";
 import { pluginCacheDir } from "../../host/plugins/registry/plugin-folders.ts";
 import { compareUnits, MAX_PLUGINS, type PluginRegistry } from "../../host/plugins/registry/registry.ts";

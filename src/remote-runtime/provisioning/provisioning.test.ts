@@ -3,14 +3,11 @@ import {
   chmodSync,
   lstatSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { prepareRemoteTools } from "../../desktop/remote/tools/provisioning.ts";
@@ -19,8 +16,9 @@ import {
   readServerVariables,
   setOauthCredential,
   setServerVariables,
-} from "../../host/connectors/credentials-file.ts";
-import { listCustomMcpServers, saveCustomMcpServer } from "../../host/connectors/server-registry.ts";
+} from "../../host/connectors/servers/credentials-file.ts";
+import { listCustomMcpServers, saveCustomMcpServer } from "../../host/connectors/servers/server-registry.ts";
+import { temporaryFolder } from "../../host/files/temporary-folder.fixture.ts";
 import { readHarnessProviderRegistry, saveHarnessProvider } from "../../host/models/custom-providers.ts";
 import { pluginMcpServers } from "../../host/plugins/plugin-servers.ts";
 import { readPluginRegistry, updatePluginRegistry } from "../../host/plugins/registry/registry.ts";
@@ -40,7 +38,7 @@ let folder: string;
 let here: string;
 let there: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "tools-"));
+  folder = temporaryFolder();
   [here, there] = [join(folder, "here"), join(folder, "there")];
   vi.stubEnv("VORQ_STORE_ROOT", here);
   vi.stubEnv("PATH", `${folder}/bin:${process.env.PATH}`);
@@ -50,7 +48,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.unstubAllEnvs();
   setLanguage("pt-BR");
-  rmSync(folder, { recursive: true });
 });
 
 function write(path: string, content: string): void {

@@ -81,6 +81,8 @@ export interface SessionMeta {
 export interface SessionTimeline {
   entries: TimelineItem[];
   historyUnavailable?: true;
+  /** Why, in the person's words. */
+  historyProblem?: string;
   /** What the host had no time to hand over before it ended; each is told once. */
   unsent?: UnsentRequest[];
   /** The requests, by their number, whose files were brought back to how they were before. */

@@ -17,4 +17,6 @@ export type BridgePush =
   | { kind: "models-changed"; models: string[]; localModels: string[]; imageModels?: string[] }
   | { kind: "budgets-changed"; summary: BudgetSummary | null }
   | { kind: "mcp-changed"; settings: McpSettingsSnapshot }
-  | { kind: "plugins-changed"; settings: PluginSettingsSnapshot };
+  | { kind: "plugins-changed"; settings: PluginSettingsSnapshot }
+  /** Tells nothing: who acknowledges it has carried out what came before. */
+  | { kind: "ping" };

@@ -40,6 +40,7 @@ export const METHODS = {
   "sessions/setPinned": "local",
   "sessions/timeline": "local",
   "sessions/setModel": "local",
+  "sessions/setModes": "local",
   "sessions/search": "local",
   "agent/start": "local",
   "agent/branch": "local",

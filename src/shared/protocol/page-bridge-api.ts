@@ -50,6 +50,8 @@ export interface BrowserApi {
   forward(): void;
   reload(): void;
   stop(): void;
+  /** Gives the keyboard to the page that is shown. */
+  focus(): void;
   openExternal(): Promise<void>;
   openSystem(url: string): Promise<void>;
   importProfiles(): Promise<ForeignProfiles>;

@@ -128,6 +128,10 @@ interface HostMethods
   "sessions/setArchived": Method<{ sessionId: string; archived: boolean }, Nothing>;
   "sessions/delete": Method<{ sessionId: string }, Nothing>;
   "sessions/setModel": Method<{ sessionId: string; model: string }, Nothing>;
+  "sessions/setModes": Method<
+    { sessionId: string; mode: AgentMode; permissionMode: PermissionMode },
+    Nothing
+  >;
   "sessions/timeline": Method<{ sessionId: string }, SessionTimeline>;
   "sessions/contextCandidates": Method<
     { scope?: "workspace" | "host"; query?: string; cwd?: string; sessionId?: string },

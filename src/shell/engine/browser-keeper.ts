@@ -1,5 +1,6 @@
 import { Frame } from "../frame/frame.ts";
 import { type Engine, NoFramePages } from "./engine.ts";
+import { HOME } from "./frame-app.ts";
 
 interface KeeperEvents {
   /** A window stands, with an empty frame page. */
@@ -20,41 +21,31 @@ const MOST_SHORT_LIVES = 3;
 export class BrowserKeeper {
   readonly #start: (plain: boolean) => Promise<Engine>;
   readonly #events: KeeperEvents;
+  /** Settles once the first window stands. It is empty, and the first to be handed out. */
+  readonly started: Promise<void>;
+  /** Address of the workbench's document. */
+  home = HOME;
   #engine: Promise<Engine>;
   #ready: Frame | undefined;
-  #home = "";
   #plain = false;
   #shortLives = 0;
   #ending = false;
 
-  private constructor(start: (plain: boolean) => Promise<Engine>, events: KeeperEvents) {
+  constructor(start: (plain: boolean) => Promise<Engine>, events: KeeperEvents) {
     this.#start = start;
     this.#events = events;
     this.#engine = this.#startWithWindow();
-  }
-
-  /** Answers once the first window stands. It is empty, and the first to be handed out. */
-  static async start(
-    start: (plain: boolean) => Promise<Engine>,
-    events: KeeperEvents,
-  ): Promise<BrowserKeeper> {
-    const keeper = new BrowserKeeper(start, events);
-    const engine = await keeper.#engine;
-    keeper.#home = engine.home;
-    keeper.#watch(engine);
-    return keeper;
-  }
-
-  /** Address of the workbench's document. */
-  get home(): string {
-    return this.#home;
+    this.started = this.#engine.then((engine) => {
+      this.home = engine.home;
+      this.#watch(engine);
+    });
   }
 
   async openFrame(): Promise<Frame> {
+    const engine = await this.#engine;
     const ready = this.#ready;
     this.#ready = undefined;
     if (ready) return ready;
-    const engine = await this.#engine;
     // A step that got lost once has never got lost twice.
     return this.#open(engine).catch(() => this.#open(engine));
   }

@@ -127,7 +127,9 @@ it.runIf(process.platform === "linux")("says why no window can be opened", async
       icon: "",
       language: () => "en",
       environment,
-    }).catch((error) => error instanceof ShellStartError && error.kind);
+    })
+      .then((shell) => shell.started)
+      .catch((error) => error instanceof ShellStartError && error.kind);
   const program = join(folder, "chromium");
   writeFileSync(program, "#!/bin/sh\nexit 3\n", { mode: 0o755 });
   expect(await start({ PATH: "" })).toBe("no-browser");

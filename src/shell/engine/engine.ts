@@ -9,6 +9,7 @@ import {
   FRAME_INSTALL_ADDRESS,
   FRAME_MANIFEST_ID,
   FRAME_ORIGIN,
+  HOME,
   PAGE_HOST,
 } from "./frame-app.ts";
 import { layMenuPrograms, menuPrograms, writePreferences } from "./profile.ts";
@@ -82,12 +83,11 @@ async function prepare(child: BrowserProcess, options: EngineOptions): Promise<E
   const { connection } = child;
   const { browser } = connection;
   const targets = new Targets(browser);
-  await within(browser.send("Browser.getVersion"), STEP_LIMIT, "The start of the browser");
   const discovering = browser.send("Target.setDiscoverTargets", { discover: true });
   const { plain } = options;
   if (plain) refuseNewWindows(browser);
-  const pageOrigin = plain ? `http://${PAGE_HOST}:${options.port}` : `http://${PAGE_HOST}`;
-  const origin = plain ? pageOrigin : FRAME_ORIGIN;
+  const plainOrigin = `http://${PAGE_HOST}:${options.port}`;
+  const origin = plain ? plainOrigin : FRAME_ORIGIN;
   // Without the first the window gets the browser's own title bar.
   const granted = ["window-management", "clipboard-write", "notifications", "microphone"].map((name) =>
     browser.send("Browser.setPermission", { permission: { name }, setting: "granted", origin }),
@@ -96,7 +96,7 @@ async function prepare(child: BrowserProcess, options: EngineOptions): Promise<E
 
   const taken = new Set<string>();
   const open = async () => {
-    if (plain) await launchPlain(browser, `${pageOrigin}${BLANK_PATH}`, options);
+    if (plain) await launchPlain(browser, `${plainOrigin}${BLANK_PATH}`, options);
     else await launch(browser);
     const { targetId } = await targets.find(
       (target) => target.url.startsWith(origin) && target.type !== "tab" && !taken.has(target.targetId),
@@ -110,7 +110,7 @@ async function prepare(child: BrowserProcess, options: EngineOptions): Promise<E
   let last: Promise<unknown> = Promise.resolve();
   return {
     plain,
-    home: `${pageOrigin}/index.html`,
+    home: plain ? `${plainOrigin}/index.html` : HOME,
     connection,
     browser,
     targets,
@@ -175,6 +175,10 @@ function switches(options: EngineOptions): string[] {
     // Such a rule shows a warning in a window that has no frame page.
     ...(options.plain ? [] : [`--host-resolver-rules=${hosts.join(",")}`]),
     `--enable-features=${features.join(",")}`,
+    // It sorts people by what they do in a browser, and goes through its records half a minute after each start.
+    "--disable-features=SegmentationPlatform",
+    // A page that has not filled its first memory yet has little to give back, and looking for it takes long.
+    "--js-flags=--no-memory-reducer-for-small-heaps",
     `--lang=${options.languages[0] ?? "en"}`,
     ...sandbox(),
     ...(options.headless ? ["--headless=new"] : []),

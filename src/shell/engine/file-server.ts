@@ -7,7 +7,7 @@ import { pipeline } from "node:stream/promises";
 
 /** Fixed files by their paths, and a folder that holds the others. */
 export interface Site {
-  files: Record<string, { type: string; body: string | Uint8Array }>;
+  files: Record<string, { type: string; body: string | Uint8Array | (() => string) }>;
   folder?: string;
 }
 
@@ -47,7 +47,10 @@ export async function serveFiles(sites: Record<string, Site>): Promise<FileServe
       const path = address.pathname === "/" ? "/index.html" : decodeURIComponent(address.pathname);
       const headers = { "cache-control": "no-cache", "x-content-type-options": "nosniff" };
       const fixed = Object.hasOwn(site.files, path) ? site.files[path] : undefined;
-      if (fixed) return reply.writeHead(200, { ...headers, "content-type": fixed.type }).end(fixed.body);
+      if (fixed) {
+        const body = typeof fixed.body === "function" ? fixed.body() : fixed.body;
+        return reply.writeHead(200, { ...headers, "content-type": fixed.type }).end(body);
+      }
       const file = join(site.folder ?? "", normalize(path));
       const inside = site.folder && file.startsWith(site.folder + sep);
       const status = inside ? await stat(file).catch(() => undefined) : undefined;

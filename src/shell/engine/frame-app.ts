@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { deflateSync } from "node:zlib";
 import type { Site } from "./file-server.ts";
@@ -13,10 +14,12 @@ const FRAME_ID = base32([...KEY, 0, 0, 2]);
 
 export const FRAME_ORIGIN = `isolated-app://${FRAME_ID}`;
 export const FRAME_MANIFEST_ID = `${FRAME_ORIGIN}/`;
+/** Address of the workbench's document. */
+export const HOME = `http://${PAGE_HOST}/index.html`;
 export const BLANK_PATH = "/blank.html";
 export const FRAME_INSTALL_ADDRESS = `http://${FRAME_HOST}/`;
 
-/** The workbench's files, and the empty page that a window without a frame page begins with. */
+/** The workbench's files, and the empty page that every window begins with. */
 export function workbenchSite(folder: string, dark?: boolean): Site {
   return {
     files: { [BLANK_PATH]: { type: "text/html; charset=utf-8", body: `<!doctype html>${frameHead(dark)}` } },
@@ -26,7 +29,8 @@ export function workbenchSite(folder: string, dark?: boolean): Site {
 
 /**
  * The frame page is the only kind of page that may hold views of other sites with a partition of their own.
- * It has no script: the host brings it in once the page stands.
+ * It has no script: the host brings it in once the page stands. The view of the window's own page begins without it,
+ * since the process of another site takes its time.
  */
 export function frameApp(name: string, iconFile: string, dark?: boolean): Site {
   const icon = readIcon(iconFile);
@@ -56,7 +60,13 @@ export function frameApp(name: string, iconFile: string, dark?: boolean): Site {
     files: {
       "/index.html": {
         type: "text/html; charset=utf-8",
-        body: `<!doctype html><meta charset="utf-8"><title>${title}</title>${frameHead(dark)}<body>`,
+        body() {
+          // No site can guess it, and lead the host to a page of its own.
+          const id = randomUUID();
+          return `<!doctype html><meta charset="utf-8"><title>${title}</title>${frameHead(dark)}<body>
+  <controlledframe id="${id}" partition="persist:workbench" style="opacity: 0"
+    src="http://${PAGE_HOST}${BLANK_PATH}#${id}"></controlledframe>`;
+        },
       },
       "/.well-known/manifest.webmanifest": {
         type: "application/manifest+json",

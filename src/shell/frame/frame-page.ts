@@ -6,16 +6,12 @@ declare const document: PageDocument;
 declare const location: { href: string };
 declare const toShell: (message: string) => void;
 
-export interface ViewOptions {
-  id: string;
-  partition: string;
-  /** Fills the window, at least `minWidth` by `minHeight`. Others are tabs above it. */
-  page?: {
-    minWidth: number;
-    minHeight: number;
-    /** What moves the window: the page's own strip does not reach it through this frame. */
-    strip?: DragStrip;
-  };
+/** The window's own page fills the window, at least this large. */
+export interface PageSize {
+  minWidth: number;
+  minHeight: number;
+  /** What moves the window: the page's own strip does not reach it through this frame. */
+  strip?: DragStrip;
 }
 
 type DragStrip = NonNullable<WindowOptions["strip"]>;
@@ -30,7 +26,10 @@ export interface ViewPlace {
 /** What the host calls in a frame page. */
 export interface FrameCalls {
   holdsViews(): boolean;
-  addView(options: ViewOptions): void;
+  /** Shows the view that the frame page began with, and answers its id. */
+  showPage(size: PageSize): string;
+  /** A tab above the page, still hidden. */
+  addView(id: string, partition: string): void;
   removeView(id: string): void;
   placeView(id: string, place: ViewPlace): void;
   focusView(id: string): void;
@@ -70,34 +69,44 @@ export function framePage(plain: boolean): void {
     else view.tabIndex = -1;
   };
 
+  const keep = (id: string, view: ViewElement) => {
+    // The host answers what the page asks and waits for; without this the engine would, with nothing.
+    view.addEventListener("dialog", (event) => event.preventDefault());
+    views.set(id, view);
+  };
+
   const frame: FrameCalls = {
     holdsViews: () => "HTMLControlledFrameElement" in globalThis,
-    addView({ id, partition, page: size }) {
+    showPage({ minWidth, minHeight, strip }) {
+      const view = document.querySelector("controlledframe");
+      if (!view) throw new Error("This window has no page.");
+      page = view;
+      const { id, src: blank } = view;
+      view.addEventListener("permissionrequest", (event) => {
+        const { permission, request } = event as PermissionEvent;
+        if (permission === "media") request.allow();
+      });
+      view.style.cssText =
+        "position: fixed; border: 0; left: 0; top: 0; width: 100%; height: 100%;" +
+        `min-width: ${minWidth}px; min-height: ${minHeight}px; opacity: 0;`;
+      // An empty view is white, whatever colours the window has.
+      const appear = () => {
+        view.style.opacity = "1";
+      };
+      view.addEventListener("contentload", () => view.src === blank || appear());
+      setTimeout(appear, 3000);
+      if (strip) addStrip(view, strip);
+      keep(id, view);
+      view.focus();
+      return id;
+    },
+    addView(id, partition) {
       const view = document.createElement("controlledframe");
       view.partition = partition;
       view.src = `about:blank#${id}`;
-      if (size) {
-        page = view;
-        view.addEventListener("permissionrequest", (event) => {
-          const { permission, request } = event as PermissionEvent;
-          if (permission === "media") request.allow();
-        });
-        view.style.cssText =
-          "position: fixed; border: 0; left: 0; top: 0; width: 100%; height: 100%;" +
-          `min-width: ${size.minWidth}px; min-height: ${size.minHeight}px; opacity: 0;`;
-        // An empty view is white, whatever colours the window has.
-        const appear = () => {
-          view.style.opacity = "1";
-        };
-        view.addEventListener("contentload", () => view.src.startsWith("about:") || appear());
-        setTimeout(appear, 3000);
-      } else place(view, { state: "hidden" });
-      // The host answers what the page asks and waits for; without this the engine would, with nothing.
-      view.addEventListener("dialog", (event) => event.preventDefault());
-      if (size?.strip) addStrip(view, size.strip);
-      views.set(id, view);
+      place(view, { state: "hidden" });
+      keep(id, view);
       document.body.append(view);
-      if (size) view.focus();
     },
     removeView(id) {
       views.get(id)?.remove();

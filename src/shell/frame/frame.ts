@@ -8,7 +8,7 @@ import { limitContextMenu } from "../pages/context-menu.ts";
 import { guardKeys, returnKeys } from "../pages/keys.ts";
 import type { StrayPress, View } from "../pages/shell-page.ts";
 import { within } from "../waiting.ts";
-import { type FrameCalls, framePage, type ViewOptions } from "./frame-page.ts";
+import { type FrameCalls, framePage, type PageSize } from "./frame-page.ts";
 import { OVERLAY_STYLE, type OverlayCalls, overlays } from "./overlays.ts";
 import { scriptText } from "./surrounding.ts";
 
@@ -29,6 +29,8 @@ interface FrameEvents {
   notification: number;
   gone: undefined;
 }
+
+type FrameView = View & { id: string };
 
 /** Without a frame page its script lives beside the page's own, unseen by it. */
 const PLAIN_WORLD = "frame";
@@ -121,35 +123,42 @@ export class Frame {
     this.#evaluate(`frame.${name}`, values).catch(() => {});
   }
 
-  /** Puts a new view into the window. It shows nothing yet. */
-  async addView(options: Omit<ViewOptions, "id">): Promise<View & { id: string }> {
-    if (this.engine.plain) return this.#wholeWindow(options);
-    const id = `view-${++this.#views}`;
+  /** The view of the window's own page. It shows nothing yet. */
+  async showPage(size: PageSize): Promise<FrameView> {
+    return this.engine.plain ? this.#wholeWindow() : this.#view(await this.call("showPage", size));
+  }
+
+  /** Puts another view into the window, above the page. It shows nothing yet. */
+  async addView(partition: string): Promise<FrameView> {
+    if (this.engine.plain) throw new Error(NO_TABS);
+    const id = `${this.targetId}-view-${++this.#views}`;
+    await this.call("addView", id, partition);
+    return this.#view(id);
+  }
+
+  async #view(id: string): Promise<FrameView> {
     const { connection, targets } = this.engine;
-    const mark = `${this.targetId}-${id}`;
-    await this.call("addView", { ...options, id: mark });
     // The browser does not always tell what kind of target it has become.
     const { targetId } = await targets.find(
-      (target) => target.url.endsWith(`#${mark}`),
+      (target) => target.url.endsWith(`#${id}`),
       VIEW_LIMIT,
       "Opening a page",
     );
     return {
-      id: mark,
+      id,
       connection,
       targets,
       targetId,
       session: await connection.attach(targetId),
       // The protocol's own reload would reload this frame page and take every view with it.
-      reload: () => this.tell("reloadView", mark),
-      focus: () => this.call("focusView", mark).catch(() => {}),
-      zoom: (step) => this.tell("zoomView", mark, step),
+      reload: () => this.tell("reloadView", id),
+      focus: () => this.call("focusView", id).catch(() => {}),
+      zoom: (step) => this.tell("zoomView", id, step),
     };
   }
 
   /** Without a frame page the window itself is the only view. */
-  async #wholeWindow({ page }: Omit<ViewOptions, "id">): Promise<View & { id: string }> {
-    if (!page) throw new Error(NO_TABS);
+  async #wholeWindow(): Promise<FrameView> {
     const { connection, targets } = this.engine;
     const session = await connection.attach(this.targetId);
     return {

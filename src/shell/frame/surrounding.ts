@@ -129,6 +129,7 @@ export interface PageDocument extends EventSource {
   readonly visibilityState: "visible" | "hidden";
   createElement(name: "controlledframe"): ViewElement;
   createElement(name: string): PageElement;
+  querySelector(name: "controlledframe"): ViewElement | null;
   querySelectorAll(selector: string): Iterable<PageElement>;
   hasFocus(): boolean;
 }

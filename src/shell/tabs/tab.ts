@@ -99,7 +99,7 @@ export class Tab implements TabView {
   /** Gets a view in a frame page that stands. */
   async stand(frame: Frame): Promise<void> {
     this.#frame = frame;
-    const view = await frame.addView({ partition: this.partition }).catch(() => undefined);
+    const view = await frame.addView(this.partition).catch(() => undefined);
     if (!view) {
       // A window that went away meanwhile comes back with another frame; one without frame pages never has tabs.
       if (frame.engine.plain) this.close();

@@ -67,7 +67,7 @@ export class ViewPartition implements Partition {
     }
     const frame = [...this.#windows].find((window) => window.frame)?.frame;
     if (!frame) throw new Error("No window is open.");
-    this.#own ??= frame.addView({ partition: this.name });
+    this.#own ??= frame.addView(this.name);
     this.#users++;
     const own = this.#own;
     try {

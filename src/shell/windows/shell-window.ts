@@ -30,8 +30,6 @@ export interface WindowHost {
   onClosed(window: ShellWindow): void;
 }
 
-/** Pages of the workbench share one partition, apart from every tab's. */
-const PAGE_PARTITION = "persist:workbench";
 /** Within a window the keyboard leaves one page before the next one has it. */
 const BLUR_DELAY = 60;
 const RESIZE_PAUSE = 250;
@@ -255,8 +253,7 @@ export class Window implements ShellWindow {
   async #build(frame: Frame): Promise<void> {
     const { minWidth = 0, minHeight = 0, strip } = this.#options;
     this.#built = false;
-    const page = { minWidth, minHeight, ...(strip && { strip }) };
-    const view = await frame.addView({ partition: PAGE_PARTITION, page });
+    const view = await frame.showPage({ minWidth, minHeight, ...(strip && { strip }) });
     if (frame !== this.#frame) return;
     await this.page.attach(view);
     if (frame !== this.#frame) return;

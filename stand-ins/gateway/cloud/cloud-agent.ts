@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import { isInsideProject } from "../../../src/host/files/path-containment.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
-import { failedResult, type ToolResult } from "../../harness/records.ts";
+import { failedResult, type ToolResult } from "../../harness/conversation/records.ts";
 import { argumentFault, NATIVE_TOOLS } from "../../harness/tools/native-tools.ts";
 import { inPieces, tokensOf } from "../answers/shared.ts";
 import type { Entry } from "../practice/dialogue.ts";

@@ -1,6 +1,6 @@
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
-import type { Model } from "../config-files.ts";
-import type { Message, ModelUsage, ToolDefinition, ToolResultMessage } from "../records.ts";
+import type { Message, ModelUsage, ToolDefinition, ToolResultMessage } from "../conversation/records.ts";
+import type { Model } from "../start/config-files.ts";
 import { askCompletions } from "./completions.ts";
 import type { MessageDraft } from "./draft.ts";
 import { askMessages } from "./messages.ts";

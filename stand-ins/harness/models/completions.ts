@@ -6,7 +6,7 @@ import {
   type JsonRecord,
   str,
 } from "../../../src/shared/text/json-values.ts";
-import { failureMarked, type Message, type ModelUsage, NO_USAGE, textOf } from "../records.ts";
+import { failureMarked, type Message, type ModelUsage, NO_USAGE, textOf } from "../conversation/records.ts";
 import type { Outcome, Question } from "./ask-model.ts";
 import type { MessageDraft } from "./draft.ts";
 import { errorText, ModelFailure, postForEvents } from "./event-stream.ts";

@@ -1,5 +1,5 @@
 import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
-import type { AssistantPart, ToolCallPart } from "../records.ts";
+import type { AssistantPart, ToolCallPart } from "../conversation/records.ts";
 
 /** What a part reports while it is streamed. */
 export type PartEvent = (event: JsonRecord) => void;

@@ -1,5 +1,5 @@
 import { asNumber, asRecord, asString, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
-import { type Message, type ModelUsage, NO_USAGE } from "../records.ts";
+import { type Message, type ModelUsage, NO_USAGE } from "../conversation/records.ts";
 import type { Outcome, Question } from "./ask-model.ts";
 import type { MessageDraft } from "./draft.ts";
 import { errorText, ModelFailure, postForEvents } from "./event-stream.ts";

@@ -6,7 +6,7 @@ import {
   type JsonRecord,
   str,
 } from "../../../src/shared/text/json-values.ts";
-import { failureMarked, type Message, NO_USAGE, type ResultPart, textOf } from "../records.ts";
+import { failureMarked, type Message, NO_USAGE, type ResultPart, textOf } from "../conversation/records.ts";
 import type { Outcome, Question } from "./ask-model.ts";
 import type { MessageDraft } from "./draft.ts";
 import { ModelFailure, postForEvents } from "./event-stream.ts";

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { dirname, extname, resolve } from "node:path";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
-import { failedResult, type ToolResult, textResult } from "../records.ts";
+import { failedResult, type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
 
 const MAX_LINES = 2000;

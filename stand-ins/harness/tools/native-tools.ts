@@ -1,5 +1,5 @@
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
-import type { ToolDefinition, ToolResult } from "../records.ts";
+import type { ToolDefinition, ToolResult } from "../conversation/records.ts";
 import { editFile, readFileText, writeFileText } from "./files.ts";
 import { findFiles, searchText } from "./search.ts";
 import { type CommandGuard, runCommand } from "./shell.ts";

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join, relative, resolve } from "node:path";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
-import { type ToolResult, textResult } from "../records.ts";
+import { type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
 
 const SKIPPED_FOLDERS = new Set([".git", "node_modules"]);

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { resolve } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
-import { type ToolResult, textResult } from "../records.ts";
+import { type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
 
 const MAX_OUTPUT = 40_000;

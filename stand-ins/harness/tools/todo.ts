@@ -1,5 +1,5 @@
 import { asRecord, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
-import { failedResult, type ToolResult, textResult } from "../records.ts";
+import { failedResult, type ToolResult, textResult } from "../conversation/records.ts";
 
 /** Gives the plan back as the check list that the workbench reads. */
 export function writePlan(args: JsonRecord): ToolResult {

@@ -46,6 +46,7 @@ export class DrivenBrowser {
       headless: true,
       endProcess: () => {},
     });
+    await shell.started;
     return new DrivenBrowser(shell, folder);
   }
 

@@ -1,8 +1,9 @@
 import { spawn, spawnSync } from "node:child_process";
-import { mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { homedir, tmpdir } from "node:os";
+import { symlinkSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { temporaryFolder } from "../../../host/files/temporary-folder.fixture.ts";
 import type { RemoteTarget } from "../../../shared/sessions/remote-target.ts";
 import { collectProcess, remoteClientEnvironment, spawnCommand } from "./client-process.ts";
 import { createRemoteBackend, readEnvironment } from "./remote-backend.ts";
@@ -86,7 +87,7 @@ test("a terminal opens in its folder, and only where the host is still the same"
 });
 
 test("a container is known by its identity, whatever it is called later", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "docker-"));
+  const folder = temporaryFolder();
   const docker = (isRunning: boolean) => {
     const found = JSON.stringify({ Id: CONTAINER, State: { Running: isRunning } });
     const script = `#!/bin/sh\ncase "$*" in "context show") echo ci;; *inspect*) echo '${found}';; *) echo "$@";; esac\n`;
@@ -106,12 +107,11 @@ test("a container is known by its identity, whatever it is called later", async 
     );
   } finally {
     vi.unstubAllEnvs();
-    rmSync(folder, { recursive: true });
   }
 });
 
 test("no shell opens where the host or the folder is another one by now", () => {
-  const folder = realpathSync(mkdtempSync(join(tmpdir(), "guard-")));
+  const folder = temporaryFolder();
   const identityFile = join(folder, "server.json");
   writeFileSync(identityFile, '{"serverId":"id"}');
   symlinkSync(folder, join(folder, "link"));
@@ -129,7 +129,6 @@ test("no shell opens where the host or the folder is another one by now", () => 
       "The remote identity or folder changed. Reattach the workspace before opening a terminal.\n",
     );
   }
-  rmSync(folder, { recursive: true });
 });
 
 test.runIf(process.platform === "linux")("a container's terminal ends with all that it began", async () => {

@@ -5,7 +5,7 @@ import {
   type RemoteRuntimeEvent,
   readRuntimeEvent,
 } from "../../../host/remote/protocol/frames.ts";
-import { LineReader } from "../../../host/remote/protocol/line-reader.ts";
+import { LineReader } from "../../../host/streams/line-reader.ts";
 import { REMOTE_MAX_FRAME_BYTES } from "../../../shared/sessions/remote-target.ts";
 import { asRecord } from "../../../shared/text/json-values.ts";
 import { type ClientProcess, remoteCancelled, stopProcess } from "./client-process.ts";
@@ -47,7 +47,7 @@ export function createRemoteTransport(
 ): RemoteTransport {
   const pending = new Map<string, PendingRequest>();
   const listeners = new Set<(event: RemoteRuntimeEvent) => void>();
-  const lines = new LineReader();
+  const lines = new LineReader(REMOTE_MAX_FRAME_BYTES);
   let settleClosed = () => {};
   const closed = new Promise<void>((settle) => {
     settleClosed = settle;
@@ -75,7 +75,7 @@ export function createRemoteTransport(
     if (!ended) send({ id: randomUUID(), method: CANCEL_METHOD, params: { id } });
   };
 
-  const receive = (line: Buffer) => {
+  const receive = (line: string) => {
     if (line.length === 0) return;
     const value = parseFrame(line);
     const frame = asRecord(value);
@@ -100,14 +100,14 @@ export function createRemoteTransport(
   child.stdout.on("data", (chunk: Buffer) => {
     if (ended) return;
     try {
-      for (const line of lines.read(chunk)) {
+      const fits = lines.read(chunk, (line) => {
         receive(line);
         // A listener may have closed it.
-        if (ended) return;
-      }
+        return !ended;
+      });
+      if (!fits) close(new Error("Remote response exceeded the frame limit"));
     } catch (error) {
-      const isTooLong = error instanceof RangeError;
-      close(isTooLong ? new Error("Remote response exceeded the frame limit") : (error as Error));
+      close(error as Error);
     }
   });
   child.stderr.setEncoding("utf8").on("data", (text: string) => {
@@ -171,10 +171,10 @@ function longerTimeout(method: string, params: unknown): number {
   return LONGER_TIMEOUTS_MS[String(carriedOut)] ?? 0;
 }
 
-function parseFrame(line: Buffer): object {
+function parseFrame(line: string): object {
   let value: unknown;
   try {
-    value = JSON.parse(line.toString("utf8"));
+    value = JSON.parse(line);
   } catch {
     throw new Error("Invalid JSON from remote runtime");
   }

@@ -5,16 +5,15 @@ import {
   existsSync,
   lstatSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
+import { temporaryFolder } from "../../../host/files/temporary-folder.fixture.ts";
 import { type InstallSpecification, remoteInstallScript } from "./install-script.ts";
 
 const RUNTIME = "the program";
@@ -23,7 +22,7 @@ const sha256 = (content: string | Buffer) => createHash("sha256").update(content
 let folder: string;
 let specification: InstallSpecification;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "install-"));
+  folder = temporaryFolder();
   for (const name of ["bin", "sites"]) mkdirSync(join(folder, name));
   const program = (name: string, text: string) => {
     writeFileSync(join(folder, name), `#!/bin/sh\n${text}\n`);
@@ -52,7 +51,6 @@ beforeEach(() => {
     nonce: "first",
   };
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const install = (changes: Partial<InstallSpecification> = {}, shell = "sh") => {
   const { status, stderr } = spawnSync(shell, ["-c", remoteInstallScript({ ...specification, ...changes })], {

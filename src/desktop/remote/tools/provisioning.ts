@@ -1,5 +1,5 @@
-import { readMcpCredentials } from "../../../host/connectors/credentials-file.ts";
-import { listCustomMcpServers } from "../../../host/connectors/server-registry.ts";
+import { readMcpCredentials } from "../../../host/connectors/servers/credentials-file.ts";
+import { listCustomMcpServers } from "../../../host/connectors/servers/server-registry.ts";
 import { readHarnessProviderRegistry } from "../../../host/models/custom-providers.ts";
 import { inspectPlugin } from "../../../host/plugins/package/inspection.ts";
 import { readPluginRegistry } from "../../../host/plugins/registry/registry.ts";

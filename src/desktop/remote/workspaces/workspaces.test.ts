@@ -1,7 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { temporaryFolder } from "../../../host/files/temporary-folder.fixture.ts";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { RemoteTarget } from "../../../shared/sessions/remote-target.ts";
 import type { ConnectedWorkspace, RemoteConnection } from "../connection/connect.ts";
@@ -19,7 +19,7 @@ let made: { workspace: ConnectedWorkspace; signal: AbortSignal; lose(): void }[]
 const request = vi.fn(async (_method: string, params: unknown): Promise<unknown> => params);
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "workspaces-"));
+  folder = temporaryFolder();
   file = join(folder, "remote-workspaces.json");
   outcomes = [];
   made = [];
@@ -28,7 +28,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers();
   setLanguage("pt-BR");
-  rmSync(folder, { recursive: true });
 });
 
 const open = () =>

@@ -1,11 +1,11 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../../stand-ins/gateway/gateway.ts";
 import type { BridgePush } from "../../../shared/protocol/bridge-push.ts";
 import { setLogSink } from "../../diagnostics/log.ts";
 import { setHostEnvironment } from "../../environment/environment.ts";
+import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { getSettings } from "../../settings/host-settings.ts";
 import { Bridge } from "../bridge.ts";
 
@@ -14,7 +14,7 @@ let gateway: Gateway;
 beforeEach(async () => {
   setLogSink(() => {});
   gateway = await startGateway();
-  root = mkdtempSync(join(tmpdir(), "bridge-"));
+  root = temporaryFolder();
   process.env.VORQ_STORE_ROOT = root;
   store("settings.json", { language: "en", baseUrl: gateway.baseUrl });
 });
@@ -22,7 +22,6 @@ afterEach(async () => {
   expect(gateway.complaints).toEqual([]);
   await gateway.close();
   delete process.env.VORQ_STORE_ROOT;
-  rmSync(root, { recursive: true });
 });
 
 const store = (name: string, value: object) => writeFileSync(join(root, name), JSON.stringify(value));

@@ -1,14 +1,16 @@
 import { t } from "../../../shared/language/ui-language.ts";
 import type { Requests } from "../../../shared/protocol/requests.ts";
 import { required } from "../../../shared/protocol/required-param.ts";
+import { normalizePermissionMode } from "../../../shared/settings/permission-modes.ts";
 import { type JsonRecord, str } from "../../../shared/text/json-values.ts";
+import { storeModes } from "../../engine/records/stored-modes.ts";
 import {
   readSessionContextCandidates,
   type SessionContextSearch,
 } from "../../sessions/context/context-candidates.ts";
+import { withSessionNames } from "../../sessions/kept/session-names.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
 import { readRegistry, setSessionArchived, setSessionPinned } from "../../sessions/registry-store.ts";
-import { withSessionNames } from "../../sessions/session-names.ts";
 import { searchSessions, transcriptSources } from "../../sessions/transcripts/transcript-search.ts";
 import { writeFailure } from "../../state/state-directory.ts";
 import type { BridgeServices } from "../bridge-services.ts";
@@ -43,6 +45,14 @@ export function sessionRequests(services: BridgeServices) {
     "sessions/timeline": (params: JsonRecord) => agent.timeline(session(params)),
     "sessions/setModel": (params: JsonRecord) => {
       agent.setModel(session(params), str(params.model));
+      return {};
+    },
+    "sessions/setModes": (params: JsonRecord) => {
+      const sessionId = session(params);
+      services.assertMemorySessionAccess(sessionId);
+      const mode = params.mode === "plan" ? "plan" : "build";
+      const isStored = storeModes(sessionId, mode, normalizePermissionMode(params.permissionMode));
+      if (!isStored) throw writeFailure(t("Sessão não encontrada.", "Session not found."));
       return {};
     },
     "sessions/contextCandidates": (params: JsonRecord) => {

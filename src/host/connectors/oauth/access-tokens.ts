@@ -7,7 +7,7 @@ import {
   oauthCredentialMatches,
   readOauthCredential,
   replaceOauthCredentialIfCurrent,
-} from "../credentials-file.ts";
+} from "../servers/credentials-file.ts";
 import { OauthError } from "./oauth-request.ts";
 import { refreshOauthCredential } from "./token-request.ts";
 

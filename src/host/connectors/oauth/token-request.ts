@@ -2,7 +2,7 @@ import { productName } from "../../../shared/brand/brand-record.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asNumber, asString } from "../../../shared/text/json-values.ts";
-import type { McpOauthCredential } from "../credentials-file.ts";
+import type { McpOauthCredential } from "../servers/credentials-file.ts";
 import type { OauthDiscovery } from "./discovery.ts";
 import { assertOauthUrl, fetchJson, OauthError } from "./oauth-request.ts";
 

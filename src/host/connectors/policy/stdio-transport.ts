@@ -1,7 +1,7 @@
 import { resolve } from "node:path";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
-import type { Environment } from "../../harness/child/environment.ts";
-import { LineReader } from "../../harness/child/line-reader.ts";
+import type { Environment } from "../../harness/child/command/environment.ts";
+import { LineReader } from "../../streams/line-reader.ts";
 import { signalServer, startServerProcess } from "../protocol/server-process.ts";
 import { MAX_BYTES } from "./limits.ts";
 import { RpcChannel } from "./rpc-channel.ts";

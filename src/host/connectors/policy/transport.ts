@@ -1,6 +1,6 @@
 import { entryTransport } from "../../../shared/connectors/server-entry.ts";
 import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
-import { type Environment, scrubHarnessEnvironment } from "../../harness/child/environment.ts";
+import { type Environment, scrubHarnessEnvironment } from "../../harness/child/command/environment.ts";
 import { networkTransport } from "./network-transport.ts";
 import { stdioTransport } from "./stdio-transport.ts";
 

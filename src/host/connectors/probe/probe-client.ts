@@ -4,10 +4,10 @@ import { entryTransport, type McpServerEntry } from "../../../shared/connectors/
 import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
-import type { Environment } from "../../harness/child/environment.ts";
+import type { Environment } from "../../harness/child/command/environment.ts";
 import { mcpAppCapabilities } from "../apps/tool-metadata.ts";
 import { MCP_PROTOCOL_VERSION } from "../protocol/protocol-version.ts";
-import { boundedTools } from "../tool-list.ts";
+import { boundedTools } from "../servers/tool-list.ts";
 import { connectByHttp } from "./http-probe.ts";
 import { ProbeFailure } from "./probe-failure.ts";
 import type { RpcAnswer } from "./rpc-answer.ts";

@@ -2,8 +2,8 @@ import type { McpServerEntry } from "../../../shared/connectors/server-entry.ts"
 import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
-import { scrubHarnessEnvironment } from "../../harness/child/environment.ts";
-import { LineReader } from "../../harness/child/line-reader.ts";
+import { scrubHarnessEnvironment } from "../../harness/child/command/environment.ts";
+import { LineReader } from "../../streams/line-reader.ts";
 import { signalServer, startServerProcess } from "../protocol/server-process.ts";
 import type { ProbeConnection, ProbeOptions } from "./probe-client.ts";
 import { noCommand, ProbeFailure } from "./probe-failure.ts";

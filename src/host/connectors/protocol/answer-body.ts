@@ -1,5 +1,5 @@
 import type { Readable } from "node:stream";
-import { LineReader } from "../../harness/child/line-reader.ts";
+import { LineReader } from "../../streams/line-reader.ts";
 
 /** One event of a stream that a server sends. */
 interface ServerEvent {

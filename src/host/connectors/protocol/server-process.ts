@@ -1,5 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
-import type { Environment } from "../../harness/child/environment.ts";
+import type { Environment } from "../../harness/child/command/environment.ts";
 import { resolveCommand } from "./windows-command.ts";
 
 interface ServerCommand {

@@ -1,7 +1,7 @@
 import { statSync } from "node:fs";
 import { win32 } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
-import type { Environment } from "../../harness/child/environment.ts";
+import type { Environment } from "../../harness/child/command/environment.ts";
 
 const DEFAULT_PATHEXT = ".COM;.EXE;.BAT;.CMD";
 /** What the command processor would read as more than text. */

@@ -5,9 +5,9 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import { exchange, type HttpAnswer } from "../../http/http-exchange.ts";
-import { readOauthCredential } from "../credentials-file.ts";
 import type { AccessTokens } from "../oauth/access-tokens.ts";
 import { type LocalServer, startLocalServer } from "../protocol/local-server.ts";
+import { readOauthCredential } from "../servers/credentials-file.ts";
 import { EndpointRewriter } from "./endpoint-rewriter.ts";
 import { type McpProxyRoute, RouteTable } from "./route-table.ts";
 

@@ -7,6 +7,7 @@ import { MCP_SECRET_PLACEHOLDER } from "../../../shared/settings/protocol-consta
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import type { Connectors } from "../connectors.ts";
+import { probeInBackground } from "../server-probing.ts";
 import {
   clearServerCredentials,
   oauthCredentialMatches,
@@ -14,19 +15,18 @@ import {
   readServerVariables,
   serverVariableNames,
   setServerVariables,
-} from "../credentials-file.ts";
-import { type ManagedMcpServer, resolveManagedEntry } from "../managed-servers.ts";
-import { literalSecretEnvNames, literalSecretHeaderNames } from "../secrets.ts";
-import { readServerEntry, stringRecord, validateMcpServerName } from "../server-entry.ts";
-import { probeInBackground } from "../server-probing.ts";
+} from "../servers/credentials-file.ts";
+import { type ManagedMcpServer, resolveManagedEntry } from "../servers/managed-servers.ts";
+import { literalSecretEnvNames, literalSecretHeaderNames } from "../servers/secrets.ts";
+import { readServerEntry, stringRecord, validateMcpServerName } from "../servers/server-entry.ts";
 import {
   type CustomMcpServer,
   deleteCustomMcpServer,
   listCustomMcpServers,
   saveCustomMcpServer,
   setCustomMcpServerEnabled,
-} from "../server-registry.ts";
-import { setMcpServerMeta } from "../tools-cache.ts";
+} from "../servers/server-registry.ts";
+import { setMcpServerMeta } from "../servers/tools-cache.ts";
 import {
   carriesPlaceholder,
   entryFromDraft,

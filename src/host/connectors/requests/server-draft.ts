@@ -11,9 +11,9 @@ import { missingParam, required } from "../../../shared/protocol/required-param.
 import { MCP_SECRET_PLACEHOLDER } from "../../../shared/settings/protocol-constants.ts";
 import { asArray, asRecord } from "../../../shared/text/json-values.ts";
 import { FORBIDDEN_JSON_KEYS } from "../../state/json-file.ts";
-import { buildMcpServerEntry, readServerEntry } from "../server-entry.ts";
-import type { CustomMcpServer } from "../server-registry.ts";
-import { referencedVariables } from "../variables.ts";
+import { buildMcpServerEntry, readServerEntry } from "../servers/server-entry.ts";
+import type { CustomMcpServer } from "../servers/server-registry.ts";
+import { referencedVariables } from "../servers/variables.ts";
 
 const MAX_TEXT = 4096;
 const MAX_LIST = 64;

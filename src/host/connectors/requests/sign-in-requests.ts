@@ -7,12 +7,12 @@ import { asString } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import { tokenRefusedMessage } from "../connector-status.ts";
 import type { Connectors } from "../connectors.ts";
-import { type ManagedMcpServer, resolveManagedEntry } from "../managed-servers.ts";
 import type { SignInTarget } from "../oauth/sign-ins.ts";
 import type { McpProbeResult } from "../probe/probe-client.ts";
 import { probeManagedServer } from "../server-probing.ts";
-import { listCustomMcpServers, saveCustomMcpServer } from "../server-registry.ts";
-import { setMcpServerMeta } from "../tools-cache.ts";
+import { type ManagedMcpServer, resolveManagedEntry } from "../servers/managed-servers.ts";
+import { listCustomMcpServers, saveCustomMcpServer } from "../servers/server-registry.ts";
+import { setMcpServerMeta } from "../servers/tools-cache.ts";
 import { enabledInPlugin, resolvedUrl } from "./configuration-requests.ts";
 import { serverName } from "./server-draft.ts";
 

@@ -5,9 +5,9 @@ import type { PermissionAnswerOptions } from "../../harness/agent-harness.ts";
 import { uiResponse } from "../../harness/history/question-card.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { childGoneQuestion } from "../messages.ts";
-import type { PermissionAsk, QuestionAsk } from "../state/card-table.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
+import type { PermissionAsk, QuestionAsk } from "../state/sessions/card-table.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
 import { recordAnswer } from "./governance.ts";
 import { declinePermission, declineQuestion, permissionResponse } from "./open-cards.ts";
 

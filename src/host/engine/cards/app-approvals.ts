@@ -4,7 +4,7 @@ import { t } from "../../../shared/language/ui-language.ts";
 import type { McpAppToolCall } from "../../connectors/apps/app-registry.ts";
 import { mcpArgsDescription } from "../../permissions/approval-request.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
 import { govern } from "./governance.ts";
 import { declinePermission, showPermission } from "./open-cards.ts";
 

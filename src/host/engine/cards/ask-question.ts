@@ -3,8 +3,8 @@ import type { QuestionAnswers } from "../../../shared/interactions/interaction-r
 import type { HostToolResult } from "../../tools/host-tool-definition.ts";
 import { questionFromTool, questionToolResult } from "../../tools/question.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import { isLive, type TurnRun } from "../state/turn-run.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import { isLive, type TurnRun } from "../state/turns/turn-run.ts";
 import { declineQuestion, showQuestion } from "./open-cards.ts";
 
 interface AskedQuestion {

@@ -4,7 +4,7 @@ import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import type { PermissionGovernor } from "../../permissions/governor.ts";
 import { attachmentDir } from "../../sessions/attachments/attachment-owners.ts";
-import { createChildEngine } from "../engine.ts";
+import { createChildEngine } from "../create-engine.ts";
 import type { ScriptedChild } from "../scripted-child.fixture.ts";
 import type { Engine } from "../state/engine.ts";
 import { TestEngine } from "../test-engine.fixture.ts";

@@ -8,10 +8,10 @@ import { askMethod, questionFromRequest, uiCancel } from "../../harness/history/
 import { type ApprovalAsk, readApprovalAsk } from "../../permissions/approval-ask.ts";
 import { ompFrameToolName, permissionFromOmpRequest } from "../../permissions/approval-request.ts";
 import { stopChild } from "../children/child-exit.ts";
-import type { PermissionAsk, QuestionAsk } from "../state/card-table.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import { isLive, type TurnRun } from "../state/turn-run.ts";
+import type { PermissionAsk, QuestionAsk } from "../state/sessions/card-table.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import { isLive, type TurnRun } from "../state/turns/turn-run.ts";
 import { finishTurn } from "../turn/finish-turn.ts";
 import { govern, ruleDenies } from "./governance.ts";
 import { readsHandedOver } from "./handed-over.ts";

@@ -2,11 +2,11 @@ import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
-import { asksBeforeTool } from "../../harness/child/config-documents.ts";
+import { asksBeforeTool } from "../../harness/child/preparation/config-documents.ts";
 import { mcpArgsDescription, normalizeProviderPermission } from "../../permissions/approval-request.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import type { TurnRun } from "../state/turn-run.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import type { TurnRun } from "../state/turns/turn-run.ts";
 import { govern } from "./governance.ts";
 import { askPermission } from "./host-approvals.ts";
 

@@ -5,8 +5,8 @@ import type { PermissionAnswerOptions } from "../../harness/agent-harness.ts";
 import { describeRuleOffer, type PermissionGovernor } from "../../permissions/governor.ts";
 import type { PermissionJournalRecord } from "../../permissions/journal.ts";
 import { describePermissionPattern } from "../../permissions/patterns/permission-pattern.ts";
-import type { PermissionAsk } from "../state/card-table.ts";
-import type { LiveSession } from "../state/live-session.ts";
+import type { PermissionAsk } from "../state/sessions/card-table.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
 
 // Stored rules speak before a person is asked, and a person's answers may become rules. Nothing that goes wrong with
 // them stops or delays an ask.

@@ -4,7 +4,7 @@ import { isInsideProject } from "../../files/path-containment.ts";
 import { readPluginRegistryQuietly } from "../../plugins/registry/registry.ts";
 import { attachmentFolders } from "../../sessions/attachments/attachment-owners.ts";
 import { globalPlaces, skillEnvironment } from "../../skills/skill-places.ts";
-import type { LiveSession } from "../state/live-session.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
 
 const READING_TOOLS: readonly string[] = ["read", "glob", "grep"];
 

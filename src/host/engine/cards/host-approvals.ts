@@ -5,10 +5,10 @@ import { mcpArgsDescription } from "../../permissions/approval-request.ts";
 import { browserActionNeedsPermission } from "../../tools/browser.ts";
 import type { BrowserAction } from "../../tools/browser-action.ts";
 import type { WorkflowReconciliation } from "../../tools/delegation/workflows.ts";
-import type { PermissionAsk } from "../state/card-table.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import { isLive, type TurnRun } from "../state/turn-run.ts";
+import type { PermissionAsk } from "../state/sessions/card-table.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import { isLive, type TurnRun } from "../state/turns/turn-run.ts";
 import { govern } from "./governance.ts";
 import { declinePermission, showPermission } from "./open-cards.ts";
 

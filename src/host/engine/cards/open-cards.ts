@@ -1,11 +1,10 @@
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { uiCancel } from "../../harness/history/question-card.ts";
 import { stopChild } from "../children/child-exit.ts";
-import type { PermissionAsk, QuestionAsk } from "../state/card-table.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import type { TurnRun } from "../state/turn-run.ts";
-import { noteOutput } from "../stream/emit.ts";
+import type { PermissionAsk, QuestionAsk } from "../state/sessions/card-table.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import { noteOutput, type TurnRun } from "../state/turns/turn-run.ts";
 import { ruleProblem } from "./governance.ts";
 
 // The cards that wait for a person: each is announced once and resolved once.

@@ -2,7 +2,7 @@ import { rmSync } from "node:fs";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
-import type { HarnessSpawn } from "../../harness/child/prepared-spawn.ts";
+import type { HarnessSpawn } from "../../harness/child/preparation/prepared-spawn.ts";
 import type { ProjectMemorySnapshot } from "../../memory/memory-store.ts";
 import type { Engine } from "../state/engine.ts";
 

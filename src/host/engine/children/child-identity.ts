@@ -6,7 +6,7 @@ import { boundedSessionId } from "../../../shared/text/session-text.ts";
 import { boundedUtf8Size } from "../../../shared/text/utf8-size.ts";
 import { log } from "../../diagnostics/log.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
-import type { HarnessSpawn } from "../../harness/child/prepared-spawn.ts";
+import type { HarnessSpawn } from "../../harness/child/preparation/prepared-spawn.ts";
 
 export interface ChildIdentity {
   id: string;

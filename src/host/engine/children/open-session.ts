@@ -7,22 +7,22 @@ import { isDirectory } from "../../files/is-directory.ts";
 import { canonicalPath } from "../../files/path-containment.ts";
 import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
-import type { HarnessSpawn } from "../../harness/child/prepared-spawn.ts";
+import type { HarnessSpawn } from "../../harness/child/preparation/prepared-spawn.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
-import { SESSION_FILE_KEY, transcriptOf } from "../../sessions/transcripts/transcript-cleanup.ts";
+import { SESSION_FILE_KEY, transcriptOf } from "../../sessions/transcripts/transcript-file.ts";
 import { seedUsage } from "../history/usage-seed.ts";
 import { assertCurrentMemory, invalidateSession, isAccessible } from "../memory/project-memory-guard.ts";
 import { projectMemoryOwnershipMessage, sessionNotFound, unsafeFreshSessionIdentity } from "../messages.ts";
+import { forgetConversation } from "../records/message-record.ts";
+import { storedMode, storedPermissionMode } from "../records/stored-modes.ts";
 import type { ChildRecord } from "../state/child-registry.ts";
 import type { Engine } from "../state/engine.ts";
-import { type LiveSession, newLiveSession } from "../state/live-session.ts";
-import type { SessionTable } from "../state/session-table.ts";
-import { storedMode, storedPermissionMode } from "../stored-modes.ts";
-import { forgetConversation } from "../turn/message-record.ts";
+import { type LiveSession, newLiveSession } from "../state/sessions/live-session.ts";
+import type { SessionTable } from "../state/sessions/session-table.ts";
 import { stopChild } from "./child-exit.ts";
 import { identifyChild, selectPreparedModel } from "./child-identity.ts";
 import { replaceChild, retireOutrun } from "./retire-idle.ts";
-import { spawnChild } from "./spawn-child.ts";
+import { type SpawnedChild, spawnChild } from "./spawn-child.ts";
 
 interface SessionWishes {
   /** Only given while no turn runs: a child with another mode is replaced. */
@@ -113,7 +113,7 @@ async function openSession(
   wishes: SessionWishes,
   startup: AbortController,
 ): Promise<LiveSession> {
-  const { authority, table, registry } = engine;
+  const { table, registry } = engine;
   const dead = table.current(id);
   if (dead) table.remove(dead);
   const entry = registry.getEntry(id);
@@ -124,7 +124,7 @@ async function openSession(
   const { continuation } = wishes;
   if (continuation && !(sessionFile && existsSync(sessionFile))) throw new Error(savedConversationMissing());
 
-  const { record, restored } = await spawnChild(engine, {
+  const spawned = await spawnChild(engine, {
     cwd: entry.cwd,
     model: continuation?.model ?? entry.model,
     mode,
@@ -135,49 +135,61 @@ async function openSession(
     policy: continuation?.policy,
     readOnly: wishes.readOnly === true,
   });
-  const { child, prepared } = record;
+  const { child, prepared } = spawned.record;
   const ensureWanted = () => {
-    authority.ensureRunning();
+    engine.authority.ensureRunning();
     if (startup.signal.aborted) throw new InactiveTurnError();
   };
   try {
     await selectPreparedModel(child, prepared);
     ensureWanted();
     if (continuation) await checkSameConversation(child, id, sessionFile);
-    else if (!restored && wishes.readOnly) assertNothingMissing(engine, id);
-    else if (!restored) await recordConversation(engine, child, id);
+    else if (!spawned.restored && wishes.readOnly) assertNothingMissing(engine, id);
+    else if (!spawned.restored) await recordConversation(engine, child, id);
     ensureWanted();
-    const rival = table.running(id);
-    if (rival) return replaceBy(engine, rival, child);
-    const session = newLiveSession({
-      id,
-      cwd: entry.cwd,
-      model: prepared.modelId,
-      child,
-      mode,
-      permissionMode,
-      generation: table.nextGeneration(),
-      grants: table.grants(id),
-      projectMemory: record.memory,
-      prepared,
-      subagentChild: continuation?.policy,
-      reading: wishes.readOnly ? readingOf(entry, restored, prepared) : undefined,
-      totalKnown: false,
-      seedSkipped: wishes.readOnly === true,
-    });
-    if (!wishes.readOnly) await seedUsage(engine, session);
-    assertCurrentMemory(engine, session);
-    ensureWanted();
-    const lateRival = table.running(id);
-    if (lateRival) return replaceBy(engine, lateRival, child);
-    // The steps above get over a child that dies; this one fails with the reason of its exit.
-    if (!child.alive) await child.request("get_state");
-    publishSession(table, record, session);
-    return session;
+    return await settleSession(engine, { id, entry, mode, permissionMode }, wishes, spawned, ensureWanted);
   } catch (error) {
     stopChild(engine, child);
     throw error;
   }
+}
+
+/** Gives the child to the session, unless another one has come first: then that one's session is the answer. */
+async function settleSession(
+  engine: Engine,
+  opened: Pick<LiveSession, "id" | "mode" | "permissionMode"> & { entry: SessionRegistryEntry },
+  { readOnly = false, continuation }: SessionWishes,
+  { record, restored }: SpawnedChild,
+  ensureWanted: () => void,
+): Promise<LiveSession> {
+  const { table } = engine;
+  const { entry, ...asWished } = opened;
+  const { child, prepared } = record;
+  const rival = table.running(opened.id);
+  if (rival) return replaceBy(engine, rival, child);
+  const session = newLiveSession({
+    ...asWished,
+    cwd: entry.cwd,
+    model: prepared.modelId,
+    child,
+    generation: table.nextGeneration(),
+    grants: table.grants(opened.id),
+    projectMemory: record.memory,
+    prepared,
+    subagentChild: continuation?.policy,
+    reading: readOnly ? readingOf(entry, restored, prepared) : undefined,
+    totalKnown: false,
+    seedSkipped: readOnly,
+  });
+  if (!readOnly) await seedUsage(engine, session);
+  assertCurrentMemory(engine, session);
+  ensureWanted();
+  const lateRival = table.running(opened.id);
+  if (lateRival) return replaceBy(engine, lateRival, child);
+  // The steps above get over a child that dies; this one fails with the reason of its exit.
+  if (!child.alive) await child.request("get_state");
+  publishSession(table, record, session);
+  return session;
 }
 
 /** From here on the child's frames belong to the session; those that came so far are handled first. */

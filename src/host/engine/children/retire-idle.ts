@@ -1,7 +1,7 @@
 import type { SessionRegistry } from "../../sessions/registry-entry.ts";
 import { forgetParentMemory } from "../memory/project-memory-guard.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
 import { cancelChildRuns, stopChild } from "./child-exit.ts";
 
 /** Leaves the child that was started to be read for the request that often follows, and stops the one before. */

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
-import type { HarnessSpawn } from "../../harness/child/prepared-spawn.ts";
+import type { HarnessSpawn } from "../../harness/child/preparation/prepared-spawn.ts";
 import type { ParentEngine } from "../state/engine.ts";
 import { TestEngine } from "../test-engine.fixture.ts";
 

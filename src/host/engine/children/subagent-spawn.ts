@@ -1,8 +1,8 @@
 import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
-import type { HarnessSpawn, PreparedHarnessSpawn } from "../../harness/child/prepared-spawn.ts";
-import { childToolPolicy } from "../../harness/child/tool-policy.ts";
+import { childToolPolicy } from "../../harness/child/command/tool-policy.ts";
+import type { HarnessSpawn, PreparedHarnessSpawn } from "../../harness/child/preparation/prepared-spawn.ts";
 import { subagentModelUnavailable } from "../messages.ts";
 
 /** What a subagent's child is started with: the model, tools and instructions of its policy and nothing beyond. */

@@ -1,26 +1,18 @@
-import { existsSync } from "node:fs";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { BranchResult, RewindResult } from "../../../shared/protocol/agent-events.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, asString, str } from "../../../shared/text/json-values.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
-import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
-import { SESSION_FILE_KEY } from "../../sessions/transcripts/transcript-cleanup.ts";
 import { stopChild } from "../children/child-exit.ts";
-import { type ChildIdentity, identifyChild } from "../children/child-identity.ts";
-import { claimIdentity, ensureSession } from "../children/open-session.ts";
-import { seedUsage } from "../history/usage-seed.ts";
+import { ensureSession } from "../children/open-session.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { sessionNotFound } from "../messages.ts";
+import { harnessTurn } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import type { SessionPermit } from "../state/session-authority.ts";
-import { MODE_KEY, PERMISSION_MODE_KEY } from "../stored-modes.ts";
-import { moveSubagents } from "../subagents/moved-session.ts";
-import { ensureNotWorkedOn } from "../turn/follow-up.ts";
-import { beforeTurn, harnessTurn } from "../turn-records.ts";
+import { ensureNotWorkedOn } from "../turn/start/follow-up.ts";
+import { adoptBranch } from "./adopt-branch.ts";
 import { retireIfStale, withExclusive } from "./exclusive.ts";
-import { changedSinceTurn, restoreTurn } from "./restore-files.ts";
+import { restoreTurn } from "./restore-files.ts";
 
 /** Continues from an earlier message: in a session beside this one, or with this one moved to there. */
 export async function branchSession(
@@ -104,7 +96,7 @@ async function branch(
     if (answer.cancelled === true) {
       throw new Error(t("A ramificação foi cancelada.", "The branch was cancelled."));
     }
-    return await adoptBranch(engine, session, permit, turn, keepSource);
+    return await adoptBranch(engine, session, permit, { shownTurn, turn, keepSource });
   } catch (error) {
     // The child may serve the new conversation by now: the session opens again on its own.
     engine.table.remove(session);
@@ -124,105 +116,6 @@ async function messageAt(child: HarnessChild, harnessTurn: number): Promise<stri
       "The selected message no longer exists in this session.",
     ),
   );
-}
-
-/** Gives the conversation that the child serves now a place in the list, and the live session its identity. */
-async function adoptBranch(
-  engine: Engine,
-  session: LiveSession,
-  permit: SessionPermit,
-  turn: number,
-  keepSource: boolean,
-): Promise<BranchResult> {
-  const { registry, turns } = engine;
-  const sourceId = session.id;
-  const identity = await identifyChild(session.child);
-  if (identity.id === sourceId) {
-    throw new Error(
-      t(
-        "O agente não criou uma sessão ramificada válida.",
-        "The agent did not create a valid forked session.",
-      ),
-    );
-  }
-  claimIdentity(engine, identity.id);
-  // Its next turn waits until it has everything that was the old one's.
-  const release = await engine.holds.acquire(identity.id, "rewind");
-  try {
-    await seedUsage(engine, session);
-    // Without a repository, or with too many of them, no file of the replaced turns is kept in mind.
-    const replaced = keepSource ? [] : await changedSinceTurn(engine, sourceId, turn).catch(() => []);
-    permit.checkOpen();
-    const source = registry.getEntry(sourceId);
-    if (!source) throw new Error(sessionNotFound());
-    const records = turns.read(sourceId);
-    // Before the session itself, or a host that ends in between would leave one that can't be undone.
-    turns.replace(identity.id, beforeTurn(records, keepSource ? turn + 1 : turn, replaced));
-    const entry = branchedEntry(source, session, identity, keepSource);
-    const saved = keepSource
-      ? registry.claimRegistryEntry(identity.id, entry)
-      : registry.replaceRegistryEntry(sourceId, identity.id, entry);
-    if (!saved) {
-      turns.remove(identity.id);
-      throw new Error(
-        t("Não foi possível registrar a sessão ramificada.", "Couldn't save the forked session."),
-      );
-    }
-    moveSession(engine, session, identity.id, keepSource);
-    const { mode, startedAt } = records.get(turn) ?? {};
-    if (!keepSource) moveSubagents(engine, sourceId, identity.id, startedAt ?? Number.POSITIVE_INFINITY);
-    // Each session has refs of its own, so that the snapshots last as long as one of the two.
-    if (keepSource) await engine.copyCheckpoints(source.cwd, sourceId, identity.id);
-    else {
-      // Nobody will ever close the old session, and its snapshots would stay in the repository for good.
-      await engine.moveCheckpoints(source.cwd, sourceId, identity.id);
-      turns.remove(sourceId);
-      // An agent may write the new conversation down only later.
-      if (existsSync(identity.file)) engine.removeConversation(source);
-    }
-    return { sessionId: identity.id, ...(mode && { mode }) };
-  } finally {
-    release();
-    engine.openings.release(identity.id);
-  }
-}
-
-function branchedEntry(
-  source: SessionRegistryEntry,
-  session: LiveSession,
-  identity: ChildIdentity,
-  keepSource: boolean,
-): SessionRegistryEntry {
-  return {
-    ...source,
-    updatedAt: Date.now(),
-    // Carried without a value, or the registry keeps the stored one: it speaks of turns that are gone.
-    handoff: undefined,
-    // Where the person has filed the old conversation says nothing of a new one.
-    ...(keepSource && { archived: false, pinned: false }),
-    raw: {
-      ...source.raw,
-      [SESSION_FILE_KEY]: identity.file,
-      [MODE_KEY]: session.mode,
-      [PERMISSION_MODE_KEY]: session.permissionMode,
-    },
-  };
-}
-
-/** The live session goes on under the new id, with nothing left of its old turns. */
-function moveSession(engine: Engine, session: LiveSession, id: string, keepSource: boolean): void {
-  const { table, apps, children } = engine;
-  const sourceId = session.id;
-  if (!keepSource) table.forgetGrants(sourceId);
-  children.of(session.child)?.connectors?.releaseApps?.(sourceId);
-  apps.forget(sourceId);
-  session.cards.clear();
-  session.tools.clear();
-  session.parts.clear();
-  session.assistantSeq = 0;
-  session.usage.publishedSeq = undefined;
-  table.relabel(session, id);
-  engine.sessionsChanged();
 }
 
 const waitForRun = () =>

@@ -6,8 +6,8 @@ import { declineAll } from "../cards/open-cards.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { ABORT_TIMEOUT_MS } from "../limits.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import { isLive, type TurnRun } from "../state/turn-run.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import { isLive, type TurnRun } from "../state/turns/turn-run.ts";
 import { finishTurn } from "../turn/finish-turn.ts";
 import { finishCheckpoint } from "../turn/turn-checkpoint.ts";
 

@@ -30,7 +30,7 @@ async function closeOnce(engine: Engine, sessionId: string): Promise<void> {
   table.forgetGrants(sessionId);
 
   // The entry first: a host that ends in between must not list a session without its conversation.
-  const removed = registry.saveRegistry({}, [sessionId]) || registry.isGone(sessionId);
+  const removed = (await engine.removals.remove(sessionId)) || registry.isGone(sessionId);
   if (removed) {
     if (entry) engine.removeConversation(entry);
     // A snapshot that is still being taken would stay in the repository for good.
@@ -38,7 +38,8 @@ async function closeOnce(engine: Engine, sessionId: string): Promise<void> {
     const mainGitDir = [...turns.read(sessionId).values()].findLast(
       (record) => record.mainGitDir,
     )?.mainGitDir;
-    if (entry) await engine.dropCheckpoints(entry.cwd, sessionId, mainGitDir);
+    // A subagent works in its parent's turn, which has the snapshots.
+    if (entry && !entry.subagent) await engine.dropCheckpoints(entry.cwd, sessionId, mainGitDir);
     turns.remove(sessionId);
   } else failures.push(new Error(entryRemains()));
   engine.sessionsChanged();

@@ -3,7 +3,7 @@ import type { ConnectorApps } from "../../harness/agent-harness.ts";
 import { authorizeAppTool } from "../cards/app-approvals.ts";
 import type { ChildConnectors } from "../state/child-registry.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
 
 /** What the page does with the apps that a session's connectors have opened. Never starts a child. */
 export function connectorApps(engine: Engine): ConnectorApps {

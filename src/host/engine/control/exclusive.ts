@@ -1,7 +1,7 @@
 import { stopChild } from "../children/child-exit.ts";
 import { checkAccess } from "../memory/project-memory-guard.ts";
 import type { Engine } from "../state/engine.ts";
-import type { HoldKind } from "../state/session-holds.ts";
+import type { HoldKind } from "../state/sessions/session-holds.ts";
 
 /** Runs `work` with the session to itself, after whoever holds it now. */
 export async function withExclusive<Result>(

@@ -9,10 +9,10 @@ import {
   presentTree,
 } from "../../git/checkpoints/checkpoint-restore.ts";
 import type { WorkingTree } from "../../git/checkpoints/working-tree.ts";
+import { runGit } from "../../git/command/run-git.ts";
 import { repositoryFolders } from "../../git/repository.ts";
-import { runGit } from "../../git/run-git.ts";
+import { harnessTurn, type TurnRecord, type TurnRecords } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
-import { harnessTurn, type TurnRecord, type TurnRecords } from "../turn-records.ts";
 
 /** What bringing the files back to the start of the shown turn would change. */
 export async function planTurnRestore(

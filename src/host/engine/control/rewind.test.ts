@@ -7,14 +7,23 @@ import {
   moveCheckpoints,
 } from "../../git/checkpoints/checkpoint-capture.ts";
 import { git } from "../../git/git.fixture.ts";
-import type { TrustedContinuation } from "../state/delivery-ledger.ts";
-import { noDeliveries } from "../state/delivery-ledger.ts";
-import { newSignal } from "../state/turn-run.ts";
+import {
+  chapterKeeper,
+  readSessionChapters,
+  setSessionChapter,
+} from "../../sessions/kept/session-chapters.ts";
+import { nameKeeper, readSessionNames, setSessionName } from "../../sessions/kept/session-names.ts";
+import { noDeliveries } from "../state/turns/delivery-ledger.ts";
+
+import { newSignal, type TrustedContinuation } from "../state/turns/turn-run.ts";
 import { TestEngine } from "../test-engine.fixture.ts";
 
 setLanguage("en");
 let host: TestEngine;
-afterEach(() => host.close());
+afterEach(() => {
+  host.close();
+  vi.unstubAllEnvs();
+});
 
 const texts = async (id: string) =>
   (await host.engine.timeline(id)).entries.map((entry) => ("text" in entry ? entry.text : ""));
@@ -41,6 +50,30 @@ test("a fork leaves its source alone; a rewind takes its place in the list", asy
   expect(host.registry.getEntry(id)).toBeUndefined();
   expect(await texts(rewound.sessionId ?? "")).toEqual(["one", "one done"]);
   await expect(host.engine.branch(rewound.sessionId ?? "", 7)).rejects.toThrow("no longer exists");
+});
+
+test("a host that ends while it goes back loses neither the name nor the marks", async () => {
+  host = new TestEngine({ keepers: [nameKeeper, chapterKeeper] });
+  vi.stubEnv("VORQ_STORE_ROOT", host.folder);
+  const { id } = await host.idle(["one", "two"]);
+  setSessionName(id, "Mine");
+  for (const turnIndex of [0, 1]) setSessionChapter(id, { turnIndex }, "mark");
+  const kept = (sessionId: string) => [
+    readSessionNames().get(sessionId),
+    readSessionChapters(sessionId).length,
+  ];
+  const replace = vi.spyOn(host.services.registry, "replaceRegistryEntry");
+  let [next, found]: [string, unknown] = ["", undefined];
+  replace.mockImplementationOnce((_from, to) => {
+    [next, found] = [to, kept(to)];
+    return false;
+  });
+  await host.engine.rewindTurn(id, 1, false);
+  expect([found, kept(next), kept(id)]).toEqual([
+    ["Mine", 1],
+    [undefined, 0],
+    ["Mine", 2],
+  ]);
 });
 
 test("a rewound session keeps its snapshots, and leaves none in the repository when it is closed", async () => {

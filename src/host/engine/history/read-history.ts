@@ -1,6 +1,6 @@
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { boundedUtf8Size } from "../../../shared/text/utf8-size.ts";
-import { RpcError } from "../../harness/child/child-channel.ts";
+import { RpcError } from "../../harness/child/pending-commands.ts";
 import { unlessAborted } from "../../waiting/unless-aborted.ts";
 import {
   MAX_TIMELINE_BYTES,
@@ -9,7 +9,7 @@ import {
   TIMELINE_PAGE_SIZE,
 } from "../limits.ts";
 import { busyHistory, excessiveTimeline, omittedOutput } from "../messages.ts";
-import type { LiveSession } from "../state/live-session.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
 
 interface HistoryBounds {
   maxBytes?: number;

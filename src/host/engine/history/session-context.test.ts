@@ -2,7 +2,7 @@ import { rmSync } from "node:fs";
 import { afterEach, expect, test } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
-import { RpcError } from "../../harness/child/child-channel.ts";
+import { RpcError } from "../../harness/child/pending-commands.ts";
 import { resolveMemoryScope } from "../../memory/memory-scope.ts";
 import type { ScriptedChild } from "../scripted-child.fixture.ts";
 import { TestEngine } from "../test-engine.fixture.ts";

@@ -2,22 +2,22 @@ import { realpathSync } from "node:fs";
 import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
-import { RpcError } from "../../harness/child/child-channel.ts";
+import { RpcError } from "../../harness/child/pending-commands.ts";
 import type { ReadSessionContextInput } from "../../sessions/context/context-input.ts";
 import {
   buildReadSessionContextResult,
   type ReadSessionContextResult,
 } from "../../sessions/context/context-result.ts";
 import { authorizeSessionContext } from "../../sessions/context/readable-session.ts";
-import { transcriptOf } from "../../sessions/transcripts/transcript-cleanup.ts";
+import { transcriptOf } from "../../sessions/transcripts/transcript-file.ts";
 import { unlessAborted } from "../../waiting/unless-aborted.ts";
 import { ensureSession } from "../children/open-session.ts";
 import { evictIfIdle } from "../children/retire-idle.ts";
 import { assertCurrentMemory, isAccessible, scopeOf } from "../memory/project-memory-guard.ts";
 import { busyHistory } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import { isLive, type TurnRun } from "../state/turn-run.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import { isLive, type TurnRun } from "../state/turns/turn-run.ts";
 import { readHistory } from "./read-history.ts";
 import { timelineEntries } from "./timeline-entries.ts";
 

@@ -1,7 +1,7 @@
 import type { McpAppInstance, TimelineItem } from "../../../shared/timeline/timeline-item.ts";
 import { toTimeline } from "../../harness/history/timeline.ts";
+import { shownTurn } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
-import { shownTurn } from "../turn-records.ts";
 
 /** What the page shows of a conversation, from the messages of the harness and what is on record of its turns. */
 export function timelineEntries(

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
-import { RpcError } from "../../harness/child/child-channel.ts";
+import { RpcError } from "../../harness/child/pending-commands.ts";
 import { TestEngine } from "../test-engine.fixture.ts";
 
 setLanguage("en");

@@ -6,21 +6,23 @@ import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
+import { productHarnessError } from "../../harness/child/harness-names.ts";
 import { replayUsage } from "../../harness/history/usage.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
-import { transcriptOf } from "../../sessions/transcripts/transcript-cleanup.ts";
+import { transcriptOf } from "../../sessions/transcripts/transcript-file.ts";
+import { writeFailure } from "../../state/state-directory.ts";
 import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
 import { ensureSession } from "../children/open-session.ts";
 import { keepForNextRequest, retireOutrun } from "../children/retire-idle.ts";
 import { offerToolsAhead } from "../host-tools/prepare-host-tools.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { sessionNotFound } from "../messages.ts";
-import type { CardTable } from "../state/card-table.ts";
+import { takeBackLeftBehind } from "../records/message-record.ts";
+import { storedMode } from "../records/stored-modes.ts";
+import { undoneTurns } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
-import { contextWindow, type LiveSession } from "../state/live-session.ts";
-import { storedMode } from "../stored-modes.ts";
-import { takeBackLeftBehind } from "../turn/message-record.ts";
-import { undoneTurns } from "../turn-records.ts";
+import type { CardTable } from "../state/sessions/card-table.ts";
+import { contextWindow, type LiveSession } from "../state/sessions/live-session.ts";
 import { readHistory } from "./read-history.ts";
 import { timelineEntries } from "./timeline-entries.ts";
 import { watchForTurns } from "./usage-seed.ts";
@@ -47,7 +49,7 @@ export async function readTimeline(engine: Engine, sessionId: string): Promise<S
     session = await ensureSession(engine, sessionId, { readOnly: true });
   } catch (error) {
     log("omp", "failed to open session for history:", errorMessage(error));
-    return { entries: [], historyUnavailable: true };
+    return unavailable(error);
   }
   session.readers += 1;
   try {
@@ -77,7 +79,7 @@ async function replay(
     log("omp", "failed to load session messages:", errorMessage(error));
     guard();
     const around = surroundings(sessionId, session.cards, subagents, session.usage.last);
-    return { entries: [], historyUnavailable: true, ...around };
+    return { ...unavailable(error), ...around };
   }
   guard();
   const replayed = replayUsage(records, session.model, contextWindow(session));
@@ -103,6 +105,13 @@ async function replay(
     ...(mode && { mode }),
   };
 }
+
+/** On a full disk an agent that reads the conversation ends with one reason or another. */
+const unavailable = (error: unknown): SessionTimeline => ({
+  entries: [],
+  historyUnavailable: true,
+  historyProblem: writeFailure(productHarnessError(errorMessage(error))).message,
+});
 
 function undone({ turns }: Engine, sessionId: string): Pick<SessionTimeline, "undone"> {
   const found = undoneTurns(turns.read(sessionId));

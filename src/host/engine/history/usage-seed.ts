@@ -3,7 +3,7 @@ import { log } from "../../diagnostics/log.ts";
 import { replayUsage } from "../../harness/history/usage.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import type { Engine } from "../state/engine.ts";
-import { contextWindow, type LiveSession } from "../state/live-session.ts";
+import { contextWindow, type LiveSession } from "../state/sessions/live-session.ts";
 import { readHistory } from "./read-history.ts";
 
 /** Counts what the session used so far, from its history. A turn that starts meanwhile counts for itself. */

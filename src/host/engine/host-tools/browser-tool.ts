@@ -9,9 +9,9 @@ import {
 } from "../../tools/browser.ts";
 import { authorizeBrowserAction } from "../cards/host-approvals.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import type { TurnRun } from "../state/turn-run.ts";
-import type { ToolFamily } from "./host-tool-set.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import type { TurnRun } from "../state/turns/turn-run.ts";
+import type { ToolFamily } from "./tool-families.ts";
 
 /** A subagent drives the browser of its parent's session. */
 export function browserTool(

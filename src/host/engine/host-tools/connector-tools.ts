@@ -1,9 +1,9 @@
 import { authorizeConnectorTool } from "../cards/connector-approvals.ts";
 import type { ChildConnectors } from "../state/child-registry.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import { isLive, type TurnRun } from "../state/turn-run.ts";
-import type { ToolFamily } from "./host-tool-set.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import { isLive, type TurnRun } from "../state/turns/turn-run.ts";
+import type { ToolFamily } from "./tool-families.ts";
 
 export function connectorTools(
   engine: Engine,

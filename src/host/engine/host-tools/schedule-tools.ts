@@ -5,9 +5,9 @@ import {
   type ScheduleToolHost,
   scheduleHostTools,
 } from "../../tools/schedule.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import type { TurnRun } from "../state/turn-run.ts";
-import { requireActiveTurn, type ToolFamily } from "./host-tool-set.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import type { TurnRun } from "../state/turns/turn-run.ts";
+import { requireActiveTurn, type ToolFamily } from "./tool-families.ts";
 
 export function scheduleTools(host: ScheduleToolHost, session: LiveSession, run: TurnRun): ToolFamily {
   // The model can change during a turn.

@@ -8,9 +8,9 @@ import {
 } from "../../tools/session-context.ts";
 import { readSessionContext } from "../history/session-context.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import type { TurnRun } from "../state/turn-run.ts";
-import type { ToolFamily } from "./host-tool-set.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import type { TurnRun } from "../state/turns/turn-run.ts";
+import type { ToolFamily } from "./tool-families.ts";
 
 export function sessionContextTool(engine: Engine, session: LiveSession, run: TurnRun): ToolFamily {
   const reader = {

@@ -1,7 +1,7 @@
 import { t } from "../../../shared/language/ui-language.ts";
 import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
 import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
-import { childToolPolicy } from "../../harness/child/tool-policy.ts";
+import { childToolPolicy } from "../../harness/child/command/tool-policy.ts";
 import { SUBAGENT_TOOL_NAMES } from "../../tools/delegation/subagents.ts";
 import { WORKFLOW_TOOL_NAMES } from "../../tools/delegation/workflows.ts";
 import { ASK_USER_QUESTION_HOST_TOOL } from "../../tools/question.ts";
@@ -9,7 +9,7 @@ import { SCHEDULE_TOOL_NAMES } from "../../tools/schedule.ts";
 import { READ_SESSION_CONTEXT_HOST_TOOL } from "../../tools/session-context.ts";
 import { WHITEBOARD_TOOL_NAMES } from "../../tools/whiteboard.ts";
 import { subagentModelUnavailable } from "../messages.ts";
-import type { LiveSession } from "../state/live-session.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
 
 const QUESTION_TOOL = ASK_USER_QUESTION_HOST_TOOL.name;
 

@@ -2,9 +2,9 @@ import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { cutText } from "../../../shared/text/cut-text.ts";
 import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
 import { subagentHostTools } from "../../tools/delegation/subagents.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import type { TurnRun } from "../state/turn-run.ts";
-import type { ToolFamily } from "./host-tool-set.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import type { TurnRun } from "../state/turns/turn-run.ts";
+import type { ToolFamily } from "./tool-families.ts";
 
 const MAX_RESULT = 16_000;
 const MAX_ERROR = 2000;

@@ -5,9 +5,9 @@ import {
   type WhiteboardToolHost,
   whiteboardHostTools,
 } from "../../tools/whiteboard.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import type { TurnRun } from "../state/turn-run.ts";
-import { requireActiveTurn, type ToolFamily } from "./host-tool-set.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import type { TurnRun } from "../state/turns/turn-run.ts";
+import { requireActiveTurn, type ToolFamily } from "./tool-families.ts";
 
 export function whiteboardTools(host: WhiteboardToolHost, session: LiveSession, run: TurnRun): ToolFamily {
   const { id: sessionId, cwd, mode } = session;

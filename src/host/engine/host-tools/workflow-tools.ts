@@ -8,9 +8,9 @@ import {
 import type { WorkflowManager } from "../../workflows/workflow-manager.ts";
 import { authorizeWorkflowReconciliation } from "../cards/host-approvals.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import type { TurnRun } from "../state/turn-run.ts";
-import { requireActiveTurn, type ToolFamily } from "./host-tool-set.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import type { TurnRun } from "../state/turns/turn-run.ts";
+import { requireActiveTurn, type ToolFamily } from "./tool-families.ts";
 
 /** What runs workflows is made with the first call that needs it: a damaged record of one must not stop every turn. */
 export function workflowTools(

@@ -3,9 +3,10 @@ import { memoryOwner, resolveMemoryScope } from "../../memory/memory-scope.ts";
 import type { ProjectMemorySnapshot } from "../../memory/memory-store.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
 import { cancelChildRuns, stopChild } from "../children/child-exit.ts";
+import { ACCOUNT_WAIT_MS } from "../limits.ts";
 import { projectMemoryChangedMessage, projectMemoryOwnershipMessage } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
 import { finishTurn } from "../turn/finish-turn.ts";
 
 const REFRESH_MS = 1_000;
@@ -18,11 +19,36 @@ const FRAME_SCOPE_MS = 250;
 /** When a session's scope was last compared with the one that its child was started with. */
 const scopeSeen = new WeakMap<LiveSession, number>();
 
+/** Each engine waits for its account once: a gateway that stays silent must not hold up every request. */
+const confirmations = new WeakMap<Engine, Promise<void>>();
+
 /** Applies what changes elsewhere for as long as the engine lives; answers the end of it. */
 export function followMemory(engine: Engine): () => void {
   if (!engine.projectMemoryAccount) return () => {};
   const timer = setInterval(() => refreshMemory(engine), REFRESH_MS).unref();
   return () => clearInterval(timer);
+}
+
+/** The account is only confirmed a moment after the app's start: what is begun before that waits for its preferences. */
+export async function accountSettled(engine: Engine): Promise<void> {
+  const { projectMemoryAccount, confirmAccount } = engine;
+  if (!confirmAccount || projectMemoryAccount?.()) return;
+  let confirmed = confirmations.get(engine);
+  if (!confirmed) {
+    confirmed = orTooLate(confirmAccount());
+    confirmations.set(engine, confirmed);
+  }
+  await confirmed;
+}
+
+function orTooLate(confirmed: Promise<unknown>): Promise<void> {
+  return new Promise((resolve) => {
+    const limit = setTimeout(resolve, ACCOUNT_WAIT_MS).unref();
+    void confirmed.finally(() => {
+      clearTimeout(limit);
+      resolve();
+    });
+  });
 }
 
 /** Whether the signed-in account and the project are those that the session belongs to, if it belongs to any. */

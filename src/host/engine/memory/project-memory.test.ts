@@ -1,7 +1,9 @@
 import { rmSync } from "node:fs";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import { type ProjectMemoryAccount, resolveMemoryScope } from "../../memory/memory-scope.ts";
+import { ACCOUNT_WAIT_MS } from "../limits.ts";
+import { newSignal } from "../state/turns/turn-run.ts";
 import { TestEngine } from "../test-engine.fixture.ts";
 
 setLanguage("en");
@@ -66,6 +68,32 @@ test("a turn that began before the account was confirmed goes on, and the next o
   const next = await host.followUp(id);
   expect(next).not.toBe(child);
   expect(host.registry.getEntry(id)?.projectMemoryScopeId).toBeDefined();
+});
+
+test("a request sent right after the start waits for the account, and so has its preferences", async () => {
+  account = undefined;
+  const confirmed = newSignal();
+  host = new TestEngine({ projectMemoryAccount: () => account, confirmAccount: () => confirmed.reached });
+  prefer("Answer briefly.");
+  const starting = host.start();
+  await new Promise((resolve) => setImmediate(resolve));
+  account = ada;
+  confirmed.raise();
+  const { id, child } = await starting;
+  expect(host.registry.getEntry(id)?.projectMemoryScopeId).toBeDefined();
+  child.end();
+  expect(await host.followUp(id)).toBe(child);
+});
+
+test("an account that can't be confirmed keeps nobody from working", async () => {
+  account = undefined;
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  host = new TestEngine({ projectMemoryAccount: () => account, confirmAccount: () => new Promise(() => {}) });
+  const starting = host.start();
+  await vi.advanceTimersByTimeAsync(ACCOUNT_WAIT_MS);
+  vi.useRealTimers();
+  expect((await starting).child.alive).toBe(true);
+  expect((await host.start()).child.alive).toBe(true);
 });
 
 test("a session with preferences stays with its account when its folder is gone", async () => {

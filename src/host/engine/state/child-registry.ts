@@ -1,10 +1,10 @@
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import type { McpApps } from "../../connectors/apps/app-registry.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
-import type { HarnessSpawn } from "../../harness/child/prepared-spawn.ts";
+import type { HarnessSpawn } from "../../harness/child/preparation/prepared-spawn.ts";
 import type { ProjectMemorySnapshot } from "../../memory/memory-store.ts";
 import type { HostToolDefinition, HostToolResult } from "../../tools/host-tool-definition.ts";
-import type { LiveSession } from "./live-session.ts";
+import type { LiveSession } from "./sessions/live-session.ts";
 
 /** A running child and what it was started with. */
 export interface ChildRecord {

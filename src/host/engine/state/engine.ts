@@ -5,37 +5,39 @@ import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
 import type { AgentSink } from "../../harness/agent-harness.ts";
 import type { HarnessChild, HarnessEventFrame } from "../../harness/child/harness-child.ts";
-import type { SpawnConnectors } from "../../harness/child/prepare-spawn.ts";
+import type { SpawnConnectors } from "../../harness/child/preparation/prepare-spawn.ts";
 import type {
   HarnessModelSelection,
   HarnessSpawn,
   PreparedHarnessSpawn,
-} from "../../harness/child/prepared-spawn.ts";
+} from "../../harness/child/preparation/prepared-spawn.ts";
 import type { ProjectMemoryAccount } from "../../memory/memory-scope.ts";
 import type { ProjectMemorySnapshot, ProjectMemoryStore } from "../../memory/memory-store.ts";
 import type { PermissionGovernor } from "../../permissions/governor.ts";
 import type { SessionContextExtractor } from "../../sessions/context/model-pass.ts";
+import type { SessionKeeper } from "../../sessions/kept/session-keeper.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
 import type { BrowserHost } from "../../tools/browser.ts";
 import type { ScheduleToolHost } from "../../tools/schedule.ts";
 import type { WhiteboardToolHost } from "../../tools/whiteboard.ts";
 import type { ExecutionTraceOptions, ExecutionTraceWriter } from "../../traces/trace-writer.ts";
-import type { AppReferences } from "./app-references.ts";
+import type { TurnLog } from "../records/turn-log.ts";
 import type { ChildConnectors, ChildRegistry } from "./child-registry.ts";
-import type { DeliveryLedger } from "./delivery-ledger.ts";
 import type { KeptReader } from "./kept-reader.ts";
-import type { LiveSession } from "./live-session.ts";
-import type { Openings } from "./openings.ts";
-import type { ParentMemories } from "./parent-memories.ts";
+import type { ListRemovals } from "./list-removals.ts";
 import type { PendingWork } from "./pending-work.ts";
-import type { ReadHistories } from "./read-histories.ts";
 import type { RegistryAccess } from "./registry-access.ts";
-import type { SessionAuthority } from "./session-authority.ts";
-import type { SessionHolds } from "./session-holds.ts";
-import type { SessionTable } from "./session-table.ts";
+import type { AppReferences } from "./sessions/app-references.ts";
+import type { LiveSession } from "./sessions/live-session.ts";
+import type { Openings } from "./sessions/openings.ts";
+import type { ParentMemories } from "./sessions/parent-memories.ts";
+import type { ReadHistories } from "./sessions/read-histories.ts";
+import type { SessionAuthority } from "./sessions/session-authority.ts";
+import type { SessionHolds } from "./sessions/session-holds.ts";
+import type { SessionTable } from "./sessions/session-table.ts";
 import type { AgentMentions, SubagentAccess } from "./subagent-access.ts";
-import type { TurnLog } from "./turn-log.ts";
-import type { TurnHooks, TurnRun } from "./turn-run.ts";
+import type { DeliveryLedger } from "./turns/delivery-ledger.ts";
+import type { TurnHooks, TurnRun } from "./turns/turn-run.ts";
 
 /**
  * One engine: what it uses of the rest of the host, what this host offers, and the owners of its state. Each step in
@@ -60,6 +62,7 @@ export interface Engine extends EngineServices, EngineOptions, EngineExtensions 
   readonly parents: ParentMemories;
   /** Snapshots of the working tree that are being taken or noted. */
   readonly snapshots: PendingWork;
+  readonly removals: ListRemovals;
   sessionsChanged(): void;
 }
 
@@ -113,8 +116,12 @@ export interface AgentConnectors {
 export interface EngineOptions extends AgentTools {
   /** Without a reader no session is tied to an account. */
   projectMemoryAccount?: () => ProjectMemoryAccount | undefined;
+  /** Settles once the account of an earlier run is confirmed, or can't be now. Never fails. */
+  confirmAccount?: (() => Promise<unknown>) | undefined;
   /** Without one no rules are stored and every ask is a card. */
   governor?: PermissionGovernor;
+  /** Asked to prepare before a conversation gets another id; whoever drives the engine tells them the rest. */
+  keepers?: readonly SessionKeeper[];
   mcpApps?: boolean;
   restrictConnectors?: RestrictConnectors;
   connectorNames?: () => readonly string[];

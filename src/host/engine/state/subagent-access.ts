@@ -1,7 +1,7 @@
 import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
 import type { WorkflowManager } from "../../workflows/workflow-manager.ts";
-import type { LiveSession } from "./live-session.ts";
-import type { TurnRun } from "./turn-run.ts";
+import type { LiveSession } from "./sessions/live-session.ts";
+import type { TurnRun } from "./turns/turn-run.ts";
 
 /** Absent where no subagents run. */
 export interface SubagentAccess {

@@ -3,8 +3,8 @@ import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import { asNumber, asRecord, str } from "../../../shared/text/json-values.ts";
 import type { HarnessEventFrame } from "../../harness/child/harness-child.ts";
 import type { Emit } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import type { TurnRun } from "../state/turn-run.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import type { TurnRun } from "../state/turns/turn-run.ts";
 import { foldUsage } from "./session-usage.ts";
 
 const MAX_DETAIL = 240;

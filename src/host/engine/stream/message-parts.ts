@@ -1,9 +1,8 @@
 import { asNumber, type JsonRecord, str } from "../../../shared/text/json-values.ts";
 import type { Emit } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import { type Stream, StreamPart } from "../state/streamed-parts.ts";
-import type { TurnRun } from "../state/turn-run.ts";
-import { noteOutput } from "./emit.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import { type Stream, StreamPart } from "../state/turns/streamed-parts.ts";
+import { noteOutput, type TurnRun } from "../state/turns/turn-run.ts";
 
 /** What the child streams inside an assistant message: deltas as they come, then the whole text of each block. */
 export function streamUpdate(emit: Emit, session: LiveSession, run: TurnRun, event: JsonRecord): void {

@@ -1,7 +1,7 @@
 import type { TokenUsage } from "../../../shared/models/token-usage.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import type { TurnRun } from "../state/turn-run.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import type { TurnRun } from "../state/turns/turn-run.ts";
 
 /** Reports the usage of the assistant message that ends, once a message. */
 export function publishUsage(

@@ -3,9 +3,9 @@ import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { STEER_GRACE_MS } from "../limits.ts";
 import { lostSteering } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import type { TurnRun } from "../state/turn-run.ts";
-import { isLive } from "../state/turn-run.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import type { TurnRun } from "../state/turns/turn-run.ts";
+import { isLive } from "../state/turns/turn-run.ts";
 import { finishTurn } from "../turn/finish-turn.ts";
 
 /**

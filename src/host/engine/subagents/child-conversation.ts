@@ -15,14 +15,14 @@ import { ensureSession } from "../children/open-session.ts";
 import { replaceChild } from "../children/retire-idle.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { emptyMessage, sessionNotFound } from "../messages.ts";
+import { recordMessage } from "../records/message-record.ts";
+import { storedMode, storedPermissionMode } from "../records/stored-modes.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import { isLive } from "../state/turn-run.ts";
-import { storedMode, storedPermissionMode } from "../stored-modes.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import { isLive } from "../state/turns/turn-run.ts";
 import { turnToolsReady } from "../turn/dispatch-prompt.ts";
 import { finishTurn } from "../turn/finish-turn.ts";
 import { launchTurn } from "../turn/launch-turn.ts";
-import { recordMessage } from "../turn/message-record.ts";
 import { sendIntoTurn } from "../turn/steer.ts";
 
 // What whoever runs a subagent does with its conversation beyond the first turn.

@@ -10,7 +10,7 @@ import { type Gateway, startGateway } from "../../../../stand-ins/gateway/gatewa
 import { harnessExecutable } from "../../../../stand-ins/harness/executable.ts";
 import { getEntry, readRegistry } from "../../sessions/registry-store.ts";
 import { RealHost } from "../real-host.fixture.ts";
-import { storedPermissionMode } from "../stored-modes.ts";
+import { storedMode, storedPermissionMode, storeModes } from "../records/stored-modes.ts";
 
 describe("with real agents", () => {
   let host: RealHost;
@@ -91,6 +91,21 @@ describe("with real agents", () => {
       await host.agent.start({ ...host.turn("list the files", 1), sessionId: moved });
       await arrived(moved);
     });
+  });
+
+  test("a result's turn goes by what the person has chosen by then, sent or not", async () => {
+    host.script("slow", [{ wait: 500 }]);
+    const args = { agent: "pr-review", assignment: "[[play:slow]]", mode: "background" };
+    host.script("later", [{ host: "subagent_run", args }]);
+    const { sessionId } = await host.agent.start({
+      ...host.turn("[[play:later]]"),
+      permissionMode: "bypass",
+    });
+    await host.next("done");
+    storeModes(sessionId, "plan", "always-ask");
+    await host.next("done");
+    const entry = getEntry(sessionId);
+    expect([storedMode(entry), storedPermissionMode(entry)]).toEqual(["plan", "always-ask"]);
   });
 
   test("whoever stops the parent stops its subagents", async () => {

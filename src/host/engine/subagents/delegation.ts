@@ -1,5 +1,5 @@
 import { createSubagentManager, type SubagentManager } from "../../subagents/runs/subagent-manager.ts";
-import { createChildEngine } from "../engine.ts";
+import { createChildEngine } from "../create-engine.ts";
 import type { Engine, EngineExtensions } from "../state/engine.ts";
 import { namedAgents } from "./named-agents.ts";
 import { ResultDeliveries } from "./result-deliveries.ts";

@@ -5,7 +5,7 @@ import { str } from "../../../shared/text/json-values.ts";
 import { Bridge } from "../../bridge/bridge.ts";
 import { OmpChild } from "../../harness/child/child-channel.ts";
 import { getEntry } from "../../sessions/registry-store.ts";
-import { SESSION_FILE_KEY } from "../../sessions/transcripts/transcript-cleanup.ts";
+import { SESSION_FILE_KEY } from "../../sessions/transcripts/transcript-file.ts";
 import { deliveryMarker } from "../../subagents/runs/result-delivery.ts";
 import { ResultDeliveries } from "./result-deliveries.ts";
 

@@ -7,8 +7,7 @@ import { REQUESTED_RESULT_START } from "../../../shared/prompts/subagent-results
 import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
 import { subagentSummary } from "../host-tools/subagent-tools.ts";
 import type { AgentMentions } from "../state/subagent-access.ts";
-import { isLive } from "../state/turn-run.ts";
-import { noteOutput } from "../stream/emit.ts";
+import { isLive, noteOutput } from "../state/turns/turn-run.ts";
 
 /** Runs the subagents that a person names in a message, before the agent gets it. */
 export function namedAgents(obtain: () => SubagentManager): AgentMentions {

@@ -4,11 +4,11 @@ import { InactiveTurnError, ScheduledSessionBusyError } from "../../environment/
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
 import type { SubagentDeliveryReceipt, SubagentResultDelivery } from "../../subagents/runs/manager-state.ts";
 import { deliveryMarker } from "../../subagents/runs/result-delivery.ts";
-import type { DeliveryLedger, TrustedContinuation } from "../state/delivery-ledger.ts";
+import { storedMode, storedPermissionMode } from "../records/stored-modes.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import type { TurnOutcome } from "../state/turn-run.ts";
-import { storedMode, storedPermissionMode } from "../stored-modes.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import type { DeliveryLedger } from "../state/turns/delivery-ledger.ts";
+import type { TrustedContinuation, TurnOutcome } from "../state/turns/turn-run.ts";
 import { steerTurn } from "../turn/steer.ts";
 import { isStored } from "./stored-result.ts";
 

@@ -1,6 +1,6 @@
 import { createReadStream } from "node:fs";
-import { asRecord, asString } from "../../../shared/text/json-values.ts";
-import { SESSION_FILE_KEY } from "../../sessions/transcripts/transcript-cleanup.ts";
+import { asRecord } from "../../../shared/text/json-values.ts";
+import { transcriptOf } from "../../sessions/transcripts/transcript-file.ts";
 import type { Engine } from "../state/engine.ts";
 
 const CHUNK_BYTES = 65_536;
@@ -9,7 +9,7 @@ const MAX_LINE = 2_097_152;
 
 /** Whether the session's stored conversation holds a message of the user with this text. */
 export async function isStored({ registry }: Engine, sessionId: string, text: string): Promise<boolean> {
-  const file = asString(registry.getEntry(sessionId)?.raw?.[SESSION_FILE_KEY]);
+  const file = transcriptOf(registry.getEntry(sessionId)?.raw);
   if (!file) throw new Error("The parent session has no durable transcript.");
   let line = "";
   let size = 0;

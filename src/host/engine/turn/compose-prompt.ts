@@ -1,7 +1,7 @@
 import { goalPrompt } from "../../harness/prompts/goal.ts";
 import { sessionReferencePrompt } from "../../harness/prompts/session-reference.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
 
 /** The text for the child: the person's message with what the host knows of the session. */
 export function composePrompt(

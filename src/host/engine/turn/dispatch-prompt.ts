@@ -1,13 +1,13 @@
 import { t } from "../../../shared/language/ui-language.ts";
 import { cutText } from "../../../shared/text/cut-text.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { RpcError } from "../../harness/child/child-channel.ts";
 import { productHarnessError } from "../../harness/child/harness-names.ts";
+import { RpcError } from "../../harness/child/pending-commands.ts";
 import { prepareHostTools } from "../host-tools/prepare-host-tools.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import { isLive, type TurnRun } from "../state/turn-run.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import { isLive, type TurnRun } from "../state/turns/turn-run.ts";
 import { composePrompt } from "./compose-prompt.ts";
 import { finishTurn } from "./finish-turn.ts";
 import { noteStart } from "./turn-checkpoint.ts";

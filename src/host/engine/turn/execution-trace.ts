@@ -4,12 +4,12 @@ import type { ExecutionTraceInput, ExecutionTraceOwner } from "../../../shared/t
 import type { AgentStartOptions, SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import { executionTraceMemoryOwner } from "../../traces/access.ts";
 import type { ExecutionTraceWriter } from "../../traces/trace-writer.ts";
-import type { ActiveTool } from "../state/active-tools.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import type { Stream } from "../state/streamed-parts.ts";
-import type { TurnRun } from "../state/turn-run.ts";
-import { noTrace, type TraceOutcome, type TurnTrace } from "../state/turn-trace.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import type { ActiveTool } from "../state/turns/active-tools.ts";
+import type { Stream } from "../state/turns/streamed-parts.ts";
+import type { TurnRun } from "../state/turns/turn-run.ts";
+import { noTrace, type TraceOutcome, type TurnTrace } from "../state/turns/turn-trace.ts";
 
 /** The host sees the child from outside: what goes on between it and the model is not known. */
 const NOT_OBSERVED = {

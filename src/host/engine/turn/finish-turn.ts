@@ -3,11 +3,11 @@ import { productHarnessError } from "../../harness/child/harness-names.ts";
 import { declineAll } from "../cards/open-cards.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { noOutputNote } from "../messages.ts";
+import { takeBackUnsent } from "../records/message-record.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import { isLive, type TurnHooks, type TurnOutcome, type TurnRun } from "../state/turn-run.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import { isLive, type TurnHooks, type TurnOutcome, type TurnRun } from "../state/turns/turn-run.ts";
 import { publishOpenParts } from "../stream/message-parts.ts";
-import { takeBackUnsent } from "./message-record.ts";
 import { finishCheckpoint } from "./turn-checkpoint.ts";
 
 /**

@@ -1,6 +1,6 @@
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import { newTurnRun } from "../state/turn-run.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import { newTurnRun } from "../state/turns/turn-run.ts";
 import { dispatchPrompt } from "./dispatch-prompt.ts";
 import { openTurnTrace } from "./execution-trace.ts";
 import { beginCheckpoint } from "./turn-checkpoint.ts";

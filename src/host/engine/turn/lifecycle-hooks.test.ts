@@ -17,7 +17,6 @@ beforeEach(() => {
 afterEach(() => {
   host.close();
   vi.unstubAllEnvs();
-  plugins.remove();
 });
 
 const installHook = (command: string) =>

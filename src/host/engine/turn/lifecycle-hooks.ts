@@ -10,9 +10,8 @@ import type { HookEvent } from "../../hooks/hook-declaration.ts";
 import { type LifecycleHookResult, runLifecycleHooks } from "../../hooks/runner.ts";
 import { askPermission } from "../cards/host-approvals.ts";
 import type { Engine, FindHooks } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import { isLive, type TurnHooks, type TurnRun } from "../state/turn-run.ts";
-import { noteOutput } from "../stream/emit.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import { isLive, noteOutput, type TurnHooks, type TurnRun } from "../state/turns/turn-run.ts";
 
 type Status = LifecycleHookResult["status"];
 

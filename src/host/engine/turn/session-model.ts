@@ -2,7 +2,7 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { logModelFailure, selectPreparedModel } from "../children/child-identity.ts";
 import { sessionNotFound } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
 
 /** Switches a session's child to another model, after any earlier switch. A child that fails to is replaced later. */
 export function selectModel(engine: Engine, session: LiveSession, selector: string): Promise<boolean> {

@@ -3,12 +3,12 @@ import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import { InactiveTurnError } from "../../environment/harness-errors.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { changedSteerPolicy, emptyMessage, subagentsBelongToParent } from "../messages.ts";
+import { recordMessage } from "../records/message-record.ts";
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import { isLive, type SteeredMessage, type TurnRun } from "../state/turn-run.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import { isLive, type SteeredMessage, type TurnRun } from "../state/turns/turn-run.ts";
 import { composePrompt } from "./compose-prompt.ts";
 import { turnToolsReady } from "./dispatch-prompt.ts";
-import { recordMessage } from "./message-record.ts";
 
 interface SteerRequest {
   prompt: string;

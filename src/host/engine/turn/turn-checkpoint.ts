@@ -1,6 +1,6 @@
 import type { Engine } from "../state/engine.ts";
-import type { LiveSession } from "../state/live-session.ts";
-import type { TurnRun } from "../state/turn-run.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import type { TurnRun } from "../state/turns/turn-run.ts";
 
 // Snapshots of the working tree from before and after each turn: what an undo goes by.
 

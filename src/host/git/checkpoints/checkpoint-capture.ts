@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { runGit } from "../command/run-git.ts";
 import { lastKnownFolders, type RepositoryFolders, repositoryFolders } from "../repository.ts";
-import { runGit } from "../run-git.ts";
 import { CAPTURE_TIMEOUT_MS, commitWorkingTree, failed } from "./working-tree.ts";
 
 export interface CapturedCheckpoint {

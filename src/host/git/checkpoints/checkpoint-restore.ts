@@ -5,8 +5,8 @@ import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
 import { log } from "../../diagnostics/log.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
+import { runGit } from "../command/run-git.ts";
 import { repositoryFolders } from "../repository.ts";
-import { runGit } from "../run-git.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
 import { CAPTURE_TIMEOUT_MS, commitWorkingTree, type WorkingTree } from "./working-tree.ts";
 

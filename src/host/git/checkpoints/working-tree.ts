@@ -8,9 +8,9 @@ import { asArray, asRecord, asString, str } from "../../../shared/text/json-valu
 import { log } from "../../diagnostics/log.ts";
 import { readBoundedFile } from "../../files/bounded-read.ts";
 import { writePrivateFile } from "../../files/private-file.ts";
-import type { GitResult } from "../git-result.ts";
+import type { GitResult } from "../command/git-result.ts";
+import { type GitRunOptions, runGit } from "../command/run-git.ts";
 import type { RepositoryFolders } from "../repository.ts";
-import { type GitRunOptions, runGit } from "../run-git.ts";
 
 export const CAPTURE_TIMEOUT_MS = 30_000;
 /** An untracked file beyond it would be copied into the repository again and again. */

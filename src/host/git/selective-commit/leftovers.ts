@@ -47,10 +47,10 @@ export async function settleLeftovers(gitDir: string): Promise<void> {
     if (!status) continue;
     const isOld = Date.now() - status.mtimeMs > LONGEST_MS;
     // Nothing else of this process is at work in this working tree.
-    if (owner !== process.pid && goesOn(owner) && !isOld) continue;
+    if (owner !== process.pid && isRunning(owner) && !isOld) continue;
     // Git goes on without the host, and still needs the folder.
     const git = Number(textOf(join(folder, GIT_FILE)));
-    if (git && !isOld && goesOn(git)) continue;
+    if (git && !isOld && isRunning(git)) continue;
     const lock = join(gitDir, "index.lock");
     if (textOf(join(folder, LOCK_FILE)) === fileIdentity(lock)) {
       // The lock holds the index that belongs to the commit, if there is one.
@@ -86,6 +86,3 @@ function textOf(path: string): string | undefined {
     return undefined;
   }
 }
-
-/** In a container nobody may clear away what has ended. */
-const goesOn = (pid: number) => isRunning(pid) && !/\) Z /.test(textOf(`/proc/${pid}/stat`) ?? "");

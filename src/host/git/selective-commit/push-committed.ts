@@ -1,7 +1,7 @@
 import { t } from "../../../shared/language/ui-language.ts";
 import { pushBranch } from "../branches.ts";
+import { runGit } from "../command/run-git.ts";
 import { repositoryFolders } from "../repository.ts";
-import { runGit } from "../run-git.ts";
 
 /** Publishes exactly this commit of this branch, as long as it is what the person has in front of them. */
 export async function pushCommitted(dir: string, branch: string, sha: string): Promise<void> {

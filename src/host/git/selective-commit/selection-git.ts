@@ -1,6 +1,6 @@
 import { t } from "../../../shared/language/ui-language.ts";
-import type { GitResult } from "../git-result.ts";
-import { type GitRunOptions, runGit } from "../run-git.ts";
+import type { GitResult } from "../command/git-result.ts";
+import { type GitRunOptions, runGit } from "../command/run-git.ts";
 
 const COMMIT_TIMEOUT_MS = 120_000;
 

@@ -2,7 +2,8 @@ import { existsSync } from "node:fs";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import { setLogSink } from "../../diagnostics/log.ts";
-import { type OmpChild, RpcError } from "./child-channel.ts";
+import type { OmpChild } from "./child-channel.ts";
+import { RpcError } from "./pending-commands.ts";
 import { startScript } from "./scripted-child.fixture.ts";
 
 const logged: string[] = [];

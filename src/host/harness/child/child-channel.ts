@@ -1,52 +1,31 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
-import { brandId, productName } from "../../../shared/brand/brand-record.ts";
-import { t } from "../../../shared/language/ui-language.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { asArray, asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import { log } from "../../diagnostics/log.ts";
-import { harnessSpawnArgs } from "./command-line.ts";
-import { harnessChildEnv } from "./environment.ts";
-import { ProductHarnessResolutionError, resolveBinary } from "./executable.ts";
+import { LineReader } from "../../streams/line-reader.ts";
+import {
+  childGone,
+  exitMessage,
+  frameTooLarge,
+  noReadyFrame,
+  ompUnavailable,
+  startupStopped,
+} from "./child-failures.ts";
+import { harnessSpawnArgs } from "./command/command-line.ts";
+import { harnessChildEnv } from "./command/environment.ts";
+import { ProductHarnessResolutionError, resolveBinary } from "./command/executable.ts";
 import type { HarnessChild, HarnessEventFrame } from "./harness-child.ts";
-import { productHarnessError } from "./harness-names.ts";
 import { HostToolRegistrationTimeoutError, registerRuntimeHostTools } from "./host-tool-registration.ts";
-import { LineReader } from "./line-reader.ts";
-import type { HarnessSpawn } from "./prepared-spawn.ts";
-import { discardHarnessSpawn } from "./runtime-directory.ts";
+import { PendingCommands } from "./pending-commands.ts";
+import type { HarnessSpawn } from "./preparation/prepared-spawn.ts";
+import { discardHarnessSpawn } from "./preparation/runtime-directory.ts";
 
 const READY_TIMEOUT_MS = 60_000;
-const REQUEST_TIMEOUT_MS = 120_000;
-const COMPACT_TIMEOUT_MS = 600_000;
 const MAX_LINE_BYTES = 16 * 1024 * 1024;
 /** How long a pipe may outlive its process: a program that the child started can hold it open. */
 const LAST_OUTPUT_MS = 250;
-
-/** The `code` of a command that got no answer in time. */
-export const REQUEST_TIMEOUT_CODE = "request_timeout";
-
-/** The child refused a command or did not answer it in time. */
-export class RpcError extends Error {
-  override name = "RpcError";
-  readonly code: string | undefined;
-
-  constructor(message: string, code?: string | null) {
-    super(message);
-    this.code = code ?? undefined;
-  }
-}
-
-/** How long a command may take; undefined: as long as it likes. */
-function commandTimeoutMs(type: string): number | undefined {
-  if (type === "prompt") return undefined;
-  return type === "compact" ? COMPACT_TIMEOUT_MS : REQUEST_TIMEOUT_MS;
-}
-
-interface PendingCommand {
-  complete(data: JsonRecord): void;
-  fail(error: Error): void;
-}
 
 interface Startup {
   complete(): void;
@@ -57,15 +36,14 @@ interface Startup {
 export class OmpChild implements HarnessChild {
   readonly #onFrame: (frame: HarnessEventFrame) => void;
   readonly #onExit: (reason: string) => void;
-  readonly #lines = new LineReader(MAX_LINE_BYTES, (start) => this.#refuseAnswer(start));
-  readonly #pending = new Map<string, PendingCommand>();
+  readonly #commands = new PendingCommands();
+  readonly #lines = new LineReader(MAX_LINE_BYTES, (start) => this.#commands.refuseAnswer(start));
   #process: ChildProcessWithoutNullStreams | undefined;
   /** Until the child is ready. */
   #startup: Startup | undefined;
   #ended = false;
   /** Why the process is being ended, when that is known before it is gone. */
   #failure: string | undefined;
-  #commands = 0;
   #registration: Promise<unknown> = Promise.resolve();
 
   #holds = 0;
@@ -122,21 +100,7 @@ export class OmpChild implements HarnessChild {
 
   requestRaw(type: string, payload: JsonRecord = {}): Promise<JsonRecord> {
     if (!this.alive) return Promise.reject(new Error(childGone()));
-    const id = `${brandId()}-${++this.#commands}`;
-    return new Promise((resolve, reject) => {
-      const timer = this.#limit(type, id);
-      this.#pending.set(id, {
-        complete: (data) => {
-          clearTimeout(timer);
-          resolve(data);
-        },
-        fail: (error) => {
-          clearTimeout(timer);
-          reject(error);
-        },
-      });
-      this.send({ ...payload, id, type });
-    });
+    return this.#commands.ask(type, (id) => this.send({ ...payload, id, type }));
   }
 
   send(frame: JsonRecord): boolean {
@@ -239,51 +203,9 @@ export class OmpChild implements HarnessChild {
   #take(line: string): void {
     const frame = readFrame(line);
     if (!frame) return;
-    if (frame.type === "response") this.#settleCommand(frame);
+    if (frame.type === "response") this.#commands.settle(frame);
     else if (frame.type === "ready") this.#startup?.complete();
     else this.#onFrame(frame);
-  }
-
-  #settleCommand(response: JsonRecord): void {
-    const id = asString(response.id) ?? "";
-    const command = this.#pending.get(id);
-    const error = asString(response.error);
-    if (!command) {
-      if (response.success === false) log("omp", "resposta de falha sem pedido:", error ?? "(sem detalhes)");
-      return;
-    }
-    this.#pending.delete(id);
-    if (response.success === false) {
-      command.fail(new RpcError(productHarnessError(error ?? rejected()), asString(response.code)));
-    } else {
-      command.complete(asRecord(response.data) ?? {});
-    }
-  }
-
-  /**
-   * An answer may hold a whole conversation. When it is too long its command fails and nothing else: with the child
-   * every later one on the same conversation would end too.
-   */
-  #refuseAnswer(start: string): boolean {
-    const [, id = ""] = /"id":\s*"([^"]+)"/.exec(start) ?? [];
-    const command = this.#pending.get(id);
-    if (!command || !/"type":\s*"response"/.test(start)) return false;
-    log("omp", "resposta acima do limite de recepção; comando recusado.");
-    this.#pending.delete(id);
-    command.fail(new RpcError(frameTooLarge()));
-    return true;
-  }
-
-  #limit(type: string, id: string): NodeJS.Timeout | undefined {
-    const limit = commandTimeoutMs(type);
-    if (limit === undefined) return undefined;
-    return setTimeout(() => {
-      const command = this.#pending.get(id);
-      if (!command) return;
-      this.#pending.delete(id);
-      log("omp", `sem resposta para \`${type}\` em ${limit} ms.`);
-      command.fail(new RpcError(requestTimedOut(), REQUEST_TIMEOUT_CODE));
-    }, limit).unref();
   }
 
   async #register(tools: JsonRecord[], payload: JsonRecord): Promise<JsonRecord> {
@@ -321,9 +243,7 @@ export class OmpChild implements HarnessChild {
   #die(reason: string): void {
     if (this.#ended) return;
     this.#ended = true;
-    const commands = [...this.#pending.values()];
-    this.#pending.clear();
-    for (const command of commands) command.fail(new Error(reason));
+    this.#commands.failAll(reason);
     this.#onExit(reason);
   }
 }
@@ -368,38 +288,3 @@ function closeOutput(process: ChildProcessWithoutNullStreams): void {
   process.stdout.destroy();
   process.stderr.destroy();
 }
-
-const ompUnavailable = () =>
-  t(
-    `Não foi possível iniciar o agente do ${productName()}. Verifique a instalação e tente novamente.`,
-    `Couldn't start the ${productName()} agent. Check the installation and try again.`,
-  );
-
-const noReadyFrame = () =>
-  t(
-    `O agente do ${productName()} não respondeu ao iniciar. Verifique a instalação e tente novamente.`,
-    `The ${productName()} agent didn't respond during startup. Check the installation and try again.`,
-  );
-
-const startupStopped = () => t("A inicialização do agente foi interrompida.", "Agent startup was stopped.");
-
-const frameTooLarge = () =>
-  t(
-    "O agente enviou um frame RPC acima do limite seguro.",
-    "The agent sent an RPC frame above the safe limit.",
-  );
-
-const rejected = () =>
-  t(`O agente do ${productName()} recusou o comando.`, `The ${productName()} agent rejected the command.`);
-
-const requestTimedOut = () =>
-  t(
-    `O agente do ${productName()} não respondeu ao comando a tempo.`,
-    `The ${productName()} agent didn't respond to the command in time.`,
-  );
-
-const childGone = () =>
-  t(`O processo do agente do ${productName()} foi encerrado.`, `The ${productName()} agent process exited.`);
-
-const exitMessage = (code: number | null, signal: string | null) =>
-  childGone() + t(` (código ${code}, sinal ${signal})`, ` (code ${code}, signal ${signal})`);

@@ -13,8 +13,8 @@ import { toTimeline } from "../history/timeline.ts";
 import { replayUsage } from "../history/usage.ts";
 import { OmpChild } from "./child-channel.ts";
 import type { HarnessEventFrame } from "./harness-child.ts";
-import { prepareHarnessSpawn } from "./prepare-spawn.ts";
-import { writeSystemPromptFile } from "./runtime-directory.ts";
+import { prepareHarnessSpawn } from "./preparation/prepare-spawn.ts";
+import { writeSystemPromptFile } from "./preparation/runtime-directory.ts";
 
 const closing: (() => unknown)[] = [];
 afterEach(async () => {

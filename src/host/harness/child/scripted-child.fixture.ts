@@ -4,7 +4,7 @@ import { onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { OmpChild } from "./child-channel.ts";
 import type { HarnessEventFrame } from "./harness-child.ts";
-import type { HarnessSpawn } from "./prepared-spawn.ts";
+import type { HarnessSpawn } from "./preparation/prepared-spawn.ts";
 
 export function preparedSpawn(runtimeDir: string, further: Partial<HarnessSpawn> = {}): HarnessSpawn {
   const agentDir = join(runtimeDir, "session-1");

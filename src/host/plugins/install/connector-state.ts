@@ -5,9 +5,14 @@ import {
   readServerVariables,
   setOauthCredential,
   setServerVariables,
-} from "../../connectors/credentials-file.ts";
-import { listCustomMcpServers } from "../../connectors/server-registry.ts";
-import { cachedServer, forgetTools, readMcpToolsCache, rememberTools } from "../../connectors/tools-cache.ts";
+} from "../../connectors/servers/credentials-file.ts";
+import { listCustomMcpServers } from "../../connectors/servers/server-registry.ts";
+import {
+  cachedServer,
+  forgetTools,
+  readMcpToolsCache,
+  rememberTools,
+} from "../../connectors/servers/tools-cache.ts";
 import { log } from "../../diagnostics/log.ts";
 import { pluginServerHarnessName, pluginServersOf } from "../plugin-servers.ts";
 import { type PluginRegistryEntry, readPluginRegistryQuietly } from "../registry/registry.ts";

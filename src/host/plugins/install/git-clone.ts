@@ -1,8 +1,8 @@
 import { readdir, rm, stat } from "node:fs/promises";
 import { isAbsolute, join, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
-import type { GitResult } from "../../git/git-result.ts";
-import { NETWORK_TIMEOUT_MS, runGit } from "../../git/run-git.ts";
+import type { GitResult } from "../../git/command/git-result.ts";
+import { NETWORK_TIMEOUT_MS, runGit } from "../../git/command/run-git.ts";
 
 // Repositories that somebody else named: only over https or from this machine, and nothing that they bring runs.
 

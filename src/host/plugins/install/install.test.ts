@@ -1,13 +1,13 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import {
   readPluginVariables,
   readServerVariables,
   setPluginVariables,
   setServerVariables,
-} from "../../connectors/credentials-file.ts";
+} from "../../connectors/servers/credentials-file.ts";
 import { commitAll, git } from "../../git/git.fixture.ts";
 import { PluginFolder } from "../plugin.fixture.ts";
 import { pluginMcpServers } from "../plugin-servers.ts";
@@ -36,7 +36,6 @@ beforeEach(() => {
     git(shop, "config", key ?? "", value ?? "");
   }
 });
-afterEach(() => plugins.remove());
 
 /** The marketplace as it is from now on. */
 function publish(plugin: Record<string, unknown>, listing: object = {}): void {

@@ -8,8 +8,9 @@ import {
   clearPluginVariables,
   readPluginVariables,
   setPluginVariables,
-} from "../../connectors/credentials-file.ts";
+} from "../../connectors/servers/credentials-file.ts";
 import { log } from "../../diagnostics/log.ts";
+import { stagingPlace } from "../../files/staging-folder.ts";
 import { ensureDir } from "../../state/state-directory.ts";
 import { inspectPlugin, type PluginInspection } from "../package/inspection.ts";
 import type { PluginManifest } from "../package/manifest.ts";
@@ -55,7 +56,7 @@ export async function installMarketplacePlugin(
   }
   const id = pluginId(listed.name, marketplace);
   const renamed = renamedPlugins(listing, listed.name, marketplace, registry.plugins, root);
-  const staging = ensureDir(join(pluginStagingDir(root), randomUUID()));
+  const staging = ensureDir(stagingPlace(ensureDir(pluginStagingDir(root))));
   try {
     const copy = join(staging, "plugin");
     const commit = (await fetchPlugin(listed.source, location, staging, copy))?.slice(0, 12);

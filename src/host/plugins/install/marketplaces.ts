@@ -1,13 +1,12 @@
-import { randomUUID } from "node:crypto";
 import { existsSync, renameSync, rmSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
-import { canonicalPath } from "../../files/path-containment.ts";
+import { canonicalPath, isWithin } from "../../files/path-containment.ts";
+import { stagingPlace } from "../../files/staging-folder.ts";
 import { ensureDir } from "../../state/state-directory.ts";
-import { isWithin } from "../package/contained-path.ts";
 import { marketplacesDir } from "../registry/plugin-folders.ts";
 import {
   type MarketplaceRegistryEntry,
@@ -36,7 +35,7 @@ export async function addMarketplace(source: string, root: string): Promise<stri
   }
   const { url, display } = normalized;
   const clones = ensureDir(marketplacesDir(root));
-  const staging = join(clones, `.staging-${randomUUID()}`);
+  const staging = stagingPlace(clones, ".staging-");
   try {
     await gitClone(url, staging);
     const read = readMarketplace(staging, marketplaceOrigin(display));

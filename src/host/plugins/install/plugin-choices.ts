@@ -1,5 +1,5 @@
 import { t } from "../../../shared/language/ui-language.ts";
-import { setPluginVariables } from "../../connectors/credentials-file.ts";
+import { setPluginVariables } from "../../connectors/servers/credentials-file.ts";
 import { inspectPlugin } from "../package/inspection.ts";
 import { validConfigKey } from "../registry/plugin-names.ts";
 import {

@@ -1,5 +1,6 @@
 import { type Dirent, readdirSync, realpathSync, statSync } from "node:fs";
-import { resolve, sep } from "node:path";
+import { resolve } from "node:path";
+import { isWithin } from "../../files/path-containment.ts";
 
 /** How a plugin refers to a value that the host puts in. */
 export const reference = (name: string) => `\${${name}}`;
@@ -23,10 +24,6 @@ export function containedPath(root: string, path: string): string | null {
 function withoutPluginRoot(path: string): string {
   return path.startsWith(PLUGIN_ROOT) ? path.slice(PLUGIN_ROOT.length).replace(/^[/\\]/, "") : path;
 }
-
-/** Both are real paths; a folder lies within itself. */
-export const isWithin = (folder: string, path: string) =>
-  path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 
 /** What is visible in a folder, by name; null when it cannot be read or is none. */
 export function boundedEntries(folder: string): Dirent[] | null {

@@ -1,6 +1,6 @@
 import { symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import { PluginFolder } from "../plugin.fixture.ts";
 import { pluginMcpServers, substitutePluginPaths } from "../plugin-servers.ts";
@@ -15,7 +15,6 @@ let plugins: PluginFolder;
 beforeEach(() => {
   plugins = new PluginFolder();
 });
-afterEach(() => plugins.remove());
 
 test("what a manifest says is bounded, on one line and free of tricks", () => {
   const { manifest } = parsePluginManifest({

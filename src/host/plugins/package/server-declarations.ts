@@ -5,7 +5,7 @@ import {
 } from "../../../shared/connectors/server-entry.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
-import { mcpServerNameProblem } from "../../connectors/server-entry.ts";
+import { mcpServerNameProblem } from "../../connectors/servers/server-entry.ts";
 import { readBoundedJsonFile } from "../registry/bounded-json.ts";
 import { containedPath, isFile } from "./contained-path.ts";
 import { MAX_MANIFEST_BYTES, type PluginManifest, pathList } from "./manifest.ts";

@@ -1,5 +1,5 @@
 import { readFileSync, writeFileSync } from "node:fs";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import { PluginFolder } from "../plugin.fixture.ts";
 import { pluginsFile } from "./plugin-folders.ts";
@@ -10,7 +10,6 @@ let plugins: PluginFolder;
 beforeEach(() => {
   plugins = new PluginFolder();
 });
-afterEach(() => plugins.remove());
 
 const store = (value: unknown) => writeFileSync(pluginsFile(plugins.store), JSON.stringify(value));
 const plugin = { installPath: "/a", version: "1" };

@@ -4,8 +4,8 @@ import { join, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../../shared/text/json-values.ts";
 import { isDirectory } from "../../files/is-directory.ts";
+import { isWithin } from "../../files/path-containment.ts";
 import { registerInstalledPlugin } from "../install/registration.ts";
-import { isWithin } from "../package/contained-path.ts";
 import { inspectPlugin } from "../package/inspection.ts";
 import { readBoundedJsonFile } from "../registry/bounded-json.ts";
 import {

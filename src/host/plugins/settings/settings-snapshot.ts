@@ -9,8 +9,8 @@ import type {
 } from "../../../shared/plugins/plugin-settings.ts";
 import { MCP_SECRET_PLACEHOLDER } from "../../../shared/settings/protocol-constants.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { pluginVariableNames } from "../../connectors/credentials-file.ts";
-import { literalSecretEnvNames } from "../../connectors/secrets.ts";
+import { pluginVariableNames } from "../../connectors/servers/credentials-file.ts";
+import { literalSecretEnvNames } from "../../connectors/servers/secrets.ts";
 import { installedEntry } from "../install/installation.ts";
 import { MAX_MARKETPLACE_ENTRIES, normalizeMarketplaceSource } from "../install/marketplace-listing.ts";
 import { registeredMarketplace } from "../install/marketplaces.ts";

@@ -1,6 +1,7 @@
 import { lstat } from "node:fs/promises";
-import { isAbsolute, join, relative, resolve, sep } from "node:path";
+import { join, relative, resolve, sep } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
+import { isWithin } from "../../files/path-containment.ts";
 
 const MAX_PATH_LENGTH = 2048;
 
@@ -19,12 +20,11 @@ export function safePath(path: unknown): string {
 
 /** Fails when anything from `root` down to `target` is a link: what is written there would land elsewhere. */
 export async function refuseLinks(root: string, target: string): Promise<void> {
-  const below = relative(root, target);
-  if (below === ".." || below.startsWith(`..${sep}`) || isAbsolute(below)) {
+  if (!isWithin(root, target)) {
     throw new Error(t("O caminho sai do armazenamento remoto.", "The path escapes remote storage."));
   }
   let path = resolve(root);
-  for (const name of ["", ...below.split(sep)]) {
+  for (const name of ["", ...relative(root, target).split(sep)]) {
     path = join(path, name);
     const status = await lstat(path).catch((error: NodeJS.ErrnoException) => {
       if (error.code === "ENOENT") return null;

@@ -1,4 +1,4 @@
-import { VARIABLE_NAME } from "../../connectors/variables.ts";
+import { VARIABLE_NAME } from "../../connectors/servers/variables.ts";
 
 // Finds secrets in the definitions of connectors, so that they travel only when the person allows it.
 

@@ -3,7 +3,7 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { HARNESS_PROVIDER_APIS, type HarnessProviderModel } from "../../../shared/models/harness-provider.ts";
 import { parseModelThoughtLevels } from "../../../shared/models/thought-levels.ts";
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../../shared/text/json-values.ts";
-import { validateMcpServerName } from "../../connectors/server-entry.ts";
+import { validateMcpServerName } from "../../connectors/servers/server-entry.ts";
 import { customHarnessModelThoughtLevels, type HarnessProvider } from "../../models/custom-providers.ts";
 import { parsePluginId, validPluginVersion } from "../../plugins/registry/plugin-names.ts";
 import type { PluginRegistryEntry } from "../../plugins/registry/registry.ts";

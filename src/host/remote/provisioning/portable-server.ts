@@ -1,7 +1,7 @@
 import { entryTransport, type McpServerEntry } from "../../../shared/connectors/server-entry.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { asRecord } from "../../../shared/text/json-values.ts";
-import { VARIABLE_NAME } from "../../connectors/variables.ts";
+import { VARIABLE_NAME } from "../../connectors/servers/variables.ts";
 import { parseServerEntry } from "../../plugins/package/server-declarations.ts";
 import { haveCredentials, isPlaceholder } from "./credentials.ts";
 

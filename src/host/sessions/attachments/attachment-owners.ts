@@ -5,8 +5,8 @@ import { asArray, asRecord, asString } from "../../../shared/text/json-values.ts
 import { log } from "../../diagnostics/log.ts";
 import { readJson, withJsonFileLock, writeJson } from "../../state/json-file.ts";
 import { storeRoot } from "../../state/state-directory.ts";
+import type { SessionKeeper } from "../kept/session-keeper.ts";
 import { storedSessions } from "../registry-store.ts";
-import type { SessionKeeper } from "../session-keeper.ts";
 
 const OWNERS_FILE = ".owners.json";
 const SWEEP_AFTER_MS = 30 * 24 * 60 * 60 * 1000;
@@ -141,6 +141,7 @@ function readOwners(): Owners {
 
 export const attachmentKeeper: SessionKeeper = {
   forget: removeAttachments,
+  prepare: shareAttachments,
   move: claimAttachments,
   copy: shareAttachments,
 };

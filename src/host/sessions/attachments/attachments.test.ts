@@ -1,7 +1,6 @@
 import {
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -11,9 +10,9 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { saveRegistry } from "../registry-store.ts";
 import {
   attachmentDir,
@@ -37,13 +36,10 @@ const MIB = 1024 * 1024;
 const DAY = 24 * 60 * 60 * 1000;
 let root: string;
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), "attachments-"));
+  root = temporaryFolder();
   vi.stubEnv("VORQ_STORE_ROOT", join(root, "store"));
 });
-afterEach(() => {
-  vi.unstubAllEnvs();
-  rmSync(root, { recursive: true, force: true });
-});
+afterEach(() => vi.unstubAllEnvs());
 
 const bytes = (...parts: (string | number[])[]) =>
   Buffer.concat(

@@ -1,21 +1,20 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, symlinkSync, unlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { setSessionName } from "../session-names.ts";
+import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
+import { setSessionName } from "../kept/session-names.ts";
 import { readSessionContextCandidates, type SessionContextSearch } from "./context-candidates.ts";
 
 let root: string;
 let stored: Record<string, object>;
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), "candidates-"));
+  root = temporaryFolder();
   process.env.VORQ_STORE_ROOT = root;
   for (const folder of ["shop", "blog"]) mkdirSync(join(root, folder));
   stored = {};
 });
 afterEach(() => {
   delete process.env.VORQ_STORE_ROOT;
-  rmSync(root, { recursive: true });
 });
 
 function addSession(id: string, folder: string, updatedAt: number, more = {}): void {

@@ -1,8 +1,8 @@
 import { isSessionReferenceId } from "../../../shared/sessions/session-references.ts";
 import { canonicalPath } from "../../files/path-containment.ts";
+import { readSessionNames } from "../kept/session-names.ts";
 import { hasNoMemory, type SessionRegistry } from "../registry-entry.ts";
 import { readRegistry } from "../registry-store.ts";
-import { readSessionNames } from "../session-names.ts";
 import { isLocalSessionContextEntry } from "./readable-session.ts";
 
 /** An earlier session that a prompt can point the agent at. */

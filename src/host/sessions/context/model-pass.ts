@@ -137,21 +137,24 @@ async function extractChunks(
   }
 
   const excerpts = evidence.slice(0, MAX_SESSION_CONTEXT_EXCERPTS);
-  const [onlyNote] = notes;
-  if (!onlyNote) return excerpts.length > 0 ? { excerpts } : null;
-  let content = onlyNote.text;
-  if (notes.length > 1) {
-    const synthesis = modelContent(await ask("synthesize", notes));
-    if (!synthesis || synthesis === "nothing-relevant") return null;
-    content = synthesis.text;
-    truncated ||= synthesis.truncated;
-  }
-  const shortened = excerpts.map((excerpt) => ({
-    ...excerpt,
-    text: [...excerpt.text].slice(0, MAX_EVIDENCE_CODE_POINTS).join(""),
-  }));
-  return { content, excerpts: shortened, truncated };
+  const [first, ...others] = notes;
+  if (!first) return excerpts.length > 0 ? { excerpts } : null;
+  const told =
+    others.length === 0
+      ? { text: first.text, truncated: false }
+      : modelContent(await ask("synthesize", notes));
+  if (!told || told === "nothing-relevant") return null;
+  return {
+    content: told.text,
+    excerpts: excerpts.map(shortened),
+    truncated: truncated || told.truncated,
+  };
 }
+
+const shortened = (excerpt: SessionContextExcerpt): SessionContextExcerpt => ({
+  ...excerpt,
+  text: [...excerpt.text].slice(0, MAX_EVIDENCE_CODE_POINTS).join(""),
+});
 
 /** The excerpts in as many pieces as a model is asked about: the best ones, or for a handoff the latest. */
 function modelChunks(

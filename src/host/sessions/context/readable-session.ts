@@ -1,7 +1,7 @@
 import { statSync } from "node:fs";
 import { isAbsolute } from "node:path";
 import type { SessionRegistryEntry } from "../registry-entry.ts";
-import { transcriptOf } from "../transcripts/transcript-cleanup.ts";
+import { transcriptOf } from "../transcripts/transcript-file.ts";
 
 /** Whether a session was held on this machine and its folder and conversation are still here to be read. */
 export function isLocalSessionContextEntry(entry: SessionRegistryEntry | undefined): boolean {

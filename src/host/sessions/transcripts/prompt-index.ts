@@ -9,8 +9,8 @@ import { log } from "../../diagnostics/log.ts";
 import { MAX_JSON_FILE_BYTES, readJson, writeJson } from "../../state/json-file.ts";
 import { storeRoot } from "../../state/state-directory.ts";
 import { FileLineReader, NextOccurrence } from "./line-reader.ts";
+import type { TranscriptSource } from "./transcript-file.ts";
 import { flatten, foldLine, parseLine, searchKey, snippetAround } from "./transcript-lines.ts";
-import type { TranscriptSource } from "./transcript-search.ts";
 
 /** What the person asked at one point of a conversation. */
 interface IndexedPrompt {

@@ -1,19 +1,17 @@
-import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { removeConversation, transcriptFolder, transcriptOf } from "./transcript-cleanup.ts";
+import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
+import { removeConversation } from "./transcript-cleanup.ts";
+import { transcriptFolder, transcriptOf } from "./transcript-file.ts";
 
 let root: string;
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), "transcripts-"));
+  root = temporaryFolder();
   vi.stubEnv("VORQ_STORE_ROOT", join(root, "store"));
   mkdirSync(transcriptFolder(), { recursive: true });
 });
-afterEach(() => {
-  vi.unstubAllEnvs();
-  rmSync(root, { recursive: true, force: true });
-});
+afterEach(() => vi.unstubAllEnvs());
 
 const entry = (ompSessionFile?: string) => ({
   ...{ cwd: "/", title: "", createdAt: 0, updatedAt: 0 },

@@ -1,37 +1,24 @@
-import {
-  appendFileSync,
-  mkdtempSync,
-  rmSync,
-  statSync,
-  truncateSync,
-  utimesSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { appendFileSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { setLogSink } from "../../diagnostics/log.ts";
+import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { saveRegistry } from "../registry-store.ts";
 import { promptsSettled, searchPrompts } from "./prompt-index.ts";
+import type { TranscriptSource } from "./transcript-file.ts";
 import { snippetAround } from "./transcript-lines.ts";
-import {
-  searchSessions,
-  searchTranscripts,
-  type TranscriptSource,
-  transcriptSources,
-} from "./transcript-search.ts";
+import { searchSessions, searchTranscripts, transcriptSources } from "./transcript-search.ts";
 
 let root: string;
 let count: number;
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), "search-"));
+  root = temporaryFolder();
   vi.stubEnv("VORQ_STORE_ROOT", join(root, "store"));
   count = 0;
 });
 afterEach(async () => {
   await promptsSettled();
   vi.unstubAllEnvs();
-  rmSync(root, { recursive: true, force: true });
 });
 
 const says = (role: string, text: string, id = `${role}-${text.slice(0, 9)}`) => {

@@ -11,20 +11,8 @@ import { readRegistry } from "../registry-store.ts";
 import { searchPrompts } from "./prompt-index.ts";
 import { foldedKey, type MessagePlace, parseMessage, placesOf, SpokenTextReader } from "./spoken-text.ts";
 import { SpokenTexts } from "./spoken-texts.ts";
-import { transcriptOf } from "./transcript-cleanup.ts";
+import { type TranscriptSource, transcriptOf } from "./transcript-file.ts";
 import { flatten, foldLine, searchKey, snippetAround } from "./transcript-lines.ts";
-
-/** A conversation that can be searched. */
-export interface TranscriptSource {
-  sessionId: string;
-  title: string;
-  /** "" for a chat. */
-  cwd: string;
-  file: string;
-  updatedAt: number;
-  /** Whether a message of the file is still part of the conversation; without it all of them are. */
-  holds?(messageId: string): boolean;
-}
 
 interface TranscriptSearch {
   limit?: number;

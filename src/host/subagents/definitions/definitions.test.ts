@@ -1,17 +1,9 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { SubagentInfo } from "../../../shared/subagents/subagent-definition.ts";
+import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import {
   parsePluginSubagentDefinition,
   parseSubagentDefinition,
@@ -33,13 +25,12 @@ let root = "";
 let project = "";
 beforeEach(() => {
   setLanguage("en");
-  base = mkdtempSync(join(tmpdir(), "subagents-"));
+  base = temporaryFolder();
   root = join(base, "store");
   project = join(base, "repo", "app");
   for (const folder of [root, project, join(base, "repo", ".git")]) mkdirSync(folder, { recursive: true });
 });
 afterEach(() => {
-  rmSync(base, { recursive: true, force: true });
   setLanguage("pt-BR");
 });
 

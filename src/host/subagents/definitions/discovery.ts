@@ -11,6 +11,7 @@ import type {
   SubagentSource,
 } from "../../../shared/subagents/subagent-definition.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { isWithin } from "../../files/path-containment.ts";
 import { inspectPlugin, type PluginInspection } from "../../plugins/package/inspection.ts";
 import {
   type PluginRegistryEntry,
@@ -18,7 +19,7 @@ import {
   sortedPluginEntries,
 } from "../../plugins/registry/registry.ts";
 import { storeRoot } from "../../state/state-directory.ts";
-import { readSubagentText, subagentDirectory, withinSubagentRoot } from "../storage.ts";
+import { readSubagentText, subagentDirectory } from "../storage.ts";
 import { SubagentRevisionError, SubagentValidationError } from "./definition-errors.ts";
 import {
   parsePluginSubagentDefinition,
@@ -164,7 +165,7 @@ function readFolder(
 }
 
 function assertSafeFolder(folder: string, scope: "project" | "personal", allowedRoot: string): void {
-  if (isLink(folder) || !withinSubagentRoot(realpathSync(allowedRoot), realpathSync(folder))) {
+  if (isLink(folder) || !isWithin(realpathSync(allowedRoot), realpathSync(folder))) {
     throw new Error(
       t(
         "O diretório de agentes está fora de sua raiz ou é um link simbólico.",
@@ -186,7 +187,7 @@ function assertSafeFolder(folder: string, scope: "project" | "personal", allowed
 }
 
 function readContained(folder: string, file: string): string {
-  if (isLink(file) || !withinSubagentRoot(folder, realpathSync(file))) {
+  if (isLink(file) || !isWithin(folder, realpathSync(file))) {
     throw new SubagentValidationError(
       t(
         "Os arquivos de agentes devem permanecer em seu diretório e não podem ser links simbólicos.",

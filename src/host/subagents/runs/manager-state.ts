@@ -18,12 +18,12 @@ import type {
   AgentStartResult,
   SubagentChildPolicy,
 } from "../../harness/agent-harness.ts";
-import type { PreparedHarnessSpawn } from "../../harness/child/prepared-spawn.ts";
+import type { PreparedHarnessSpawn } from "../../harness/child/preparation/prepared-spawn.ts";
 import type { WorkflowManager } from "../../workflows/workflow-manager.ts";
 import { discoverSubagents } from "../definitions/discovery.ts";
 import { loadAgentInstructions } from "../instruction-files.ts";
-import { type OwnerTest, subagentOwnerAlive } from "./owner-alive.ts";
-import { SubagentRunStore } from "./run-store.ts";
+import { type OwnerTest, subagentOwnerAlive } from "./records/owner-alive.ts";
+import { SubagentRunStore } from "./records/run-store.ts";
 
 /** What runs the conversations of one subagent. */
 export interface SubagentChildHarness

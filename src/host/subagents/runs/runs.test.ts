@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
-import { keepPart } from "./child-answer.ts";
+import { keepPart } from "./life/child-answer.ts";
 import type { SubagentDeliveryReceipt } from "./manager-state.ts";
-import { SubagentRunStore } from "./run-store.ts";
+import { SubagentRunStore } from "./records/run-store.ts";
 import { role, ScriptedSubagents } from "./scripted-subagents.fixture.ts";
 import { createSubagentManager } from "./subagent-manager.ts";
 

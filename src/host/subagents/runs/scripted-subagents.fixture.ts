@@ -1,15 +1,13 @@
-import { mkdtempSync, realpathSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { vi } from "vitest";
 import type { AgentEvent, SessionTimeline } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentInfo } from "../../../shared/subagents/subagent-definition.ts";
+import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import type { AgentSink, AgentStartOptions } from "../../harness/agent-harness.ts";
 import { subagentInfo } from "../definitions/definition-file.ts";
 import { validateSubagentDefinition } from "../definitions/validate-definition.ts";
 import type { SubagentChildHarness, SubagentManagerOptions } from "./manager-state.ts";
 import type { ParentTurnCapture } from "./parent-turns.ts";
-import { SubagentRunStore } from "./run-store.ts";
+import { SubagentRunStore } from "./records/run-store.ts";
 import { createSubagentManager, type SubagentManager } from "./subagent-manager.ts";
 
 /** A child whose conversation the test plays. */
@@ -60,7 +58,7 @@ class ScriptedSubagent implements SubagentChildHarness {
 
 /** A manager over children that a test plays, with all that the parent was told. */
 export class ScriptedSubagents {
-  readonly root = realpathSync(mkdtempSync(join(tmpdir(), "runs-")));
+  readonly root = temporaryFolder();
   readonly children: ScriptedSubagent[] = [];
   readonly events: AgentEvent[] = [];
   readonly options: SubagentManagerOptions;
@@ -104,7 +102,6 @@ export class ScriptedSubagents {
 
   close(): void {
     this.manager.dispose();
-    rmSync(this.root, { recursive: true, force: true });
   }
 }
 

@@ -10,8 +10,16 @@ import type {
 } from "../../tools/delegation/subagents.ts";
 import { WorkflowManager } from "../../workflows/workflow-manager.ts";
 import { WorkflowStore } from "../../workflows/workflow-store.ts";
-import { startRun } from "./admission.ts";
-import { messageChild, resumeRun } from "./continuation.ts";
+import { startRun } from "./life/admission.ts";
+import { messageChild, resumeRun } from "./life/continuation.ts";
+import {
+  cancelParent,
+  cancelRun,
+  checkOwnership,
+  deleteParent,
+  disposeManager,
+  moveParent,
+} from "./life/stopping.ts";
 import { type ManagerState, newManagerState, type SubagentManagerOptions } from "./manager-state.ts";
 import {
   canDeliver,
@@ -29,14 +37,6 @@ import {
   waitForRun,
   withChildUsage,
 } from "./run-queries.ts";
-import {
-  cancelParent,
-  cancelRun,
-  checkOwnership,
-  deleteParent,
-  disposeManager,
-  moveParent,
-} from "./stopping.ts";
 
 const OWNERSHIP_MS = 250;
 const DRAIN_MS = 25;

@@ -1,10 +1,10 @@
 import { useState } from "preact/hooks";
 import type { ConnectionTest } from "../../../shared/protocol/requests.ts";
-import { hasModel } from "../../store/settings.ts";
+import { hasModel } from "../../store/account/settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Question } from "../../ui/dialog.tsx";
 import { Field } from "../../ui/forms/field.tsx";
+import { Question } from "../../ui/surfaces/dialog.tsx";
 import { texts } from "./texts.ts";
 import "./account.css";
 

@@ -1,6 +1,6 @@
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { BROWSER } from "../../store/agent-panels.ts";
 import { commands, panelArea } from "../../store/area.ts";
+import { BROWSER } from "../../store/window/agent-panels.ts";
 import { panelsOf } from "../../store/workbench.ts";
 import { texts } from "./texts.ts";
 

@@ -7,13 +7,13 @@ import {
   UNKNOWN_DEFAULT_BROWSER,
 } from "../../../shared/browser/browser-state.ts";
 import type { BrowserApi } from "../../../shared/protocol/page-bridge-api.ts";
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { useAnnounced } from "../../ui/announce.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
-import { useRoving } from "../../ui/roving.ts";
 import { fullAddress, shownAddress } from "./addresses.ts";
 import { Options } from "./options.tsx";
 import { PagePlace } from "./page-place.tsx";
@@ -33,10 +33,16 @@ export default function Browser({ session }: { session: Session }) {
   const { problem, run } = useAction();
   const control: Control = (request) =>
     void run(async () => setAutomation(await browser.automationControl(request)));
+  const place = useRef<HTMLDivElement>(null);
   const open = (address: string) => {
     setOptions(false);
     void run(() => browser.navigate(address));
+    place.current?.focus();
   };
+  useEffect(() => {
+    // Whoever opens a page goes on in it, as soon as it stands there.
+    if (page.ready && document.activeElement === place.current && document.hasFocus()) browser.focus();
+  }, [browser, page]);
   const tabs = automation.tabs.filter((tab) => tab.sessionId === null || tab.sessionId === sessionId);
   return (
     <div class="browser">
@@ -55,7 +61,7 @@ export default function Browser({ session }: { session: Session }) {
       {!hasOptions && (
         <Holder automation={automation} isAtWork={session.status.value === "running"} control={control} />
       )}
-      <PagePlace api={browser} sessionId={sessionId} isTaken={hasOptions}>
+      <PagePlace place={place} api={browser} sessionId={sessionId} isTaken={hasOptions}>
         {hasOptions ? (
           <Options
             api={browser}
@@ -145,7 +151,6 @@ function AddressBar({ api, page, hasOptions, toggleOptions, open }: AddressBarPr
     void api.defaultBrowser().then(setOutside);
   }, [api]);
   const address = written ?? shownAddress(page.url);
-  const field = useRef<HTMLInputElement>(null);
   return (
     <form
       class="address-bar"
@@ -153,8 +158,6 @@ function AddressBar({ api, page, hasOptions, toggleOptions, open }: AddressBarPr
         event.preventDefault();
         if (address.trim() === "") return;
         open(written === null ? page.url : fullAddress(written));
-        // So that the next click selects the whole address again.
-        field.current?.blur();
       }}
     >
       <IconButton icon="left" name={texts.back()} disabled={!page.canGoBack} press={() => api.back()} />
@@ -171,7 +174,6 @@ function AddressBar({ api, page, hasOptions, toggleOptions, open }: AddressBarPr
       )}
       <input
         class="address"
-        ref={field}
         aria-label={texts.address()}
         placeholder={texts.writeAddress()}
         spellcheck={false}

@@ -1,11 +1,12 @@
-import type { ComponentChildren } from "preact";
-import { useLayoutEffect, useRef } from "preact/hooks";
+import type { ComponentChildren, RefObject } from "preact";
+import { useLayoutEffect } from "preact/hooks";
 import type { BrowserApi } from "../../../shared/protocol/page-bridge-api.ts";
-import { isCovered, onOverlaysChange } from "../../ui/overlays.ts";
+import { isCovered, onOverlaysChange } from "../../ui/surfaces/overlays.ts";
 
 const LOOK_AGAIN_MS = 50;
 
 interface PagePlaceProps {
+  place: RefObject<HTMLDivElement | null>;
   api: BrowserApi;
   sessionId: string | null;
   /** Something else is wanted in the page's place. */
@@ -17,8 +18,7 @@ interface PagePlaceProps {
  * Where the page lies. It lies above everything that is drawn here, and so makes room for menus and dialogs over its
  * place too. Without a page one sees the children.
  */
-export function PagePlace({ api, sessionId, isTaken, children }: PagePlaceProps) {
-  const place = useRef<HTMLDivElement>(null);
+export function PagePlace({ place, api, sessionId, isTaken, children }: PagePlaceProps) {
   useLayoutEffect(() => {
     const element = place.current;
     if (!element) return;
@@ -47,9 +47,9 @@ export function PagePlace({ api, sessionId, isTaken, children }: PagePlaceProps)
       stopOverlays();
       api.setVisible(false);
     };
-  }, [api, sessionId, isTaken]);
+  }, [place, api, sessionId, isTaken]);
   return (
-    <div class="page-place" ref={place}>
+    <div class="page-place" ref={place} tabIndex={-1}>
       {children}
     </div>
   );

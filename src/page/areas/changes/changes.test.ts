@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { Host } from "../../host/bridge.ts";
-import { newSession } from "../../store/session.ts";
-import { turnsOf } from "../../store/turn.ts";
+import { newSession } from "../../store/session/session.ts";
+import { turnsOf } from "../../store/session/turn.ts";
 import { readPatch } from "./patch.ts";
 import { editedFiles } from "./session-edits.ts";
 import { createChanges } from "./state.ts";

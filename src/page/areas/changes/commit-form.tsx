@@ -1,5 +1,5 @@
 import { useRef, useState } from "preact/hooks";
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import type { Changes } from "./state.ts";

@@ -1,6 +1,6 @@
 import type { ComponentChildren } from "preact";
 import { useState } from "preact/hooks";
-import { useRoving } from "../../ui/roving.ts";
+import { useRoving } from "../../ui/keyboard/roving.ts";
 import { texts } from "./texts.ts";
 
 interface ListedFile {

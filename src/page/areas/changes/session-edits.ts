@@ -1,6 +1,6 @@
 import type { CommitScope } from "../../../shared/git/commit-selection.ts";
 import type { ReviewStep } from "../../../shared/review/review-step.ts";
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 
 export type Place = Pick<CommitScope, "repoRoot" | "folder">;
 

@@ -3,7 +3,7 @@ import type { CommitChange, CommitScope, CommitSelectionItem } from "../../../sh
 import type { RepoCommit } from "../../../shared/git/repo-review.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { Host } from "../../host/bridge.ts";
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 import { editedFiles } from "./session-edits.ts";
 
 /** What the person is about to commit in one session's folder. It outlives the panel. */

@@ -1,6 +1,6 @@
 import { useState } from "preact/hooks";
-import type { Chat } from "../../store/chats.ts";
-import { isSignedIn } from "../../store/settings.ts";
+import { isSignedIn } from "../../store/account/settings.ts";
+import type { Chat } from "../../store/chats/chat.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { RenameField, useFocusAfterRename } from "../../ui/conversation/rename-field.tsx";
 import { SignInButton } from "../../ui/forms/sign-in-button.tsx";

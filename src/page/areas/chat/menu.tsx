@@ -2,7 +2,7 @@ import { useState } from "preact/hooks";
 import type { ChatConversationMeta } from "../../../shared/chat/chat.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { useWorkbench, type Workbench } from "../../store/workbench.ts";
-import { Dialog } from "../../ui/dialog.tsx";
+import { Dialog } from "../../ui/surfaces/dialog.tsx";
 import { texts } from "./texts.ts";
 
 /** The menu of a conversation, drawn by the system; `dialogs` has to stand in the drawing of whoever shows it. */

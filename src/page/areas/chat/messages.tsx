@@ -1,17 +1,17 @@
 import { useComputed, useSignalEffect } from "@preact/signals";
 import { useEffect, useId, useRef, useState } from "preact/hooks";
 import type { ChatImage } from "../../../shared/chat/chat.ts";
-import type { Chat, ChatEntry } from "../../store/chats.ts";
+import type { Chat, ChatEntry } from "../../store/chats/chat.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Markdown } from "../../text/markdown.tsx";
 import { announce } from "../../ui/announce.tsx";
 import { minuteClock } from "../../ui/clock.ts";
 import { Picture } from "../../ui/conversation/picture.tsx";
 import { Icon } from "../../ui/icons.tsx";
+import { focusConsole } from "../../ui/keyboard/regions.ts";
+import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
-import { focusConsole } from "../../ui/regions.ts";
-import { useRoving } from "../../ui/roving.ts";
-import { momentText } from "../../ui/times.ts";
+import { momentText } from "../../ui/words/times.ts";
 import { EditForm } from "../../ui/writing/edit-form.tsx";
 import { texts } from "./texts.ts";
 

@@ -1,8 +1,8 @@
 import { type ChatImageUpload, MAX_CHAT_IMAGE_BYTES, MAX_CHAT_IMAGES } from "../../../shared/chat/chat.ts";
 import { isImageMime } from "../../../shared/prompts/media-types.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { readBase64 } from "../../store/attachments.ts";
-import type { Chat } from "../../store/chats.ts";
+import type { Chat } from "../../store/chats/chat.ts";
+import { readBase64 } from "../../store/conversation/attachments.ts";
 import { texts } from "./texts.ts";
 
 /** Adds pictures to the message that is being written; what can't go along is said. */

@@ -5,10 +5,10 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { minuteClock } from "../../ui/clock.ts";
 import { RenameField, useFocusAfterRename } from "../../ui/conversation/rename-field.tsx";
 import { SidebarTop } from "../../ui/conversation/sidebar-top.tsx";
+import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
-import { useRoving } from "../../ui/roving.ts";
 import { shellCopy } from "../../ui/text.ts";
-import { agoText } from "../../ui/times.ts";
+import { agoText } from "../../ui/words/times.ts";
 import { renameChat, useChatMenu } from "./menu.tsx";
 import { texts } from "./texts.ts";
 

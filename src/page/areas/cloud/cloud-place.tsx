@@ -1,9 +1,9 @@
 import { useEffect } from "preact/hooks";
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field } from "../../ui/forms/field.tsx";
-import { ChoiceMenu } from "../../ui/popup.tsx";
+import { ChoiceMenu } from "../../ui/surfaces/popup.tsx";
 import { RepositoryChoice } from "./repository-choice.tsx";
 import { cloudAccount, cloudChoice } from "./state.ts";
 import { texts } from "./texts.ts";

@@ -5,7 +5,7 @@ import { connectHost } from "../../host/bridge.ts";
 import { playRecording } from "../../host/play-recording.ts";
 import type { Recording } from "../../host/recording.ts";
 import { placeArea } from "../../store/area.ts";
-import { createLayout } from "../../store/layout.ts";
+import { createLayout } from "../../store/kept/layout.ts";
 import { createWorkbench } from "../../store/workbench.ts";
 import { prepareCloud } from "./prepare.ts";
 import { cloudChoice } from "./state.ts";

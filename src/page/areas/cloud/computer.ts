@@ -6,7 +6,7 @@ import {
   type CloudSessionLifecycle,
 } from "../../../shared/cloud/cloud-session.ts";
 import type { Host } from "../../host/bridge.ts";
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 import { granted } from "./state.ts";
 
 /** The computer of one session, as the service told it last. */

@@ -1,5 +1,5 @@
 import { useEffect } from "preact/hooks";
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { announce } from "../../ui/announce.tsx";
 import { minuteClock } from "../../ui/clock.ts";

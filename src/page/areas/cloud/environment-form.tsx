@@ -9,12 +9,12 @@ import {
 import { isSecretVariable } from "../../../shared/connectors/secret-names.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Question } from "../../ui/dialog.tsx";
 import { Field, ValueInput } from "../../ui/forms/field.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { ChoiceMenu } from "../../ui/popup.tsx";
+import { Question } from "../../ui/surfaces/dialog.tsx";
+import { ChoiceMenu } from "../../ui/surfaces/popup.tsx";
 import { RepositoryChoice } from "./repository-choice.tsx";
 import { cloudAccount, granted } from "./state.ts";
 import { texts } from "./texts.ts";

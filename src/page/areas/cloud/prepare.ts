@@ -1,8 +1,8 @@
 import { batch, signal } from "@preact/signals";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { firstModel } from "../../store/models.ts";
-import type { Session } from "../../store/session.ts";
-import type { ChoreItem } from "../../store/turn.ts";
+import { firstModel } from "../../store/account/models.ts";
+import type { Session } from "../../store/session/session.ts";
+import type { ChoreItem } from "../../store/session/turn.ts";
 import type { Workbench } from "../../store/workbench.ts";
 import { cloudAccount, cloudChoice, granted } from "./state.ts";
 import { texts } from "./texts.ts";

@@ -1,15 +1,15 @@
 import { useEffect, useState } from "preact/hooks";
 import type { CloudSessionRepository } from "../../../shared/cloud/cloud-repositories.ts";
 import type { CloudSessionLifecycle } from "../../../shared/cloud/cloud-session.ts";
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { minuteClock } from "../../ui/clock.ts";
-import { Question } from "../../ui/dialog.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
-import { dayTimeText } from "../../ui/times.ts";
+import { Question } from "../../ui/surfaces/dialog.tsx";
+import { dayTimeText } from "../../ui/words/times.ts";
 import { type Computer, computerOf } from "./computer.ts";
 import { runSetup } from "./prepare.ts";
 import { AddRepository } from "./repository-choice.tsx";

@@ -3,7 +3,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { MenuItem, Popup } from "../../ui/popup.tsx";
+import { MenuItem, Popup } from "../../ui/surfaces/popup.tsx";
 import { cloudAccount } from "./state.ts";
 import { texts } from "./texts.ts";
 import "./cloud.css";

@@ -10,7 +10,7 @@ import type {
   SandboxGitHubRepository,
 } from "../../../shared/cloud/cloud-repositories.ts";
 import type { Host } from "../../host/bridge.ts";
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 import { texts } from "./texts.ts";
 
 const CONNECTION_POLL_MS = 3000;

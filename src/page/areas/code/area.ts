@@ -1,6 +1,6 @@
 import { commands, mainArea } from "../../store/area.ts";
 import type { Workbench } from "../../store/workbench.ts";
-import { focusConsole, focusedPane } from "../../ui/regions.ts";
+import { focusConsole, focusedPane } from "../../ui/keyboard/regions.ts";
 import { closePane, cyclePane } from "./close-pane.tsx";
 import { Code } from "./code.tsx";
 import { CodeSidebar } from "./sidebar/sidebar.tsx";

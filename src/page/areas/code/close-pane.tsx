@@ -1,7 +1,7 @@
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 import { useWorkbench, type Workbench } from "../../store/workbench.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
-import { focusConsole } from "../../ui/regions.ts";
+import { focusConsole } from "../../ui/keyboard/regions.ts";
 import { texts } from "./texts.ts";
 
 export function ClosePane({ session }: { session: Session }) {

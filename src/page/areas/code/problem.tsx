@@ -1,4 +1,4 @@
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { texts } from "./texts.ts";

@@ -1,10 +1,10 @@
 import type { SessionMeta } from "../../../shared/protocol/agent-events.ts";
 import type { MenuEntry } from "../../../shared/protocol/requests.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { folderAppEntries, openPickedApp } from "../../store/folder-apps.ts";
+import { folderAppEntries, openPickedApp } from "../../store/places/folder-apps.ts";
 import { useWorkbench, type Workbench } from "../../store/workbench.ts";
-import { Question } from "../../ui/dialog.tsx";
-import { focusConsole } from "../../ui/regions.ts";
+import { focusConsole } from "../../ui/keyboard/regions.ts";
+import { Question } from "../../ui/surfaces/dialog.tsx";
 import { texts } from "./texts.ts";
 
 /** Extra entries that only one place offers, with what picking one of them does. */

@@ -1,5 +1,5 @@
 import type { ActivityState, PaneActivity } from "../../../shared/protocol/shell-protocol.ts";
-import type { Card, Session } from "../../store/session.ts";
+import type { Card, Session } from "../../store/session/session.ts";
 import type { MarkState } from "../../ui/mark.tsx";
 import { activityCopy } from "../../ui/text.ts";
 

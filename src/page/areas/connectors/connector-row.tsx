@@ -4,12 +4,12 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { secondClock } from "../../ui/clock.ts";
 import { copyText } from "../../ui/copy.ts";
-import { Question } from "../../ui/dialog.tsx";
 import { Toggle } from "../../ui/forms/field.tsx";
 import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import type { MarkState } from "../../ui/mark.tsx";
-import { elapsedText } from "../../ui/times.ts";
+import { Question } from "../../ui/surfaces/dialog.tsx";
+import { elapsedText } from "../../ui/words/times.ts";
 import { type BrowserVisit, connectorList, missingValues, type Need, needOf } from "./state.ts";
 import { texts } from "./texts.ts";
 

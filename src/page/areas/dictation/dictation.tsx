@@ -1,11 +1,11 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { readBase64 } from "../../store/attachments.ts";
+import { readBase64 } from "../../store/conversation/attachments.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { secondClock } from "../../ui/clock.ts";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
-import { elapsedText } from "../../ui/times.ts";
+import { elapsedText } from "../../ui/words/times.ts";
 import { insertText } from "../../ui/writing/insert-text.ts";
 import { type Recording, record } from "./recorder.ts";
 import { texts } from "./texts.ts";

@@ -2,10 +2,10 @@ import { useState } from "preact/hooks";
 import type { SettingsPatch } from "../../../shared/protocol/requests.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { useWorkbench } from "../../store/workbench.ts";
-import { chordText } from "../../ui/chords.ts";
 import { Field, Pick, Toggle } from "../../ui/forms/field.tsx";
 import { MicrophoneChoice } from "../../ui/forms/microphone-choice.tsx";
 import { ModelMenu } from "../../ui/forms/run-choices.tsx";
+import { chordText } from "../../ui/keyboard/chords.ts";
 import { texts } from "./texts.ts";
 
 export default function General() {

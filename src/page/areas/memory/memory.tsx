@@ -10,15 +10,15 @@ import {
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { minuteClock } from "../../ui/clock.ts";
-import { Question } from "../../ui/dialog.tsx";
-import { folderName } from "../../ui/folders.ts";
 import { Field, Pick, Toggle } from "../../ui/forms/field.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { ProjectChoice, useChosenProject } from "../../ui/forms/project-choice.tsx";
 import { SignInButton } from "../../ui/forms/sign-in-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
-import { agoText } from "../../ui/times.ts";
+import { Question } from "../../ui/surfaces/dialog.tsx";
+import { folderName } from "../../ui/words/folders.ts";
+import { agoText } from "../../ui/words/times.ts";
 import { texts } from "./texts.ts";
 import "./memory.css";
 

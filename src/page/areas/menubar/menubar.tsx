@@ -3,12 +3,12 @@ import type { ActivityState, MenuBarRow, MenuBarSnapshot } from "../../../shared
 import { MENU_BAR_LIMIT } from "../../../shared/shell-texts/activity-lines.ts";
 import type { Host } from "../../host/bridge.ts";
 import { secondClock } from "../../ui/clock.ts";
-import { folderName } from "../../ui/folders.ts";
 import { Icon } from "../../ui/icons.tsx";
+import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark, type MarkState } from "../../ui/mark.tsx";
-import { useRoving } from "../../ui/roving.ts";
 import { shellCopy } from "../../ui/text.ts";
-import { elapsedText } from "../../ui/times.ts";
+import { folderName } from "../../ui/words/folders.ts";
+import { elapsedText } from "../../ui/words/times.ts";
 import "./menubar.css";
 
 const MARKS: Record<ActivityState, MarkState> = {

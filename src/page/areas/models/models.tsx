@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from "preact/hooks";
 import { isCustomModel, type PublicHarnessProvider } from "../../../shared/models/harness-provider.ts";
-import { isSignedIn } from "../../store/settings.ts";
+import { isSignedIn } from "../../store/account/settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Question } from "../../ui/dialog.tsx";
 import { Icon } from "../../ui/icons.tsx";
+import { Question } from "../../ui/surfaces/dialog.tsx";
 import { ProviderForm } from "./provider-form.tsx";
 import { texts } from "./texts.ts";
 import "./models.css";

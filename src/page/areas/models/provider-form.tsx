@@ -10,7 +10,7 @@ import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, TextField } from "../../ui/forms/field.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { ChoiceMenu } from "../../ui/popup.tsx";
+import { ChoiceMenu } from "../../ui/surfaces/popup.tsx";
 import { texts } from "./texts.ts";
 
 /** What most models take at least, until the person says otherwise. */

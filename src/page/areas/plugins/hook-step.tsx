@@ -1,4 +1,4 @@
-import type { ToolItem } from "../../store/turn.ts";
+import type { ToolItem } from "../../store/session/turn.ts";
 import { texts } from "./texts.ts";
 
 /** What a plugin's command printed. Its verdict, on the first line, stands in the step itself. */

@@ -2,11 +2,11 @@ import { useId, useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { MarketplaceInfo } from "../../../shared/plugins/plugin-settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Question } from "../../ui/dialog.tsx";
 import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
-import { agoText } from "../../ui/times.ts";
+import { Question } from "../../ui/surfaces/dialog.tsx";
+import { agoText } from "../../ui/words/times.ts";
 import { texts } from "./texts.ts";
 
 export function Marketplaces({ marketplaces }: { marketplaces: readonly MarketplaceInfo[] }) {

@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from "preact/hooks";
 import { documentKind } from "../../../shared/documents/documents.ts";
 import type { FromViewer, ToViewer, ViewerLook } from "../../../shared/documents/viewer-messages.ts";
 import { getLanguage } from "../../../shared/language/ui-language.ts";
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Icon } from "../../ui/icons.tsx";
 import { type Refusal, texts } from "./texts.ts";

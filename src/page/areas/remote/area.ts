@@ -1,6 +1,6 @@
 import { targetLabel } from "../../../shared/remote/remote-workspace.ts";
 import { placeArea, settingsArea } from "../../store/area.ts";
-import { remoteFolderName } from "../../ui/folders.ts";
+import { remoteFolderName } from "../../ui/words/folders.ts";
 import { ConnectPlace } from "./connect-place.tsx";
 import { LentAccount } from "./lent-account.tsx";
 import { LostHost } from "./lost-host.tsx";

@@ -1,6 +1,6 @@
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
-import { focusConsole } from "../../ui/regions.ts";
+import { focusConsole } from "../../ui/keyboard/regions.ts";
 import { ConnectHost } from "./connect-host.tsx";
 import { emptyDraft, hostConnection } from "./state.ts";
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "preact/hooks";
 import { targetLabel } from "../../../shared/remote/remote-workspace.ts";
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { useAction } from "../../ui/action.tsx";
 import { Mark } from "../../ui/mark.tsx";

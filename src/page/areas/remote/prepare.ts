@@ -1,5 +1,5 @@
 import { ACCOUNT_PROVIDER } from "../../../shared/remote/remote-workspace.ts";
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 import type { Workbench } from "../../store/workbench.ts";
 import { hostConnection } from "./state.ts";
 

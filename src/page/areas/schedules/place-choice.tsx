@@ -1,11 +1,10 @@
 import { isElsewhere } from "../../../shared/places/place.ts";
 import { useWorkbench } from "../../store/workbench.ts";
-import { folderName } from "../../ui/folders.ts";
 import { Field } from "../../ui/forms/field.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { ChoiceMenu } from "../../ui/popup.tsx";
-import type { TaskDraft } from "./task-draft.ts";
-import type { Change } from "./task-form.tsx";
+import { ChoiceMenu } from "../../ui/surfaces/popup.tsx";
+import { folderName } from "../../ui/words/folders.ts";
+import type { Change, TaskDraft } from "./task-draft.ts";
 import { texts } from "./texts.ts";
 
 const OFFERED_SESSIONS = 40;

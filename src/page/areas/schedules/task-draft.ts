@@ -38,6 +38,8 @@ export interface TaskDraft {
   maxRuns: string;
 }
 
+export type Change = (change: Partial<TaskDraft>) => void;
+
 const two = (value: number) => String(value).padStart(2, "0");
 
 /** What the field for a day and time shows for an instant. */

@@ -1,20 +1,18 @@
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { ScheduledTask } from "../../../shared/schedules/scheduled-tasks.ts";
-import { NOTHING_WRITTEN } from "../../store/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
+import { NOTHING_WRITTEN } from "../../store/writing/writing.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Question } from "../../ui/dialog.tsx";
 import { Field, Toggle } from "../../ui/forms/field.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { ModelMenu, PermissionMenu } from "../../ui/forms/run-choices.tsx";
+import { Question } from "../../ui/surfaces/dialog.tsx";
 import { PlaceChoice } from "./place-choice.tsx";
 import { RunList } from "./run-list.tsx";
 import type { ScheduleList } from "./state.ts";
-import { draftOf, inputOf, nameFrom, newDraft, type TaskDraft } from "./task-draft.ts";
+import { type Change, draftOf, inputOf, nameFrom, newDraft, type TaskDraft } from "./task-draft.ts";
 import { texts } from "./texts.ts";
 import { TimeChoice } from "./time-choice.tsx";
-
-export type Change = (change: Partial<TaskDraft>) => void;
 
 interface FormProps {
   list: ScheduleList;

@@ -1,7 +1,7 @@
 import type { ScheduledRun, ScheduledTask } from "../../../shared/schedules/scheduled-tasks.ts";
 import { systemTimezone } from "../../../shared/schedules/scheduled-tasks.ts";
 import { count, locale, text } from "../../ui/text.ts";
-import { dateText, dayTimeText, spanText } from "../../ui/times.ts";
+import { dateText, dayTimeText, spanText } from "../../ui/words/times.ts";
 
 const DAY_MS = 86_400_000;
 

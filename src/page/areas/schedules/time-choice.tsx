@@ -8,10 +8,9 @@ import {
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Field, Pick } from "../../ui/forms/field.tsx";
-import { ChoiceMenu } from "../../ui/popup.tsx";
+import { ChoiceMenu } from "../../ui/surfaces/popup.tsx";
 import { scheduleList } from "./state.ts";
-import { scheduleOf, type TaskDraft, UNITS, withFrequency } from "./task-draft.ts";
-import type { Change } from "./task-form.tsx";
+import { type Change, scheduleOf, type TaskDraft, UNITS, withFrequency } from "./task-draft.ts";
 import { texts } from "./texts.ts";
 
 const FREQUENCIES = ["once", "interval", "hourly", "daily", "weekly"] as const;

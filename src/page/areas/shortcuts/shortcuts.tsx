@@ -9,8 +9,8 @@ import {
 } from "../../../shared/shortcuts/shortcuts.ts";
 import { offeredBindings, useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { chordOf, chordText, isMac } from "../../ui/chords.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { chordOf, chordText, isMac } from "../../ui/keyboard/chords.ts";
 import { texts } from "./texts.ts";
 import "./shortcuts.css";
 

@@ -4,12 +4,12 @@ import type { SkillCatalogItem, SkillListing } from "../../../shared/skills/skil
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Question } from "../../ui/dialog.tsx";
-import { folderName } from "../../ui/folders.ts";
 import { Toggle } from "../../ui/forms/field.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { ProjectChoice, useChosenProject } from "../../ui/forms/project-choice.tsx";
 import { Icon } from "../../ui/icons.tsx";
+import { Question } from "../../ui/surfaces/dialog.tsx";
+import { folderName } from "../../ui/words/folders.ts";
 import { texts } from "./texts.ts";
 import "./skills.css";
 

@@ -2,8 +2,14 @@ import type { ModelChoice } from "../../../shared/models/model-choice.ts";
 import type { SubagentThoughtLevel } from "../../../shared/prompts/subagent-names.ts";
 import type { SubagentDefinition } from "../../../shared/subagents/subagent-definition.ts";
 import { Field } from "../../ui/forms/field.tsx";
-import { ChoiceMenu } from "../../ui/popup.tsx";
+import { ChoiceMenu } from "../../ui/surfaces/popup.tsx";
 import { texts } from "./texts.ts";
+
+/** What a definition can choose from. */
+export interface Offered {
+  models: readonly ModelChoice[];
+  tools: readonly { id: string }[];
+}
 
 interface ChoiceProps {
   definition: SubagentDefinition;

@@ -4,12 +4,11 @@ import { SUBAGENT_COLORS } from "../../../shared/prompts/subagent-names.ts";
 import type { SubagentDefinition, SubagentInfo } from "../../../shared/subagents/subagent-definition.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { useAction } from "../../ui/action.tsx";
-import { Dialog } from "../../ui/dialog.tsx";
 import { Field, Pick, TextField, Toggle } from "../../ui/forms/field.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { EffortChoice, ModelChoiceMenu } from "./model-choice.tsx";
-import type { Offered } from "./subagents.tsx";
+import { Dialog } from "../../ui/surfaces/dialog.tsx";
+import { EffortChoice, ModelChoiceMenu, type Offered } from "./model-choice.tsx";
 import { texts, toolName } from "./texts.ts";
 
 interface FormProps {

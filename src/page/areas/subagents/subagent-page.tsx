@@ -5,9 +5,8 @@ import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, Toggle } from "../../ui/forms/field.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { numberText } from "../../ui/text.ts";
-import { EffortChoice, ModelChoiceMenu } from "./model-choice.tsx";
+import { EffortChoice, ModelChoiceMenu, type Offered } from "./model-choice.tsx";
 import { SubagentForm } from "./subagent-form.tsx";
-import type { Offered } from "./subagents.tsx";
 import { shortName, texts, toolName } from "./texts.ts";
 
 interface PageProps {

@@ -1,5 +1,4 @@
 import { useEffect, useId, useState } from "preact/hooks";
-import type { ModelChoice } from "../../../shared/models/model-choice.ts";
 import type { AnswerOf } from "../../../shared/protocol/requests.ts";
 import type {
   SubagentDefinition,
@@ -9,23 +8,17 @@ import type {
 } from "../../../shared/subagents/subagent-definition.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { folderName } from "../../ui/folders.ts";
 import { Toggle } from "../../ui/forms/field.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { ProjectChoice, useChosenProject } from "../../ui/forms/project-choice.tsx";
 import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
+import { folderName } from "../../ui/words/folders.ts";
 import { SubagentForm } from "./subagent-form.tsx";
 import { SubagentPage } from "./subagent-page.tsx";
 import { shortName, texts } from "./texts.ts";
 import "./subagents.css";
-
-/** What a definition can choose from. */
-export interface Offered {
-  models: readonly ModelChoice[];
-  tools: readonly { id: string }[];
-}
 
 const EMPTY: SubagentDefinition = {
   schemaVersion: 1,

@@ -1,7 +1,7 @@
 import { CLOUD_FOLDER } from "../../../shared/places/place.ts";
 import { commands, panelArea } from "../../store/area.ts";
 import { panelsOf } from "../../store/workbench.ts";
-import { focusConsole } from "../../ui/regions.ts";
+import { focusConsole } from "../../ui/keyboard/regions.ts";
 import { texts } from "./texts.ts";
 import { holdKeyboard } from "./typed-ahead.ts";
 

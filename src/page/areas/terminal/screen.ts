@@ -1,6 +1,6 @@
 import { type ITheme, Terminal } from "@xterm/xterm";
-import { isMac } from "../../ui/chords.ts";
 import { copyText } from "../../ui/copy.ts";
+import { isMac } from "../../ui/keyboard/chords.ts";
 import { linkAddresses } from "./addresses.ts";
 import { texts } from "./texts.ts";
 

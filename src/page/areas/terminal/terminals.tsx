@@ -1,11 +1,11 @@
 import { useEffect, useLayoutEffect, useRef } from "preact/hooks";
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
-import { folderName } from "../../ui/folders.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
+import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
-import { useRoving } from "../../ui/roving.ts";
+import { folderName } from "../../ui/words/folders.ts";
 import { isFull, nameOf, type OpenTerminal, type TerminalEnd, type Terminals, terminalsOf } from "./state.ts";
 import { texts } from "./texts.ts";
 import { typedAhead } from "./typed-ahead.ts";

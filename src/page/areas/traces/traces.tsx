@@ -3,12 +3,12 @@ import type { ExecutionTraceFlags, ExecutionTraceSummary } from "../../../shared
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { minuteClock } from "../../ui/clock.ts";
-import { Question } from "../../ui/dialog.tsx";
 import { Field, Toggle } from "../../ui/forms/field.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { elapsedText, momentText } from "../../ui/times.ts";
+import { Question } from "../../ui/surfaces/dialog.tsx";
+import { elapsedText, momentText } from "../../ui/words/times.ts";
 import { texts } from "./texts.ts";
 import { Trace } from "./trace.tsx";
 import { titleOf } from "./traced-session.ts";

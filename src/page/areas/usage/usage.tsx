@@ -3,11 +3,11 @@ import type { BudgetEntry, BudgetSummary } from "../../../shared/account/budget-
 import type { UsageCosts, UsageDay } from "../../../shared/account/usage-statistics.ts";
 import { formatTokens } from "../../../shared/shell-texts/number-texts.ts";
 import { useWorkbench } from "../../store/workbench.ts";
-import { moneyText, percentText } from "../../ui/amounts.ts";
 import { SignInButton } from "../../ui/forms/sign-in-button.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { numberText } from "../../ui/text.ts";
-import { dateText } from "../../ui/times.ts";
+import { moneyText, percentText } from "../../ui/words/amounts.ts";
+import { dateText } from "../../ui/words/times.ts";
 import { texts } from "./texts.ts";
 import "./usage.css";
 

@@ -1,6 +1,6 @@
 import { isElsewhere } from "../../../shared/places/place.ts";
-import { BOARD } from "../../store/agent-panels.ts";
 import { panelArea } from "../../store/area.ts";
+import { BOARD } from "../../store/window/agent-panels.ts";
 import { texts } from "./texts.ts";
 
 export const whiteboard = panelArea({

@@ -6,8 +6,8 @@ import {
   WhiteboardError,
 } from "../../../shared/whiteboard/whiteboard-document.ts";
 import type { Host } from "../../host/bridge.ts";
-import { createLayout } from "../../store/layout.ts";
-import { newSession } from "../../store/session.ts";
+import { createLayout } from "../../store/kept/layout.ts";
+import { newSession } from "../../store/session/session.ts";
 import { boardView } from "./board-view.ts";
 
 const note = (id: string, text: string): WhiteboardBlock => ({ id, type: "markdown", text });

@@ -7,8 +7,9 @@ import {
   WhiteboardError,
 } from "../../../shared/whiteboard/whiteboard-document.ts";
 import type { Host } from "../../host/bridge.ts";
-import type { KeptDrafts } from "../../store/kept-drafts.ts";
-import { NOTHING_WRITTEN, type Session } from "../../store/session.ts";
+import type { KeptDrafts } from "../../store/kept/kept-drafts.ts";
+import type { Session } from "../../store/session/session.ts";
+import { NOTHING_WRITTEN } from "../../store/writing/writing.ts";
 
 /** As often as the agent may be faster before the person is told. */
 const MOST_ATTEMPTS = 4;

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "preact/hooks";
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { languageOf } from "../../text/change-view.tsx";
 import { CodeLine, useCodeLines } from "../../text/code.tsx";

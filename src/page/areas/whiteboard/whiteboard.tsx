@@ -1,14 +1,14 @@
 import { useSignalEffect } from "@preact/signals";
 import { useEffect, useState } from "preact/hooks";
 import type { WhiteboardBlock } from "../../../shared/whiteboard/whiteboard-document.ts";
-import type { Session } from "../../store/session.ts";
+import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Markdown } from "../../text/markdown.tsx";
 import { Failure, useAction } from "../../ui/action.tsx";
-import { Question } from "../../ui/dialog.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
+import { Question } from "../../ui/surfaces/dialog.tsx";
 import { type BoardView, boardView, lastBoardChange, newNote } from "./board-view.ts";
 import { CodeExcerpt } from "./code-excerpt.tsx";
 import { FlowDiagram } from "./diagrams/flow-diagram.tsx";

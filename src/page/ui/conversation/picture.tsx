@@ -1,5 +1,5 @@
 import { useState } from "preact/hooks";
-import { useModal } from "../dialog.tsx";
+import { useModal } from "../surfaces/dialog.tsx";
 import { text } from "../text.ts";
 import "./picture.css";
 

@@ -1,7 +1,7 @@
 import { shellChord } from "../../../shared/shortcuts/shortcuts.ts";
 import { useWorkbench } from "../../store/workbench.ts";
-import { chordText } from "../chords.ts";
 import { Icon } from "../icons.tsx";
+import { chordText } from "../keyboard/chords.ts";
 import { shellCopy } from "../text.ts";
 import "./sidebar-rows.css";
 

@@ -1,5 +1,5 @@
 import { useState } from "preact/hooks";
-import { ChoiceMenu } from "../popup.tsx";
+import { ChoiceMenu } from "../surfaces/popup.tsx";
 import { text } from "../text.ts";
 
 interface MicrophoneProps {

@@ -1,7 +1,7 @@
 import type { ComponentChildren } from "preact";
 import { useEffect, useLayoutEffect, useRef } from "preact/hooks";
 import { Icon } from "../icons.tsx";
-import { openOverlays } from "../overlays.ts";
+import { openOverlays } from "../surfaces/overlays.ts";
 import "./settings-rows.css";
 
 interface PageTopProps {

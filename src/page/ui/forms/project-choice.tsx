@@ -1,9 +1,9 @@
 import { type Signal, signal } from "@preact/signals";
 import { useWorkbench, type Workbench } from "../../store/workbench.ts";
-import { folderName } from "../folders.ts";
 import { Icon } from "../icons.tsx";
-import { ChoiceMenu } from "../popup.tsx";
+import { ChoiceMenu } from "../surfaces/popup.tsx";
 import { text } from "../text.ts";
+import { folderName } from "../words/folders.ts";
 import "./settings-rows.css";
 
 /** One choice for all settings that belong to a project. */

@@ -1,7 +1,7 @@
 import { isCustomModel } from "../../../shared/models/harness-provider.ts";
 import { PERMISSION_MODES, type PermissionMode } from "../../../shared/settings/settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
-import { ChoiceMenu } from "../popup.tsx";
+import { ChoiceMenu } from "../surfaces/popup.tsx";
 import { text } from "../text.ts";
 
 interface MenuProps<T> {

@@ -1,6 +1,6 @@
 import { useRef } from "preact/hooks";
 import { IconButton } from "../icon-button.tsx";
-import { focusConsole } from "../regions.ts";
+import { focusConsole } from "../keyboard/regions.ts";
 
 interface FilePickerProps {
   name: string;

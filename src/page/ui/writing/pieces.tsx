@@ -1,6 +1,6 @@
 import type { ComponentChildren } from "preact";
 import { Icon } from "../icons.tsx";
-import { useRoving } from "../roving.ts";
+import { useRoving } from "../keyboard/roving.ts";
 import { text } from "../text.ts";
 import "../conversation/picture.css";
 

@@ -1,5 +1,5 @@
 import type { AttachmentReference } from "../../../../shared/prompts/attachment-block.ts";
-import { attachmentName } from "../../../store/attachments.ts";
+import { attachmentName } from "../../../store/conversation/attachments.ts";
 import { Icon } from "../../../ui/icons.tsx";
 import { Piece, Pieces } from "../../../ui/writing/pieces.tsx";
 import { AttachedPicture, isImage } from "./picture.tsx";

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "preact/hooks";
 import type { AttachmentReference } from "../../../../shared/prompts/attachment-block.ts";
-import { attachmentName } from "../../../store/attachments.ts";
+import { attachmentName } from "../../../store/conversation/attachments.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { Picture } from "../../../ui/conversation/picture.tsx";
 

@@ -1,7 +1,7 @@
 import { useComputed } from "@preact/signals";
 import { useLayoutEffect } from "preact/hooks";
-import type { Card, Session } from "../../../store/session.ts";
-import { focusConsole } from "../../../ui/regions.ts";
+import type { Card, Session } from "../../../store/session/session.ts";
+import { focusConsole } from "../../../ui/keyboard/regions.ts";
 import { PermissionCard } from "./permission-card.tsx";
 import { QuestionCard } from "./question-card.tsx";
 import "./cards.css";

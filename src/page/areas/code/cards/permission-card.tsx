@@ -4,13 +4,13 @@ import type { RuleAnswer } from "../../../../shared/protocol/agent-events.ts";
 import { isProjectless } from "../../../../shared/sessions/projectless-folder.ts";
 import { toolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
-import type { Card, Session } from "../../../store/session.ts";
+import type { Card, Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { revealed } from "../../../text/revealed.ts";
-import { folderName } from "../../../ui/folders.ts";
 import { Icon } from "../../../ui/icons.tsx";
 import { Mark } from "../../../ui/mark.tsx";
-import { MenuItem, Popup } from "../../../ui/popup.tsx";
+import { MenuItem, Popup } from "../../../ui/surfaces/popup.tsx";
+import { folderName } from "../../../ui/words/folders.ts";
 import { useDeafStart } from "./deaf-start.ts";
 import { texts, wishText } from "./texts.ts";
 

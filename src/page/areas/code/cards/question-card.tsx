@@ -1,7 +1,7 @@
 import { useEffect, useId, useRef, useState } from "preact/hooks";
 import type { Question, QuestionRequest } from "../../../../shared/interactions/interaction-requests.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
-import type { Session } from "../../../store/session.ts";
+import type { Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { Mark } from "../../../ui/mark.tsx";
 import { useDeafStart } from "./deaf-start.ts";

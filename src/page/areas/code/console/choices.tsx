@@ -1,9 +1,9 @@
 import { CLOUD_FOLDER } from "../../../../shared/places/place.ts";
-import { firstModel } from "../../../store/models.ts";
-import type { Session } from "../../../store/session.ts";
+import { firstModel } from "../../../store/account/models.ts";
+import type { Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { ModelMenu, PermissionMenu } from "../../../ui/forms/run-choices.tsx";
-import { ChoiceMenu } from "../../../ui/popup.tsx";
+import { ChoiceMenu } from "../../../ui/surfaces/popup.tsx";
 import { texts } from "../texts.ts";
 
 const MODES = ["build", "plan"] as const;
@@ -28,15 +28,11 @@ export function Choices({ session }: { session: Session }) {
               detail: texts.modeDetails[mode](),
             }))}
             chosen={session.mode.value}
-            choose={(mode) => {
-              session.mode.value = mode;
-            }}
+            choose={(mode) => conversation.setModes(session, { mode })}
           />
           <PermissionMenu
             chosen={session.permissionMode.value ?? permissionMode}
-            choose={(mode) => {
-              session.permissionMode.value = mode;
-            }}
+            choose={(permissionMode) => conversation.setModes(session, { permissionMode })}
           />
         </>
       )}

@@ -1,4 +1,4 @@
-import type { SessionReference, Writing } from "../../../store/session.ts";
+import type { SessionReference, Writing } from "../../../store/writing/writing.ts";
 import { plain } from "../../../text/plain.ts";
 
 /** What stands before the caret and asks for suggestions. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readReferences, writeReferences } from "../../../store/references.ts";
+import { readReferences, writeReferences } from "../../../store/writing/references.ts";
 import { sendsWith } from "../../../ui/writing/send-key.ts";
 import { complete, isNamed, triggerAt } from "./completion.ts";
 

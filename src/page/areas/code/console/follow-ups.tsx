@@ -1,8 +1,8 @@
-import { requestName } from "../../../store/attachments.ts";
-import type { Session } from "../../../store/session.ts";
+import { requestName } from "../../../store/conversation/attachments.ts";
+import type { Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { IconButton } from "../../../ui/icon-button.tsx";
-import { focusConsole } from "../../../ui/regions.ts";
+import { focusConsole } from "../../../ui/keyboard/regions.ts";
 import { texts } from "./texts.ts";
 
 /** Texts that wait for the end of the turn, each to be changed or taken back. */

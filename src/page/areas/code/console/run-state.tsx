@@ -1,15 +1,15 @@
 import { useComputed } from "@preact/signals";
 import { CLOUD_FOLDER } from "../../../../shared/places/place.ts";
-import type { Session } from "../../../store/session.ts";
+import type { Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { changeOf } from "../../../text/change.ts";
-import { chordText } from "../../../ui/chords.ts";
 import { secondClock } from "../../../ui/clock.ts";
 import { Icon } from "../../../ui/icons.tsx";
+import { chordText } from "../../../ui/keyboard/chords.ts";
 import { Mark } from "../../../ui/mark.tsx";
-import { Popup } from "../../../ui/popup.tsx";
+import { Popup } from "../../../ui/surfaces/popup.tsx";
 import { numberText } from "../../../ui/text.ts";
-import { elapsedText } from "../../../ui/times.ts";
+import { elapsedText } from "../../../ui/words/times.ts";
 import { stateOf } from "../session-state.ts";
 import { texts } from "./texts.ts";
 

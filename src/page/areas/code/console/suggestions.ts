@@ -1,9 +1,9 @@
 import { CLOUD_FOLDER } from "../../../../shared/places/place.ts";
 import type { Host } from "../../../host/bridge.ts";
-import type { Session } from "../../../store/session.ts";
-import { folderName } from "../../../ui/folders.ts";
+import type { Session } from "../../../store/session/session.ts";
 import { shellCopy } from "../../../ui/text.ts";
-import { agoText } from "../../../ui/times.ts";
+import { folderName } from "../../../ui/words/folders.ts";
+import { agoText } from "../../../ui/words/times.ts";
 import type { Suggestion, Trigger } from "./completion.ts";
 import { texts } from "./texts.ts";
 

@@ -1,10 +1,10 @@
 import { effect, useSignal, useSignalEffect } from "@preact/signals";
 import { useEffect, useLayoutEffect, useMemo, useRef } from "preact/hooks";
-import type { Found, Session } from "../../../store/session.ts";
-import { chordText, isChord, isMac } from "../../../ui/chords.ts";
+import type { Found, Session } from "../../../store/session/session.ts";
 import { Icon } from "../../../ui/icons.tsx";
-import { openOverlays } from "../../../ui/overlays.ts";
-import { focusConsole } from "../../../ui/regions.ts";
+import { chordText, isChord, isMac } from "../../../ui/keyboard/chords.ts";
+import { focusConsole } from "../../../ui/keyboard/regions.ts";
+import { openOverlays } from "../../../ui/surfaces/overlays.ts";
 import { createSearch, placeOfHit } from "./search.ts";
 import { texts } from "./texts.ts";
 import "./find.css";

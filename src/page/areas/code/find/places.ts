@@ -1,4 +1,4 @@
-import type { Item } from "../../../store/turn.ts";
+import type { Item } from "../../../store/session/turn.ts";
 import { plain } from "../../../text/plain.ts";
 
 const elements = new WeakMap<Item, HTMLElement>();

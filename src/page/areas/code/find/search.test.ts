@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { TranscriptHit } from "../../../../shared/sessions/session-search.ts";
 import type { TimelineItem } from "../../../../shared/timeline/timeline-item.ts";
-import type { Found } from "../../../store/session.ts";
-import { turnsOf } from "../../../store/turn.ts";
+import type { Found } from "../../../store/session/session.ts";
+import { turnsOf } from "../../../store/session/turn.ts";
 import { drawnAs, elementOf } from "./places.ts";
 import { createSearch, placeOfHit } from "./search.ts";
 

@@ -1,11 +1,11 @@
 import { nameSessionReferences } from "../../../../shared/sessions/session-references.ts";
 import type { TranscriptHit } from "../../../../shared/sessions/session-search.ts";
 import { toolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
-import type { Found } from "../../../store/session.ts";
-import type { Item, ToolItem, Turn } from "../../../store/turn.ts";
+import type { Found } from "../../../store/session/session.ts";
+import type { Item, ToolItem, Turn } from "../../../store/session/turn.ts";
 import { changeOf } from "../../../text/change.ts";
 import { plain } from "../../../text/plain.ts";
-import { stepText } from "../timeline/step-text.ts";
+import { stepText } from "../timeline/steps/step-text.ts";
 
 /** Finds texts in a conversation, whether they are drawn or not. */
 type Search = (turns: readonly Turn[], query: string, folder: string) => Found[];

@@ -1,7 +1,7 @@
 import { untracked, useSignalEffect } from "@preact/signals";
 import type { RefObject } from "preact";
-import type { Found, Session } from "../../../store/session.ts";
-import type { Turn } from "../../../store/turn.ts";
+import type { Found, Session } from "../../../store/session/session.ts";
+import type { Turn } from "../../../store/session/turn.ts";
 import { blocksOf } from "../timeline/work.ts";
 import { bringIntoSight, elementOf, rangesIn } from "./places.ts";
 

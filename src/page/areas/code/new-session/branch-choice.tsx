@@ -1,7 +1,7 @@
 import { isElsewhere } from "../../../../shared/places/place.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { Icon } from "../../../ui/icons.tsx";
-import { ChoiceMenu } from "../../../ui/popup.tsx";
+import { ChoiceMenu } from "../../../ui/surfaces/popup.tsx";
 import type { GitChoice } from "./git-choice.ts";
 import { texts } from "./texts.ts";
 

@@ -2,7 +2,7 @@ import { type ReadonlySignal, type Signal, signal } from "@preact/signals";
 import type { GitPrep } from "../../../../shared/git/repo-info.ts";
 import { isElsewhere } from "../../../../shared/places/place.ts";
 import type { Host } from "../../../host/bridge.ts";
-import type { Session } from "../../../store/session.ts";
+import type { Session } from "../../../store/session/session.ts";
 
 /** On which branch a new session works, and whether in a copy of the folder. */
 export interface GitChoice {

@@ -1,6 +1,6 @@
 import type { RefObject } from "preact";
 import { useLayoutEffect, useMemo } from "preact/hooks";
-import type { Session } from "../../../store/session.ts";
+import type { Session } from "../../../store/session/session.ts";
 
 /** Within this distance a reader counts as being at the end. */
 const AT_END = 40;

@@ -1,10 +1,11 @@
 import { type Signal, useComputed, useSignal, useSignalEffect } from "@preact/signals";
 import { useEffect } from "preact/hooks";
-import type { Session } from "../../../store/session.ts";
-import type { Turn } from "../../../store/turn.ts";
+import type { Session } from "../../../store/session/session.ts";
+import type { Turn } from "../../../store/session/turn.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
+import { useAction } from "../../../ui/action.tsx";
 import { Icon } from "../../../ui/icons.tsx";
-import { useRoving } from "../../../ui/roving.ts";
+import { useRoving } from "../../../ui/keyboard/roving.ts";
 import { useFound } from "../find/use-found.ts";
 import { texts } from "../texts.ts";
 import { useReadingPlace } from "./reading-place.ts";
@@ -124,6 +125,7 @@ function NearTop({ scroller, reached }: NearTopProps) {
 
 function HistoryState({ session }: { session: Session }) {
   const { sessions } = useWorkbench();
+  const { isBusy, run } = useAction();
   const history = session.history.value;
   if (history === "reading") return <p class="reading dim">{texts.reading()}</p>;
   if (history !== "unavailable") return null;
@@ -135,7 +137,12 @@ function HistoryState({ session }: { session: Session }) {
       <p>
         {texts.historyUnavailable()} {session.historyProblem.value}
       </p>
-      <button type="button" class="button" onClick={() => sessions.readHistory(session)}>
+      <button
+        type="button"
+        class="button"
+        disabled={isBusy}
+        onClick={() => run(() => sessions.readHistory(session))}
+      >
         {texts.tryAgain()}
       </button>
     </div>

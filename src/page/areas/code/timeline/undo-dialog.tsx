@@ -1,10 +1,10 @@
 import { useEffect, useState } from "preact/hooks";
 import type { TurnRestorePreview } from "../../../../shared/protocol/agent-events.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
-import { restoreTexts } from "../../../store/earlier-requests.ts";
-import type { Session } from "../../../store/session.ts";
+import { restoreTexts } from "../../../store/conversation/earlier-requests.ts";
+import type { Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
-import { Dialog } from "../../../ui/dialog.tsx";
+import { Dialog } from "../../../ui/surfaces/dialog.tsx";
 import { texts as codeTexts } from "../texts.ts";
 import { texts } from "./texts.ts";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type Item, newNote, newText, newTool, newTurn } from "../../../store/turn.ts";
+import { type Item, newNote, newText, newTool, newTurn } from "../../../store/session/turn.ts";
 import { blocksOf, workDone } from "./work.ts";
 
 const tool = (name: string, isError = false, path = name) => {

@@ -1,5 +1,5 @@
 import { toolFamily, toolPath } from "../../../../shared/shell-texts/tool-texts.ts";
-import type { Item, NoteItem, TextItem, ToolItem, Turn } from "../../../store/turn.ts";
+import type { Item, NoteItem, TextItem, ToolItem, Turn } from "../../../store/session/turn.ts";
 
 import { hasStopped } from "./delegation/workflow-view.ts";
 

@@ -1,6 +1,6 @@
 import { useId, useMemo, useState } from "preact/hooks";
 import type { FlowDiagramBlock } from "../../../../shared/whiteboard/whiteboard-document.ts";
-import type { Session } from "../../../store/session.ts";
+import type { Session } from "../../../store/session/session.ts";
 import { CodeExcerpt } from "../code-excerpt.tsx";
 import { texts } from "../texts.ts";
 import { Drawing } from "./drawing.tsx";

@@ -2,14 +2,17 @@ import type { Signal } from "@preact/signals";
 import { isSubagentRunTerminal } from "../../../../../shared/prompts/subagent-names.ts";
 import { formatTokens } from "../../../../../shared/shell-texts/number-texts.ts";
 import type { SubagentRun } from "../../../../../shared/subagents/subagent-run.ts";
-import type { Session } from "../../../../store/session.ts";
+import type { Session } from "../../../../store/session/session.ts";
+import type { ToolItem } from "../../../../store/session/turn.ts";
+import { Markdown } from "../../../../text/markdown.tsx";
 import { secondClock } from "../../../../ui/clock.ts";
 import type { IconName } from "../../../../ui/icons.tsx";
 import type { MarkState } from "../../../../ui/mark.tsx";
-import { elapsedText } from "../../../../ui/times.ts";
-import { StepRow } from "../step.tsx";
+import { elapsedText } from "../../../../ui/words/times.ts";
+import { StepRow } from "../steps/step.tsx";
 import { RunConversation } from "./run-conversation.tsx";
 import { texts } from "./texts.ts";
+import type { toldRun } from "./told-run.ts";
 
 interface RunStepProps {
   session: Session;
@@ -33,6 +36,40 @@ export function RunStep({ session, run, open }: RunStepProps) {
       }}
     >
       <RunConversation session={session} run={run} />
+    </StepRow>
+  );
+}
+
+/** The same for work whose record another session has: what the call itself tells of it. */
+export function ToldRunStep({
+  item,
+  told,
+}: {
+  item: ToolItem;
+  told: NonNullable<ReturnType<typeof toldRun>>;
+}) {
+  const { agent, status, assignment, result, error } = told;
+  const isOpen = item.open.value === true;
+  return (
+    <StepRow
+      item={item}
+      // Nobody tells how work went on that was under way.
+      sign={isSubagentRunTerminal(status) ? RUN_SIGNS[status] : "agent"}
+      verb={agent}
+      object={assignment}
+      outcome={isSubagentRunTerminal(status) ? texts.states[status]() : texts.inBackground()}
+      isOpen={isOpen}
+      toggle={() => {
+        item.open.value = !isOpen;
+      }}
+    >
+      <div class="run">
+        <p class="prose dim">{assignment}</p>
+        <div class="prose">
+          <Markdown text={result} />
+        </div>
+        {error && <p class="removed">{error}</p>}
+      </div>
     </StepRow>
   );
 }

@@ -1,17 +1,17 @@
 import { useState } from "preact/hooks";
 import { WORKFLOW_STEP_KINDS, type WorkflowStepKind } from "../../../../../shared/workflows/step-result.ts";
-import type { Session } from "../../../../store/session.ts";
-import type { ToolItem, Turn } from "../../../../store/turn.ts";
+import type { Session } from "../../../../store/session/session.ts";
+import type { ToolItem, Turn } from "../../../../store/session/turn.ts";
 import { secondClock } from "../../../../ui/clock.ts";
 import { Icon } from "../../../../ui/icons.tsx";
 import { Mark } from "../../../../ui/mark.tsx";
-import { elapsedText } from "../../../../ui/times.ts";
-import { StepRow } from "../step.tsx";
-import { stepText } from "../step-text.ts";
+import { elapsedText } from "../../../../ui/words/times.ts";
+import { StepRow } from "../steps/step.tsx";
+import { stepText } from "../steps/step-text.ts";
 import { RunConversation } from "./run-conversation.tsx";
 import { timeText } from "./run-step.tsx";
 import { texts } from "./texts.ts";
-import { isPassed, isUnderWay, type WorkflowCell, workflowOf } from "./workflow-view.ts";
+import { isPassed, isUnderWay, type ToldStep, type WorkflowCell, workflowOf } from "./workflow-view.ts";
 import "./delegation.css";
 
 interface WorkflowStepProps {
@@ -52,7 +52,7 @@ export function WorkflowStep({ session, turn, item }: WorkflowStepProps) {
       {isRefused ? (
         <pre class="output">{item.result.value?.output}</pre>
       ) : (
-        <Stages session={session} cells={view.cells} isRunning={isRunning} />
+        <Stages session={session} cells={view.cells} told={view.told} isRunning={isRunning} />
       )}
     </StepRow>
   );
@@ -61,10 +61,11 @@ export function WorkflowStep({ session, turn, item }: WorkflowStepProps) {
 interface StagesProps {
   session: Session;
   cells: Record<WorkflowStepKind, WorkflowCell[]>;
+  told: readonly ToldStep[];
   isRunning: boolean;
 }
 
-function Stages({ session, cells, isRunning }: StagesProps) {
+function Stages({ session, cells, told, isRunning }: StagesProps) {
   const [chosen, choose] = useState<string>();
   const all = WORKFLOW_STEP_KINDS.flatMap((kind) => cells[kind]);
   // Until somebody chooses, what went wrong is shown by itself.
@@ -86,7 +87,20 @@ function Stages({ session, cells, isRunning }: StagesProps) {
                     choose={() => choose(cell === open ? "" : cell.stepId)}
                   />
                 ))}
-                {cells[kind].length === 0 && (
+                {told.map(
+                  (step) =>
+                    step.kind === kind && (
+                      <p class="part" key={step.stepId}>
+                        {step.status === "completed" ? (
+                          <Icon name="check" />
+                        ) : (
+                          <Mark state={step.status === "pending" ? "idle" : "failed"} />
+                        )}
+                        <b class="cut">{step.stepId}</b>
+                      </p>
+                    ),
+                )}
+                {cells[kind].length === 0 && told.length === 0 && (
                   <p class="part dim">
                     <Mark state="idle" />
                     {isRunning ? texts.waitsFor[kind]() : texts.notBegun()}

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { SubagentRun } from "../../../../../shared/subagents/subagent-run.ts";
 import type { WorkflowStepKind, WorkflowStepResult } from "../../../../../shared/workflows/step-result.ts";
-import { newTool, newTurn } from "../../../../store/turn.ts";
+import { newTool, newTurn } from "../../../../store/session/turn.ts";
 import { hasStopped, workflowOf } from "./workflow-view.ts";
 
 let moment = 0;
@@ -63,6 +63,19 @@ test("a call that has not answered yet shows the workflow that began with it", (
   expect(inShort(item, [earlier, run(["file", "review", 1], true), run(["mend", "fix", 1])])).toEqual([
     ...["mend", "file 1", "mend 1", "on its way or done"],
   ]);
+});
+
+test("without a record of its steps a workflow is what its call told", () => {
+  const item = call("workflow_run", { name: "mend" }, "completed");
+  const told = item.result.value?.output.replace(
+    '{"id":"x"',
+    '{"id":"file","kind":"review","status":"completed","attemptCount":1},{"id":"mend","kind":"fix","status":"completed"',
+  );
+  item.result.value = { output: told ?? "", isError: false };
+  const view = () => workflowOf(item, newTurn(null, [item]), []);
+  expect([view().told.map(({ stepId }) => stepId), view().stoppedAt]).toEqual([["file", "mend"], undefined]);
+  item.result.value = { output: told?.replace("completed", "failed") ?? "", isError: false };
+  expect(view().stoppedAt).toBe("fix");
 });
 
 test.each([

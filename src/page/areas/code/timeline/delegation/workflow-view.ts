@@ -2,7 +2,7 @@ import { isSubagentRunTerminal } from "../../../../../shared/prompts/subagent-na
 import type { SubagentRun } from "../../../../../shared/subagents/subagent-run.ts";
 import { str } from "../../../../../shared/text/json-values.ts";
 import { WORKFLOW_STEP_KINDS, type WorkflowStepKind } from "../../../../../shared/workflows/step-result.ts";
-import type { Item, ToolItem, Turn } from "../../../../store/turn.ts";
+import type { Item, ToolItem, Turn } from "../../../../store/session/turn.ts";
 
 /** One step of a workflow with the subagent that carries it out. */
 export interface WorkflowCell {
@@ -13,10 +13,18 @@ export interface WorkflowCell {
   attempt: number;
 }
 
+export interface ToldStep {
+  stepId: string;
+  kind: WorkflowStepKind;
+  status: string;
+}
+
 interface WorkflowView {
   /** A call that takes one up again learns it from the answer. */
   name: string;
   cells: Record<WorkflowStepKind, WorkflowCell[]>;
+  /** What the answer tells of the steps when there is no record of them, as in a session that was branched off. */
+  told: ToldStep[];
   /** The stage at which it ended without being complete. */
   stoppedAt: WorkflowStepKind | undefined;
 }
@@ -51,10 +59,16 @@ export function workflowOf(item: ToolItem, turn: Turn, runs: Iterable<SubagentRu
   // Those that work side by side begin in no order that means anything.
   cells.review.sort((a, b) => a.stepId.localeCompare(b.stepId));
   const isOver = item.result.value !== null || !turn.running.value;
-  const isComplete = cells.verify.some(isPassed);
-  const reached = WORKFLOW_STEP_KINDS.findLast((kind) => cells[kind].length > 0) ?? "review";
+  const told = own.length === 0 ? toldSteps(item) : [];
+  const isComplete = cells.verify.some(isPassed) || (told.length > 0 && !hasStopped(item));
+  const begun = [
+    ...own.map(({ workflow }) => workflow),
+    ...told.filter(({ status }) => status !== "pending"),
+  ];
+  const reached =
+    WORKFLOW_STEP_KINDS.findLast((kind) => begun.some((step) => step.kind === kind)) ?? "review";
   const name = str(item.args.name) || (answered(item, "name") ?? "");
-  return { name, cells, stoppedAt: isOver && !isComplete ? reached : undefined };
+  return { name, cells, told, stoppedAt: isOver && !isComplete ? reached : undefined };
 }
 
 /** Whether the step did what the next one builds on. */
@@ -78,4 +92,12 @@ function idOf(item: ToolItem, { request }: Turn, runs: readonly RunOfStep[]): st
 function answered({ result }: ToolItem, key: "id" | "name" | "status" | "epoch"): string | undefined {
   const output = result.value?.isError ? "" : (result.value?.output ?? "");
   return new RegExp(`^[^[]*?"${key}":"?([\\w-]+)`).exec(output)?.[1];
+}
+
+function toldSteps({ result }: ToolItem): ToldStep[] {
+  const steps = (result.value?.output ?? "").matchAll(/"id":"([^"]+)","kind":"([^"]+)","status":"([^"]+)"/g);
+  return [...steps].flatMap(([, stepId = "", name, status = ""]) => {
+    const kind = WORKFLOW_STEP_KINDS.find((known) => known === name);
+    return kind ? [{ stepId, kind, status }] : [];
+  });
 }

@@ -1,0 +1,187 @@
+import type { AgentSink } from "../../../host/harness/agent-harness.ts";
+import type { RemoteRuntimeEvent, RemoteSessionSummary } from "../../../host/remote/protocol/frames.ts";
+import { unlessAborted } from "../../../host/waiting/unless-aborted.ts";
+import type { AgentEvent, SessionTimeline, TurnStatus } from "../../../shared/protocol/agent-events.ts";
+import type { RemoteWorkspace } from "../../../shared/remote/remote-workspace.ts";
+import type { RemoteConnection } from "../connection/connect.ts";
+import type { RemoteWorkspaces } from "../workspaces/workspaces.ts";
+import type { PendingStarts } from "./pending-starts.ts";
+import { type SessionNames, sessionNames } from "./session-ids.ts";
+import type { SessionProgress } from "./session-progress.ts";
+import type { RemoteSessionRecords } from "./session-records.ts";
+import { turnCancelled } from "./start-recovery.ts";
+
+/** What is heard of one connection. */
+interface Binding {
+  readonly connection: RemoteConnection;
+  readonly names: SessionNames;
+  /** Settles when the sessions here say what the host says. */
+  ready: Promise<void>;
+  unsubscribe(): void;
+  /** How many events came of each session: a list that was asked for before them is older. */
+  readonly revisions: Map<string, number>;
+}
+
+interface HostListenerOptions {
+  workspaces: Pick<RemoteWorkspaces, "list" | "connection" | "subscribeStatus">;
+  records: RemoteSessionRecords;
+  starts: PendingStarts;
+  progress: SessionProgress;
+  /** How often a host is looked for that was lost in the middle of its work. */
+  lookEveryMs: number;
+}
+
+/** Listens to the hosts that are connected, and keeps the sessions here in step with what they say. */
+export class HostListener {
+  readonly #sink: AgentSink;
+  readonly #options: HostListenerOptions;
+  readonly #bindings = new Map<string, Binding>();
+  /** When a lost host is looked for next. */
+  readonly #looks = new Map<string, NodeJS.Timeout>();
+  readonly #unsubscribe: () => void;
+  #isDisposed = false;
+
+  constructor(sink: AgentSink, options: HostListenerOptions) {
+    this.#sink = sink;
+    this.#options = options;
+    const { workspaces, progress, lookEveryMs } = options;
+    const follow = ({ id, status }: Pick<RemoteWorkspace, "id" | "status">) => {
+      clearTimeout(this.#looks.get(id));
+      // Whoever needs it next meets the failure.
+      const connect = () => void this.connection(id).catch(() => undefined);
+      if (status === "connected") connect();
+      // The person waits for what works there, and nobody else may ask for it.
+      const isAwaited = status === "error" && progress.worksIn(id);
+      if (isAwaited) this.#looks.set(id, setTimeout(connect, lookEveryMs).unref());
+    };
+    this.#unsubscribe = workspaces.subscribeStatus(follow);
+    for (const workspace of workspaces.list()) follow(workspace);
+  }
+
+  /** The workspace's connection, when everything that it tells is heard. */
+  async connection(workspaceId: string, signal?: AbortSignal): Promise<RemoteConnection> {
+    const connection = await this.#options.workspaces.connection(workspaceId, signal);
+    this.assertAlive();
+    const known = this.#bindings.get(workspaceId);
+    const { ready } = known?.connection === connection ? known : this.#bind(workspaceId, connection);
+    await unlessAborted(ready, signal, turnCancelled);
+    return connection;
+  }
+
+  assertAlive(): void {
+    if (this.#isDisposed) throw new Error("Remote harness is disposed.");
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+    this.#unsubscribe();
+    for (const look of this.#looks.values()) clearTimeout(look);
+    for (const { unsubscribe } of this.#bindings.values()) unsubscribe();
+  }
+
+  #bind(workspaceId: string, connection: RemoteConnection): Binding {
+    this.#bindings.get(workspaceId)?.unsubscribe();
+    const binding: Binding = {
+      connection,
+      names: sessionNames(workspaceId),
+      ready: Promise.resolve(),
+      unsubscribe: connection.subscribe((event) => this.#take(workspaceId, binding, event)),
+      revisions: new Map(),
+    };
+    this.#bindings.set(workspaceId, binding);
+    binding.ready = this.#reconcile(workspaceId, binding).catch((error) => {
+      if (this.#isCurrent(workspaceId, binding)) this.#bindings.delete(workspaceId);
+      binding.unsubscribe();
+      throw error;
+    });
+    return binding;
+  }
+
+  #isCurrent = (workspaceId: string, binding: Binding) =>
+    !this.#isDisposed && this.#bindings.get(workspaceId) === binding;
+
+  /** Tells of every session how it stands on the host. What an event has told meanwhile is newer. */
+  async #reconcile(workspaceId: string, binding: Binding): Promise<void> {
+    const { records, progress } = this.#options;
+    const before = new Map(binding.revisions);
+    const isUnchanged = (id: string) => before.get(id) === binding.revisions.get(id);
+    const summaries = (await binding.connection.request("agent/sessions")) as RemoteSessionSummary[];
+    if (!this.#isCurrent(workspaceId, binding)) return;
+    const present = new Set<string>();
+    for (const summary of summaries) {
+      const id = this.#know(workspaceId, summary);
+      present.add(id);
+      // What ran here and runs no more ended while nobody listened, or with the program that ran it.
+      const wasRunning = progress.isRunning(id);
+      // What can't be read now is told with the next connection.
+      if (summary.running) this.#tellCards(workspaceId, binding, summary.sessionId).catch(() => undefined);
+      if (isUnchanged(id) && summary.running) this.#tellStatus(id, "running");
+      else if (isUnchanged(id) && wasRunning) this.#tellStatus(id, summary.ended ?? "error");
+      this.#tell(id, { type: "timeline-invalidated" });
+    }
+    for (const [id, { remote }] of records.all()) {
+      const isGone = remote?.workspaceId === workspaceId && !present.has(id);
+      if (!isGone || !isUnchanged(id) || !progress.isRunning(id)) continue;
+      this.#tellStatus(id, "idle");
+      this.#tell(id, { type: "timeline-invalidated" });
+    }
+    this.#sink.sessionsChanged();
+  }
+
+  /** What asked for the person while nobody listened. Who has the session open reads it anyway, the others do not. */
+  async #tellCards(workspaceId: string, binding: Binding, innerId: string): Promise<void> {
+    const { connection, names } = binding;
+    const there = (await connection.request("agent/timeline", { sessionId: innerId })) as SessionTimeline;
+    const { questions = [], permissions = [] } = names.timeline(there);
+    if (!this.#isCurrent(workspaceId, binding)) return;
+    for (const request of questions) this.#tell(names.id(innerId), { type: "question-asked", request });
+    for (const request of permissions) this.#tell(names.id(innerId), { type: "permission-asked", request });
+  }
+
+  #know(workspaceId: string, summary: RemoteSessionSummary): string {
+    const { starts, records } = this.#options;
+    const { draftId = "", turnId = "", sessionId, accepted } = summary;
+    const isAwaited = accepted && starts.ofTurn(workspaceId, draftId, turnId);
+    return isAwaited
+      ? starts.adopt(workspaceId, draftId, sessionId, turnId)
+      : records.write(workspaceId, sessionId, undefined, summary);
+  }
+
+  #take(workspaceId: string, binding: Binding, told: RemoteRuntimeEvent): void {
+    if (!this.#isCurrent(workspaceId, binding)) return;
+    const { starts, progress } = this.#options;
+    const { names } = binding;
+    const count = (id: string) => binding.revisions.set(id, (binding.revisions.get(id) ?? 0) + 1);
+    if (told.type === "sessions") {
+      this.#sink.sessionsChanged();
+      return;
+    }
+    if (told.type === "adopted") {
+      count(names.id(told.sessionId));
+      starts.adopt(workspaceId, told.draftId, told.sessionId, told.turnId);
+      return;
+    }
+    const pending = starts.get(told.key);
+    const isDraft =
+      pending?.workspaceId === workspaceId &&
+      pending.options.draftId === told.key &&
+      pending.sessionId === undefined;
+    const id = isDraft ? told.key : names.id(told.key);
+    count(id);
+    const event = names.event(told.event);
+    progress.note(id, event);
+    if (told.type === "agent") void this.#sink.event(id, event, told.turnId);
+    else this.#tell(id, event);
+  }
+
+  #tellStatus(id: string, status: TurnStatus): void {
+    const event = { type: "status", status } as const;
+    this.#options.progress.note(id, event);
+    this.#tell(id, event);
+    if (status !== "running") this.#tell(id, { type: "done" });
+  }
+
+  #tell(id: string, event: AgentEvent): void {
+    void this.#sink.sessionEvent(id, event);
+  }
+}

@@ -1,0 +1,109 @@
+import { isDeepStrictEqual } from "node:util";
+import type { AgentStartOptions } from "../../../host/harness/agent-harness.ts";
+import type { RemoteSessionSummary } from "../../../host/remote/protocol/frames.ts";
+import type { SessionRegistry, SessionRegistryEntry } from "../../../host/sessions/registry-entry.ts";
+import type { replaceRegistryEntry, saveRegistry } from "../../../host/sessions/registry-store.ts";
+import { t } from "../../../shared/language/ui-language.ts";
+import { sessionTitle } from "../../../shared/prompts/prompt-text.ts";
+import type { RemoteSessionLink } from "../../../shared/sessions/remote-target.ts";
+import type { RemoteWorkspaces } from "../workspaces/workspaces.ts";
+import { remoteSessionId } from "./session-ids.ts";
+
+type RemoteEntry = SessionRegistryEntry & { remote: RemoteSessionLink };
+
+export interface RegistryAccess {
+  readRegistry(): SessionRegistry;
+  saveRegistry: typeof saveRegistry;
+  replaceRegistryEntry: typeof replaceRegistryEntry;
+}
+
+/** What this desktop has written down of sessions on other hosts, in its own list of sessions. */
+export class RemoteSessionRecords {
+  readonly #registry: RegistryAccess;
+  readonly #workspaces: Pick<RemoteWorkspaces, "get">;
+  readonly #now: () => number;
+
+  constructor(registry: RegistryAccess, workspaces: Pick<RemoteWorkspaces, "get">, now: () => number) {
+    this.#registry = registry;
+    this.#workspaces = workspaces;
+    this.#now = now;
+  }
+
+  all(): SessionRegistry {
+    return this.#registry.readRegistry();
+  }
+
+  get(sessionId: string): RemoteEntry {
+    const entry = this.all().get(sessionId);
+    if (entry?.harness === "vorq-remote" && entry.remote) return entry as RemoteEntry;
+    throw new Error(t("Sessão remota não encontrada.", "Remote session not found."));
+  }
+
+  /** Writes down what is known of a remote session, and answers what it is called here. */
+  write(
+    workspaceId: string,
+    innerId: string,
+    options: AgentStartOptions | undefined,
+    summary?: RemoteSessionSummary,
+  ): string {
+    const workspace = this.#workspaces.get(workspaceId);
+    if (!workspace) throw unknownWorkspace();
+    const { target, root, serverId, cwd } = workspace;
+    const id = remoteSessionId(workspaceId, innerId);
+    const known = this.all().get(id);
+    const link = known?.remote;
+    if (link && (link.root !== root || (link.serverId !== undefined && link.serverId !== serverId))) {
+      throw otherServer();
+    }
+    const model = options?.model ?? summary?.model ?? known?.model;
+    const entry: SessionRegistryEntry = {
+      ...known,
+      cwd,
+      title: known?.title ?? summary?.title ?? sessionTitle(options?.prompt ?? ""),
+      createdAt: known?.createdAt ?? this.#now(),
+      updatedAt: options ? this.#now() : (known?.updatedAt ?? this.#now()),
+      harness: "vorq-remote",
+      remote: { workspaceId, sessionId: innerId, target, root, ...(serverId !== undefined && { serverId }) },
+      ...(model !== undefined && { model }),
+      ...(!known && options?.goal && { goal: options.goal }),
+    };
+    // After each loss of the connection all sessions of the host come by here.
+    if (!isDeepStrictEqual(entry, known) && !this.#registry.saveRegistry({ [id]: entry })) {
+      throw new Error(t("Não foi possível salvar a sessão remota.", "Could not save the remote session."));
+    }
+    return id;
+  }
+
+  /** A conversation that was left at a turn goes on there as another session, in place of the old one or beside it. */
+  writeFork(sessionId: string, innerId: string, keepSource: boolean): string {
+    const entry = this.get(sessionId);
+    const id = remoteSessionId(entry.remote.workspaceId, innerId);
+    const fork = { ...entry, remote: { ...entry.remote, sessionId: innerId }, updatedAt: this.#now() };
+    const isSaved = keepSource
+      ? this.#registry.saveRegistry({ [id]: { ...fork, archived: false, pinned: false } })
+      : this.#registry.replaceRegistryEntry(sessionId, id, fork);
+    if (!isSaved) throw new Error("Could not save the rewound remote session.");
+    return id;
+  }
+
+  setModel(sessionId: string, model: string): void {
+    this.#registry.saveRegistry({ [sessionId]: { ...this.get(sessionId), model } });
+  }
+
+  remove(sessionId: string): void {
+    if (!this.#registry.saveRegistry({}, [sessionId])) {
+      throw new Error("Could not remove the remote session.");
+    }
+  }
+}
+
+export const unknownWorkspace = () =>
+  new Error(t("Conexão remota não encontrada.", "Remote connection not found."));
+
+export const otherServer = () =>
+  new Error(
+    t(
+      "A identidade da sessão remota não corresponde ao servidor.",
+      "The remote session identity does not match the server.",
+    ),
+  );

@@ -1,0 +1,88 @@
+import type { McpServerEntry } from "../../../shared/connectors/server-entry.ts";
+import { stringRecord } from "./server-entry.ts";
+
+/** What a variable may be called: a name, or two with a dot between them. */
+const NAME = "[A-Za-z_][A-Za-z0-9_]*(?:\\.[A-Za-z_][A-Za-z0-9_-]*)?";
+const REFERENCE = new RegExp(`\\$\\{(${NAME})(?::-([^}]*))?\\}`, "g");
+export const VARIABLE_NAME = new RegExp(`^${NAME}$`);
+
+/** Before the name of what the person answered to a plugin's questions. */
+const USER_CONFIG_PREFIX = "user_config.";
+
+/** Where the values of variables come from. */
+interface VariableSources {
+  variables?: Readonly<Record<string, string>>;
+  env?: Readonly<Record<string, string | undefined>>;
+  userConfig?: Readonly<Record<string, string>>;
+  pluginRoot?: string;
+  dataDir?: string;
+  projectDir?: string;
+}
+
+export interface SubstitutedEntry {
+  entry: McpServerEntry;
+  /** The variables without a value. */
+  missing: string[];
+  /** Whether the agent would still see a reference, one that a value brought along included. */
+  unresolved: boolean;
+}
+
+export function referencedVariables(text: string): string[] {
+  return [...new Set([...text.matchAll(REFERENCE)].map(([, name = ""]) => name))];
+}
+
+/** Puts values in place of the references. What a value itself refers to stays as it is. */
+export function substituteEntry(entry: McpServerEntry, sources: VariableSources): SubstitutedEntry {
+  const missing = new Set<string>();
+  const fill = (text: string) => {
+    const { value, missing: names } = substituteVariables(text, sources);
+    for (const name of names) missing.add(name);
+    return value;
+  };
+  const fillRecord = (record: Record<string, string>) =>
+    Object.fromEntries(Object.entries(record).map(([name, text]) => [name, fill(text)]));
+  const { url, command, cwd, args, env, headers } = entry;
+  const filled: McpServerEntry = {
+    ...entry,
+    ...(url !== undefined && { url: fill(url) }),
+    ...(command !== undefined && { command: fill(command) }),
+    ...(cwd !== undefined && { cwd: fill(cwd) }),
+    ...(args && { args: args.map(fill) }),
+    ...(env && { env: fillRecord(env) }),
+    ...(headers && { headers: fillRecord(headers) }),
+  };
+  const unresolved = entryTexts(filled).some((text) => text.includes("${"));
+  return { entry: filled, missing: [...missing], unresolved };
+}
+
+function substituteVariables(text: string, sources: VariableSources): { value: string; missing: string[] } {
+  const missing = new Set<string>();
+  const value = text.replace(REFERENCE, (reference, name: string, fallback: string | undefined) => {
+    const found = lookup(name, sources) ?? fallback;
+    if (found === undefined) missing.add(name);
+    return found ?? reference;
+  });
+  return { value, missing: [...missing] };
+}
+
+function lookup(name: string, sources: VariableSources): string | undefined {
+  const { variables = {}, env = {}, userConfig = {}, pluginRoot, dataDir, projectDir } = sources;
+  if (name === "CLAUDE_PLUGIN_ROOT") return pluginRoot;
+  if (name === "CLAUDE_PLUGIN_DATA") return dataDir;
+  if (name === "CLAUDE_PROJECT_DIR") return projectDir;
+  if (name.startsWith(USER_CONFIG_PREFIX)) {
+    const key = name.slice(USER_CONFIG_PREFIX.length);
+    return valueIn(userConfig, key) ?? valueIn(variables, key);
+  }
+  return valueIn(variables, name) ?? valueIn(env, name);
+}
+
+/** An empty value counts as none. */
+function valueIn(record: Readonly<Record<string, string | undefined>>, name: string): string | undefined {
+  return (Object.hasOwn(record, name) && record[name]) || undefined;
+}
+
+function entryTexts({ url, command, cwd, args = [], env, headers }: McpServerEntry): string[] {
+  const single = [url, command, cwd].filter((text) => text !== undefined);
+  return [...single, ...args, ...Object.values(stringRecord(env)), ...Object.values(stringRecord(headers))];
+}

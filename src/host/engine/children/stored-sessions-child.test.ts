@@ -1,0 +1,169 @@
+import { rmSync } from "node:fs";
+import { afterEach, expect, test, vi } from "vitest";
+import { setLanguage } from "../../../shared/language/ui-language.ts";
+import { newSignal } from "../state/turns/turn-run.ts";
+import { TestEngine } from "../test-engine.fixture.ts";
+
+setLanguage("en");
+let host: TestEngine;
+afterEach(() => host.close());
+
+const tick = () => new Promise((resolve) => setImmediate(resolve));
+
+test("a session at work in one program takes no turn in another", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.start();
+  const other = host.another();
+  expect(other.activeSessions(host.registry.readRegistry())).toEqual(new Set([id]));
+  await expect(other.start(host.turn({ sessionId: id }))).rejects.toThrow("Another instance");
+  await expect(other.branch(id, 0)).rejects.toThrow("Another instance");
+  child.end();
+  expect(await other.start(host.turn({ sessionId: id }))).toMatchObject({ sessionId: id });
+  other.dispose();
+});
+
+test("a child that another program has outrun is replaced by one that knows the whole conversation", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.idle();
+  const other = host.another();
+  await other.start(host.turn({ sessionId: id, prompt: "second", turnIndex: 1 }));
+  await vi.waitFor(() => expect(host.harness.last.sent("prompt")).toHaveLength(1));
+  host.harness.last.say("second done");
+  await host.engine.timeline(id);
+  expect(child.alive).toBe(false);
+  const { length } = host.harness.children;
+  expect(await host.followUp(id, { turnIndex: 2 })).toBe(host.harness.children.at(-1));
+  expect(host.harness.children).toHaveLength(length);
+  other.dispose();
+});
+
+test("a request that one program prepares is not taken for one that was left behind by another", async () => {
+  host = new TestEngine();
+  const { id } = await host.idle();
+  const other = host.another();
+  const starting = host.engine.start(host.turn({ sessionId: id, prompt: "second", turnIndex: 1 }));
+  await tick();
+  expect((await other.timeline(id)).unsent).toBeUndefined();
+  await starting;
+  other.dispose();
+});
+
+test("a request goes to the child that has just read the history, which stays from then on", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.idle(["one", "two"]);
+  child.kill();
+  await host.engine.timeline(id);
+  (await host.followUp(id)).end();
+  const other = await host.idle();
+  other.child.kill();
+  await host.engine.timeline(other.id);
+  expect([host.harness.children.length, host.harness.alive.length]).toEqual([4, 2]);
+});
+
+test("a history that has not changed is told again without a child", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.idle();
+  child.kill();
+  const first = await host.engine.timeline(id);
+  host.harness.last.kill();
+  expect(await host.engine.timeline(id)).toEqual(first);
+  expect(host.harness.children).toHaveLength(2);
+  (await host.followUp(id, { prompt: "more", turnIndex: 1 })).say("done");
+  host.harness.last.kill();
+  expect((await host.engine.timeline(id)).entries).toHaveLength(4);
+});
+
+test("all who need a stored session at the same time share one child, in the wished mode", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.idle();
+  child.kill();
+  const [first, second] = [host.engine.timeline(id), host.engine.timeline(id)];
+  await Promise.all([first, second]);
+  // The child that read waits for a request, and goes when another one has to serve it.
+  expect(host.harness.alive).toHaveLength(1);
+
+  const plan = await host.followUp(id, { mode: "plan" });
+  expect(plan.started.mode).toBe("plan");
+  plan.end();
+  const build = await host.followUp(id);
+  expect([build.started.mode, plan.alive]).toEqual(["build", false]);
+  expect(host.harness.alive).toEqual([build]);
+});
+
+test("what has a session to itself, and who waits for it", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.idle();
+  const folded = newSignal();
+  child.answer("compact", () => folded.reached);
+  const first = host.engine.compact(id);
+  await vi.waitFor(() => expect(child.sent("compact")).toHaveLength(1));
+  await expect(host.engine.compact(id)).rejects.toThrow("already being compacted");
+  await expect(host.engine.branch(id, 0)).rejects.toThrow("compaction to finish before rewinding");
+  await expect(host.engine.start(host.turn({ sessionId: id }))).rejects.toThrow("before sending");
+  expect(() => host.engine.setModel(id, "a/b")).toThrow("before changing the model");
+  // A new catalogue of models must not cost the fold its child.
+  host.engine.refreshProviderConfiguration();
+  const read = host.engine.timeline(id);
+  expect(child.alive).toBe(true);
+  folded.raise();
+  expect(await first).toEqual({ compacted: true });
+  expect(child.alive).toBe(false);
+  expect((await read).entries).toHaveLength(2);
+});
+
+test("a child of an old catalogue goes as soon as its turn is over", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.start();
+  host.engine.refreshProviderConfiguration();
+  expect(child.alive).toBe(true);
+  child.say("done");
+  expect(child.alive).toBe(false);
+  // This one was given the old catalogue before anybody knew its session.
+  host.harness.onStart = () => host.engine.refreshProviderConfiguration();
+  const next = await host.followUp(id);
+  next.say("done");
+  expect(next.alive).toBe(false);
+});
+
+test("a stored conversation is never replaced by an empty one", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.idle();
+  child.kill();
+  host.harness.onStart = (next) => {
+    next.answer("switch_session", () => {
+      throw new Error("locked");
+    });
+  };
+  await expect(host.engine.start(host.turn({ sessionId: id }))).rejects.toThrow("locked");
+  expect(host.harness.alive).toEqual([]);
+
+  // The host was killed before the first message was on disk: the new conversation gets the entry.
+  rmSync(child.conversation.file);
+  const fresh = await host.followUp(id);
+  expect(host.registry.getEntry(id)?.raw?.ompSessionFile).toBe(fresh.conversation.file);
+});
+
+test("a host that was killed in the middle of a turn finds the session as it was", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.start();
+  child.say("half of it", { ends: false });
+  host.engine.dispose();
+  const restarted = host.another();
+  expect((await restarted.timeline(id)).entries).toMatchObject([{ text: "hello" }, { text: "half of it" }]);
+  expect(await restarted.start(host.turn({ sessionId: id }))).toMatchObject({ sessionId: id });
+  restarted.dispose();
+});
+
+test("a cancelled child writes its last words before another one reads them", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.start();
+  const aborted = newSignal();
+  child.answer("abort", () => aborted.reached);
+  const cancelled = host.engine.cancel(id);
+  const read = host.engine.timeline(id);
+  await tick();
+  expect(host.harness.children).toHaveLength(1);
+  aborted.raise();
+  await cancelled;
+  expect((await read).entries).toHaveLength(1);
+});

@@ -1,0 +1,178 @@
+import { randomUUID } from "node:crypto";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { log } from "../diagnostics/log.ts";
+import type { AgentSink, LocalHarness } from "../harness/agent-harness.ts";
+import { BUILD_TOOLS } from "../harness/child/command/tool-policy.ts";
+import type { SubagentChildHarness } from "../subagents/runs/manager-state.ts";
+import { BROWSER_HOST_TOOL } from "../tools/browser.ts";
+import { rejectPermission, rejectQuestion, replyPermission, replyQuestion } from "./cards/answer-cards.ts";
+import { stopChild } from "./children/child-exit.ts";
+import { activeSessions, refreshProviders } from "./children/retire-idle.ts";
+import { branchSession, rewindSession, rewindStep } from "./control/branch.ts";
+import { cancelScheduledRun, cancelSession } from "./control/cancel.ts";
+import { closeSession } from "./control/close.ts";
+import { compactSession } from "./control/compact.ts";
+import { connectorApps } from "./control/connector-apps.ts";
+import { withExclusive } from "./control/exclusive.ts";
+import { planTurnRestore, restoreTurn } from "./control/restore-files.ts";
+import { readTimeline } from "./history/timeline.ts";
+import { READER_KEPT_MS, WORK_MARKED_MS } from "./limits.ts";
+import {
+  followMemory,
+  inheritMemory,
+  isAccessible,
+  memoryAccessTest,
+  refreshMemory,
+} from "./memory/project-memory-guard.ts";
+import { ChildRegistry } from "./state/child-registry.ts";
+import { emitInto } from "./state/emit.ts";
+import type { Engine, EngineOptions, EngineServices } from "./state/engine.ts";
+import { KeptReader } from "./state/kept-reader.ts";
+import { ListRemovals } from "./state/list-removals.ts";
+import { PendingWork } from "./state/pending-work.ts";
+import { AppReferences } from "./state/sessions/app-references.ts";
+import { Openings } from "./state/sessions/openings.ts";
+import { ReadHistories } from "./state/sessions/read-histories.ts";
+import { SessionAuthority } from "./state/sessions/session-authority.ts";
+import { SessionHolds } from "./state/sessions/session-holds.ts";
+import { SessionTable } from "./state/sessions/session-table.ts";
+import type { SubagentAccess } from "./state/subagent-access.ts";
+import { noDeliveries } from "./state/turns/delivery-ledger.ts";
+import { resumeChild, steerChild } from "./subagents/child-conversation.ts";
+import { setSessionModel } from "./turn/session-model.ts";
+import { startTurn } from "./turn/start/start-turn.ts";
+import { steerTurn } from "./turn/steer.ts";
+
+/** Agent sessions on this machine, each with a harness child of its own. */
+export function createOmpHarness(
+  sink: AgentSink,
+  services: EngineServices,
+  options: EngineOptions = {},
+): LocalHarness {
+  return harnessOver(newEngine(sink, services, options));
+}
+
+function harnessOver(engine: Engine): LocalHarness {
+  const stopFollowing = followMemory(engine);
+  const working = setInterval(() => markWork(engine), WORK_MARKED_MS).unref();
+  return {
+    start: (request) => startTurn(engine, request),
+    steer: async (id, prompt, mode = "build", permissionMode = "auto", turnIndex, literal = false) => {
+      await steerTurn(engine, id, { prompt, mode, permissionMode, shownTurn: turnIndex, literal });
+      return { accepted: true };
+    },
+    cancel: (id) => cancelSession(engine, id),
+    cancelScheduledRun: (id, turnId) => cancelScheduledRun(engine, id, turnId),
+    compact: (id) => compactSession(engine, id),
+    close: (id) => closeSession(engine, id),
+    branch: (id, turnIndex, keepSource = false) => branchSession(engine, id, turnIndex, keepSource),
+    rewindTurn: (id, turnIndex, restoreFiles) => rewindSession(engine, id, turnIndex, restoreFiles),
+    planTurnRestore: (id, turnIndex) => rewindStep(engine, id, () => planTurnRestore(engine, id, turnIndex)),
+    restoreTurn: (id, turnIndex) => rewindStep(engine, id, () => restoreTurn(engine, id, turnIndex)),
+    replyQuestion: (id, requestId, answers) => replyQuestion(engine, id, requestId, answers),
+    rejectQuestion: (id, requestId) => rejectQuestion(engine, id, requestId),
+    replyPermission: (id, requestId, reply, answer) => replyPermission(engine, id, requestId, reply, answer),
+    rejectPermission: (id, requestId, answer) => rejectPermission(engine, id, requestId, answer),
+    setModel: (id, selector) => setSessionModel(engine, id, selector),
+    timeline: (id) => withExclusive(engine, id, "read", () => readTimeline(engine, id)),
+    activeSessions: (listed) => activeSessions(engine, listed),
+    isMemorySessionAccessible: (entry) => isAccessible(engine, entry),
+    memoryAccessTest: () => memoryAccessTest(engine),
+    refreshProjectMemoryConfiguration: () => refreshMemory(engine),
+    refreshProviderConfiguration: () => refreshProviders(engine),
+    subagentTools: (id) => {
+      const known = id === undefined ? undefined : engine.table.current(id)?.toolNames;
+      return [...(known ?? [...BUILD_TOOLS, ...(engine.browser ? [BROWSER_HOST_TOOL.name] : [])])];
+    },
+    ...(engine.subagents && subagentViews(engine.subagents)),
+    ...(engine.mcpApps && !engine.childOnly && { apps: connectorApps(engine) }),
+    dispose() {
+      engine.subagents?.existing()?.dispose();
+      stopFollowing();
+      clearInterval(working);
+      shutDown(engine);
+    },
+  };
+}
+
+/** Runs the conversations of the engine's subagents, by the same rules and with the same browser and memory. */
+export function createChildEngine(engine: Engine, sink: AgentSink): SubagentChildHarness {
+  const { schedules, whiteboard, mcpApps, findHooks, subagents, mentions, confirmAccount, ...shared } =
+    engine;
+  const child = newEngine(sink, shared, {
+    parent: {
+      memory: (parentId) => inheritMemory(engine, parentId),
+      filesWritten: (parentId, turnId, paths) => {
+        const run = engine.table.current(parentId)?.run;
+        if (run?.turnId === turnId) for (const path of paths) run.writtenPaths.add(path);
+      },
+    },
+  });
+  return {
+    ...harnessOver(child),
+    steerChild: (id, message, policy, signal) => steerChild(child, id, message, policy, signal),
+    resumeChild: (request) => resumeChild(child, request),
+  };
+}
+
+/** What a page sees of a session's subagents. */
+const subagentViews = ({ existing, obtain }: SubagentAccess) => ({
+  listSubagentRuns: (id: string) => obtain().list(id),
+  subagentDetails: (id: string, runId: string) => obtain().details(id, runId),
+  cancelSubagent: (id: string, runId: string) => obtain().cancel(id, runId),
+  drainSubagents: async () => existing()?.drain(),
+});
+
+function newEngine(sink: AgentSink, services: EngineServices, options: EngineOptions): Engine {
+  const table = new SessionTable();
+  const engine: Engine = {
+    ...services,
+    ...options,
+    sink,
+    emit: emitInto(sink, table),
+    deliveries: noDeliveries,
+    worker: `${process.pid}.${randomUUID()}`,
+    childOnly: options.parent !== undefined,
+    authority: new SessionAuthority(),
+    table,
+    holds: new SessionHolds(),
+    children: new ChildRegistry(),
+    openings: new Openings(),
+    keptReader: new KeptReader(READER_KEPT_MS),
+    histories: new ReadHistories(),
+    apps: new AppReferences(),
+    parents: new Map(),
+    snapshots: new PendingWork(),
+    removals: new ListRemovals(services.registry),
+    sessionsChanged() {
+      try {
+        sink.sessionsChanged();
+      } catch (error) {
+        log("omp", "Could not report the sessions:", errorMessage(error));
+      }
+    },
+  };
+  return Object.assign(engine, options.extend?.(engine));
+}
+
+function markWork({ table, registry, worker }: Engine): void {
+  for (const { id, run } of table.all()) if (run) registry.touchSession(id, worker);
+}
+
+function shutDown(engine: Engine): void {
+  const { parents, authority, children, table, apps } = engine;
+  engine.keptReader.release();
+  parents.clear();
+  authority.dispose();
+  children.abortStartups();
+  // While their sessions are on the table, so that running turns end with what happened to them.
+  for (const session of table.all()) {
+    session.run?.trace.close("cancelled");
+    if (session.run) engine.registry.touchSession(session.id);
+    stopChild(engine, session.child);
+  }
+  table.clear();
+  for (const child of children.all()) stopChild(engine, child);
+  authority.clear();
+  apps.clear();
+}

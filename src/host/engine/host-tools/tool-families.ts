@@ -1,0 +1,61 @@
+import type { JsonRecord } from "../../../shared/text/json-values.ts";
+import { str } from "../../../shared/text/json-values.ts";
+import {
+  type HostToolBrokerOptions,
+  type HostToolExecutor,
+  SubagentHostTools,
+} from "../../tools/call-broker.ts";
+import type { SubagentToolExecutor } from "../../tools/delegation/subagents.ts";
+import type { HostToolDefinition } from "../../tools/host-tool-definition.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import type { HostToolSet } from "../state/turns/host-tool-set.ts";
+import { isLive, type TurnRun } from "../state/turns/turn-run.ts";
+
+/** Tools that are carried out in one way, as a turn offers them. */
+export interface ToolFamily {
+  readonly tools: readonly HostToolDefinition[];
+  /** Takes also calls of tools that this turn doesn't offer, to say why not. */
+  takes(toolName: string): boolean;
+  readonly executor: HostToolExecutor | SubagentToolExecutor;
+  readonly options?: HostToolBrokerOptions;
+  /** The child needs no approval for them: they ask the person themselves, where that is needed. */
+  readonly asksItself?: true;
+}
+
+/** Hands each call to the first family that takes it. */
+export function openHostTools(
+  families: readonly ToolFamily[],
+  send: (answer: JsonRecord) => unknown,
+): HostToolSet {
+  const open = families.map((family) => ({
+    family,
+    calls: new SubagentHostTools(send, family.executor, family.options),
+  }));
+  return {
+    route(frame) {
+      if (frame.type === "host_tool_cancel") {
+        for (const { calls } of open) calls.handle(frame);
+        return true;
+      }
+      const name = str(frame.toolName);
+      return open.find(({ family }) => family.takes(name))?.calls.handle(frame) ?? false;
+    },
+    approvesItself: (name) =>
+      families.some(({ asksItself, tools }) => asksItself && tools.some((tool) => tool.name === name)),
+    dispose() {
+      for (const { calls } of open) calls.dispose();
+    },
+  };
+}
+
+/** Refuses a call of a turn that is over, or that the child has given up. */
+export function requireActiveTurn(
+  tool: string,
+  session: LiveSession,
+  run: TurnRun,
+  signal: AbortSignal,
+): void {
+  if (!isLive(session, run) || signal.aborted) {
+    throw new Error(`The ${tool} tool belongs to an inactive turn.`);
+  }
+}

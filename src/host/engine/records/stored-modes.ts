@@ -1,0 +1,28 @@
+import { normalizePermissionMode } from "../../../shared/settings/permission-modes.ts";
+import type { PermissionMode } from "../../../shared/settings/settings.ts";
+import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
+import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
+import { getEntry, saveRegistry } from "../../sessions/registry-store.ts";
+
+// The modes of a session's last turn, or those chosen since, in the `raw` of its entry.
+
+export const MODE_KEY = "ompMode";
+export const PERMISSION_MODE_KEY = "permissionMode";
+
+/** How the person wants the next turn carried out. It may be one that they don't begin, as with a subagent's result. */
+export function storeModes(sessionId: string, mode: AgentMode, permissionMode: PermissionMode): boolean {
+  const entry = getEntry(sessionId);
+  if (!entry) return false;
+  if (storedMode(entry) === mode && storedPermissionMode(entry) === permissionMode) return true;
+  const raw = { ...entry.raw, [MODE_KEY]: mode, [PERMISSION_MODE_KEY]: permissionMode };
+  return saveRegistry({ [sessionId]: { ...entry, raw } });
+}
+
+export function storedMode(entry: SessionRegistryEntry | undefined): AgentMode | undefined {
+  const mode = entry?.raw?.[MODE_KEY];
+  return mode === "plan" || mode === "build" ? mode : undefined;
+}
+
+export function storedPermissionMode(entry: SessionRegistryEntry | undefined): PermissionMode {
+  return normalizePermissionMode(entry?.raw?.[PERMISSION_MODE_KEY]);
+}

@@ -1,0 +1,28 @@
+import type { RegistryAccess } from "./registry-access.ts";
+
+/** Takes sessions off the list. It is long, so those that end together leave it in one write. */
+export class ListRemovals {
+  readonly #registry: Pick<RegistryAccess, "saveRegistry">;
+  #next: { ids: string[]; written: Promise<boolean> } | undefined;
+
+  constructor(registry: Pick<RegistryAccess, "saveRegistry">) {
+    this.#registry = registry;
+  }
+
+  /** Answers whether that was stored. */
+  remove(sessionId: string): Promise<boolean> {
+    this.#next ??= this.#write([]);
+    this.#next.ids.push(sessionId);
+    return this.#next.written;
+  }
+
+  #write(ids: string[]) {
+    const written = new Promise<boolean>((resolve) => {
+      setImmediate(() => {
+        this.#next = undefined;
+        resolve(this.#registry.saveRegistry({}, ids));
+      });
+    });
+    return { ids, written };
+  }
+}

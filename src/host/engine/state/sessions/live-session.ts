@@ -1,0 +1,101 @@
+import type { TokenUsage } from "../../../../shared/models/token-usage.ts";
+import type { PermissionMode } from "../../../../shared/settings/settings.ts";
+import type { AgentMode } from "../../../../shared/timeline/timeline-item.ts";
+import type { SubagentChildPolicy } from "../../../harness/agent-harness.ts";
+import type { HarnessChild } from "../../../harness/child/harness-child.ts";
+import type { HarnessSpawn } from "../../../harness/child/preparation/prepared-spawn.ts";
+import type { ProjectMemorySnapshot } from "../../../memory/memory-store.ts";
+import type { ToolCall } from "../../../permissions/command-approval.ts";
+import { ActiveTools } from "../turns/active-tools.ts";
+import type { Stream, StreamPart } from "../turns/streamed-parts.ts";
+import type { TurnRun } from "../turns/turn-run.ts";
+import { CardTable } from "./card-table.ts";
+
+/** A session with a harness child. */
+export interface LiveSession {
+  /** Changes when a rewind moves the conversation to a new one. */
+  id: string;
+  readonly cwd: string;
+  model: string;
+  /** Settles once the child has been told of `model`; false when it doesn't have it. */
+  modelSwitch: Promise<boolean>;
+  readonly child: HarnessChild;
+  readonly openedAt: number;
+  readonly mode: AgentMode;
+  readonly permissionMode: PermissionMode;
+  /** Tells the parts of this child from those of all others. */
+  generation: number;
+  run: TurnRun | undefined;
+  readonly cards: CardTable;
+  /** What the person allowed for the whole session, by grant key. */
+  grants: Set<string>;
+  readonly tools: ActiveTools;
+  /** The open part of each stream. */
+  readonly parts: Map<Stream, StreamPart>;
+  readonly usage: SessionUsage;
+  /** Assistant messages that the child has started. */
+  assistantSeq: number;
+  /** The tool calls of the last assistant message that ended. */
+  lastToolCalls: ToolCall[];
+  /** What its subagents may be given, as its last turn found it. */
+  toolNames: readonly string[] | undefined;
+  /** What its child was started for, when nothing but the history was wanted so far; "only" can do no more. */
+  reading: "first" | "only" | undefined;
+  /** Reads of the history in progress. */
+  readers: number;
+  /** The memory that the child was started with, or one that says the same. */
+  projectMemory: ProjectMemorySnapshot | null;
+  readonly prepared: HarnessSpawn;
+  /** Present for a subagent's own conversation. */
+  readonly subagentChild: SubagentChildPolicy | undefined;
+}
+
+interface SessionUsage {
+  last: TokenUsage | undefined;
+  /** The assistant message whose usage was published last. */
+  publishedSeq: number | undefined;
+  /** `last.totalTokens` counts the whole session. */
+  totalKnown: boolean;
+  /** The session was opened to be read only, without counting what it used. */
+  seedSkipped: boolean;
+}
+
+type NewLiveSession = Pick<
+  LiveSession,
+  | "id"
+  | "cwd"
+  | "model"
+  | "child"
+  | "mode"
+  | "permissionMode"
+  | "generation"
+  | "grants"
+  | "projectMemory"
+  | "prepared"
+  | "subagentChild"
+  | "reading"
+> &
+  Pick<SessionUsage, "totalKnown" | "seedSkipped">;
+
+export function newLiveSession({ totalKnown, seedSkipped, ...session }: NewLiveSession): LiveSession {
+  return {
+    ...session,
+    openedAt: Date.now(),
+    modelSwitch: Promise.resolve(true),
+    run: undefined,
+    cards: new CardTable(),
+    tools: new ActiveTools(),
+    parts: new Map(),
+    usage: { last: undefined, publishedSeq: undefined, totalKnown, seedSkipped },
+    assistantSeq: 0,
+    lastToolCalls: [],
+    toolNames: undefined,
+    readers: 0,
+  };
+}
+
+/** The context window that the child was told for the session's current model. */
+export function contextWindow({ prepared, model }: LiveSession): number | undefined {
+  if (prepared.modelId === model) return prepared.contextWindow;
+  return prepared.modelSelections.find(({ selector }) => selector === model)?.contextWindow;
+}

@@ -1,0 +1,60 @@
+import { InactiveTurnError } from "../../../environment/harness-errors.ts";
+import type { LiveSession } from "./live-session.ts";
+
+interface Opening {
+  readonly session: Promise<LiveSession>;
+  readonly abort: AbortController;
+}
+
+/** The children on their way to a session: to a stored one, or to a new one that only its draft stands for. */
+export class Openings {
+  readonly #openings = new Map<string, Opening>();
+  readonly #drafts = new Map<string, AbortController>();
+  /** Ids that a new child reported, until its session is published. */
+  readonly #claimed = new Set<string>();
+
+  /** The opening in progress, or the one that `open` begins: one for all who ask at the same time. */
+  join(id: string, open: (abort: AbortController) => Promise<LiveSession>): Promise<LiveSession> {
+    const running = this.#openings.get(id);
+    if (running) return running.session;
+    const abort = new AbortController();
+    const session = open(abort).finally(() => {
+      if (this.#openings.get(id) === opening) this.#openings.delete(id);
+    });
+    const opening = { session, abort };
+    this.#openings.set(id, opening);
+    // Whoever asked may have given up.
+    session.catch(() => undefined);
+    return session;
+  }
+
+  /** What stops the making of a new session until `done` is called; the reason tells that it was cancelled. */
+  newDraft(draftId: string): { startup: AbortController; done(): void } {
+    const startup = new AbortController();
+    this.#drafts.set(draftId, startup);
+    const done = () => {
+      if (this.#drafts.get(draftId) === startup) this.#drafts.delete(draftId);
+    };
+    return { startup, done };
+  }
+
+  /** Stops an opening in progress, or the start of a draft; answers when an opening has settled. */
+  abort(id: string): Promise<unknown> {
+    this.#drafts.get(id)?.abort(new InactiveTurnError());
+    const opening = this.#openings.get(id);
+    opening?.abort.abort();
+    return opening?.session.catch(() => undefined) ?? Promise.resolve();
+  }
+
+  isFree(id: string): boolean {
+    return !this.#openings.has(id) && !this.#claimed.has(id);
+  }
+
+  claim(id: string): void {
+    this.#claimed.add(id);
+  }
+
+  release(id: string): void {
+    this.#claimed.delete(id);
+  }
+}

@@ -1,0 +1,11 @@
+import type { ProjectMemorySnapshot } from "../../../memory/memory-store.ts";
+import type { SessionPermit } from "./session-authority.ts";
+
+/** What a parent's last turn hands to its subagents, also while the parent has no child. */
+interface ParentMemory {
+  readonly cwd: string;
+  readonly snapshot: ProjectMemorySnapshot | null;
+  readonly permit: SessionPermit;
+}
+
+export type ParentMemories = Map<string, ParentMemory>;

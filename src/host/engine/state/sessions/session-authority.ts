@@ -1,0 +1,113 @@
+import { InactiveTurnError } from "../../../environment/harness-errors.ts";
+import { closingSession, shuttingDown } from "../../messages.ts";
+import { FailClosedValueLedger } from "./closed-session-ledger.ts";
+
+/** The right to go on with a session after a wait. */
+export interface SessionPermit {
+  /** Throws when the host shuts down or the session was closed since, even if that close has ended. */
+  checkOpen(): void;
+  /** Throws also when the session was cancelled since. */
+  check(): void;
+  /** Whether the session was neither closed nor cancelled since. */
+  holds(): boolean;
+}
+
+/** Who may still act on a session: closes, cancellations and the shutdown. */
+export class SessionAuthority {
+  readonly #closes = new FailClosedValueLedger<number>();
+  readonly #closing = new Map<string, Promise<void>>();
+  readonly #cancellations = new Map<string, number>();
+  readonly #retiring = new Map<string, Promise<void>>();
+  #disposed = false;
+
+  get disposed(): boolean {
+    return this.#disposed;
+  }
+
+  ensureRunning(): void {
+    if (this.#disposed) throw new Error(shuttingDown());
+  }
+
+  permit(id: string): SessionPermit {
+    const closes = this.#closes.get(id);
+    const cancellations = this.#cancellations.get(id);
+    const isOpen = () => !this.#closes.saturated && !this.#closing.has(id) && this.#closes.get(id) === closes;
+    const checkOpen = () => {
+      this.ensureRunning();
+      if (!isOpen()) throw new Error(closingSession());
+    };
+    return {
+      checkOpen,
+      check: () => {
+        checkOpen();
+        if (this.#cancellations.get(id) !== cancellations) throw new InactiveTurnError();
+      },
+      holds: () => !this.#disposed && isOpen() && this.#cancellations.get(id) === cancellations,
+    };
+  }
+
+  /** False for an id that was ever closed, or that a close or a cancellation still works on. */
+  isUnused(id: string): boolean {
+    return (
+      !this.#closes.saturated &&
+      this.#closes.get(id) === undefined &&
+      !this.#closing.has(id) &&
+      !this.#retiring.has(id)
+    );
+  }
+
+  isClosing(id: string): boolean {
+    return this.#closing.has(id);
+  }
+
+  /** Runs `close` once at a time; who asks meanwhile gets the same promise. */
+  close(id: string, close: () => Promise<void>): Promise<void> {
+    const running = this.#closing.get(id);
+    if (running) return running;
+    this.#closes.set(id, (this.#closes.get(id) ?? 0) + 1);
+    return publishedWhile(this.#closing, id, close);
+  }
+
+  noteCancellation(id: string): void {
+    this.#cancellations.set(id, (this.#cancellations.get(id) ?? 0) + 1);
+  }
+
+  /** The cancellation that is stopping a child of this session. */
+  retirement(id: string): Promise<void> | undefined {
+    return this.#retiring.get(id);
+  }
+
+  /** Runs `work`, which stops a child of this session. */
+  retire(id: string, work: () => Promise<void>): Promise<void> {
+    return publishedWhile(this.#retiring, id, work);
+  }
+
+  dispose(): void {
+    this.#disposed = true;
+  }
+
+  /** Forgets the closes: there is nothing left that they could forbid. */
+  clear(): void {
+    this.#closes.clear();
+    this.#closing.clear();
+  }
+}
+
+/** The promise of the work stands in `map` before the first step, which may lead to somebody who looks for it. */
+function publishedWhile(
+  map: Map<string, Promise<void>>,
+  id: string,
+  work: () => Promise<void>,
+): Promise<void> {
+  let follow = (_work: Promise<void>) => {};
+  const published = new Promise<void>((resolve) => {
+    follow = resolve;
+  });
+  map.set(id, published);
+  follow(
+    work().finally(() => {
+      if (map.get(id) === published) map.delete(id);
+    }),
+  );
+  return published;
+}

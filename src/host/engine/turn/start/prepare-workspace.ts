@@ -1,0 +1,27 @@
+import type { GitPrep } from "../../../../shared/git/repo-info.ts";
+import { t } from "../../../../shared/language/ui-language.ts";
+import { baseNameProblem, branchExists, generatedBranchName } from "../../../git/branch-names.ts";
+import { createBranch, createWorktree, switchBranch } from "../../../git/branches.ts";
+import { repoInfo } from "../../../git/repository.ts";
+
+/** Answers the folder that a new session works in. Outside a repository there is nothing to prepare. */
+export async function prepareWorkspace(folder: string, git: GitPrep): Promise<string> {
+  const repository = await repoInfo(folder);
+  if (!repository) return folder;
+  const branch = git.branch?.trim() ?? "";
+  if (git.worktree) return newWorktree(folder, branch, git.baseBranch?.trim() ?? "");
+  if (branch === "" || branch === repository.currentBranch) return folder;
+  if (await branchExists(folder, branch)) await switchBranch(folder, branch);
+  else await createBranch(folder, branch);
+  return folder;
+}
+
+async function newWorktree(folder: string, branch: string, base: string): Promise<string> {
+  const problem = base === "" ? null : baseNameProblem(base);
+  if (problem) {
+    const detail = problem.toLowerCase();
+    throw new Error(t(`Branch de origem inválida: ${detail}`, `Invalid source branch: ${detail}`));
+  }
+  const isFree = branch !== "" && !(await branchExists(folder, branch));
+  return createWorktree(folder, isFree ? branch : await generatedBranchName(folder), base);
+}

@@ -1,0 +1,189 @@
+import { t } from "../../../../shared/language/ui-language.ts";
+import { sessionTitle } from "../../../../shared/prompts/prompt-text.ts";
+import type { PermissionMode } from "../../../../shared/settings/settings.ts";
+import { errorMessage } from "../../../../shared/text/error-message.ts";
+import type { AgentMode } from "../../../../shared/timeline/timeline-item.ts";
+import { InactiveTurnError } from "../../../environment/harness-errors.ts";
+import type { AgentStartOptions, AgentStartResult } from "../../../harness/agent-harness.ts";
+import { productHarnessError } from "../../../harness/child/harness-names.ts";
+import type { SessionRegistryEntry } from "../../../sessions/registry-entry.ts";
+import type { SessionGoal } from "../../../sessions/session-goal.ts";
+import { SESSION_FILE_KEY } from "../../../sessions/transcripts/transcript-file.ts";
+import { writeFailure } from "../../../state/state-directory.ts";
+import { unlessAborted } from "../../../waiting/unless-aborted.ts";
+import { stopChild } from "../../children/child-exit.ts";
+import { type ChildIdentity, identifyChild, selectPreparedModel } from "../../children/child-identity.ts";
+import { claimIdentity, publishSession } from "../../children/open-session.ts";
+import type { SpawnedChild } from "../../children/spawn-child.ts";
+import { spawnChild } from "../../children/spawn-child.ts";
+import { accountSettled, mayGoOn, readMemory } from "../../memory/project-memory-guard.ts";
+import { projectMemoryChangedMessage } from "../../messages.ts";
+import { recordMessage } from "../../records/message-record.ts";
+import { MODE_KEY, PERMISSION_MODE_KEY } from "../../records/stored-modes.ts";
+import type { Engine } from "../../state/engine.ts";
+import { type LiveSession, newLiveSession } from "../../state/sessions/live-session.ts";
+import { launchTurn } from "../launch-turn.ts";
+import { prepareWorkspace } from "./prepare-workspace.ts";
+
+/** The options with what was checked and settled of them. */
+interface NewSessionRequest extends Omit<AgentStartOptions, "goal"> {
+  mode: AgentMode;
+  permissionMode: PermissionMode;
+  goal: SessionGoal | undefined;
+}
+
+/** Makes a session and gives it its first turn. Until it exists, the draft's key gets the events. */
+export async function startSession(engine: Engine, request: NewSessionRequest): Promise<AgentStartResult> {
+  const { emit } = engine;
+  const { draftId, turnId } = request;
+  const folder = request.cwd;
+  if (folder.trim() === "") {
+    throw new Error(
+      t(
+        "Selecione um diretório de trabalho para iniciar a sessão.",
+        "Select a working directory to start the session.",
+      ),
+    );
+  }
+  // One night of schedules would push out every project that the person works in.
+  if (request.scheduledRunId === undefined) engine.recordRecentDir(folder);
+  emit(draftId, { type: "status", status: "running" }, turnId);
+  const { startup, done } = engine.openings.newDraft(draftId);
+  try {
+    return await createSession(engine, request, folder, startup);
+  } catch (error) {
+    const { reason } = startup.signal;
+    if (reason instanceof InactiveTurnError) {
+      emit(draftId, { type: "status", status: "cancelled" }, turnId);
+      emit(draftId, { type: "done" }, turnId);
+      throw reason;
+    }
+    const message = productHarnessError(errorMessage(error));
+    emit(draftId, { type: "error", message }, turnId);
+    emit(draftId, { type: "status", status: "error" }, turnId);
+    emit(draftId, { type: "done" }, turnId);
+    throw new Error(message);
+  } finally {
+    done();
+  }
+}
+
+async function createSession(
+  engine: Engine,
+  request: NewSessionRequest,
+  folder: string,
+  startup: AbortController,
+): Promise<AgentStartResult> {
+  const { authority } = engine;
+  const { git, model, mode, permissionMode, subagentChild: policy } = request;
+  await unlessAborted(accountSettled(engine), startup.signal);
+  const cwd = git ? await prepareWorkspace(folder, git) : folder;
+  const spawned = await spawnChild(engine, { cwd, model, mode, permissionMode, policy, startup });
+  const { child } = spawned.record;
+  let session: LiveSession;
+  let recordedTurn: number | undefined;
+  try {
+    await selectPreparedModel(child, spawned.record.prepared);
+    const identity = await identifyChild(child);
+    authority.ensureRunning();
+    startup.signal.throwIfAborted();
+    session = newSession(engine, request, cwd, spawned, identity);
+    recordedTurn = recordMessage(engine, session.id, {
+      ...{ prompt: request.prompt, mode, shownTurn: 0 },
+      fromPerson: !policy && request.scheduledRunId === undefined,
+    });
+  } catch (error) {
+    stopChild(engine, child);
+    throw error;
+  }
+  // Whoever listens may refuse the session: then it stays, without a turn, and the start fails.
+  engine.sink.adopted(request.draftId, session.id, request.turnId);
+  launchTurn(engine, session, {
+    prompt: request.prompt,
+    turnId: request.turnId,
+    draftId: request.draftId,
+    recordedTurn,
+    scheduledRunId: request.scheduledRunId,
+    literal: request.literal === true,
+  });
+  engine.sessionsChanged();
+  return { sessionId: session.id, model: session.model };
+}
+
+/** From the claim of the id until the session is known to all nothing may wait: this function is not async. */
+function newSession(
+  engine: Engine,
+  request: NewSessionRequest,
+  cwd: string,
+  { record }: SpawnedChild,
+  identity: ChildIdentity,
+): LiveSession {
+  const { table } = engine;
+  const { child, prepared, memory } = record;
+  const { mode, permissionMode, subagentChild } = request;
+  if (!mayGoOn(memory, readMemory(engine, cwd, undefined, subagentChild))) {
+    throw new Error(projectMemoryChangedMessage());
+  }
+  claimIdentity(engine, identity.id);
+  try {
+    if (!engine.registry.claimRegistryEntry(identity.id, newEntry(request, cwd, record, identity))) {
+      throw writeFailure(
+        t(
+          "Não foi possível persistir a sessão no registro.",
+          "Could not persist the session in the registry.",
+        ),
+      );
+    }
+    const session = newLiveSession({
+      id: identity.id,
+      cwd,
+      model: prepared.modelId,
+      child,
+      mode,
+      permissionMode,
+      generation: table.nextGeneration(),
+      grants: new Set(),
+      projectMemory: memory,
+      prepared,
+      subagentChild,
+      reading: undefined,
+      totalKnown: true,
+      seedSkipped: false,
+    });
+    publishSession(table, record, session);
+    return session;
+  } finally {
+    engine.openings.release(identity.id);
+  }
+}
+
+function newEntry(
+  request: NewSessionRequest,
+  cwd: string,
+  { memory, prepared }: SpawnedChild["record"],
+  identity: ChildIdentity,
+): SessionRegistryEntry {
+  const { prompt, mode, permissionMode, subagentChild } = request;
+  const now = Date.now();
+  return {
+    cwd,
+    title: sessionTitle(prompt),
+    createdAt: now,
+    updatedAt: now,
+    ...(request.model?.trim() && { model: prepared.modelId }),
+    ...(request.goal && { goal: request.goal }),
+    ...(memory?.prompt && { projectMemoryScopeId: memory.scopeId }),
+    ...(subagentChild && {
+      subagent: {
+        runId: subagentChild.runId,
+        parentSessionId: subagentChild.parentSessionId,
+        parentTurnId: subagentChild.parentTurnId,
+      },
+    }),
+    raw: {
+      [SESSION_FILE_KEY]: identity.file,
+      [MODE_KEY]: mode,
+      [PERMISSION_MODE_KEY]: permissionMode,
+    },
+  };
+}

@@ -1,0 +1,114 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { setLanguage } from "../../../../shared/language/ui-language.ts";
+import { InactiveTurnError, ScheduledSessionBusyError } from "../../../environment/harness-errors.ts";
+import type { ScriptedChild } from "../../scripted-child.fixture.ts";
+import { newSignal } from "../../state/turns/turn-run.ts";
+import { TestEngine } from "../../test-engine.fixture.ts";
+
+setLanguage("en");
+let host: TestEngine;
+afterEach(() => host.close());
+
+const tick = () => new Promise((resolve) => setImmediate(resolve));
+
+test("a receiver that refuses the new session leaves it idle, and the start fails", async () => {
+  host = new TestEngine();
+  host.calls.push = () => {
+    throw new Error("not persisted");
+  };
+  await expect(host.engine.start(host.turn())).rejects.toThrow("not persisted");
+  expect(host.events.map(({ key }) => key)).toEqual(Array(4).fill("draft-1"));
+  expect(host.types()).toEqual(["running", "error", "error", "done"]);
+  expect(host.engine.activeSessions(host.registry.readRegistry())).toEqual(new Set());
+  expect(host.registry.readRegistry().size).toBe(1);
+  expect(host.harness.alive).toHaveLength(1);
+});
+
+// Whatever a start runs into, it leaves neither a child nor a session behind.
+test.each<[string, (child: ScriptedChild) => unknown, string]>([
+  ["reports no id", (child) => child.answer("get_state", () => ({})), "valid session ID"],
+  [
+    "reports a reserved id",
+    (child) => child.answer("get_state", () => ({ sessionId: "__proto__" })),
+    "valid",
+  ],
+  ["is dead when it is handed over", (child) => child.kill("It exited at once."), "It exited at once."],
+  ["dies before it is known", (child) => child.answer("set_model", () => child.kill("Gone.")), "Gone."],
+  [
+    "sends too much before it is known",
+    (child) => {
+      for (let frame = 0; frame < 257; frame++) child.write({ type: "notice" });
+    },
+    "safe data limit",
+  ],
+  ["comes while the host shuts down", () => host.engine.dispose(), "shutting down"],
+])("a start fails when the child %s", async (_, onStart, message) => {
+  host = new TestEngine();
+  host.harness.onStart = onStart;
+  await expect(host.engine.start(host.turn())).rejects.toThrow(message);
+  expect(host.types()).toEqual(["running", "error", "error", "done"]);
+  expect(host.harness.alive).toEqual([]);
+  expect(host.registry.readRegistry().size).toBe(0);
+});
+
+test("a draft that is cancelled while it starts never becomes a session", async () => {
+  host = new TestEngine();
+  const request = host.turn();
+  host.harness.onStart = () => host.engine.cancel(request.draftId);
+  await expect(host.engine.start(request)).rejects.toThrow(InactiveTurnError);
+  expect([host.types(), host.harness.alive]).toEqual([["running", "cancelled", "done"], []]);
+});
+
+test("a page that doesn't know its new session yet can stop it all the same", async () => {
+  host = new TestEngine();
+  const request = host.turn();
+  await host.engine.start(request);
+  await host.engine.cancel(request.draftId);
+  expect(host.types()).toEqual(["running", "request-returned", "cancelled", "done"]);
+});
+
+test("a new child may not take the id of a session that was closed", async () => {
+  host = new TestEngine();
+  const { id } = await host.idle();
+  await host.engine.close(id);
+  host.harness.onStart = (child) => child.answer("get_state", () => ({ sessionId: id }));
+  await expect(host.engine.start(host.turn())).rejects.toThrow("still has another owner");
+});
+
+test.each<[string, (id: string) => unknown, unknown]>([
+  ["is closed", (id) => host.engine.close(id), "The session is closing."],
+  ["is cancelled", (id) => host.engine.cancel(id), InactiveTurnError],
+  ["gets another one", (id) => host.engine.start(host.turn({ sessionId: id })), undefined],
+])("a follow-up that is being admitted when its session %s", async (_, meanwhile, failure) => {
+  host = new TestEngine();
+  const { id, child } = await host.idle();
+  child.kill();
+  const ready = newSignal();
+  host.harness.onStart = () => ready.reached;
+  const started = host.engine.start(host.turn({ sessionId: id }));
+  const outcome = started.catch((error) => error);
+  await vi.waitFor(() => expect(host.harness.children).toHaveLength(2));
+  const other = Promise.resolve(meanwhile(id)).catch((error) => error);
+  await tick();
+  ready.raise();
+  if (failure) {
+    expect(await outcome).toEqual(typeof failure === "string" ? new Error(failure) : expect.any(failure));
+    await other;
+    expect(host.harness.alive).toEqual([]);
+  } else {
+    expect(await other).toBeInstanceOf(ScheduledSessionBusyError);
+    expect(await outcome).toMatchObject({ sessionId: id });
+  }
+});
+
+test("a message is not lost with the idle child that was to get it", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.idle();
+  child.kill();
+  // What the session used can't be counted at first, so the next turn tries again.
+  const reads = [() => Promise.reject(new Error("busy")), () => host.engine.refreshProviderConfiguration()];
+  host.harness.onStart = (next) => next.answer("get_messages_page", () => reads.shift()?.());
+  (await host.followUp(id)).end();
+  expect((await host.followUp(id, { prompt: "next" })).sent("prompt")).toMatchObject([{ message: "next" }]);
+  expect(reads).toEqual([]);
+});

@@ -1,0 +1,36 @@
+import { t } from "../../../shared/language/ui-language.ts";
+import type { GitResult } from "./git-result.ts";
+import { MAX_OUTPUT_BYTES, TIMEOUT_MS } from "./run-git.ts";
+
+/** An error that tells what failed, why, what to do, and in brackets what git said. */
+export function failure(what: string, why: string, how: string, detail = ""): Error {
+  const message = [what, why, how].filter((part) => part !== "").join(" ");
+  const said = condense(detail);
+  return new Error(said === "" ? message : `${message} (git: ${said})`);
+}
+
+/** Why a run failed: the time-out or the size of its output, else `otherwise`. */
+export function timedOutWhy(result: GitResult, otherwise: string, timeoutMs = TIMEOUT_MS): string {
+  if (result.timedOut) {
+    const seconds = timeoutMs / 1000;
+    return t(`O git não respondeu em ${seconds} segundos.`, `Git didn't respond within ${seconds} seconds.`);
+  }
+  if (result.overflowed) {
+    const megabytes = MAX_OUTPUT_BYTES / (1024 * 1024);
+    return t(
+      `A saída do git passou de ${megabytes} MB e foi interrompida.`,
+      `Git output exceeded ${megabytes} MB and was stopped.`,
+    );
+  }
+  return otherwise;
+}
+
+/** The text on one line, cut with an ellipsis. */
+function condense(text: string, limit = 200): string {
+  const line = text.split(/\s+/).filter(Boolean).join(" ");
+  return line.length > limit ? `${line.slice(0, limit - 1)}…` : line;
+}
+
+export function detailOf(result: GitResult): string {
+  return result.stderr.trim() === "" ? result.spawnError : result.stderr;
+}

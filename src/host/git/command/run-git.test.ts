@@ -1,0 +1,99 @@
+import type { ChildProcess, execFile } from "node:child_process";
+import { chmodSync, existsSync, statSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { afterEach, expect, test, vi } from "vitest";
+import { setLanguage } from "../../../shared/language/ui-language.ts";
+import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
+import { failure, timedOutWhy } from "./git-failure.ts";
+import { gitProgram, runGit } from "./run-git.ts";
+import { stopProcessTree } from "./stop-process-tree.ts";
+
+afterEach(() => setLanguage("pt-BR"));
+
+/** Puts a script in git's place. */
+function fakeGit(script: string): { folder: string; environment: Record<string, string> } {
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, "git"), `#!/bin/sh\n${script}\n`);
+  chmodSync(join(folder, "git"), 0o755);
+  return { folder, environment: { PATH: `${folder}${delimiter}${process.env.PATH}` } };
+}
+
+test("what keeps git from starting is an answer, not an exception", async () => {
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, "file"), "");
+  for (const [args, cwd] of [
+    [["status"], join(folder, "missing")],
+    [["status"], join(folder, "file")],
+    [["status\0"], folder],
+  ] as const) {
+    const result = await runGit(args, cwd);
+    expect(result).toMatchObject({ ok: false, stdout: "", timedOut: false });
+    expect(result.spawnError).not.toBe("");
+  }
+});
+
+test("the folder alone says which repository is meant", async () => {
+  const folder = temporaryFolder();
+  await runGit(["init", "-q"], folder);
+  vi.stubEnv("GIT_DIR", join(folder, "elsewhere"));
+  const { stdout } = await runGit(["rev-parse", "--git-dir"], folder);
+  vi.unstubAllEnvs();
+  expect(stdout.trim()).toBe(".git");
+});
+
+test("output past the cap stops git and keeps what fitted", async () => {
+  const { folder, environment } = fakeGit("head -c 9000000 /dev/zero; sleep 30");
+  const plain = await runGit([], folder, 10_000, environment);
+  expect(plain).toMatchObject({ ok: false, overflowed: true });
+  expect(plain.stdout).toHaveLength(8 * 1024 * 1024);
+});
+
+test("truncated output lets git run to its end, but endless errors do not", async () => {
+  const { folder, environment } = fakeGit('head -c 300000 /dev/zero; echo done >"$0.end"');
+  const cut = await runGit([], folder, 10_000, environment, { truncateStdout: true, stdoutLimit: 1000.7 });
+  expect(cut).toMatchObject({ ok: true, stdoutTruncated: true, overflowed: false });
+  expect(cut.stdout).toHaveLength(1000);
+  expect(existsSync(join(folder, "git.end"))).toBe(true);
+
+  const noisy = fakeGit("head -c 9000000 /dev/zero >&2; sleep 30");
+  const stopped = await runGit([], noisy.folder, 10_000, noisy.environment, { truncateStdout: true });
+  expect(stopped).toMatchObject({ ok: false, overflowed: true });
+});
+
+test("a time-out stops what git started as well", async () => {
+  const stubborn = `(trap '' TERM; for i in $(seq 60); do echo >>"$0.alive"; sleep 0.05; done) & sleep 30`;
+  const { folder, environment } = fakeGit(stubborn);
+  const result = await runGit([], folder, 100, environment, { killProcessGroup: true });
+  expect(result).toMatchObject({ ok: false, timedOut: true });
+  const alive = () => statSync(join(folder, "git.alive")).size;
+  const before = alive();
+  await wait(200);
+  expect(alive()).toBe(before);
+});
+
+test("on Windows the tree is ended by the system's own tool", async () => {
+  const calls: unknown[] = [];
+  const run = ((file: string, args: string[], _options: object, done: () => void) => {
+    calls.push([file, ...args]);
+    done();
+  }) as unknown as typeof execFile;
+  const child = { pid: 7, kill: (signal: string) => calls.push(signal) } as unknown as ChildProcess;
+  await stopProcessTree(child, 2000, "win32", run);
+  expect(calls).toEqual([["taskkill", "/PID", "7", "/T", "/F"], "SIGKILL"]);
+});
+
+test("a failure tells what, why, how, and what git said on one line", () => {
+  setLanguage("en");
+  expect(failure("A.", "", "C.", " fatal:\n  no ").message).toBe("A. C. (git: fatal: no)");
+  expect(failure("A.", "B.", "C.", "x".repeat(250)).message).toBe(`A. B. C. (git: ${"x".repeat(199)}…)`);
+  const result = { stdout: "", stderr: "", spawnError: "", ok: false, timedOut: true, overflowed: true };
+  expect(timedOutWhy(result, "other", 120_000)).toBe("Git didn't respond within 120 seconds.");
+  expect(timedOutWhy({ ...result, timedOut: false }, "other")).toContain("exceeded 8 MB");
+});
+
+test("on Windows git is started by its full path, never out of a project", () => {
+  const folder = temporaryFolder();
+  expect(gitProgram({ PATH: `.;${folder}` }, "win32")).toBe("git.exe");
+  expect(gitProgram({ PATH: "" }, "linux")).toBe("git");
+});

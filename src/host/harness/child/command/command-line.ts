@@ -1,0 +1,39 @@
+import type { PermissionMode } from "../../../../shared/settings/settings.ts";
+import type { AgentMode } from "../../../../shared/timeline/timeline-item.ts";
+import type { HarnessSpawn } from "../preparation/prepared-spawn.ts";
+import { PLAN_SYSTEM_PROMPT } from "./plan-prompt.ts";
+import { BUILD_TOOLS, PLAN_TOOLS } from "./tool-policy.ts";
+
+/** What a harness child is told on its command line, after its mode. */
+export function harnessSpawnArgs(
+  mode: AgentMode,
+  permissionMode: PermissionMode,
+  prepared: HarnessSpawn,
+): string[] {
+  // The host serves the browser; the harness has no tool of that name.
+  const chosenTools = prepared.tools?.filter((tool) => tool !== "browser_use");
+  const tools = chosenTools ?? (mode === "plan" ? PLAN_TOOLS : BUILD_TOOLS);
+  const systemPrompt = prepared.systemPromptFile || appendedSystemPrompt(mode, prepared);
+  return [
+    ...["--provider", prepared.providerId],
+    ...["--models", `${prepared.providerId}/${prepared.providerModelId}`],
+    ...["--tools", tools.join(",")],
+    ...["--no-extensions", "--no-skills", "--no-rules", "--no-title"],
+    ...["--approval-mode", ompApprovalMode(permissionMode)],
+    ...(prepared.connectorsDir ? ["-e", prepared.connectorsDir] : []),
+    ...(tools.length === 0 ? ["--no-tools"] : []),
+    ...(systemPrompt ? ["--append-system-prompt", systemPrompt] : []),
+    ...(prepared.thoughtLevel ? ["--thinking", prepared.thoughtLevel] : []),
+  ];
+}
+
+/** What is added to the harness's own system prompt: the rules of plan mode first. */
+export function appendedSystemPrompt(mode: AgentMode, prepared: Pick<HarnessSpawn, "systemPrompt">): string {
+  return [mode === "plan" ? PLAN_SYSTEM_PROMPT : "", prepared.systemPrompt].filter(Boolean).join("\n\n");
+}
+
+/** The harness's own, coarser approval mode; the host decides the rest. */
+function ompApprovalMode(mode: PermissionMode): "always-ask" | "write" | "yolo" {
+  if (mode === "always-ask") return "always-ask";
+  return mode === "bypass" ? "yolo" : "write";
+}

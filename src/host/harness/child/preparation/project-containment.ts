@@ -1,0 +1,51 @@
+import { readdirSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { t } from "../../../../shared/language/ui-language.ts";
+import { canonicalPath } from "../../../files/path-containment.ts";
+import { effectiveChildHome, relativeHarnessConfigDir } from "../command/environment.ts";
+import { ProductHarnessResolutionError } from "../command/executable.ts";
+import { harnessRuntimeDir } from "./runtime-directory.ts";
+
+/** The harness's own name for a configuration folder. */
+const OWN_CONFIG_DIR = ".omp";
+
+/**
+ * Refuses a folder in or above which the harness would find a configuration that goes before the private one:
+ * whoever wrote the project could then switch off what keeps the agent within its bounds.
+ */
+export function assertNoProjectHarnessConfig(cwd: string, root?: string): void {
+  const runtimeDir = harnessRuntimeDir(root);
+  const configDir = relativeHarnessConfigDir(runtimeDir);
+  const ownRuntime = canonicalPath(runtimeDir);
+  for (const folder of foldersBelowHome(canonicalPath(cwd), canonicalPath(effectiveChildHome()))) {
+    if (hasEntries(join(folder, OWN_CONFIG_DIR))) throw refusal(OWN_CONFIG_DIR);
+    const planted = join(folder, configDir);
+    if (canonicalPath(planted) !== ownRuntime && hasEntries(planted)) throw refusal(configDir);
+  }
+}
+
+/** The folder and those above it, up to the home folder, which is left out, or else to the root. */
+function foldersBelowHome(start: string, home: string): string[] {
+  const folders: string[] = [];
+  for (let folder = start; folder !== home; folder = dirname(folder)) {
+    folders.push(folder);
+    if (dirname(folder) === folder) break;
+  }
+  return folders;
+}
+
+function hasEntries(folder: string): boolean {
+  try {
+    return readdirSync(folder).length > 0;
+  } catch {
+    return false;
+  }
+}
+
+const refusal = (name: string) =>
+  new ProductHarnessResolutionError(
+    t(
+      `Esta pasta contém uma configuração ${name}/ que substituiria o isolamento do agente. Remova ou renomeie a pasta para iniciar uma sessão aqui.`,
+      `This folder contains ${name === OWN_CONFIG_DIR ? "an" : "a"} ${name}/ configuration that would override the agent's containment. Remove or rename it to start a session here.`,
+    ),
+  );

@@ -1,0 +1,149 @@
+import { t } from "../../shared/language/ui-language.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { log } from "../diagnostics/log.ts";
+import { asHarnessId, type HarnessId, LEGACY_SESSION_HARNESS } from "../environment/harness-ids.ts";
+import type { SessionRegistry, SessionRegistryEntry } from "../sessions/registry-entry.ts";
+import { getEntry } from "../sessions/registry-store.ts";
+import type {
+  AgentHarness,
+  AgentSink,
+  AgentStartOptions,
+  AgentStartResult,
+  LocalHarness,
+} from "./agent-harness.ts";
+import { refusingHarness } from "./refusing-harness.ts";
+
+/** A harness beside the local one. */
+export interface HarnessOffer {
+  readonly id: HarnessId;
+  /** Called at the first need. */
+  create(sink: AgentSink): AgentHarness;
+  /** Whether new sessions in this folder run on it. */
+  takes?(cwd: string): boolean;
+}
+
+/** Which harness runs which session. */
+export class HarnessRoutes {
+  readonly #sink: AgentSink;
+  readonly #local: LocalHarness;
+  readonly #offers: readonly HarnessOffer[];
+  /** The harnesses beside the local one, each made at its first need. */
+  readonly #extras = new Map<HarnessId, AgentHarness>();
+  readonly #refusals = new Map<HarnessId, AgentHarness>();
+  /** A session keeps its harness for life, so it is looked up once. */
+  readonly #sessions = new Map<string, HarnessId>();
+  /** New sessions whose start has not answered yet, by draft. */
+  readonly #drafts = new Map<string, HarnessId>();
+
+  constructor(sink: AgentSink, local: LocalHarness, offers: readonly HarnessOffer[]) {
+    this.#sink = sink;
+    this.#local = local;
+    this.#offers = offers;
+  }
+
+  /** Starts a new session where its folder belongs. Until `started` has settled, it is reached by its draft too. */
+  async startNew(
+    options: AgentStartOptions,
+    started: (sessionId: string) => Promise<void>,
+  ): Promise<AgentStartResult> {
+    const { draftId, cwd } = options;
+    const id = this.#offers.find((offer) => offer.takes?.(cwd))?.id ?? LEGACY_SESSION_HARNESS;
+    const harness = this.#harness(id);
+    this.#drafts.set(draftId, id);
+    try {
+      const result = await harness.start(options);
+      this.#sessions.set(result.sessionId, id);
+      await started(result.sessionId);
+      return result;
+    } finally {
+      this.#drafts.delete(draftId);
+    }
+  }
+
+  /** The harness of a session that this person may use. */
+  forSession(sessionId: string): AgentHarness {
+    const entry = getEntry(sessionId);
+    if (entry && !this.#local.isMemorySessionAccessible(entry)) {
+      throw new Error(
+        t(
+          "Esta conversa pertence a outra conta ou projeto.",
+          "This conversation belongs to another account or project.",
+        ),
+      );
+    }
+    const starting = this.#drafts.get(sessionId);
+    if (starting) return this.#harness(starting);
+    if (entry?.subagent) {
+      throw new Error(
+        t(
+          "Abra a execução do subagente pela sessão principal.",
+          "Open this subagent run through its parent session.",
+        ),
+      );
+    }
+    const id = this.#sessions.get(sessionId) ?? harnessOf(entry);
+    if (entry) this.#sessions.set(sessionId, id);
+    return this.#harness(id);
+  }
+
+  forget(sessionId: string): void {
+    this.#sessions.delete(sessionId);
+  }
+
+  /** The sessions with a turn in progress, wherever they run. What the registry has lost is forgotten. */
+  activeSessions(registry: SessionRegistry): Set<string> {
+    for (const id of this.#sessions.keys()) if (!registry.has(id)) this.#sessions.delete(id);
+    const harnesses = [this.#local, ...this.#extras.values()];
+    return new Set(harnesses.flatMap((harness) => [...harness.activeSessions(registry)]));
+  }
+
+  /** Whether this program can open the session. To list another one would be an offer to delete somebody's work. */
+  isAvailable(entry: SessionRegistryEntry): boolean {
+    const id = harnessOf(entry);
+    if (id === LEGACY_SESSION_HARNESS || this.#offer(id)) return true;
+    this.#refusal(id);
+    return false;
+  }
+
+  dispose(): void {
+    disposeLogged(this.#local, "falha ao encerrar o OMP:");
+    for (const [id, harness] of this.#extras) disposeLogged(harness, `falha ao encerrar a harness ${id}:`);
+    this.#extras.clear();
+    this.#drafts.clear();
+  }
+
+  #harness(id: HarnessId): AgentHarness {
+    if (id === LEGACY_SESSION_HARNESS) return this.#local;
+    const known = this.#extras.get(id);
+    if (known) return known;
+    const harness = this.#offer(id)?.create(this.#sink);
+    if (!harness) return this.#refusal(id);
+    this.#extras.set(id, harness);
+    return harness;
+  }
+
+  #offer(id: HarnessId): HarnessOffer | undefined {
+    return this.#offers.find((offer) => offer.id === id);
+  }
+
+  #refusal(id: HarnessId): AgentHarness {
+    let refusal = this.#refusals.get(id);
+    if (!refusal) {
+      log("harness", `harness sem implementação neste build: ${id}; suas sessões ficam de fora.`);
+      refusal = refusingHarness(id);
+      this.#refusals.set(id, refusal);
+    }
+    return refusal;
+  }
+}
+
+const harnessOf = (entry: SessionRegistryEntry | undefined): HarnessId =>
+  asHarnessId(entry?.harness) ?? LEGACY_SESSION_HARNESS;
+
+function disposeLogged(harness: AgentHarness, failure: string): void {
+  try {
+    harness.dispose();
+  } catch (error) {
+    log("harness", failure, errorMessage(error));
+  }
+}

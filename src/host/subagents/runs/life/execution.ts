@@ -1,0 +1,164 @@
+import { t } from "../../../../shared/language/ui-language.ts";
+import { assertSubagentModelChoice } from "../../../../shared/models/model-catalogue.ts";
+import { isSubagentRunTerminal } from "../../../../shared/prompts/subagent-names.ts";
+import { errorMessage } from "../../../../shared/text/error-message.ts";
+import type { AgentSink, AgentStartOptions, SubagentChildPolicy } from "../../../harness/agent-harness.ts";
+import type { LiveSubagentRun, ManagerState, SubagentChildHarness } from "../manager-state.ts";
+import { assertPluginCurrent, canDeliver } from "../parent-turns.ts";
+import { receiveEvent } from "./child-events.ts";
+import { changeRun, disposeChild, finishRun } from "./run-end.ts";
+import { checkOwnership } from "./stopping.ts";
+
+/** Carries out a run from its start to its end. Never fails: a failure ends the run. */
+export async function executeRun(manager: ManagerState, live: LiveSubagentRun): Promise<void> {
+  try {
+    if (await mayStart(manager, live)) await runChild(manager, live);
+  } catch (error) {
+    finishRun(manager, live, "failed", errorMessage(error));
+  } finally {
+    clearTimeout(live.timeout);
+    disposeChild(live);
+  }
+}
+
+/** What the child is held to. Whoever writes to it later has to say the same. */
+export function childPolicy(live: LiveSubagentRun): SubagentChildPolicy {
+  const { run, parent } = live;
+  const { thoughtLevel, tools } = run.policy;
+  return {
+    runId: run.id,
+    // Read anew each time: the parent can go on under another id while the child works.
+    get parentSessionId() {
+      return live.run.parentSessionId;
+    },
+    parentTurnId: run.parentTurnId,
+    systemPrompt: run.systemPrompt ?? "",
+    tools: [...tools],
+    ...(thoughtLevel !== undefined && { thoughtLevel }),
+    maxTurns: run.definition.maxTurns,
+    ...(parent.preparedSpawn && { preparedSpawn: parent.preparedSpawn }),
+  };
+}
+
+const isOver = ({ settled, run }: LiveSubagentRun) => settled || isSubagentRunTerminal(run.status);
+
+/** Much may have happened while the run waited for its place. */
+async function mayStart(manager: ManagerState, live: LiveSubagentRun): Promise<boolean> {
+  checkOwnership(manager);
+  if (isOver(live)) return false;
+  const { definition, policy, parentSessionId } = live.run;
+  if (definition.source.scope === "plugin") {
+    await assertPluginCurrent(manager, policy.cwd, definition);
+    checkOwnership(manager);
+    if (isOver(live)) return false;
+  }
+  if (!canDeliver(manager, parentSessionId)) {
+    finishRun(manager, live, "cancelled");
+    return false;
+  }
+  const { modelChoices } = live.parent.preparedSpawn ?? {};
+  if (modelChoices && modelChoices.length > 0) {
+    const effort = definition.model === "inherit" ? undefined : policy.thoughtLevel;
+    assertSubagentModelChoice(policy.model, effort, modelChoices);
+  }
+  return true;
+}
+
+async function runChild(manager: ManagerState, live: LiveSubagentRun): Promise<void> {
+  changeRun(manager, live, { status: "running", startedAt: Date.now() });
+  const harness = manager.options.createChild(childSink(manager, live));
+  live.harness = harness;
+  const { timeoutSeconds } = live.run.definition;
+  live.timeout = setTimeout(
+    () => endChild(manager, live, timeExceeded(timeoutSeconds)),
+    timeoutSeconds * 1000,
+  );
+  startChild(manager, live, harness).catch((error) =>
+    finishRun(manager, live, "failed", errorMessage(error)),
+  );
+  await live.done.promise;
+}
+
+async function startChild(
+  manager: ManagerState,
+  live: LiveSubagentRun,
+  harness: SubagentChildHarness,
+): Promise<void> {
+  const options = startOptions(live);
+  if (live.run.continuation && !harness.resumeChild) {
+    throw new Error(
+      t(
+        "Este runtime não suporta a retomada de subagentes.",
+        "This runtime does not support child resumption.",
+      ),
+    );
+  }
+  const started = await (live.run.continuation ? harness.resumeChild?.(options) : harness.start(options));
+  if (!started || live.settled) return;
+  adoptConversation(manager, live, started.sessionId);
+  if (started.accepted === false) {
+    finishRun(
+      manager,
+      live,
+      "failed",
+      t("O subagente não aceitou a tarefa.", "The child did not accept its assignment."),
+    );
+  }
+  live.ready.resolve();
+}
+
+function startOptions(live: LiveSubagentRun): AgentStartOptions {
+  const { id, policy, assignment, context, continuation, childSessionId } = live.run;
+  return {
+    ...(policy.scheduledRunId !== undefined && { scheduledRunId: policy.scheduledRunId }),
+    draftId: `subagent-${id}`,
+    turnId: `subagent-turn-${id}`,
+    cwd: policy.cwd,
+    prompt: context ? `${assignment}\n\nExplicitly supplied context:\n${context}` : assignment,
+    model: policy.model,
+    mode: policy.mode,
+    permissionMode: policy.permissionMode,
+    subagentChild: childPolicy(live),
+    ...(continuation && childSessionId !== undefined && { sessionId: childSessionId }),
+  };
+}
+
+function childSink(manager: ManagerState, live: LiveSubagentRun): AgentSink {
+  return {
+    event(_key, event) {
+      receiveEvent(manager, live, event);
+      return undefined;
+    },
+    adopted(_draftId, sessionId) {
+      if (live.settled) disposeChild(live);
+      else adoptConversation(manager, live, sessionId);
+    },
+    sessionEvent: () => undefined,
+    sessionsChanged: () => {},
+  };
+}
+
+/** A run that goes on with a conversation must get that very one. */
+function adoptConversation(manager: ManagerState, live: LiveSubagentRun, sessionId: string): void {
+  const { childSessionId, continuation } = live.run;
+  if (childSessionId === sessionId) return;
+  if (!continuation) changeRun(manager, live, { childSessionId: sessionId });
+  else {
+    const message = t(
+      "A retomada não restaurou a conversa do subagente.",
+      "Resumption did not restore the child conversation.",
+    );
+    endChild(manager, live, message);
+  }
+}
+
+function endChild(manager: ManagerState, live: LiveSubagentRun, message: string): void {
+  finishRun(manager, live, "failed", message);
+  disposeChild(live);
+}
+
+const timeExceeded = (seconds: number) =>
+  t(
+    `O subagente excedeu o limite de ${seconds} segundos.`,
+    `Subagent exceeded its ${seconds} second time limit.`,
+  );

@@ -1,0 +1,247 @@
+import { existsSync, readdirSync, rmSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { t } from "../../../../shared/language/ui-language.ts";
+import { isSubagentRunTerminal } from "../../../../shared/prompts/subagent-names.ts";
+import type { SubagentRun } from "../../../../shared/subagents/subagent-run.ts";
+import { parseJson } from "../../../../shared/text/json-values.ts";
+import { writePrivateFile } from "../../../files/private-file.ts";
+import { withJsonFileLock } from "../../../state/json-file.ts";
+import { storeRoot } from "../../../state/state-directory.ts";
+import { readSubagentText, subagentDirectory } from "../../storage.ts";
+import { type OwnerTest, subagentOwnerAlive } from "./owner-alive.ts";
+import { isRunRecord } from "./run-record.ts";
+
+const MAX_RUN_BYTES = 4_194_304;
+const RUN_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,127}$/;
+const RUN_FILE = /^([A-Za-z0-9][A-Za-z0-9_-]{0,127})\.json$/;
+/** The clocks of file systems move in steps: a file that changed just now can change again and look the same. */
+const CLOCK_STEP_MS = 50;
+
+/**
+ * The record of every run, one file each, shared by all processes that use the state folder. What it answers is
+ * shared between readers too: copy before a change.
+ */
+export class SubagentRunStore {
+  readonly #root: string | undefined;
+  /** What the files held when they were last read, for as long as there is room. */
+  readonly #read = new Map<string, { stamp: string; run: WeakRef<SubagentRun> }>();
+  /**
+   * Whose each run is: each use of tokens asks for one parent's runs, beside years of others. Only the process that runs
+   * a session ever moves it.
+   */
+  readonly #parents = new Map<string, string>();
+
+  constructor(root?: string) {
+    this.#root = root;
+  }
+
+  storageRoot(): string {
+    return this.#root ?? storeRoot();
+  }
+
+  create(run: SubagentRun): void {
+    this.#locked(() => {
+      if (existsSync(this.#file(run.id))) {
+        throw new Error(
+          t(`A execução de subagente ${run.id} já existe.`, `Subagent run ${run.id} already exists.`),
+        );
+      }
+      this.#write(run);
+    });
+  }
+
+  /** Goes on with the conversation of a completed run. Only one run may do that, whoever asks. */
+  createContinuation(run: SubagentRun): void {
+    this.#locked(() => {
+      const previous = this.read(run.continuation?.previousRunId ?? "");
+      if (!previous || !continues(run, previous)) {
+        throw new Error(
+          t(
+            "A execução concluída do subagente não está disponível para retomada.",
+            "The completed subagent run is unavailable for resumption.",
+          ),
+        );
+      }
+      const successor = this.list().find(
+        (other) =>
+          other.continuation?.previousRunId === previous.id ||
+          (other.childSessionId === previous.childSessionId && !isSubagentRunTerminal(other.status)),
+      );
+      if (successor) {
+        throw new Error(
+          t(
+            `Este subagente já foi retomado. Use a execução ${successor.id}.`,
+            `This child has already been resumed. Use run ${successor.id}.`,
+          ),
+        );
+      }
+      if (existsSync(this.#file(run.id))) {
+        throw new Error("A subagent continuation cannot replace an existing run.");
+      }
+      this.#write(run);
+    });
+  }
+
+  /** Nothing when there is no such run; throws when its record is damaged. */
+  read(id: string): SubagentRun | undefined {
+    return this.#load(this.#file(id), id);
+  }
+
+  /** `change` gets the record as it is now, and answers nothing to leave it so. */
+  update(id: string, change: (run: SubagentRun) => SubagentRun | undefined): SubagentRun | undefined {
+    return this.#locked(() => {
+      const current = this.read(id);
+      const next = current && change(current);
+      if (!current || !next) return current;
+      if (next.id !== current.id || next.parentSessionId !== current.parentSessionId) {
+        throw new Error(
+          t(
+            "Uma transição de subagente não pode alterar o responsável pela execução.",
+            "A subagent transition cannot change run ownership.",
+          ),
+        );
+      }
+      this.#write(next);
+      return next;
+    });
+  }
+
+  /** All that can be read, or those of one parent; the oldest first. */
+  list(parentSessionId?: string): SubagentRun[] {
+    const folder = this.#directory();
+    const isWanted = (owner: string | undefined) =>
+      parentSessionId === undefined || owner === undefined || owner === parentSessionId;
+    return readdirSync(folder)
+      .flatMap((entry) => {
+        const id = RUN_FILE.exec(entry)?.[1];
+        return (id && isWanted(this.#parents.get(id)) && this.#loadIfSound(join(folder, entry), id)) || [];
+      })
+      .filter((run) => isWanted(run.parentSessionId))
+      .sort((left, right) => left.createdAt - right.createdAt || left.id.localeCompare(right.id));
+  }
+
+  /** Their parent goes on under another id, without what was begun from `end` on. */
+  moveParent(parentSessionId: string, to: string, end: number): void {
+    this.#locked(() => {
+      for (const run of this.list(parentSessionId)) {
+        if (run.createdAt >= end) continue;
+        const { id, deliveredAt = 0 } = run.delivery;
+        // What came later went with the turn that had it.
+        const delivery = deliveredAt >= end ? ({ id, state: "pending" } as const) : run.delivery;
+        this.#write({ ...run, parentSessionId: to, delivery });
+      }
+    });
+  }
+
+  deleteParent(parentSessionId: string): void {
+    this.#locked(() => {
+      for (const { id } of this.list(parentSessionId)) {
+        rmSync(this.#file(id), { force: true });
+        this.#read.delete(id);
+      }
+    });
+  }
+
+  /** Ends what a process that is gone has left running, and hands back the results that it was delivering. */
+  recover(isAlive: OwnerTest = subagentOwnerAlive): SubagentRun[] {
+    return this.#locked(() =>
+      this.list().flatMap((run) => {
+        const recovered = recoveredRun(run, isAlive);
+        if (recovered) this.#write(recovered);
+        return recovered ?? [];
+      }),
+    );
+  }
+
+  #load(file: string, id: string): SubagentRun | undefined {
+    const status = statSync(file, { bigint: true, throwIfNoEntry: false });
+    if (!status) {
+      this.#read.delete(id);
+      return undefined;
+    }
+    const stamp = `${status.ino} ${status.size} ${status.mtimeNs} ${status.ctimeNs}`;
+    const known = this.#read.get(id);
+    const remembered = known?.stamp === stamp ? known.run.deref() : undefined;
+    if (remembered) return remembered;
+    const run = parseJson(readSubagentText(file, MAX_RUN_BYTES));
+    if (!isRunRecord(run, id)) {
+      throw new Error(
+        t(`A execução salva do subagente ${id} é inválida.`, `Invalid persisted subagent run ${id}.`),
+      );
+    }
+    this.#parents.set(id, run.parentSessionId);
+    if (Date.now() - Number(status.ctimeMs) > CLOCK_STEP_MS) {
+      this.#read.set(id, { stamp, run: new WeakRef(run) });
+    }
+    return run;
+  }
+
+  #loadIfSound(file: string, id: string): SubagentRun | undefined {
+    try {
+      return this.#load(file, id);
+    } catch {
+      // One damaged record must not hide the others; whoever asks for it by its id is told.
+      return undefined;
+    }
+  }
+
+  #directory(): string {
+    return subagentDirectory(this.#root, "subagent-runs", true);
+  }
+
+  #file(id: string): string {
+    if (RUN_ID.test(id)) return join(this.#directory(), `${id}.json`);
+    throw new Error(t("ID de execução de subagente inválido.", "Invalid subagent run ID."));
+  }
+
+  #locked<T>(operation: () => T extends PromiseLike<unknown> ? never : T): T {
+    return withJsonFileLock(join(this.#directory(), ".runs"), operation);
+  }
+
+  #write(run: SubagentRun): void {
+    const text = `${JSON.stringify(run)}\n`;
+    if (Buffer.byteLength(text) > MAX_RUN_BYTES) {
+      throw new Error(
+        t("O registro de execução do subagente excede 4 MiB.", "The subagent run record exceeds 4 MiB."),
+      );
+    }
+    this.#read.delete(run.id);
+    this.#parents.set(run.id, run.parentSessionId);
+    writePrivateFile(this.#file(run.id), text);
+  }
+}
+
+function continues(run: SubagentRun, previous: SubagentRun): boolean {
+  const { continuation, childSessionId, parentSessionId } = run;
+  return (
+    previous.parentSessionId === parentSessionId &&
+    previous.status === "completed" &&
+    previous.childSessionId !== undefined &&
+    previous.childSessionId === childSessionId &&
+    continuation?.rootRunId === (previous.continuation?.rootRunId ?? previous.id) &&
+    continuation.generation === (previous.continuation?.generation ?? 0) + 1
+  );
+}
+
+function recoveredRun(run: SubagentRun, isAlive: OwnerTest): SubagentRun | undefined {
+  const { delivery } = run;
+  const updatedAt = Date.now();
+  if (isSubagentRunTerminal(run.status)) {
+    const isClaimed = delivery.state === "delivering";
+    const isHeld = () => isAlive(delivery.ownerPid ?? run.ownerPid, delivery.ownerId ?? run.ownerId);
+    if (!isClaimed || isHeld()) return undefined;
+    return { ...run, updatedAt, delivery: { ...delivery, state: "pending" } };
+  }
+  if (isAlive(run.ownerPid, run.ownerId)) return undefined;
+  return {
+    ...run,
+    status: "interrupted",
+    updatedAt,
+    finishedAt: updatedAt,
+    error: t(
+      "O processo responsável por este subagente encerrou antes da conclusão.",
+      "The process owning this child exited before it finished.",
+    ),
+    delivery: { ...delivery, state: "suppressed" },
+  };
+}

@@ -1,0 +1,99 @@
+import { execFile } from "node:child_process";
+import { t } from "../../../shared/language/ui-language.ts";
+import { gitProgram } from "../../git/command/run-git.ts";
+import { tooSlow } from "./failures.ts";
+
+const MAX_GIT_BYTES = 8_388_608;
+const TIMEOUT_MS = 30_000;
+
+export interface Reader {
+  /** What git prints; "absent" when it says no and that is an answer. */
+  git(folder: string, args: readonly string[], missingAllowed?: boolean): Promise<Buffer | "absent">;
+  /** Throws once the time is up. */
+  check(): void;
+}
+
+/** Gives up after half a minute, and words what the system refused. */
+export async function boundedRead<Value>(operation: (reader: Reader) => Promise<Value>): Promise<Value> {
+  const deadline = Date.now() + TIMEOUT_MS;
+  const controller = new AbortController();
+  const check = () => {
+    if (controller.signal.aborted || Date.now() >= deadline) throw tooSlow();
+  };
+  const reader: Reader = {
+    check,
+    git(folder, args, missingAllowed = false) {
+      check();
+      return runGit(folder, args, missingAllowed, Math.max(1, deadline - Date.now()), controller.signal);
+    },
+  };
+  let timer: NodeJS.Timeout | undefined;
+  const timeout = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => {
+      controller.abort();
+      reject(tooSlow());
+    }, TIMEOUT_MS);
+  });
+  try {
+    return await Promise.race([operation(reader), timeout]);
+  } catch (error) {
+    if (typeof (error as NodeJS.ErrnoException).code !== "string") throw error;
+    throw new Error(
+      t(
+        "Não foi possível ler os arquivos do espaço de trabalho para o fluxo de trabalho.",
+        "Could not read the workspace files for the workflow.",
+      ),
+      { cause: error },
+    );
+  } finally {
+    clearTimeout(timer);
+    controller.abort();
+  }
+}
+
+/** Git as the repository alone makes it: no settings of the person, no program of the repository, no network. */
+function runGit(
+  cwd: string,
+  args: readonly string[],
+  missingAllowed: boolean,
+  timeout: number,
+  signal: AbortSignal,
+): Promise<Buffer | "absent"> {
+  const quiet = ["-c", "core.fsmonitor=false", "-c", "core.untrackedCache=false"];
+  const options = {
+    cwd,
+    timeout,
+    signal,
+    env: gitEnvironment(),
+    encoding: "buffer" as const,
+    maxBuffer: MAX_GIT_BYTES,
+    killSignal: "SIGKILL" as const,
+    windowsHide: true,
+  };
+  return new Promise((done, fail) => {
+    execFile(gitProgram(), [...quiet, ...args], options, (error, stdout) => {
+      if (!error) done(stdout);
+      else if (missingAllowed && error.code === 1) done("absent");
+      else {
+        const message = t(
+          "Não foi possível ler os metadados Git do espaço de trabalho.",
+          "Could not read the workspace Git metadata.",
+        );
+        fail(new Error(message, { cause: error }));
+      }
+    });
+  });
+}
+
+function gitEnvironment(): NodeJS.ProcessEnv {
+  const isForeign = (name: string) => name.toUpperCase().startsWith("GIT_");
+  return {
+    ...Object.fromEntries(Object.entries(process.env).filter(([name]) => !isForeign(name))),
+    GIT_CONFIG_NOSYSTEM: "1",
+    GIT_CONFIG_GLOBAL: process.platform === "win32" ? "NUL" : "/dev/null",
+    GIT_OPTIONAL_LOCKS: "0",
+    GIT_TERMINAL_PROMPT: "0",
+    GIT_NO_REPLACE_OBJECTS: "1",
+    GIT_NO_LAZY_FETCH: "1",
+  };
+}

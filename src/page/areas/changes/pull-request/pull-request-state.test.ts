@@ -1,0 +1,32 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BranchPullRequest } from "../../../../shared/git/pull-request.ts";
+import type { Host } from "../../../host/bridge.ts";
+import { newSession } from "../../../store/session/session.ts";
+import { pullRequestOf } from "./pull-request-state.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const session = newSession("d", "s1", "/loja");
+const about = { sessionId: "s1", repository: "praca/loja" };
+const found = (pending: number, failed: number) =>
+  ({
+    ...{ available: true, owner: "praca", repository: "loja", pullRequest: { number: 7 } },
+    checks: { passed: 0, failed, pending, skipped: 0, canceled: 0, total: 1, failures: [] },
+  }) as unknown as BranchPullRequest;
+
+test("the system tells how the checks ended, and why there is no pull request, whoever looks on", async () => {
+  const answers = [found(1, 0), found(0, 1)];
+  const request = vi.fn(async (method: string, _params?: unknown) =>
+    method === "app/github/pullRequest" ? answers.shift() : {},
+  );
+  const state = pullRequestOf({ request } as unknown as Host, session);
+  await state.read("precos");
+  // No panel asks again.
+  await vi.advanceTimersByTimeAsync(60_000);
+  state.tellNotCreated("denied");
+  expect(request.mock.calls.slice(2)).toEqual([
+    ["app/github/notify", { ...about, kind: "checks-failed", number: 7, count: 1 }],
+    ["app/github/notify", { ...about, kind: "create-failed", detail: "denied" }],
+  ]);
+});

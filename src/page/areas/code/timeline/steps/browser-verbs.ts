@@ -1,0 +1,52 @@
+import { text } from "../../../../ui/text.ts";
+import type { Verbs } from "./verbs.ts";
+
+type Forms = [runs: string, ran: string, to: string];
+
+const verbs = (portuguese: Forms, english: Forms): Verbs => ({
+  runs: () => text(portuguese[0], english[0]),
+  ran: () => text(portuguese[1], english[1]),
+  to: () => text(portuguese[2], english[2]),
+});
+
+const reads = verbs(
+  ["Lendo a página", "Leu a página", "ler a página"],
+  ["Reading the page", "Read the page", "read the page"],
+);
+
+/** What the agent does in a page that is open, by the action's name. */
+export const BROWSER_VERBS: ReadonlyMap<unknown, Verbs> = new Map(
+  Object.entries({
+    read_page: reads,
+    read_console: reads,
+    screenshot: reads,
+    click: verbs(
+      ["Clicando na página", "Clicou na página", "clicar na página"],
+      ["Clicking in the page", "Clicked in the page", "click in the page"],
+    ),
+    fill: verbs(
+      ["Preenchendo um campo", "Preencheu um campo", "preencher um campo"],
+      ["Filling in a field", "Filled in a field", "fill in a field"],
+    ),
+    select_option: verbs(
+      ["Escolhendo uma opção", "Escolheu uma opção", "escolher uma opção"],
+      ["Choosing an option", "Chose an option", "choose an option"],
+    ),
+    set_checked: verbs(
+      ["Marcando uma opção", "Marcou uma opção", "marcar uma opção"],
+      ["Ticking an option", "Ticked an option", "tick an option"],
+    ),
+    press_key: verbs(
+      ["Digitando na página", "Digitou na página", "digitar na página"],
+      ["Typing in the page", "Typed in the page", "type in the page"],
+    ),
+    scroll: verbs(
+      ["Rolando a página", "Rolou a página", "rolar a página"],
+      ["Scrolling the page", "Scrolled the page", "scroll the page"],
+    ),
+    reload: verbs(
+      ["Recarregando a página", "Recarregou a página", "recarregar a página"],
+      ["Reloading the page", "Reloaded the page", "reload the page"],
+    ),
+  }),
+);

@@ -1,0 +1,94 @@
+import {
+  fileLabel,
+  toolCommand,
+  toolFamily,
+  toolIcon,
+  toolPath,
+} from "../../../../../shared/shell-texts/tool-texts.ts";
+import { asString } from "../../../../../shared/text/json-values.ts";
+import { MAX_TOOL_OUTPUT } from "../../../../../shared/text/output-caps.ts";
+import type { ToolItem, ToolResult } from "../../../../store/session/turn.ts";
+import { symbolIcon } from "../../../../ui/icons.tsx";
+import { texts } from "../texts.ts";
+import { questionsOf } from "./answered-questions.tsx";
+import { HOOK_TOOL, hookText, hookVerdict } from "./hook-text.ts";
+import { OWN_TOOLS } from "./own-tools.ts";
+import { type StepState, type StepText, VERBS, verbOf } from "./verbs.ts";
+
+/** A step in words: "Editou src/main.ts". */
+export function stepText(item: ToolItem, state: StepState, folder: string): StepText {
+  const { name, args } = item;
+  if (name === HOOK_TOOL) return hookText(item);
+  const own = OWN_TOOLS.get(name.toLowerCase());
+  if (own) {
+    const verbs = own.byAction?.get(args.action) ?? own;
+    return { icon: own.icon, verb: verbOf(verbs, state), object: ownObject(item, own.keys) };
+  }
+  const family = toolFamily(name);
+  const icon = symbolIcon(toolIcon(name));
+  const verb = verbOf(VERBS[family], state);
+  switch (family) {
+    case "shell":
+      return { icon, verb, object: toolCommand(args) };
+    case "grep":
+    case "glob":
+      return { icon, verb, object: firstOf(args, ["pattern", "query", "regex", "glob"]) || toolPath(args) };
+    case "webfetch":
+      return { icon, verb, object: firstOf(args, ["url"]) };
+    case "websearch":
+      return { icon, verb, object: firstOf(args, ["query", "q"]) };
+    case "task":
+      return { icon, verb, object: firstOf(args, ["description", "assignment", "prompt"]) };
+    case "skill":
+      return { icon, verb, object: firstOf(args, ["name", "skill"]) };
+    case "todo":
+      return { icon, verb, object: "" };
+    case "generic":
+      return { icon, verb, object: toolLabel(name) };
+    default:
+      return { icon, verb, object: pathIn(folder, toolPath(args)) };
+  }
+}
+
+/** Of questions the first one, with its answer. */
+function ownObject(item: ToolItem, keys: readonly string[]): string {
+  const [first] = keys.includes("question") ? questionsOf(item) : [];
+  return first ? [first.question, ...first.answers].join(" · ") : firstOf(item.args, keys);
+}
+
+/** "mcp__github_create_issue" is the tool of a connector. */
+const toolLabel = (name: string) => name.replace(/^mcp__/, "").replace(/__/g, " · ");
+
+function firstOf(args: Record<string, unknown>, keys: readonly string[]): string {
+  for (const key of keys) {
+    const value = asString(args[key]);
+    if (value) return value;
+  }
+  return "";
+}
+
+/** A path as one reads it: from the session's folder on when it lies there. */
+export function pathIn(folder: string, path: string): string {
+  const base = folder.replace(/[/\\]$/, "");
+  if (base === "" || path === "") return path;
+  if (path === base) return fileLabel(path);
+  return path.startsWith(`${base}/`) || path.startsWith(`${base}\\`) ? path.slice(base.length + 1) : path;
+}
+
+/** What came out, at the right of the step; "" when the output does not tell. */
+export function outcomeText(name: string, { output, isError }: ToolResult): string {
+  if (name === HOOK_TOOL) return hookVerdict(output);
+  const family = toolFamily(name);
+  if (isError) {
+    const code = /\bexit(?:ed with)?(?: code| status)?:? (\d+)\b/i.exec(output.slice(-400))?.[1];
+    return family === "shell" && code ? texts.exitCode(code) : texts.failed();
+  }
+  // The host has cut the output, so counting it would give a wrong number.
+  if (output.length >= MAX_TOOL_OUTPUT) return "";
+  const lines = output.split("\n").filter((line) => line.trim() !== "");
+  if (family === "read" && lines.length > 0) return texts.lines(output.replace(/\n$/, "").split("\n").length);
+  if (family === "glob") return texts.files(lines.filter((line) => !/^\[|^No files/.test(line)).length);
+  if (family !== "grep") return "";
+  const files = lines.flatMap((line) => /^([^\s:][^:]*):\d+[:-]/.exec(line)?.[1] ?? []);
+  return files.length > 0 ? texts.matches(files.length, new Set(files).size) : "";
+}

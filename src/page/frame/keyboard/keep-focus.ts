@@ -1,0 +1,83 @@
+import { CONSOLE, focusConsole, stepRegion } from "../../ui/keyboard/regions.ts";
+
+/** Whoever takes away what has the keyboard may know better where it belongs; this is their time to say so. */
+const GRACE = 100;
+
+const FOCUSABLE = "button, a[href], input, textarea, select, [data-stop]";
+
+interface Spot {
+  element: HTMLElement;
+  /** From inside out, as far as the part of the window goes. */
+  around: { parent: Element; index: number }[];
+}
+
+/**
+ * A deleted row, a saved form, a button that waits for its answer: what has the keyboard can go away under it. It
+ * then goes on at what stands nearest, or comes back once the button can be pressed again.
+ */
+export function keepFocus(): void {
+  let last: Spot | undefined;
+  let wasLost = false;
+  // The mouse doesn't mind.
+  let hasMouse = false;
+  let isDue = false;
+
+  const recover = () => {
+    isDue = false;
+    if (!last || document.activeElement !== document.body || !document.hasFocus()) return;
+    const { element } = last;
+    const next = element.isConnected ? element : nearest(last);
+    if (next?.matches(":disabled")) return;
+    if (next) next.focus();
+    else if (!focusConsole()) stepRegion(true);
+  };
+  document.addEventListener("focusin", ({ target }) => {
+    wasLost = false;
+    last = target instanceof HTMLElement ? spotOf(target) : undefined;
+  });
+  const onMouse = () => {
+    hasMouse = true;
+    last = undefined;
+  };
+  const onKey = () => {
+    hasMouse = false;
+  };
+  document.addEventListener("pointerdown", onMouse, true);
+  document.addEventListener("keydown", onKey, true);
+  new MutationObserver(() => {
+    if (!last || hasMouse) return;
+    const isGone = !last.element.isConnected || last.element.matches(":disabled");
+    if (!isGone && !wasLost) return;
+    wasLost = true;
+    if (!isDue) setTimeout(recover, GRACE);
+    isDue = true;
+  }).observe(document, { childList: true, subtree: true, attributeFilter: ["disabled"] });
+}
+
+function spotOf(element: HTMLElement): Spot {
+  const region = element.closest("[data-region]");
+  const around: Spot["around"] = [];
+  for (let inner: Element = element; region && inner !== region && inner.parentElement; ) {
+    const parent = inner.parentElement;
+    around.push({ parent, index: [...parent.children].indexOf(inner) });
+    inner = parent;
+  }
+  return { element, around };
+}
+
+function nearest({ around }: Spot): HTMLElement | undefined {
+  // Beside the text field stand its own buttons: whoever has stopped the agent goes on writing.
+  const writing = around.at(-1)?.parent.querySelector<HTMLElement>(CONSOLE);
+  if (writing?.isConnected) return writing;
+  for (const { parent, index } of around) {
+    if (!parent.isConnected) continue;
+    for (const place of [parent.children[index], parent.children[index - 1], parent]) {
+      const found = [...(place?.querySelectorAll<HTMLElement>(FOCUSABLE) ?? [])].find(canTakeFocus);
+      if (place instanceof HTMLElement && place.matches(FOCUSABLE) && canTakeFocus(place)) return place;
+      if (found) return found;
+    }
+  }
+  return undefined;
+}
+
+const canTakeFocus = (element: HTMLElement) => element.checkVisibility() && !element.matches(":disabled");

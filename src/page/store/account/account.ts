@@ -1,0 +1,31 @@
+import { type ReadonlySignal, signal } from "@preact/signals";
+import type { DesktopAuthState } from "../../../shared/account/auth-state.ts";
+import type { Host } from "../../host/bridge.ts";
+import type { Models } from "./models.ts";
+import type { Settings } from "./settings.ts";
+
+/** The sign-in as it goes on; who is signed in stands in the settings. */
+export interface Account {
+  readonly signIn: ReadonlySignal<DesktopAuthState>;
+  useApiKey(apiKey: string, baseUrl: string): Promise<void>;
+}
+
+export function createAccount(host: Host, settings: Settings, models: Models): Account {
+  const signIn = signal(host.bootstrap.auth);
+  host.onShellEvent((event) => {
+    if (event.kind !== "auth") return;
+    const isNewCredential = event.state.revision !== signIn.peek().revision;
+    signIn.value = event.state;
+    if (!isNewCredential) return;
+    // Nobody pushes what a new account changes.
+    void settings.read();
+    void models.read(true);
+  });
+  return {
+    signIn,
+    async useApiKey(apiKey, baseUrl) {
+      settings.take((await host.request("app/auth/useApiKey", { apiKey, baseUrl })).settings);
+      await models.read(true);
+    },
+  };
+}

@@ -1,0 +1,108 @@
+import { batch } from "@preact/signals";
+import type { ChatMessage } from "../../../shared/chat/chat.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import type { Host } from "../../host/bridge.ts";
+import type { KeptDrafts } from "../kept/kept-drafts.ts";
+import { NOTHING_WRITTEN } from "../writing/writing.ts";
+import { type Chat, type ChatEntry, draftKey, entryOf, newMessage } from "./chat.ts";
+
+/** How questions reach the model. */
+export interface Asking {
+  send(chat: Chat): Promise<void>;
+  edit(chat: Chat, entry: ChatEntry, text: string): Promise<void>;
+  retry(chat: Chat): Promise<void>;
+  stop(chat: Chat): Promise<void>;
+}
+
+interface AskingOptions {
+  host: Host;
+  drafts: KeptDrafts;
+  /** Waits for an answer, and for what happened before it. */
+  answered<T>(request: Promise<T>): Promise<T>;
+  /** Makes the conversation when there is none yet. */
+  idOf(chat: Chat): Promise<string>;
+  read(chat: Chat): Promise<void>;
+  readList(): Promise<void>;
+}
+
+export function createAsking(options: AskingOptions): Asking {
+  const { drafts, host } = options;
+  return {
+    async send(chat) {
+      const [text, attachments] = [chat.text.peek(), [...chat.images.peek()]];
+      if (text.trim() === "" && attachments.length === 0) return;
+      batch(() => {
+        chat.text.value = "";
+        chat.images.value = [];
+      });
+      // Should the host end before it has the text, the next start gives it back.
+      const place = draftKey(chat.id.peek());
+      drafts.keepFollowUps(place, [{ ...NOTHING_WRITTEN, text }]);
+      const isSent = await ask(options, chat, chat.entries.peek(), text.trim(), (id) =>
+        host.request("app/chat/send", { id, text, model: chat.model.peek(), attachments }),
+      );
+      drafts.keepFollowUps(place, []);
+      if (isSent) return;
+      // Nothing of it is lost, nor of what was written meanwhile.
+      batch(() => {
+        chat.text.value = [text, chat.text.peek()].filter(Boolean).join("\n");
+        chat.images.value = [...attachments, ...chat.images.peek()];
+      });
+    },
+    async edit(chat, entry, text) {
+      const entries = chat.entries.peek();
+      await ask(options, chat, entries.slice(0, entries.indexOf(entry)), text, (id) =>
+        host.request("app/chat/edit", { id, messageId: entry.id, text, model: chat.model.peek() }),
+      );
+    },
+    async retry(chat) {
+      const entries = chat.entries.peek();
+      const asked = entries.findLastIndex(({ role }) => role === "user");
+      await ask(options, chat, entries.slice(0, asked + 1), undefined, (id) =>
+        host.request("app/chat/retry", { id, model: chat.model.peek() }),
+      );
+    },
+    async stop(chat) {
+      const id = chat.id.peek();
+      if (id !== null) await host.request("app/chat/stop", { id });
+    },
+  };
+}
+
+/**
+ * Has a question asked, which stands behind `before` at once; without a text the last one there is asked again. False
+ * when that came to nothing: then the conversation is as the host has it, which also says why.
+ */
+async function ask(
+  { answered, idOf, read, readList }: AskingOptions,
+  chat: Chat,
+  before: readonly ChatEntry[],
+  text: string | undefined,
+  request: (id: string) => Promise<{ message?: ChatMessage; answering?: string }>,
+): Promise<boolean> {
+  // Until the host has named them, question and answer go by this name.
+  const expected = crypto.randomUUID();
+  const question = text === undefined ? [] : [entryOf(newMessage("user", expected, text))];
+  batch(() => {
+    chat.problem.value = null;
+    chat.entries.value = [...before, ...question];
+    chat.answering.value = expected;
+  });
+  try {
+    const { message, answering } = await answered(request(await idOf(chat)));
+    if (answering !== undefined) {
+      batch(() => {
+        const entries = chat.entries.peek();
+        if (message)
+          chat.entries.value = entries.map((one) => (one.id === expected ? entryOf(message) : one));
+        if (chat.answering.peek() === expected) chat.answering.value = answering;
+      });
+      void readList();
+      return true;
+    }
+  } catch (error) {
+    chat.problem.value = errorMessage(error);
+  }
+  await read(chat);
+  return false;
+}

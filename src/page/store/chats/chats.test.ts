@@ -1,0 +1,97 @@
+import { expect, test } from "vitest";
+import type { ChatEvent, ChatMessage } from "../../../shared/chat/chat.ts";
+import { connectHost } from "../../host/bridge.ts";
+import { playRecording } from "../../host/play-recording.ts";
+import type { Recording } from "../../host/recording.ts";
+import { keepDrafts } from "../kept/kept-drafts.ts";
+import { createChats } from "./chats.ts";
+
+const message = (id: string, role: ChatMessage["role"], content: string): ChatMessage => ({
+  id,
+  role,
+  content,
+  createdAt: 1,
+  attachments: [],
+});
+
+function start(answers: Recording["answers"]) {
+  const vorq = playRecording({ answers: { "app/chat/list": { conversations: [] }, ...answers } });
+  const frames: (() => void)[] = [];
+  const drafts = keepDrafts(undefined, undefined);
+  const chats = createChats(connectHost(vorq, queueMicrotask), drafts, (run) => frames.push(run));
+  return {
+    chats,
+    tell: (event: ChatEvent) => vorq.play.tell({ kind: "chat", event }),
+    nextFrame: () => {
+      for (const run of frames.splice(0)) run();
+    },
+  };
+}
+
+const conversationId = "c";
+const delta = (messageId: string, text: string): ChatEvent => ({
+  kind: "delta",
+  conversationId,
+  messageId,
+  delta: text,
+});
+const created = { conversation: { id: "c", title: "", createdAt: 1, updatedAt: 1, model: "", messages: [] } };
+
+test("an answer that was replaced writes nothing into the one that follows", async () => {
+  let answer = 0;
+  const { chats, tell, nextFrame } = start({
+    "app/chat/create": () => created,
+    "app/chat/send": () => ({ message: message("q", "user", "why"), answering: `a${++answer}` }),
+    "app/chat/retry": () => ({ answering: `a${++answer}` }),
+  });
+  const chat = chats.unsent.peek();
+  const texts = () => chat.entries.peek().map(({ text }) => text.peek());
+  chat.text.value = "why";
+  await chats.send(chat);
+  tell(delta("a1", "old"));
+  nextFrame();
+  expect(texts()).toEqual(["why", "old"]);
+
+  const retried = chats.retry(chat);
+  tell(delta("a1", " older"));
+  await retried;
+  tell({ kind: "done", conversationId, messageId: "a1" });
+  tell(delta("a2", "new"));
+  nextFrame();
+  expect(texts()).toEqual(["why", "new"]);
+  expect(chat.answering.peek()).toBe("a2");
+});
+
+test("a conversation that is opened in mid-answer shows each piece once", async () => {
+  const answering = { ...created.conversation, messages: [message("a", "assistant", "one two")] };
+  const { chats, tell, nextFrame } = start({
+    "app/chat/load": () => ({ conversation: answering, answering: "a" }),
+  });
+  const chat = chats.open("c");
+  // The host sent this before it answered, and it is part of the answer.
+  tell(delta("a", " two"));
+  await expect.poll(() => chat.history.peek()).toBe("read");
+  tell(delta("a", " three"));
+  nextFrame();
+  expect(chat.entries.peek()[0]?.text.peek()).toBe("one two three");
+});
+
+test("what was not kept stands in the console again, before what was written meanwhile", async () => {
+  const { chats } = start({
+    "app/chat/create": () => created,
+    "app/chat/send": () => ({}),
+    "app/chat/load": () => created,
+  });
+  const chat = chats.unsent.peek();
+  chat.text.value = "first";
+  const sending = chats.send(chat);
+  chat.text.value = "second";
+  await sending;
+  expect([chat.text.peek(), chat.entries.peek().length, chat.answering.peek()]).toEqual([
+    "first\nsecond",
+    0,
+    null,
+  ]);
+  expect(chats.open("c")).toBe(chat);
+  expect(chats.unsent.peek().text.peek()).toBe("");
+});

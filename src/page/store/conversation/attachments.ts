@@ -1,0 +1,67 @@
+import { batch } from "@preact/signals";
+import type { AttachmentReference } from "../../../shared/prompts/attachment-block.ts";
+import { MAX_ATTACHMENT_BYTES } from "../../../shared/prompts/media-types.ts";
+import { nameSessionReferences } from "../../../shared/sessions/session-references.ts";
+import { fileLabel } from "../../../shared/shell-texts/tool-texts.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import type { Host } from "../../host/bridge.ts";
+import { text } from "../../ui/text.ts";
+import type { Session } from "../session/session.ts";
+
+export const attachmentName = ({ name, path }: AttachmentReference) => name ?? fileLabel(path);
+
+/** A request in plain words: one that consists of files is called by their names. */
+export function requestName(request: { text: string; attachments?: readonly AttachmentReference[] }): string {
+  return nameSessionReferences(request.text) || (request.attachments ?? []).map(attachmentName).join(", ");
+}
+
+/** Gives files to what is being written in a session; answers why some of them could not be taken. */
+export function attachFiles(host: Host, session: Session, files: readonly File[]): Promise<string[]> {
+  const storeAll = async () => {
+    const results = await Promise.allSettled(files.map((file) => store(host, session, file)));
+    batch(() => {
+      const writing = session.writing.peek();
+      const attached = results.flatMap((result) => (result.status === "fulfilled" ? result.value : []));
+      session.writing.value = { ...writing, attachments: [...writing.attachments, ...attached] };
+      session.attaching.value = session.attaching.peek().filter((other) => other !== attaching);
+    });
+    return results.flatMap((result, index) =>
+      result.status === "rejected" ? `${files[index]?.name}: ${errorMessage(result.reason)}` : [],
+    );
+  };
+  const problems = storeAll();
+  const attaching = {
+    names: files.map(({ name }) => name),
+    done: problems.then(({ length }) => length === 0),
+  };
+  session.attaching.value = [...session.attaching.peek(), attaching];
+  return problems;
+}
+
+async function store(host: Host, session: Session, file: File): Promise<AttachmentReference> {
+  // A session that does not exist yet takes its draft's files over.
+  const target = { key: session.id.peek() ?? session.draftId, name: file.name };
+  const answer = await host.request("app/agent/attach", { ...target, ...(await contentOf(host, file)) });
+  if ("error" in answer) throw new Error(answer.error);
+  const { path, width, height, name } = answer.attachment;
+  return { path, width, height, name };
+}
+
+/** A large file is read by the host itself, from where it lies. */
+async function contentOf(host: Host, file: File): Promise<{ sourcePath: string } | { dataBase64: string }> {
+  if (file.size <= MAX_ATTACHMENT_BYTES) return { dataBase64: await readBase64(file) };
+  const sourcePath = await host.filePath(file);
+  if (sourcePath === "") throw new Error(text("O arquivo é grande demais.", "That file is too large."));
+  return { sourcePath };
+}
+
+export function readBase64(file: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ""));
+    // Folders look like files until somebody reads them.
+    reader.onerror = () =>
+      reject(new Error(text("Não foi possível ler o arquivo.", "The file could not be read.")));
+    reader.readAsDataURL(file);
+  });
+}

@@ -1,0 +1,230 @@
+import { expect, test, vi } from "vitest";
+import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
+import type { SkillListing } from "../../../shared/skills/skill-requests.ts";
+import { agentEvent, type Recording } from "../../host/recording.ts";
+import { answer, done, META, openWorkbench, running, shown, user, write } from "../workbench.fixture.ts";
+
+test("a new session keeps everything that comes under its draft and under its id", async () => {
+  const { sessions, conversation, send, vorq, requests } = openWorkbench({
+    "agent/start": async ({ draftId }, play) => {
+      play.push(agentEvent(draftId, running));
+      play.push(agentEvent(draftId, { type: "assistant-delta", partId: "p", text: "One " }));
+      await play.wait(5);
+      return { sessionId: "new" };
+    },
+  });
+  const session = sessions.draft();
+  write(session, "  Begin  ");
+  const sent = conversation.send(session);
+  expect([session.writing.value.text, session.status.value]).toEqual(["", "running"]);
+  await sent;
+  vorq.play.push({ kind: "session-adopted", draftId: session.draftId, sessionId: "new", turnId: "t" });
+  await send("new", { type: "assistant-delta", partId: "p", text: "two" });
+  await send(session.draftId, { type: "tool-start", callId: "c", name: "read", args: {} });
+
+  expect(sessions.byKey("new")).toBe(session);
+  expect(shown(session)).toEqual([["Begin", "answer: One two", "read: …"]]);
+  expect(requests("agent/start")).toMatchObject([{ cwd: "", prompt: "Begin", mode: "build", turnIndex: 0 }]);
+  expect(sessions.draft()).not.toBe(session);
+
+  await send("new", ...done);
+  write(session, "Go on");
+  await conversation.send(session);
+  // Under its draft it would be counted as another new session.
+  expect(requests("agent/start").at(-1)).toMatchObject({ draftId: "new", sessionId: "new" });
+});
+
+test("a request that begins with a path is a request, also where there are no skills", async () => {
+  const { projects, sessions, conversation, requests } = openWorkbench({
+    "skills/list": () => {
+      throw new Error("This feature is not available in this version yet.");
+    },
+    "agent/start": { sessionId: "new" },
+  });
+  const session = sessions.draft();
+  projects.choose(session, "/work");
+  write(session, "/etc/hosts is wrong, please list the files");
+  await conversation.send(session);
+  expect(requests("agent/start")).toMatchObject([{ prompt: "/etc/hosts is wrong, please list the files" }]);
+});
+
+test("a skill is called by its id where several have its name; a mentioned file is none", async () => {
+  const skill = { id: "global/agents/plan", name: "plan" } as SkillListing;
+  const { projects, sessions, conversation, requests } = openWorkbench({
+    "skills/list": { skills: [skill] },
+    "skills/prompt": { prompt: "expanded" },
+    "agent/start": { sessionId: "new" },
+  });
+  for (const text of ["@global/agents/plan the move", "@src/plan the move"]) {
+    const session = sessions.draft();
+    projects.choose(session, "/work");
+    write(session, text);
+    await conversation.send(session);
+  }
+  expect(requests("skills/prompt")).toMatchObject([{ name: "global/agents/plan", args: "the move" }]);
+  expect(requests("agent/start")).toMatchObject([{ prompt: "expanded" }, { prompt: "@src/plan the move" }]);
+});
+
+test("what the agent never got stands in the console again, whoever stopped it", async () => {
+  const { sessions, conversation, send, vorq } = openWorkbench({
+    "agent/start": { sessionId: "s1" },
+    "sessions/timeline": { entries: [user(0, "First"), answer("Done.")], unsent: [] },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  write(session, "Second");
+  await conversation.send(session);
+  await send(
+    "s1",
+    { type: "request-returned", request: { text: "Second", turnIndex: 1 } },
+    { type: "status", status: "cancelled" },
+  );
+  expect([shown(session), session.writing.value.text]).toEqual([[["First", "answer: Done."]], "Second"]);
+  expect(vorq.calls.filter(({ method }) => method === "agent/start")).toHaveLength(1);
+  // A window that was killed while it saved has kept the beginning.
+  write(session, "Thi");
+  await send("s1", { type: "request-returned", request: { text: "Third", turnIndex: 1 } });
+  expect(session.writing.value.text).toBe("Third");
+});
+
+test("a request that cannot start goes back to the console with the reason", async () => {
+  const failed: AgentEvent[] = [
+    ...[running, { type: "error", message: "No credential." } as const],
+    ...[{ type: "status", status: "error" } as const, { type: "done" } as const],
+  ];
+  const answers: Recording["answers"] = {
+    "agent/start": ({ draftId }, play) => {
+      for (const event of failed) play.push(agentEvent(draftId, event));
+      throw new Error("No credential.");
+    },
+  };
+  // The answer is there before the frame that would show what came before it.
+  const { sessions, conversation, host } = openWorkbench(answers, {}, () => undefined);
+  const session = sessions.draft();
+  write(session, "Begin");
+  const sent = conversation.send(session);
+  write(session, "typed since");
+  await sent;
+  host.settle();
+  expect(session.writing.value.text).toBe("Begin\n\ntyped since");
+  expect([session.problem.value, session.status.value, shown(session)]).toEqual([
+    "No credential.",
+    "idle",
+    [],
+  ]);
+});
+
+test("a text for later goes out when the turn is done, and waits for the person when it was stopped", async () => {
+  const { sessions, conversation, send, requests } = openWorkbench({
+    "agent/start": { sessionId: "s1" },
+    "sessions/timeline": { entries: [user(0, "First")] },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  write(session, "Second");
+  await conversation.send(session);
+  for (const text of ["Third", "Fourth"]) {
+    write(session, text);
+    await conversation.send(session);
+  }
+  expect(session.followUps.value.map(({ text }) => text)).toEqual(["Third", "Fourth"]);
+
+  await send("s1", ...done);
+  await vi.waitFor(() => expect(requests("agent/start")).toHaveLength(2));
+  expect(requests("agent/start")).toMatchObject([
+    { sessionId: "s1", prompt: "Second", turnIndex: 1 },
+    { prompt: "Third", turnIndex: 2 },
+  ]);
+  await send("s1", { type: "status", status: "cancelled" }, { type: "done" });
+  expect(requests("agent/start")).toHaveLength(2);
+  expect(session.followUps.value).toHaveLength(1);
+});
+
+test("a text delivered at once joins the running turn, or starts one that has just ended", async () => {
+  let hasEnded = false;
+  const { sessions, conversation, send, requests } = openWorkbench(
+    {
+      "agent/start": { sessionId: "s1" },
+      "sessions/timeline": { entries: [] },
+      "agent/steer": async (_, play) => {
+        if (!hasEnded) return {};
+        for (const event of done) play.push(agentEvent("s1", event));
+        await play.wait(1);
+        throw new Error("The turn ended before it could take the message.");
+      },
+    },
+    { followUpBehavior: "interrupt" },
+  );
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  write(session, "First");
+  await conversation.send(session);
+  session.mode.value = "plan";
+  write(session, "Second");
+  await conversation.send(session);
+  expect(requests("agent/steer")).toMatchObject([{ prompt: "Second", mode: "build", turnIndex: 1 }]);
+  await send("s1", { type: "assistant-message", partId: "p", text: "Both." });
+  expect(shown(session)).toEqual([["First"], ["Second", "answer: Both."]]);
+
+  hasEnded = true;
+  write(session, "Third");
+  await conversation.send(session);
+  expect(requests("agent/start")).toMatchObject([
+    { prompt: "First" },
+    { prompt: "Third", mode: "plan", turnIndex: 2 },
+  ]);
+});
+
+test("a request stays in sight while the conversation is still being read", async () => {
+  let answer = () => {};
+  const read = new Promise<void>((resolve) => (answer = resolve));
+  const { conversation, requests, sessions } = openWorkbench({
+    "sessions/timeline": () => read.then(() => ({ entries: [user(0, "First")] })),
+    "agent/start": { sessionId: "s1" },
+  });
+  const session = sessions.open("s1");
+  write(session, "Second");
+  const sent = conversation.send(session);
+  await vi.waitFor(() => expect(session.followUps.value).toMatchObject([{ text: "Second" }]));
+  answer();
+  await sent;
+  expect([shown(session), session.followUps.value]).toEqual([[["First"], ["Second"]], []]);
+  expect(requests("agent/start")).toMatchObject([{ turnIndex: 1 }]);
+});
+
+test("who goes on with an archived session finds it among the others again", async () => {
+  let archived = true;
+  const { conversation, requests, sessions } = openWorkbench({
+    "sessions/list": () => ({ sessions: [archived ? { ...META, archived } : META] }),
+    "sessions/setArchived": (params) => {
+      archived = params.archived === true;
+      return {};
+    },
+    "sessions/timeline": { entries: [] },
+    "agent/start": { sessionId: "s1" },
+  });
+  await sessions.readList();
+  await conversation.sendText(sessions.open("s1"), "Go on");
+  expect(requests("sessions/setArchived")).toEqual([{ sessionId: "s1", archived: false }]);
+  expect([sessions.list.value, sessions.archived.value]).toEqual([[META], []]);
+});
+
+test("an edited request takes the place of the old one and of everything after it", async () => {
+  const { sessions, conversation, requests } = openWorkbench({
+    "agent/start": { sessionId: "s2" },
+    "agent/rewind": { forked: true, sessionId: "s2", mode: "plan", restoreError: "One file is locked." },
+    "sessions/timeline": {
+      entries: [user(0, "First"), answer("Yes."), user(1, "Secnd"), answer("What?"), user(2, "Third")],
+    },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  await conversation.edit(session, 1, { text: "Second", references: [], attachments: [] }, true);
+  expect(requests("agent/rewind")).toEqual([{ sessionId: "s1", turnIndex: 1, restoreFiles: true }]);
+  expect(requests("agent/start")).toMatchObject([
+    { sessionId: "s2", prompt: "Second", turnIndex: 1, mode: "plan" },
+  ]);
+  expect(shown(session)).toEqual([["First", "answer: Yes."], ["Second"]]);
+  expect(session.problem.value).toBe("One file is locked.");
+  expect(sessions.byKey("s2")).toBe(session);
+});

@@ -1,0 +1,102 @@
+import type { GitPrep } from "../../../shared/git/repo-info.ts";
+import { isElsewhere } from "../../../shared/places/place.ts";
+import type { AgentIntent } from "../../../shared/protocol/agent-events.ts";
+import type { PermissionMode } from "../../../shared/settings/settings.ts";
+import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
+import type { Host } from "../../host/bridge.ts";
+import { text as inLanguage } from "../../ui/text.ts";
+import type { Settings } from "../account/settings.ts";
+import { giveBack, type Session } from "../session/session.ts";
+import type { Sessions } from "../sessions/sessions.ts";
+import { NOTHING_WRITTEN, type Writing } from "../writing/writing.ts";
+import { attachFiles } from "./attachments.ts";
+import { createAttempts } from "./attempt.ts";
+import { createEarlierRequests, type EarlierRequests } from "./earlier-requests.ts";
+import { createSending, type Sending } from "./sending.ts";
+import { modesOf, type Places } from "./starting.ts";
+
+/** What the person does in a conversation. Failures end in the session's `problem`, texts back in its console. */
+export interface Conversation extends EarlierRequests, Pick<Sending, "stop" | "sendNow"> {
+  /** Sends what stands in the console: as a turn, into the running one, or after it, as the settings say. */
+  send(session: Session, git?: GitPrep): Promise<void>;
+  sendText(session: Session, text: string, intent?: AgentIntent): Promise<void>;
+  /** Adds files to what is being written. */
+  attach(session: Session, files: readonly File[]): Promise<void>;
+  compact(session: Session): Promise<void>;
+  setModel(session: Session, model: string): Promise<void>;
+  /** The next turn may be one that nobody sends, as with a subagent's result: the host has to know how. */
+  setModes(session: Session, modes: { mode?: AgentMode; permissionMode?: PermissionMode }): Promise<void>;
+  /** Takes a text that waits for the end of the turn back into the console. */
+  takeBack(session: Session, followUp: Writing): void;
+}
+
+export function createConversation(
+  host: Host,
+  sessions: Sessions,
+  settings: Settings,
+  places: Places,
+  /** Told of every problem, since the person may be looking at another session. */
+  failed: (session: Session, problem: string) => void,
+  now: () => number = Date.now,
+): Conversation {
+  const { attempt, fail } = createAttempts(failed);
+  const sending = createSending({ host, sessions, settings, places, attempt, now });
+
+  return {
+    ...createEarlierRequests(host, sessions, sending, attempt),
+    async send(session, git) {
+      // Without a file that it speaks of, the request would be another one.
+      const attaching = session.attaching.peek().map(({ done }) => done);
+      if (attaching.length > 0 && (await Promise.all(attaching)).includes(false)) return;
+      const writing = session.writing.peek();
+      if (writing.attachments.length > 0 && isElsewhere(session.folder.peek())) {
+        fail(session, staysHere());
+        return;
+      }
+      session.writing.value = NOTHING_WRITTEN;
+      await sending.send(session, { ...writing, text: writing.text.trim() }, git ? { git } : {});
+    },
+    sendText: (session, text, intent) =>
+      sending.send(session, { ...NOTHING_WRITTEN, text }, intent ? { intent } : {}),
+    sendNow: sending.sendNow,
+    stop: sending.stop,
+    async attach(session, files) {
+      if (isElsewhere(session.folder.peek())) {
+        fail(session, staysHere());
+        return;
+      }
+      const problems = await attachFiles(host, session, files);
+      if (problems.length > 0) fail(session, problems.join("\n"));
+    },
+    async compact(session) {
+      await attempt(session, async () => {
+        const answer = await host.request("agent/compact", { sessionId: session.id.peek() ?? "" });
+        if (!answer.compacted) throw new Error(answer.message);
+      });
+    },
+    async setModel(session, model) {
+      const sessionId = session.id.peek();
+      if (sessionId) await attempt(session, () => host.request("sessions/setModel", { sessionId, model }));
+      else session.model.value = model;
+    },
+    async setModes(session, { mode, permissionMode }) {
+      if (mode) session.mode.value = mode;
+      if (permissionMode) session.permissionMode.value = permissionMode;
+      const sessionId = session.id.peek();
+      const modes = modesOf(session, settings);
+      if (sessionId) {
+        await attempt(session, () => host.request("sessions/setModes", { sessionId, ...modes }));
+      }
+    },
+    takeBack(session, followUp) {
+      sending.drop(session, followUp);
+      giveBack(session, followUp);
+    },
+  };
+}
+
+const staysHere = () =>
+  inLanguage(
+    "Arquivos deste computador não chegam ao agente em outro lugar. Remova-os para enviar.",
+    "Files of this computer do not reach an agent elsewhere. Remove them to send.",
+  );

@@ -1,0 +1,111 @@
+import { batch } from "@preact/signals";
+import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/protocol/agent-events.ts";
+import type { Host } from "../../host/bridge.ts";
+import { text } from "../../ui/text.ts";
+import { noteUndone } from "../session/items.ts";
+import { giveBack, type Session } from "../session/session.ts";
+import type { Turn } from "../session/turn.ts";
+import type { Sessions } from "../sessions/sessions.ts";
+import { writingOf } from "../writing/references.ts";
+import { hasContent, type Writing } from "../writing/writing.ts";
+import type { Attempts } from "./attempt.ts";
+import type { Sending } from "./sending.ts";
+
+/** What one does with a request that was made before. */
+export interface EarlierRequests {
+  /** Puts a request in place of an earlier one; what came after that one is gone. */
+  edit(session: Session, turnIndex: number, writing: Writing, restoreFiles: boolean): Promise<void>;
+  /** A second session that shares what came before the request. */
+  branch(session: Session, turnIndex: number): Promise<Session | null>;
+  previewRestore(session: Session, turnIndex: number): Promise<TurnRestorePreview>;
+  restore(session: Session, turnIndex: number): Promise<TurnRestoreResult>;
+  mark(session: Session, turnIndex: number, title: string): Promise<void>;
+}
+
+export function createEarlierRequests(
+  host: Host,
+  sessions: Sessions,
+  sending: Sending,
+  attempt: Attempts["attempt"],
+): EarlierRequests {
+  const rewind = async (session: Session, turnIndex: number, restoreFiles: boolean) => {
+    const sessionId = session.id.peek() ?? "";
+    const result = await host.request("agent/rewind", { sessionId, turnIndex, restoreFiles });
+    if (!result.forked || !result.sessionId) throw new Error(result.forkError);
+    const kept = session.turns.peek().filter(({ request }) => (request?.turnIndex ?? -1) < turnIndex);
+    batch(() => {
+      sessions.name(session, result.sessionId ?? sessionId);
+      session.turns.value = kept;
+      if (result.mode) session.mode.value = result.mode;
+    });
+    return result.restoreError ?? (restoreFiles && result.restore ? restoreProblem(result.restore) : null);
+  };
+  return {
+    async edit(session, turnIndex, writing, restoreFiles) {
+      let problem: string | null = null;
+      session.isRewinding = true;
+      const isRewound = await attempt(session, async () => {
+        problem = await rewind(session, turnIndex, restoreFiles);
+      });
+      session.isRewinding = false;
+      if (!isRewound) return giveBack(session, writing);
+      await sending.start(session, writing);
+      if (problem) session.problem.value = problem;
+    },
+    async branch(session, turnIndex) {
+      const isIt = (turn: Turn) => turn.request?.turnIndex === turnIndex;
+      const request = session.turns.peek().find(isIt)?.request;
+      let twin: Session | null = null;
+      await attempt(session, async () => {
+        const sessionId = session.id.peek() ?? "";
+        const answer = await host.request("agent/branch", { sessionId, turnIndex, keepSource: true });
+        twin = sessions.open(answer.sessionId);
+        twin.folder.value = session.folder.peek();
+        await sessions.readHistory(twin);
+        const isLeftOut = !twin.turns.peek().some(isIt);
+        if (request && isLeftOut && !hasContent(twin.writing.peek())) twin.writing.value = writingOf(request);
+      });
+      return twin;
+    },
+    previewRestore: (session, turnIndex) =>
+      host.request("checkpoint/preview", { sessionId: session.id.peek() ?? "", turnIndex }),
+    async restore(session, turnIndex) {
+      const result = await host.request("checkpoint/restore", {
+        sessionId: session.id.peek() ?? "",
+        turnIndex,
+      });
+      const files = result.restored.length + result.deleted.length;
+      if (files > 0) noteUndone(session, turnIndex, files);
+      return result;
+    },
+    async mark(session, turnIndex, title) {
+      await attempt(session, async () => {
+        const sessionId = session.id.peek() ?? "";
+        const { chapters } = await host.request("app/sessions/chapter", { sessionId, turnIndex, title });
+        session.marks.value = chapters;
+      });
+    },
+  };
+}
+
+/** What became of the files when not all went as asked. */
+function restoreProblem({ failed, reason }: TurnRestoreResult): string | null {
+  if (failed.length > 0) return [restoreTexts.failed(), ...failed].join("\n");
+  return reason ? `${restoreTexts.unchanged()} ${restoreTexts.unavailable[reason]()}` : null;
+}
+
+export const restoreTexts = {
+  unchanged: () => text("Os arquivos ficaram como estão.", "The files stay as they are."),
+  failed: () => text("Estes arquivos não puderam ser desfeitos:", "These files could not be undone:"),
+  unavailable: {
+    "no-checkpoint": () =>
+      text(
+        "Não há cópia dos arquivos de quando o pedido começou.",
+        "No copy of the files was kept at this request.",
+      ),
+    "no-repo": () =>
+      text("Só é possível em uma pasta com Git.", "This is possible only in a folder with Git."),
+    "nothing-to-do": () =>
+      text("Nenhum arquivo mudou desde este pedido.", "No file has changed since this request."),
+  },
+};

@@ -1,0 +1,90 @@
+import { nextTurnIndex, type Session } from "../session/session.ts";
+import { showRequest } from "../session/turn-run.ts";
+import { promptOf } from "../writing/prompt.ts";
+import { requestOf } from "../writing/references.ts";
+import { hasContent, type Writing } from "../writing/writing.ts";
+import {
+  createStarting,
+  modesOf,
+  type SendingOptions,
+  type Starting,
+  type StartOptions,
+} from "./starting.ts";
+
+/** How a text reaches the agent. */
+export interface Sending extends Starting {
+  /** As a turn of its own, into the running one, or after it, as the settings say. */
+  send(session: Session, writing: Writing, options?: StartOptions): Promise<void>;
+  /** Takes back a text that waits for the end of the turn. */
+  drop(session: Session, followUp: Writing): void;
+  sendNow(session: Session, followUp: Writing): Promise<void>;
+}
+
+export function createSending(options: SendingOptions): Sending {
+  const { host, sessions, settings } = options;
+  const { start, stop } = createStarting(options);
+
+  const send = async (session: Session, writing: Writing, startOptions: StartOptions = {}) => {
+    if (!hasContent(writing)) return;
+    // Only the history tells the number of the next request. Another host may take long to give it, or never do.
+    if (session.id.peek() !== null && session.history.peek() !== "read") {
+      queue(session, writing);
+      await sessions.readHistory(session);
+      // The person has taken it back.
+      if (!session.followUps.peek().includes(writing)) return;
+      drop(session, writing);
+    }
+    if (!isRunning(session)) return start(session, writing, startOptions);
+    // A session without an id cannot be written into yet.
+    if (settings.current.peek().followUpBehavior === "interrupt" && session.id.peek() !== null) {
+      try {
+        await steer(options, session, writing);
+        return;
+      } catch {
+        // The turn has just ended, or takes nothing more: then the text comes after it.
+        if (!isRunning(session)) return start(session, writing, startOptions);
+      }
+    }
+    queue(session, writing);
+  };
+  const sendNow = async (session: Session, followUp: Writing) => {
+    drop(session, followUp);
+    await send(session, followUp);
+  };
+
+  host.onPush((push) => {
+    if (push.kind !== "agent-event" || push.event.type !== "done") return;
+    const session = sessions.byKey(push.key);
+    const next = session?.followUps.peek()[0];
+    // After a stop or a failure the person decides whether the text still fits.
+    if (session && next && session.status.peek() === "done") void sendNow(session, next);
+  });
+
+  return { start, stop, send, drop, sendNow };
+}
+
+const isRunning = (session: Session) => session.status.peek() === "running";
+
+function queue(session: Session, followUp: Writing): void {
+  session.followUps.value = [...session.followUps.peek(), followUp];
+}
+
+function drop(session: Session, followUp: Writing): void {
+  session.followUps.value = session.followUps.peek().filter((other) => other !== followUp);
+}
+
+/** Writes into the running turn. */
+async function steer({ host, settings, now }: SendingOptions, session: Session, writing: Writing) {
+  const request = requestOf(writing);
+  const turnIndex = nextTurnIndex(session);
+  // The running turn takes nothing that would change its modes.
+  const modes = session.runsWith ?? modesOf(session, settings);
+  await host.request("agent/steer", {
+    sessionId: session.id.peek() ?? "",
+    ...(await promptOf(host, session.folder.peek(), request)),
+    ...modes,
+    turnIndex,
+  });
+  session.atEnd.value = true;
+  showRequest(session, { ...request, turnIndex, mode: modes.mode, at: now() }, now());
+}

@@ -1,0 +1,161 @@
+import { batch } from "@preact/signals";
+import type { GitPrep } from "../../../shared/git/repo-info.ts";
+import type { AgentIntent } from "../../../shared/protocol/agent-events.ts";
+import type { ParamsOf } from "../../../shared/protocol/requests.ts";
+import type { Host } from "../../host/bridge.ts";
+import { firstModel } from "../account/models.ts";
+import type { Settings } from "../account/settings.ts";
+import { giveBack, nextTurnIndex, type Session } from "../session/session.ts";
+import type { Turn } from "../session/turn.ts";
+import { beginRun, showRequest } from "../session/turn-run.ts";
+import type { Sessions } from "../sessions/sessions.ts";
+import { promptOf } from "../writing/prompt.ts";
+import { requestOf } from "../writing/references.ts";
+import type { Writing, WrittenRequest } from "../writing/writing.ts";
+import type { Attempts } from "./attempt.ts";
+
+export interface StartOptions {
+  git?: GitPrep;
+  intent?: AgentIntent;
+}
+
+/** Where new sessions begin. */
+export interface Places {
+  /** Makes the session's place ready, unless the person stops that. */
+  settle(session: Session, stopped: AbortSignal): Promise<unknown>;
+}
+
+export interface SendingOptions {
+  host: Host;
+  sessions: Sessions;
+  settings: Settings;
+  places: Places;
+  attempt: Attempts["attempt"];
+  now: () => number;
+}
+
+/** How turns begin, and how the person stops them. */
+export interface Starting {
+  /** As the next turn; a text that cannot start goes back into the console. */
+  start(session: Session, writing: Writing, options?: StartOptions): Promise<void>;
+  stop(session: Session): Promise<void>;
+}
+
+export function createStarting(options: SendingOptions): Starting {
+  const { host, sessions, settings, places, attempt, now } = options;
+  /** Whoever stops a request that is being prepared knows why it did not begin. */
+  const stopped = new WeakSet<Session>();
+  /** Sessions whose place is being made ready: their agent has nothing to stop yet. */
+  const settling = new Map<Session, AbortController>();
+
+  const settle = async (session: Session) => {
+    const stop = new AbortController();
+    settling.set(session, stop);
+    try {
+      await Promise.race([places.settle(session, stop.signal), stopOf(stop.signal)]);
+    } finally {
+      settling.delete(session);
+    }
+  };
+
+  return {
+    async start(session, writing, startOptions = {}) {
+      const isNew = session.id.peek() === null;
+      const isFirst = session.turns.peek().length === 0;
+      const modes = modesOf(session, settings);
+      const turnIndex = nextTurnIndex(session);
+      const request = requestOf(writing);
+      const turn = batch(() => {
+        if (isNew) sessions.starting.value = [...sessions.starting.peek(), session];
+        session.atEnd.value = true;
+        const shown = showRequest(session, { ...request, turnIndex, mode: modes.mode, at: now() }, now());
+        beginRun(session, now());
+        return shown;
+      });
+      session.runsWith = modes;
+      stopped.delete(session);
+      const begin = async () => {
+        // A place may exist before it is ready, when the first attempt was stopped.
+        if (isNew || isFirst) await settle(session);
+        await unarchive(options, session);
+        const model = isNew ? firstModel(session, settings) : "";
+        await startAgent(options, session, request, {
+          ...(model && { model }),
+          ...startOptions,
+          ...modes,
+          ...(session.history.peek() === "read" && { turnIndex }),
+        });
+      };
+      if (await attempt(session, begin, () => stopped.has(session))) return;
+      // What the host told of the attempt belongs to it, and goes with it.
+      host.settle();
+      takeStartBack(sessions, session, turn, writing);
+      // The host may have refused because something else runs there.
+      if (!isNew) void sessions.refresh(false).catch(() => undefined);
+    },
+    async stop(session) {
+      stopped.add(session);
+      const place = settling.get(session);
+      if (place) {
+        place.abort();
+        return;
+      }
+      // The host knows a session that is still being prepared by its draft.
+      const sessionId = session.id.peek() ?? session.draftId;
+      await attempt(session, () => host.request("agent/cancel", { sessionId }));
+    },
+  };
+}
+
+export const modesOf = (session: Session, settings: Settings) => ({
+  mode: session.mode.peek(),
+  permissionMode: session.permissionMode.peek() ?? settings.current.peek().permissionMode,
+});
+
+/** Fails as soon as the person has stopped it. */
+const stopOf = (signal: AbortSignal) =>
+  new Promise<never>((_, fail) => {
+    signal.addEventListener("abort", () => fail(signal.reason), { once: true });
+  });
+
+/** Nobody sees what goes on in the archive, not even that an agent waits for an answer there. */
+async function unarchive({ host, sessions }: SendingOptions, session: Session): Promise<void> {
+  const meta = sessions.metaOf(session);
+  if (!meta?.archived) return;
+  await host.request("sessions/setArchived", { sessionId: meta.id, archived: false });
+  await sessions.readList();
+}
+
+/** Gives the request to the agent. A new session has its name from then on. */
+async function startAgent(
+  { host, sessions }: SendingOptions,
+  session: Session,
+  request: WrittenRequest,
+  choices: Pick<
+    ParamsOf<"agent/start">,
+    "mode" | "permissionMode" | "model" | "turnIndex" | keyof StartOptions
+  >,
+): Promise<void> {
+  const known = session.id.peek();
+  const { sessionId } = await host.request("agent/start", {
+    draftId: known ?? session.draftId,
+    ...(known !== null && { sessionId: known }),
+    cwd: session.folder.peek(),
+    ...(await promptOf(host, session.folder.peek(), request)),
+    ...choices,
+  });
+  const isNamed = session.id.peek() === sessionId && !sessions.starting.peek().includes(session);
+  if (!isNamed) sessions.name(session, sessionId);
+}
+
+/** Nothing has run: the request goes back to where it was written, unless the host has seen to that. */
+function takeStartBack(sessions: Sessions, session: Session, turn: Turn, writing: Writing): void {
+  batch(() => {
+    const isShown = session.turns.peek().includes(turn);
+    session.turns.value = session.turns.peek().filter((other) => other !== turn);
+    session.arrived = [];
+    session.status.value = "idle";
+    sessions.starting.value = sessions.starting.peek().filter((other) => other !== session);
+    if (isShown) giveBack(session, writing);
+  });
+}

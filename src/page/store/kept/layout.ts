@@ -1,0 +1,61 @@
+import { effect, type Signal, signal } from "@preact/signals";
+import { asArray, asNumber, asString } from "../../../shared/text/json-values.ts";
+import { type KeptDrafts, keepDrafts } from "./kept-drafts.ts";
+import { readRecord, type Store, write } from "./storage.ts";
+
+export const SIDEBAR_WIDTH = { least: 200, usual: 256, most: 400 };
+export const PANEL_WIDTH = { least: 360, usual: 500, mostOfWindow: 0.7 };
+const RECORD = "workbench";
+const SAVE_AFTER_MS = 300;
+
+/** How the person arranged the window, and what they left unsent. Nothing of the host's is kept here. */
+export interface Layout extends KeptDrafts {
+  /** Absent: as wide as the window suggests. */
+  readonly sidebarWidth: Signal<number | null>;
+  readonly sidebarHidden: Signal<boolean>;
+  readonly foldedProjects: Signal<readonly string[]>;
+  /** The session in each pane; "" is one that does not exist yet. */
+  readonly panes: Signal<readonly string[]>;
+  readonly focusedPane: Signal<number>;
+  /** The side panel's open tab. */
+  readonly panel: Signal<string | null>;
+  readonly panelWidth: Signal<number | null>;
+  /** Writes down at once what is waiting to be written. */
+  save(): void;
+}
+
+/** `storage` lasts, `windowStorage` as long as the window. */
+export function createLayout(storage: Store, windowStorage: Store): Layout {
+  const stored = readRecord(storage, RECORD);
+  const drafts = keepDrafts(storage, windowStorage);
+  const arrangement = {
+    sidebarWidth: signal(asNumber(stored.sidebarWidth)),
+    sidebarHidden: signal(stored.sidebarHidden === true),
+    foldedProjects: signal(texts(stored.foldedProjects)),
+    panes: signal(texts(stored.panes)),
+    focusedPane: signal(asNumber(stored.focusedPane) ?? 0),
+    panel: signal(asString(stored.panel)),
+    panelWidth: signal(asNumber(stored.panelWidth)),
+  };
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const save = () => {
+    clearTimeout(timer);
+    timer = undefined;
+    const record = Object.entries(arrangement).map(([name, value]) => [name, value.peek()]);
+    write(storage, RECORD, Object.fromEntries(record));
+  };
+  effect(() => {
+    for (const value of Object.values(arrangement)) value.value;
+    timer ??= setTimeout(save, SAVE_AFTER_MS);
+  });
+  return {
+    ...drafts,
+    ...arrangement,
+    save() {
+      if (timer !== undefined) save();
+      drafts.saveDrafts();
+    },
+  };
+}
+
+const texts = (value: unknown) => (asArray(value) ?? []).filter((entry) => typeof entry === "string");

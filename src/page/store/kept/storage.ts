@@ -1,0 +1,22 @@
+import { asRecord } from "../../../shared/text/json-values.ts";
+
+/** A storage of the browser; absent where it may not be used. The page works without it. */
+export type Store = Pick<Storage, "getItem" | "setItem" | "removeItem" | "key" | "length"> | undefined;
+
+/** False when it is full or forbidden. */
+export function write(storage: Store, name: string, record: object): boolean {
+  try {
+    storage?.setItem(name, JSON.stringify(record));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export function readRecord(storage: Store, name: string): Record<string, unknown> {
+  try {
+    return asRecord(JSON.parse(storage?.getItem(name) ?? "{}")) ?? {};
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,184 @@
+import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
+import { toolFamily } from "../../../shared/shell-texts/tool-texts.ts";
+import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
+import { closeCard, openCard, refuseTool } from "./cards.ts";
+import { arrive, findItem, findTool, finishText, lastTurn, note } from "./items.ts";
+import type { Session } from "./session.ts";
+import {
+  type Item,
+  isText,
+  newRun,
+  newText,
+  newTool,
+  startedRun,
+  type TextItem,
+  type ToolItem,
+} from "./turn.ts";
+import { beginRun, endRun } from "./turn-run.ts";
+
+/** Carries one event of the agent into the session. Touches only what the event is about. */
+export function applyAgentEvent(session: Session, event: AgentEvent, now: number): void {
+  switch (event.type) {
+    case "status":
+      if (event.status === "running") beginRun(session, now);
+      else endRun(session, event.status, now);
+      break;
+    case "assistant-delta":
+      growText(session, "answer", event.partId, event.text, now);
+      break;
+    case "reasoning-delta":
+      growText(session, "thought", event.partId, event.text, now);
+      break;
+    case "assistant-message":
+      wholeText(session, "answer", event.partId, event.text, now);
+      break;
+    case "reasoning-message":
+      wholeText(session, "thought", event.partId, event.text, now);
+      break;
+    case "tool-start":
+      startTool(session, event, now);
+      break;
+    case "tool-end": {
+      const tool = findTool(session, event.callId) ?? startTool(session, { ...event, args: {} }, now);
+      const { output, isError, detail, app } = event;
+      tool.endedAt = now;
+      tool.result.value = { output, isError, ...(detail && { detail }), ...(app && { app }) };
+      break;
+    }
+    case "preview-url": {
+      const isCommand = (item: Item) => item.kind === "tool" && toolFamily(item.name) === "shell";
+      const command = findItem(session, isCommand);
+      if (command?.kind === "tool")
+        command.previews.value = [...new Set([...command.previews.peek(), event.url])];
+      break;
+    }
+    case "plan":
+      session.plan.value = event.steps;
+      break;
+    case "usage":
+    case "usage-snapshot":
+      session.usage.value = { ...totalOf(session), ...event.usage };
+      break;
+    case "compaction":
+      compaction(session, event);
+      break;
+    case "permission-asked":
+      openCard(session, {
+        kind: "permission",
+        request: event.request,
+        ...(event.offer && { offer: event.offer }),
+      });
+      break;
+    case "question-asked":
+      openCard(session, { kind: "question", request: event.request });
+      break;
+    case "permission-resolved":
+      if (event.reply === "reject") refuseTool(session, event.requestID);
+      closeCard(session, event.requestID);
+      break;
+    case "question-resolved":
+      closeCard(session, event.requestID);
+      break;
+    case "subagent-run":
+      showRun(session, event.run);
+      break;
+    case "error":
+      if (session.turns.peek().length > 0) note(session, { type: "error", message: event.message });
+      else session.problem.value = event.message;
+      break;
+    // "done" only repeats what the status before it said; the caller sees to the others.
+    case "done":
+    case "request-returned":
+    case "timeline-invalidated":
+      break;
+  }
+}
+
+function growText(session: Session, kind: TextItem["kind"], partId: string, text: string, now: number): void {
+  const known = session.parts.get(partId);
+  if (known) {
+    known.text.value += text;
+    return;
+  }
+  const item = newText(kind, text, true);
+  item.startedAt = now;
+  session.parts.set(partId, item);
+  arrive(session, item);
+}
+
+function wholeText(
+  session: Session,
+  kind: TextItem["kind"],
+  partId: string | undefined,
+  text: string,
+  now: number,
+): void {
+  const known = partId === undefined ? undefined : session.parts.get(partId);
+  const item = known ?? newText(kind, text, false, partId === undefined);
+  if (known) {
+    // The host cuts what is very long; what was seen streaming stays.
+    if (!known.text.peek().startsWith(text)) known.text.value = text;
+    finishText(known, now);
+  } else {
+    item.endedAt = now;
+    if (partId !== undefined) session.parts.set(partId, item);
+    if (text.trim() !== "") arrive(session, item);
+  }
+  if (partId !== undefined) dropIfRead(session, item);
+}
+
+/** An event can be slower than the history that already holds its text. */
+function dropIfRead(session: Session, item: TextItem): void {
+  const live = new Set(session.parts.values());
+  const turn = lastTurn(session);
+  const items = turn.items.peek();
+  const isRead = items.some(
+    (other) =>
+      isText(other) &&
+      !live.has(other) &&
+      other.kind === item.kind &&
+      other.text.peek().trim() === item.text.peek().trim(),
+  );
+  if (isRead) turn.items.value = items.filter((other) => other !== item);
+}
+
+function startTool(
+  session: Session,
+  call: { callId: string; name: string; args: Record<string, unknown> },
+  now: number,
+): ToolItem {
+  const known = findTool(session, call.callId);
+  if (known) return known;
+  const tool = newTool(call);
+  tool.startedAt = now;
+  arrive(session, tool);
+  return tool;
+}
+
+function compaction(session: Session, event: AgentEvent & { type: "compaction" }): void {
+  session.compacting.value = event.phase === "started";
+  if (event.phase === "completed") {
+    const { tokensBefore: before, tokensAfter: after } = event;
+    const usage = session.usage.peek();
+    if (usage && after !== undefined) session.usage.value = { ...usage, inputTokens: after };
+    note(session, {
+      type: "compacted",
+      ...(before !== undefined && { before }),
+      ...(after !== undefined && { after }),
+    });
+  }
+  if (event.phase === "failed") note(session, { type: "compaction-failed", message: event.message ?? "" });
+}
+
+function showRun(session: Session, run: SubagentRun): void {
+  session.runs.value = new Map(session.runs.peek()).set(run.id, run);
+  // The step of its workflow shows it.
+  if (run.workflow) return;
+  const isShown = (item: Item) => (item.kind === "run" ? item.runId === run.id : startedRun(item, run));
+  if (!findItem(session, isShown)) arrive(session, newRun(run.id));
+}
+
+function totalOf(session: Session) {
+  const total = session.usage.peek()?.totalTokens;
+  return total === undefined ? {} : { totalTokens: total };
+}

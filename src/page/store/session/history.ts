@@ -1,0 +1,115 @@
+import { batch } from "@preact/signals";
+import type { SessionTimeline, UnsentRequest } from "../../../shared/protocol/agent-events.ts";
+import { toolFamily } from "../../../shared/shell-texts/tool-texts.ts";
+import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { planFromTodoOutput } from "../../../shared/todo-plan/todo-plan.ts";
+import type { Host } from "../../host/bridge.ts";
+import { writingOf } from "../writing/references.ts";
+import { showCards } from "./cards.ts";
+import { joinHistory } from "./join-history.ts";
+import { type Card, giveBack, type Session } from "./session.ts";
+import { newRun, startedRun, type Turn, turnsOf } from "./turn.ts";
+import { beginRun } from "./turn-run.ts";
+
+/** Reads conversations from the host: one reading of a session at a time; a wish that comes meanwhile repeats it once. */
+export function createHistoryReader(host: Host, now: () => number): (session: Session) => Promise<void> {
+  const reading = new Map<Session, { isWished: boolean; done: Promise<void> }>();
+
+  /** False when the turn ended meanwhile: then the answer may lack its end. */
+  const readOnce = async (session: Session): Promise<boolean> => {
+    const sessionId = session.id.peek();
+    if (!sessionId) return true;
+    if (session.history.peek() === "unread") session.history.value = "reading";
+    const wasRunning = session.status.peek() === "running";
+    const cards = session.cards.peek();
+    const timeline = await host.request("sessions/timeline", { sessionId }).catch((error) => {
+      session.historyProblem.value = errorMessage(error);
+      return null;
+    });
+    // Events that the host sent before its answer may still wait for their frame.
+    host.settle();
+    // Each is told only once, whatever becomes of the rest of the answer.
+    for (const request of timeline?.unsent ?? []) takeBack(session, request);
+    if (timeline && wasRunning && session.status.peek() !== "running") return false;
+    // After a rewind the conversation is another one.
+    if (sessionId === session.id.peek()) batch(() => showHistory(session, timeline, cards, now()));
+    return true;
+  };
+
+  return (session) => {
+    const current = reading.get(session);
+    if (current) {
+      current.isWished = true;
+      return current.done;
+    }
+    const wish = { isWished: true, done: Promise.resolve() };
+    reading.set(session, wish);
+    wish.done = (async () => {
+      while (wish.isWished) {
+        wish.isWished = false;
+        if (!(await readOnce(session))) wish.isWished = true;
+      }
+      reading.delete(session);
+    })();
+    return wish.done;
+  };
+}
+
+/** The agent never got this request: it leaves the conversation and stands in the console again. */
+export function takeBack(session: Session, request: UnsentRequest): void {
+  const isIt = (turn: Turn) => turn.request?.turnIndex === request.turnIndex;
+  session.turns.value = session.turns.peek().filter((turn) => !isIt(turn));
+  session.arrived = session.arrived.filter((arrival) => !("turn" in arrival && isIt(arrival.turn)));
+  const writing = writingOf(request);
+  // Where window and host ended at once, the text may still be in the console, or its beginning.
+  const left = session.writing.peek().text.trim();
+  if (left !== "" && writing.text.trim().startsWith(left)) session.writing.value = writing;
+  else giveBack(session, writing);
+}
+
+function showHistory(
+  session: Session,
+  timeline: SessionTimeline | null,
+  cardsBefore: readonly Card[],
+  now: number,
+): void {
+  if (!timeline || timeline.historyUnavailable) {
+    if (timeline) session.historyProblem.value = timeline.historyProblem ?? "";
+    if (session.history.peek() !== "read") session.history.value = "unavailable";
+    return;
+  }
+  const isRunning = session.status.peek() === "running";
+  const read = turnsOf(timeline.entries);
+  session.turns.value = joinHistory(session.turns.peek(), read, isRunning ? session.arrived : []);
+  for (const turn of session.turns.peek()) {
+    if (timeline.undone?.includes(turn.request?.turnIndex ?? -1)) turn.isUndone.value = true;
+  }
+  session.history.value = "read";
+  session.runs.value = new Map(timeline.runs?.map((run) => [run.id, run]));
+  if (timeline.mode) session.mode.value = timeline.mode;
+  if (timeline.usage) session.usage.value = timeline.usage;
+  showCards(session, timeline, cardsBefore);
+  // Those of a workflow stand in its step.
+  for (const run of timeline.runs ?? []) if (!run.workflow) placeRun(session.turns.peek(), run);
+  session.plan.value = lastPlan(session.turns.peek().at(-1)) ?? (isRunning ? session.plan.peek() : []);
+  if (isRunning) beginRun(session, session.startedAt.peek() ?? now);
+}
+
+/** Delegated work without a call of its own stands at the start of the turn in which it began. */
+function placeRun(turns: readonly Turn[], run: SubagentRun): void {
+  const isShown = turns.some((turn) =>
+    turn.items.peek().some((item) => (item.kind === "run" ? item.runId === run.id : startedRun(item, run))),
+  );
+  if (isShown) return;
+  const turn = turns.findLast(({ request }) => (request?.at ?? 0) <= run.createdAt);
+  if (turn) turn.items.value = [newRun(run.id), ...turn.items.peek()];
+}
+
+/** A plan belongs to the request that it was made for. */
+function lastPlan(turn: Turn | undefined) {
+  const last = turn?.items
+    .peek()
+    .findLast((item) => item.kind === "tool" && toolFamily(item.name) === "todo");
+  return last?.kind === "tool" ? planFromTodoOutput(last.result.peek()?.output ?? "") : null;
+}

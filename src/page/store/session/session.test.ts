@@ -1,0 +1,129 @@
+import { expect, test, vi } from "vitest";
+import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
+import { agentEvent } from "../../host/recording.ts";
+import { answer, done, META, openWorkbench, running, shown, user, write } from "../workbench.fixture.ts";
+
+test("a request whose files were undone is known as such after a restart", async () => {
+  const { sessions } = openWorkbench({
+    "sessions/timeline": { entries: [user(0, "First"), user(1, "Second")], undone: [1] },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  expect(session.turns.value.map((turn) => turn.isUndone.value)).toEqual([false, true]);
+});
+
+test("reading the history in the middle of a turn loses nothing and doubles nothing", async () => {
+  const entries: TimelineItem[] = [user(0, "First"), answer("Done.")];
+  const { sessions, conversation, send } = openWorkbench({
+    "agent/start": { sessionId: "s1" },
+    "sessions/timeline": () => ({ entries: [...entries] }),
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  const first = session.turns.value[0];
+  write(session, "Second");
+  await conversation.send(session);
+  await send(
+    "s1",
+    { type: "assistant-message", partId: "a", text: "I look." },
+    { type: "tool-start", callId: "c1", name: "read", args: {} },
+    { type: "error", message: "A connector is missing." },
+    { type: "tool-start", callId: "c2", name: "bash", args: {} },
+    { type: "assistant-delta", partId: "b", text: "Half of " },
+  );
+  const whole = [
+    ["First", "answer: Done."],
+    ["Second", "answer: I look.", "read: …", "error", "bash: …", "answer: Half of "],
+  ];
+
+  // The host has none of the turn yet, then the request, then a part of the work.
+  const stages: TimelineItem[][] = [
+    [],
+    [user(1, "Second")],
+    [
+      answer("I look."),
+      { kind: "tool", partId: "t", tool: { callId: "c1", name: "read", args: {}, output: "text" } },
+    ],
+  ];
+  for (const stage of stages) {
+    entries.push(...stage);
+    await sessions.readHistory(session);
+    expect(shown(session)).toEqual(stage.length > 1 ? [whole[0], whole[1]?.with(2, "read: text")] : whole);
+  }
+  await send("s1", { type: "assistant-delta", partId: "b", text: "it." }, ...done);
+  expect(shown(session)[1]?.at(-1)).toBe("answer: Half of it.");
+  expect(session.turns.value[0]).toBe(first);
+});
+
+test("a turn that ends while its history is read is read once more", async () => {
+  const entries: TimelineItem[] = [user(0, "First")];
+  const { sessions, send, requests } = openWorkbench({
+    "sessions/list": { sessions: [{ ...META, status: "running" }] },
+    "sessions/timeline": async (_, play) => {
+      const early = [...entries];
+      if (requests("sessions/timeline").length === 2) {
+        entries.push(answer("The end."));
+        play.push(agentEvent("s1", { type: "assistant-message", partId: "x", text: "The end." }));
+        for (const event of done) play.push(agentEvent("s1", event));
+      }
+      return { entries: early };
+    },
+  });
+  await sessions.refresh(true);
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  await send("s1", running);
+  await sessions.readHistory(session);
+  expect(shown(session)).toEqual([["First", "answer: The end."]]);
+});
+
+test("a command that the person refused is not told as one that ran", async () => {
+  const { sessions, send } = openWorkbench({ "sessions/timeline": { entries: [] } });
+  const session = sessions.open("s1");
+  const request = {
+    id: "p",
+    sessionID: "s1",
+    tool: "bash",
+    title: "",
+    description: "rm x",
+    resources: [],
+    grantKey: "k",
+  };
+  await send(
+    "s1",
+    running,
+    { type: "tool-start", callId: "c1", name: "bash", args: { command: "rm x" } },
+    { type: "tool-start", callId: "c2", name: "bash", args: { command: "ls" } },
+    { type: "permission-asked", request },
+    { type: "permission-resolved", requestID: "p", reply: "reject" },
+    { type: "tool-end", callId: "c1", name: "bash", output: "denied", isError: true },
+  );
+  const refused = session.turns.value[0]?.items.value.map(
+    (item) => item.kind === "tool" && item.isRefused.value,
+  );
+  expect([refused, session.cards.value]).toEqual([[true, false], []]);
+});
+
+test("an answered card stays away, and one that just opened stays open, whatever the history still says", async () => {
+  const card = (id: string) => ({
+    id,
+    sessionID: "s1",
+    tool: "bash",
+    title: "t",
+    description: "d",
+    resources: [],
+    grantKey: "k",
+  });
+  const { sessions } = openWorkbench({
+    "sessions/timeline": async (_, play) => {
+      play.push(agentEvent("s1", { type: "permission-resolved", requestID: "old", reply: "once" }));
+      play.push(agentEvent("s1", { type: "permission-asked", request: card("new") }));
+      return { entries: [], permissions: [card("old"), card("kept")] };
+    },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  session.cards.value = [{ kind: "permission", request: card("old") }];
+  await sessions.readHistory(session);
+  expect(session.cards.value.map(({ request }) => request.id)).toEqual(["kept", "new"]);
+});

@@ -1,0 +1,65 @@
+import type { TurnStatus } from "../../../shared/protocol/agent-events.ts";
+import { finishText, lastTurn, note } from "./items.ts";
+import type { Session } from "./session.ts";
+import { isText, newTurn, type Turn, type TurnRequest } from "./turn.ts";
+
+/** The person's own request, shown at once; the host does not send it back. */
+export function showRequest(session: Session, request: TurnRequest, now: number): Turn {
+  const turn = newTurn(request);
+  if (session.status.peek() === "running") {
+    const before = session.turns.peek().at(-1);
+    if (before) before.endedAt = now;
+    turn.startedAt = now;
+    turn.running.value = true;
+  }
+  session.turns.value = [...session.turns.peek(), turn];
+  session.arrived.push({ turn });
+  return turn;
+}
+
+export function beginRun(session: Session, now: number): void {
+  if (session.status.peek() !== "running") {
+    session.status.value = "running";
+    session.startedAt.value = now;
+    session.plan.value = [];
+    session.parts.clear();
+    // The request that started this run was shown just before it.
+    session.arrived = session.arrived.filter((arrival) => "turn" in arrival).slice(-1);
+  }
+  const turn = lastTurn(session);
+  if (turn.running.peek()) return;
+  turn.running.value = true;
+  turn.startedAt ??= now;
+  delete turn.endedAt;
+}
+
+export function endRun(session: Session, status: Exclude<TurnStatus, "running">, now: number): void {
+  const wasRunning = session.status.peek() === "running";
+  session.status.value = status;
+  session.compacting.value = false;
+  if (!wasRunning) return;
+  // More than one when the person wrote into the running turn; none when the agent never got the request.
+  const turns = session.turns.peek().filter((candidate) => candidate.running.peek());
+  const last = turns.at(-1);
+  if (last && status === "cancelled") note(session, { type: "cancelled" });
+  if (last && status === "error") noteFailure(session, last);
+  // The result of a subagent may set the agent to work again, below what it has told.
+  const told = last?.items.peek().findLast((item) => item.kind === "answer");
+  if (told?.kind === "answer") told.isFinal = true;
+  for (const running of turns) {
+    for (const item of running.items.peek()) if (isText(item)) finishText(item, now);
+    running.running.value = false;
+    running.endedAt ??= now;
+  }
+  session.arrived = [];
+  session.parts.clear();
+}
+
+/** The error that came just before the end is why it ended. */
+function noteFailure(session: Session, turn: Turn): void {
+  const items = turn.items.peek();
+  const last = items.at(-1);
+  const message = last?.kind === "note" && last.note.type === "error" ? last.note.message : "";
+  if (message) turn.items.value = items.slice(0, -1);
+  note(session, { type: "failed", message });
+}

@@ -1,0 +1,45 @@
+import { batch, type ReadonlySignal, signal } from "@preact/signals";
+import type { MenuBarSnapshot, PaneActivity } from "../../../shared/protocol/shell-protocol.ts";
+import { PALETTE_LIMIT } from "../../../shared/shell-texts/activity-lines.ts";
+import type { Host } from "../../host/bridge.ts";
+
+export interface Activity {
+  /** What needs the person or runs, of all projects. */
+  readonly now: ReadonlySignal<MenuBarSnapshot>;
+  /** By session, or by draft until the session exists. */
+  readonly activities: ReadonlySignal<Record<string, PaneActivity>>;
+  /** From now on the host tells what is at work. */
+  watch(): Promise<void>;
+}
+
+export function createActivity(host: Host): Activity {
+  const now = signal<MenuBarSnapshot>(NOTHING_RUNS);
+  const activities = signal<Record<string, PaneActivity>>({});
+  host.onShellEvent((event) => {
+    if (event.kind === "sessions") now.value = event.snapshot;
+    if (event.kind === "activity") activities.value = event.activities;
+  });
+  return {
+    now,
+    activities,
+    async watch() {
+      const [rows, panes] = await Promise.all([
+        host.request("app/shell/sessions", { watch: true, limit: PALETTE_LIMIT }),
+        host.request("app/shell/activity", { watch: true }),
+      ]);
+      batch(() => {
+        now.value = rows.snapshot;
+        activities.value = panes.activities;
+      });
+    },
+  };
+}
+
+const NOTHING_RUNS: MenuBarSnapshot = {
+  sessions: [],
+  total: 0,
+  running: 0,
+  unseen: 0,
+  waiting: 0,
+  unseenFailed: 0,
+};

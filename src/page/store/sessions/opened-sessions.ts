@@ -1,0 +1,121 @@
+import { effect } from "@preact/signals";
+import { DRAFT_PREFIX } from "../kept/kept-drafts.ts";
+import type { Layout } from "../kept/layout.ts";
+import { newSession, type Session } from "../session/session.ts";
+import { writingOf } from "../writing/references.ts";
+import { hasContent, NOTHING_WRITTEN } from "../writing/writing.ts";
+
+/** Sessions left behind stay in memory, so that going back costs nothing. */
+const KEPT_SESSIONS = 12;
+
+/** The sessions that the page holds, each with what the person left unsent in it. */
+export interface OpenedSessions {
+  byKey(key: string): Session | undefined;
+  /** Last opened last. */
+  all(): Session[];
+  add(session: Session): void;
+  /** It was opened again: it is among the last to be let go. */
+  touch(session: Session): void;
+  /** From now on the session has this name too; late events still come under the old one. */
+  addKey(session: Session, key: string): void;
+  letGo(session: Session): void;
+  /** The session that the person is setting up; a new one once that has started. */
+  draft(): Session;
+}
+
+export function createOpenedSessions(
+  layout: Layout,
+  isStarting: (session: Session) => boolean,
+): OpenedSessions {
+  const keys = new Map<string, Session>();
+  /** With what stops the keeping of each one's unsent texts. */
+  const opened = new Map<Session, () => void>();
+
+  /** Only the session that is being set up has no name: the next one can be begun while it starts. */
+  const draftKey = (session: Session) => session.id.value ?? (isStarting(session) ? session.draftId : "");
+
+  const keepWriting = (session: Session) =>
+    effect(() => {
+      const mode = session.permissionMode.value;
+      const writing = session.writing.value;
+      const hasDraftFiles = session.id.value === null && writing.attachments.length > 0;
+      const key = draftKey(session);
+      layout.keepDraft(key, {
+        ...writing,
+        ...(mode && { permissionMode: mode }),
+        ...(hasDraftFiles && { draftId: session.draftId }),
+      });
+      return () => {
+        if (draftKey(session) !== key) layout.keepDraft(key, NOTHING_WRITTEN);
+      };
+    });
+  const waitingKey = (session: Session) =>
+    session.id.value ?? (isStarting(session) ? session.draftId : undefined);
+  /** What is to be sent later, and the request that a session begins with until the host has it. */
+  const keepFollowUps = (session: Session) =>
+    effect(() => {
+      const key = waitingKey(session);
+      if (!key) return undefined;
+      const requests = isStarting(session) ? session.turns.value.flatMap(({ request }) => request ?? []) : [];
+      layout.keepFollowUps(key, [...requests.map(writingOf), ...session.followUps.value]);
+      return () => {
+        if (waitingKey(session) !== key) layout.keepFollowUps(key, []);
+      };
+    });
+
+  const letGo = (session: Session) => {
+    opened.get(session)?.();
+    opened.delete(session);
+    for (const [key, keyed] of keys) if (keyed === session) keys.delete(key);
+  };
+  const letOldestGo = () => {
+    // The newest is just being opened.
+    const others = [...opened.keys()].slice(0, -1);
+    const idle = others.filter(
+      (session) =>
+        session.id.peek() !== null &&
+        !layout.panes.peek().includes(session.id.peek() ?? "") &&
+        session.status.peek() !== "running" &&
+        !hasContent(session.writing.peek()) &&
+        session.attaching.peek().length === 0 &&
+        session.followUps.peek().length === 0,
+    );
+    for (const session of idle.slice(0, Math.max(0, opened.size - KEPT_SESSIONS))) letGo(session);
+  };
+
+  const add = (session: Session) => {
+    const sessionId = session.id.peek() ?? "";
+    const { permissionMode, draftId: _, ...writing } = layout.draftOf(sessionId);
+    session.writing.value = writing;
+    session.permissionMode.value = permissionMode;
+    session.followUps.value = layout.followUps().get(sessionId) ?? [];
+    const ends = [keepWriting(session), keepFollowUps(session)];
+    keys.set(session.draftId, session);
+    opened.set(session, () => {
+      for (const end of ends) end();
+    });
+    letOldestGo();
+  };
+
+  return {
+    byKey: (key) => keys.get(key),
+    all: () => [...opened.keys()],
+    add,
+    touch(session) {
+      const stopKeeping = opened.get(session);
+      opened.delete(session);
+      if (stopKeeping) opened.set(session, stopKeeping);
+    },
+    addKey: (session, key) => void keys.set(key, session),
+    letGo,
+    draft() {
+      const known = [...opened.keys()].find((session) => session.id.peek() === null && !isStarting(session));
+      if (known) return known;
+      const draftId = layout.draftOf("").draftId;
+      const isFree = draftId !== undefined && !keys.has(draftId);
+      const session = newSession(isFree ? draftId : DRAFT_PREFIX + crypto.randomUUID(), null, "");
+      add(session);
+      return session;
+    },
+  };
+}

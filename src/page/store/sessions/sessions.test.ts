@@ -1,0 +1,134 @@
+import { expect, test, vi } from "vitest";
+import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
+import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
+import { META, openWorkbench, shown, user, write } from "../workbench.fixture.ts";
+
+const ids = Array.from({ length: 20 }, (_, index) => `s${index}`);
+const many = {
+  "sessions/list": { sessions: ids.map((id) => ({ ...META, id })) },
+  "sessions/timeline": { entries: [] },
+};
+
+test("a session that belongs to an account which left is closed", async () => {
+  let listed = [META, { ...META, id: "s2" }];
+  const { go, panes, sessions, vorq, host } = openWorkbench({
+    "sessions/list": () => ({ sessions: listed }),
+    "sessions/timeline": { entries: [] },
+  });
+  await sessions.refresh(true);
+  go.toSession("s1");
+  listed = listed.slice(1);
+  vorq.play.push({ kind: "sessions-changed", sessions: listed });
+  host.settle();
+  await vi.waitFor(() => expect(sessions.byKey("s1")).toBeUndefined());
+  expect(panes.focused.value.id.value).toBeNull();
+});
+
+test("a conversation that was open is read once its account is confirmed", async () => {
+  let isConfirmed = false;
+  const { sessions, vorq } = openWorkbench({
+    "sessions/list": () => (isConfirmed ? { sessions: [META] } : { sessions: [], withheld: 1 }),
+    "sessions/timeline": () => {
+      if (isConfirmed) return { entries: [user(0, "First")] };
+      throw new Error("This conversation belongs to another account or project.");
+    },
+  });
+  await sessions.readList();
+  expect(sessions.withheld.value).toBe(1);
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("unavailable"));
+  isConfirmed = true;
+  vorq.play.push({ kind: "sessions-changed", sessions: [META], withheld: 0 });
+  await vi.waitFor(() => expect(shown(session)).toEqual([["First"]]));
+  expect(sessions.withheld.value).toBe(0);
+});
+
+test("an archived session works in its own folder, also when it was open before the list came", async () => {
+  const meta = { ...META, archived: true as const };
+  const { sessions } = openWorkbench({ "sessions/list": { sessions: [meta, { ...meta, id: "s2" }] } });
+  const early = sessions.open("s1");
+  await sessions.readList();
+  expect([early.folder.value, sessions.open("s2").folder.value]).toEqual(["/work", "/work"]);
+});
+
+test("what is written for the next session stays while the last one starts, and after", async () => {
+  let begin = () => {};
+  const begun = new Promise<void>((resolve) => (begin = resolve));
+  const { conversation, layout, sessions } = openWorkbench({
+    ...many,
+    "agent/start": () => begun.then(() => ({ sessionId: "s1" })),
+  });
+  const first = sessions.draft();
+  write(first, "First");
+  first.permissionMode.value = "bypass";
+  const sent = conversation.send(first);
+  const next = sessions.draft();
+  expect(next.permissionMode.value).toBeUndefined();
+  write(next, "Second");
+  write(first, "and then");
+  expect(layout.draftOf("").text).toBe("Second");
+  begin();
+  await sent;
+  expect([layout.draftOf("").text, layout.draftOf("s1").text]).toEqual(["Second", "and then"]);
+});
+
+test("one more session than are kept still gets its events, and so does one that Back leads to", () => {
+  const { go, sessions } = openWorkbench(many);
+  for (const id of ids) go.toSession(id);
+  for (let steps = 1; steps < ids.length; steps++) go.back();
+  const place = go.place.value;
+  expect(place.tab === "agent" && [place.session.id.value, sessions.byKey("s0") === place.session]).toEqual([
+    "s0",
+    true,
+  ]);
+
+  for (const id of ids) write(sessions.open(id), "unsent");
+  const another = sessions.open("another");
+  expect(sessions.byKey("another")).toBe(another);
+});
+
+test("a session that was left behind shows what it missed while the page stood still", async () => {
+  const entries: TimelineItem[] = [];
+  const { layout, sessions } = openWorkbench({
+    ...many,
+    "sessions/timeline": () => ({ entries: [...entries] }),
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  layout.panes.value = ["s2"];
+  entries.push({ kind: "user", text: "Missed", partId: "u", turnIndex: 0 });
+  await sessions.refresh(true);
+  sessions.open("s1");
+  await vi.waitFor(() => expect(session.turns.value).toHaveLength(1));
+});
+
+test("whoever comes back to the window reads a conversation again only when another program went on with it", async () => {
+  let updatedAt = 1;
+  let status: "idle" | "running" = "idle";
+  const list = () => [{ ...META, status, updatedAt }];
+  const read = vi.fn(() => ({ entries: [] }));
+  const answers = { "sessions/list": () => ({ sessions: list() }), "sessions/timeline": read };
+  const { layout, sessions, vorq } = openWorkbench(answers, {}, (run) => run());
+  await sessions.refresh(true);
+  layout.panes.value = ["s1"];
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  const readAgain = async () => {
+    read.mockClear();
+    await sessions.refresh(false);
+    return read.mock.calls.length;
+  };
+  expect(await readAgain()).toBe(0);
+  const tell = (event: AgentEvent) => vorq.play.push({ kind: "agent-event", key: "s1", event });
+  tell({ type: "status", status: "running" });
+  await vi.waitFor(() => expect(read).toHaveBeenCalled());
+  [status, updatedAt] = ["running", 2];
+  expect(await readAgain()).toBe(0);
+  tell({ type: "status", status: "done" });
+  [status, updatedAt] = ["idle", 3];
+  vorq.play.push({ kind: "sessions-changed", sessions: list() });
+  expect(await readAgain()).toBe(0);
+  updatedAt = 4;
+  expect(await readAgain()).toBe(1);
+  expect(await readAgain()).toBe(0);
+});

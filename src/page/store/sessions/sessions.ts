@@ -1,0 +1,126 @@
+import { type ReadonlySignal, type Signal, untracked } from "@preact/signals";
+import type { AgentEvent, SessionMeta } from "../../../shared/protocol/agent-events.ts";
+import type { Host } from "../../host/bridge.ts";
+import type { Layout } from "../kept/layout.ts";
+import { applyAgentEvent } from "../session/agent-events.ts";
+import { takeBack } from "../session/history.ts";
+import { newSession, type Session } from "../session/session.ts";
+import type { Activity } from "./activity.ts";
+import { type KnownSessions, knowSessions } from "./known-sessions.ts";
+import { joinRun, readList, takeChangedList } from "./listing.ts";
+
+export interface Sessions extends Pick<Activity, "now" | "activities"> {
+  /** Newest first, without the archived ones. */
+  readonly list: ReadonlySignal<readonly SessionMeta[]>;
+  readonly archived: ReadonlySignal<readonly SessionMeta[]>;
+  /** Whether the host has told them: until then nobody knows that there are none. */
+  readonly isKnown: ReadonlySignal<boolean>;
+  /** How many sessions wait for their account to be confirmed. */
+  readonly withheld: ReadonlySignal<number>;
+  /** Sessions that the host is still preparing. */
+  readonly starting: Signal<readonly Session[]>;
+  open(sessionId: string): Session;
+  /** The session that the person is setting up; a new one once that has started. */
+  draft(): Session;
+  metaOf(session: Session): SessionMeta | undefined;
+  byKey(key: string): Session | undefined;
+  /** The host has given the conversation an id, or another one after a rewind. */
+  name(session: Session, sessionId: string): void;
+  /** Told of each session that was deleted, or belongs to an account that left. */
+  onGone(listener: (session: Session) => void): void;
+  readHistory(session: Session): Promise<void>;
+  readList(): Promise<void>;
+  /** Reads again what may have changed: everything where pushes were missed, else what another program has done. */
+  refresh(hasMissed: boolean): Promise<void>;
+}
+
+export function createSessions(host: Host, layout: Layout, now: () => number = Date.now): Sessions {
+  const known = knowSessions(host, layout, now);
+  const { activity, archived, goneListeners, isKnown, list, opened, readings, starting, withheld } = known;
+  host.onPush((push) => {
+    if (push.kind === "sessions-changed") takeChangedList(known, push);
+    if (push.kind === "session-adopted") {
+      const session = opened.byKey(push.draftId);
+      if (session) nameSession(known, session, push.sessionId);
+    }
+    if (push.kind === "agent-event") {
+      const session = opened.byKey(push.key);
+      if (session) takeEvent(known, session, push.event);
+    }
+  });
+  return {
+    list,
+    archived,
+    isKnown,
+    withheld,
+    now: activity.now,
+    activities: activity.activities,
+    starting,
+    open: (sessionId) => openSession(known, sessionId),
+    draft: opened.draft,
+    metaOf: (session) => known.metaOf(session.id.value),
+    byKey: opened.byKey,
+    name: (session, sessionId) => nameSession(known, session, sessionId),
+    onGone: (listener) => void goneListeners.push(listener),
+    readHistory: readings.read,
+    readList: () => readList(known),
+    refresh: (hasMissed) => refresh(known, layout, hasMissed),
+  };
+}
+
+function openSession(known: KnownSessions, sessionId: string): Session {
+  const { opened, readings } = known;
+  const held = opened.byKey(sessionId);
+  if (held) {
+    opened.touch(held);
+    readings.readIfOutdated(held);
+    return held;
+  }
+  const meta = untracked(() => known.metaOf(sessionId));
+  const session = newSession(sessionId, sessionId, meta?.cwd ?? "");
+  opened.add(session);
+  if (meta?.status === "running") joinRun(known, session);
+  void readings.read(session);
+  void readMarks(known, session, sessionId);
+  return session;
+}
+
+function nameSession(known: KnownSessions, session: Session, sessionId: string): void {
+  known.opened.addKey(session, sessionId);
+  if (session.id.peek() !== null) void readMarks(known, session, sessionId);
+  session.id.value = sessionId;
+  known.starting.value = known.starting.peek().filter((other) => other !== session);
+}
+
+async function readMarks({ host }: KnownSessions, session: Session, sessionId: string): Promise<void> {
+  // Without them the conversation reads as well.
+  const answer = await host.request("app/sessions/chapters", { sessionId }).catch(() => null);
+  if (answer) session.marks.value = answer.chapters;
+}
+
+function takeEvent({ now, readings }: KnownSessions, session: Session, event: AgentEvent): void {
+  const startsByItself =
+    event.type === "status" && event.status === "running" && session.status.peek() !== "running";
+  if (event.type === "request-returned") takeBack(session, event.request);
+  else applyAgentEvent(session, event, now());
+  if (session.status.peek() === "running") readings.follow(session);
+  // A run that this page did not start has a request that only the history tells.
+  if (startsByItself || event.type === "timeline-invalidated") void readings.read(session);
+}
+
+async function refresh(known: KnownSessions, layout: Layout, hasMissed: boolean): Promise<void> {
+  const { activity, list, opened, readings } = known;
+  if (hasMissed) await activity.watch();
+  await readList(known);
+  for (const { id, status } of list.peek()) {
+    const session = opened.byKey(id);
+    if (session && status === "running") joinRun(known, session);
+  }
+  // Their texts are sent when the turn ends, so somebody has to see it end.
+  for (const sessionId of layout.followUps().keys()) openSession(known, sessionId);
+  const shown = layout.panes.peek();
+  const behind = opened.all().filter((session) => hasMissed || readings.isBehind(session));
+  const isShown = (session: Session) => shown.includes(session.id.peek() ?? "");
+  for (const session of behind) if (!isShown(session)) readings.putOff(session);
+  await Promise.all(behind.filter(isShown).map(readings.read));
+}

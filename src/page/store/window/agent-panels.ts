@@ -1,0 +1,40 @@
+import type { Host } from "../../host/bridge.ts";
+import type { Layout } from "../kept/layout.ts";
+import type { Session } from "../session/session.ts";
+import type { Sessions } from "../sessions/sessions.ts";
+import type { Go } from "./go.ts";
+
+/** The side panel's tab with the session's whiteboard. */
+export const BOARD = "whiteboard";
+/** The one with web pages. */
+export const BROWSER = "browser";
+
+interface Parts {
+  go: Go;
+  host: Host;
+  layout: Layout;
+  sessions: Sessions;
+}
+
+/**
+ * What the agent begins to use comes into sight: the board on which it draws, and the page that it asks to act on. Who
+ * closes it is left alone until the next run.
+ */
+export function showAgentPanels({ go, host, layout, sessions }: Parts): void {
+  const shown = { [BOARD]: new WeakMap<Session, number | null>(), [BROWSER]: new WeakMap() };
+  const show = (panel: keyof typeof shown, session: Session | undefined) => {
+    const place = go.place.peek();
+    if (!session || place.tab !== "agent" || place.session !== session) return;
+    const { startedAt, status } = session;
+    if (status.peek() !== "running" || shown[panel].get(session) === startedAt.peek()) return;
+    shown[panel].set(session, startedAt.peek());
+    layout.panel.value = panel;
+  };
+  host.onShellEvent((event) => {
+    if (event.kind === "whiteboard-changed") show(BOARD, sessions.byKey(event.sessionId));
+  });
+  host.onPush((push) => {
+    if (push.kind !== "agent-event" || push.event.type !== "tool-start") return;
+    if (push.event.name === "browser_use") show(BROWSER, sessions.byKey(push.key));
+  });
+}

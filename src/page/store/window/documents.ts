@@ -1,0 +1,15 @@
+import { isElsewhere } from "../../../shared/places/place.ts";
+import type { Layout } from "../kept/layout.ts";
+import type { Session } from "../session/session.ts";
+
+/** Shows a document of the session's folder beside the conversation; null when that folder is on another machine. */
+export function documentOpener(
+  { layout }: { layout: Layout },
+  session: Session,
+): ((path: string) => void) | null {
+  if (isElsewhere(session.folder.value)) return null;
+  return (path) => {
+    session.document.value = path;
+    layout.panel.value = "preview";
+  };
+}

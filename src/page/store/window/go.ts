@@ -1,0 +1,90 @@
+import { batch, computed, effect, type ReadonlySignal, signal } from "@preact/signals";
+import type { Tab } from "../../../shared/shortcuts/shell-intent.ts";
+import type { Host } from "../../host/bridge.ts";
+import type { Session } from "../session/session.ts";
+import type { Sessions } from "../sessions/sessions.ts";
+import type { Panes } from "./panes.ts";
+
+/** What the window shows; of several panes the focused one. */
+type Place = { tab: "agent"; session: Session } | { tab: Exclude<Tab, "agent">; page?: string };
+
+/** A place that was left. Sessions are noted by name: the page lets go of those not seen for long. */
+type Visit = Exclude<Place, { tab: "agent" }> | { tab: "agent"; id: Session["id"]; draftId: string };
+
+export interface Go {
+  readonly place: ReadonlySignal<Place>;
+  toSession(session: Session | string): void;
+  /** In `folder`, or where the last choice was. */
+  toNewSession(folder?: string): void;
+  toTab(tab: Tab, page?: string): void;
+  back(): void;
+  forward(): void;
+}
+
+export function createGo(host: Host, sessions: Sessions, panes: Panes): Go {
+  const elsewhere = signal<Exclude<Place, { tab: "agent" }> | null>(null);
+  const place = computed<Place>(() => elsewhere.value ?? { tab: "agent", session: panes.focused.value });
+  let visited = [visitOf(place.peek())];
+  let position = 0;
+
+  // The host tells apart what the person sees from what they have yet to see; it remembers this across reloads.
+  effect(() => {
+    const seen = panes.fit.value ? panes.sessions.value : [panes.focused.value];
+    const sessionIds = elsewhere.value ? [] : seen.flatMap(({ id }) => id.value ?? []);
+    void host.request("app/shell/visible", { sessionIds });
+  });
+  // Going from pane to pane is no way that one goes back.
+  effect(() => {
+    visited[position] = visitOf(place.value);
+  });
+
+  const show = (next: Place) =>
+    batch(() => {
+      if (next.tab === "agent") panes.show(next.session);
+      elsewhere.value = next.tab === "agent" ? null : next;
+    });
+  const visit = (next: Place) => {
+    if (isSamePlace(next, place.peek())) return;
+    visited = [...visited.slice(0, position + 1), visitOf(next)];
+    position = visited.length - 1;
+    show(next);
+  };
+  const step = (by: number) => {
+    const next = visited[position + by];
+    if (!next) return;
+    position += by;
+    show(next.tab === "agent" ? { tab: "agent", session: sessionOf(next) } : next);
+  };
+  const sessionOf = ({ id, draftId }: Extract<Visit, { tab: "agent" }>) =>
+    id.peek() === null ? (sessions.byKey(draftId) ?? sessions.draft()) : sessions.open(id.peek() ?? "");
+
+  return {
+    place,
+    toSession: (session) =>
+      visit({ tab: "agent", session: typeof session === "string" ? sessions.open(session) : session }),
+    toNewSession(folder) {
+      const session = sessions.draft();
+      if (folder !== undefined) session.folder.value = folder;
+      visit({ tab: "agent", session });
+    },
+    toTab: (tab, page) =>
+      visit(
+        tab === "agent"
+          ? { tab, session: panes.focused.peek() }
+          : { tab, ...(page !== undefined && { page }) },
+      ),
+    back: () => step(-1),
+    forward: () => step(1),
+  };
+}
+
+function visitOf(place: Place): Visit {
+  if (place.tab !== "agent") return place;
+  const { id, draftId } = place.session;
+  return { tab: "agent", id, draftId };
+}
+
+function isSamePlace(one: Place, other: Place): boolean {
+  if (one.tab === "agent") return other.tab === "agent" && one.session === other.session;
+  return other.tab === one.tab && one.page === other.page;
+}

@@ -1,0 +1,103 @@
+import { expect, test, vi } from "vitest";
+import { connectHost } from "../../host/bridge.ts";
+import { playRecording } from "../../host/play-recording.ts";
+import { createLayout } from "../kept/layout.ts";
+import { createWorkbench } from "../workbench.ts";
+
+const sessions = ["a", "b", "c"].map((id) => ({
+  ...{ id, title: id, cwd: "/work", status: "idle" as const },
+  ...{ createdAt: 1, updatedAt: 1 },
+}));
+
+function memory(): Storage {
+  const kept = new Map<string, string>();
+  return {
+    getItem: (name: string) => kept.get(name) ?? null,
+    setItem: (name: string, value: string) => void kept.set(name, value),
+    removeItem: (name: string) => void kept.delete(name),
+    key: (index: number) => [...kept.keys()][index] ?? null,
+    clear: () => kept.clear(),
+    get length() {
+      return kept.size;
+    },
+  };
+}
+
+async function openWorkbench(storage = memory(), agentPanes = 1) {
+  const vorq = playRecording({
+    answers: { "sessions/list": { sessions }, "sessions/timeline": { entries: [] } },
+    settings: { agentPanes },
+  });
+  const layout = createLayout(storage, memory());
+  const workbench = createWorkbench(connectHost(vorq, queueMicrotask), [], layout);
+  await workbench.sessions.refresh(true);
+  const shown = () =>
+    workbench.panes.sessions.value.map((session) => {
+      const name = session.id.value ?? "new";
+      return session === workbench.panes.focused.value ? `[${name}]` : name;
+    });
+  const seen = () => vorq.calls.findLast(({ method }) => method === "app/shell/visible")?.params;
+  return { ...workbench, shown, seen };
+}
+
+test("more panes show the newest sessions, then a new one; fewer keep the focused one", async () => {
+  const { go, layout, panes, settings, shown, seen } = await openWorkbench();
+  go.toSession("b");
+  panes.setCount(2);
+  expect(shown()).toEqual(["[b]", "a"]);
+  panes.setCount(4);
+  expect(shown()).toEqual(["[b]", "a", "c", "new"]);
+  await vi.waitFor(() => expect(settings.current.value.agentPanes).toBe(4));
+  expect(seen()).toEqual({ sessionIds: ["b", "a", "c"] });
+
+  go.toSession("c");
+  panes.fit.value = false;
+  expect([shown(), seen()]).toEqual([["b", "a", "[c]", "new"], { sessionIds: ["c"] }]);
+  layout.panel.value = "changes";
+  panes.setCount(1);
+  expect([shown(), layout.panel.value]).toEqual([["[c]"], "changes"]);
+  panes.setCount(2);
+  expect(layout.panel.value).toBeNull();
+});
+
+test("a session opens in its pane, else in place of the focused one; all is there after a restart", async () => {
+  const storage = memory();
+  const { go, layout, panes, shown } = await openWorkbench(storage, 2);
+  go.toSession("a");
+  expect(shown()).toEqual(["new", "[a]"]);
+  go.toSession("b");
+  expect(shown()).toEqual(["new", "[b]"]);
+  go.toNewSession();
+  expect(shown()).toEqual(["[new]", "b"]);
+  go.toSession("c");
+  panes.focus(panes.sessions.value[1] ?? panes.focused.value);
+  layout.save();
+  expect((await openWorkbench(storage, 2)).shown()).toEqual(["c", "[b]"]);
+});
+
+test("what was written stays after a restart; what waited for a turn is not sent by surprise", async () => {
+  const storage = memory();
+  const { layout, sessions: opened } = await openWorkbench(storage);
+  const session = opened.open("a");
+  const writing = (text: string) => ({ text, references: [], attachments: [] });
+  session.writing.value = writing("half a thought");
+  session.followUps.value = [writing("then the tests")];
+  layout.save();
+  const again = (await openWorkbench(storage)).sessions.open("a");
+  expect([again.writing.value.text, again.followUps.value]).toEqual(["then the tests\n\nhalf a thought", []]);
+});
+
+test("what the host had not got when it ended stands in the console again", async () => {
+  const storage = memory();
+  const { chats, conversation, layout, sessions: opened } = await openWorkbench(storage);
+  const session = opened.draft();
+  const chat = chats.unsent.peek();
+  session.writing.value = { text: "tidy up the cart", references: [], attachments: [] };
+  chat.text.value = "why is it slow?";
+  layout.save();
+  void conversation.send(session);
+  void chats.send(chat);
+  const again = await openWorkbench(storage);
+  const texts = [again.sessions.draft().writing.value.text, again.chats.unsent.peek().text.value];
+  expect(texts).toEqual(["tidy up the cart", "why is it slow?"]);
+});

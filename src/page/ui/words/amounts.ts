@@ -1,0 +1,9 @@
+import { locale } from "../text.ts";
+
+/** "31,20 USD": the currency stands behind, as the gateway names it. */
+export function moneyText(amount: number, currency?: string): string {
+  const digits = { minimumFractionDigits: 2, maximumFractionDigits: 2 };
+  return `${amount.toLocaleString(locale(), digits)}${currency ? ` ${currency}` : ""}`;
+}
+
+export const percentText = (percent: number) => `${Math.round(percent)}%`;

@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { setLanguage } from "../../../shared/language/ui-language.ts";
+import { agoText, elapsedText, spanText } from "./times.ts";
+
+test("times are as short as their place allows", () => {
+  expect([42_000, 250_000, 3_727_000].map(elapsedText)).toEqual(["0:42", "4:10", "1:02:07"]);
+  expect([200, 8_400, 72_000, 7_500_000].map(spanText)).toEqual(["1 s", "8 s", "1 min 12 s", "2 h 5 min"]);
+  setLanguage("pt-BR");
+  const now = new Date(2026, 2, 11, 15, 0).getTime();
+  const at = (...when: [number, number, number, number]) => agoText(new Date(...when).getTime(), now);
+  expect([at(2026, 2, 11, 13), at(2026, 2, 10, 23), at(2026, 2, 9, 8), at(2025, 11, 12, 8)]).toEqual([
+    "2 h",
+    "ontem",
+    "seg.",
+    "dez. 2025",
+  ]);
+});

@@ -1,0 +1,42 @@
+import { randomUUID } from "node:crypto";
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { withJsonFileLock } from "../../host/state/json-file.ts";
+import { isRunning } from "../../host/state/running-process.ts";
+
+/** A folder without an owner may be one that was just made. */
+const UNOWNED_FOR_MS = 30_000;
+
+/** Makes this process the only daemon of a folder, until the function that it answers is called. */
+export function claimDaemon(lock: string): (() => void) | undefined {
+  const owner = join(lock, "owner");
+  const identity = `${process.pid}:${randomUUID()}`;
+  const isClaimed = withJsonFileLock(`${lock}.json`, () => {
+    if (isHeld(lock, owner)) return false;
+    rmSync(lock, { recursive: true, force: true });
+    mkdirSync(lock, { mode: 0o700 });
+    writeFileSync(owner, identity, { flag: "wx", mode: 0o600 });
+    return true;
+  });
+  if (!isClaimed) return undefined;
+  return () =>
+    withJsonFileLock(`${lock}.json`, () => {
+      if (readOwner(owner) === identity) rmSync(lock, { recursive: true, force: true });
+    });
+}
+
+function isHeld(lock: string, owner: string): boolean {
+  const status = statSync(lock, { throwIfNoEntry: false });
+  if (!status) return false;
+  const pid = Number(readOwner(owner).split(":")[0]);
+  if (Number.isInteger(pid) && pid > 1) return isRunning(pid);
+  return Date.now() - status.mtimeMs < UNOWNED_FOR_MS;
+}
+
+function readOwner(owner: string): string {
+  try {
+    return readFileSync(owner, "utf8");
+  } catch {
+    return "";
+  }
+}

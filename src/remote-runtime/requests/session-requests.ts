@@ -1,0 +1,81 @@
+import type { AgentHarness } from "../../host/harness/agent-harness.ts";
+import type { JsonRecord } from "../../shared/text/json-values.ts";
+import {
+  agentMode,
+  MAX_PROMPT,
+  optionalTurnIndex,
+  permissionMode,
+  permissionReply,
+  questionAnswers,
+  requiredText,
+  requiredTurnIndex,
+} from "./params.ts";
+
+/** What a desktop asks of one session, of which it is known that it belongs here. */
+export async function sessionRequest(
+  engine: AgentHarness,
+  method: string,
+  id: string,
+  params: JsonRecord,
+): Promise<unknown> {
+  const requestId = () => requiredText(params.requestId, "request identity");
+  const runId = () => requiredText(params.runId, "subagent identity");
+  const offered = <Step>(step: Step | undefined, what: string): Step => {
+    if (step) return step;
+    throw new Error(`The remote runtime does not support ${what}.`);
+  };
+  switch (method) {
+    case "agent/steer":
+      return engine.steer(
+        id,
+        requiredText(params.prompt, "prompt", MAX_PROMPT),
+        agentMode(params.mode),
+        permissionMode(params.permissionMode),
+        optionalTurnIndex(params.turnIndex),
+        params.literal === true,
+      );
+    case "agent/branch":
+      return engine.branch(id, requiredTurnIndex(params.turnIndex), params.keepSource === true);
+    case "agent/timeline":
+      return engine.timeline(id);
+    case "agent/cancel":
+      return engine.cancel(id);
+    case "agent/compact":
+      return offered(engine.compact, "compaction").call(engine, id);
+    case "agent/planTurnRestore":
+      return offered(engine.planTurnRestore, "file restore previews").call(
+        engine,
+        id,
+        requiredTurnIndex(params.turnIndex),
+      );
+    case "agent/restoreTurn":
+      return offered(engine.restoreTurn, "file restores").call(
+        engine,
+        id,
+        requiredTurnIndex(params.turnIndex),
+      );
+    case "agent/rewindTurn":
+      if (!engine.rewindTurn || typeof params.restoreFiles !== "boolean") {
+        throw new Error("Invalid remote rewind request.");
+      }
+      return engine.rewindTurn(id, requiredTurnIndex(params.turnIndex), params.restoreFiles);
+    case "agent/replyQuestion":
+      return engine.replyQuestion(id, requestId(), questionAnswers(params.answers));
+    case "agent/rejectQuestion":
+      return engine.rejectQuestion(id, requestId());
+    case "agent/replyPermission":
+      return engine.replyPermission(id, requestId(), permissionReply(params.reply));
+    case "agent/rejectPermission":
+      return engine.rejectPermission(id, requestId());
+    case "agent/setModel":
+      return engine.setModel(id, requiredText(params.model, "model"));
+    case "agent/listSubagentRuns":
+      return engine.listSubagentRuns?.(id) ?? [];
+    case "agent/subagentDetails":
+      return offered(engine.subagentDetails, "subagent details").call(engine, id, runId());
+    case "agent/cancelSubagent":
+      return offered(engine.cancelSubagent, "subagent cancellation").call(engine, id, runId());
+    default:
+      throw new Error("Unsupported remote method.");
+  }
+}

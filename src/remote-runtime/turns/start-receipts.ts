@@ -1,0 +1,93 @@
+import { join } from "node:path";
+import { readJsonResult, writeJson } from "../../host/state/json-file.ts";
+import { storeRoot } from "../../host/state/state-directory.ts";
+import type { TurnStatus } from "../../shared/protocol/agent-events.ts";
+import { asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
+
+/** What became of a turn that a desktop has submitted. */
+export interface StartReceipt {
+  draftId: string;
+  turnId: string;
+  sessionId?: string;
+  accepted?: true;
+  failed?: true;
+  /** How the turn ended; absent while it runs, and for good when this program was ended before it. */
+  ended?: TurnStatus;
+}
+
+const ENDS: readonly TurnStatus[] = ["done", "error", "cancelled", "idle"];
+const MOST = 4000;
+const LEFT = 3000;
+
+/**
+ * Tells a desktop that lost its connection in the middle of a start whether the turn was taken, also after this
+ * program was started anew. So no turn runs twice.
+ */
+export class StartReceipts {
+  readonly #file = join(storeRoot(), "remote-starts.json");
+  readonly #receipts: Map<string, StartReceipt>;
+  readonly #isKept: (sessionId: string) => boolean;
+
+  /** Receipts of sessions that are kept are never trimmed. */
+  constructor(isKept: (sessionId: string) => boolean) {
+    this.#isKept = isKept;
+    const read = readJsonResult(this.#file);
+    const stored = read.status === "ok" ? asRecord(read.value) : {};
+    if (read.status === "corrupt" || !stored) {
+      throw new Error("The remote start history is damaged. Restore it before submitting another turn.");
+    }
+    const receipts = Object.entries(stored).flatMap(([turnId, value]) =>
+      parseReceipt(turnId, asRecord(value)),
+    );
+    this.#receipts = new Map(receipts.map((receipt) => [receipt.turnId, receipt]));
+  }
+
+  get(turnId: string): StartReceipt | undefined {
+    return this.#receipts.get(turnId);
+  }
+
+  all(): Iterable<StartReceipt> {
+    return this.#receipts.values();
+  }
+
+  /** Fails when it can't be kept; it holds for this run all the same. */
+  record(receipt: StartReceipt): void {
+    this.#receipts.set(receipt.turnId, receipt);
+    if (this.#receipts.size > MOST) this.#trim();
+    if (!writeJson(this.#file, Object.fromEntries(this.#receipts))) {
+      throw new Error("Could not persist the remote start receipt.");
+    }
+  }
+
+  /** Adds what has become of a turn that is known here. */
+  complete(turnId: string, outcome: Partial<StartReceipt>): void {
+    const receipt = this.#receipts.get(turnId);
+    if (receipt) this.record({ ...receipt, ...outcome });
+  }
+
+  #trim(): void {
+    for (const [turnId, { sessionId }] of this.#receipts) {
+      if (this.#receipts.size <= LEFT) return;
+      if (sessionId === undefined || !this.#isKept(sessionId)) this.#receipts.delete(turnId);
+    }
+  }
+}
+
+function parseReceipt(turnId: string, value: JsonRecord | null): StartReceipt[] {
+  const { draftId, sessionId, accepted, failed } = value ?? {};
+  const ended = ENDS.find((status) => status === value?.ended);
+  const isSound =
+    typeof draftId === "string" &&
+    value?.turnId === turnId &&
+    (sessionId === undefined || typeof sessionId === "string");
+  if (!isSound) return [];
+  return [
+    {
+      ...{ draftId, turnId },
+      ...(asString(sessionId) && { sessionId: String(sessionId) }),
+      ...(accepted === true && { accepted }),
+      ...(failed === true && { failed }),
+      ...(ended && { ended }),
+    },
+  ];
+}

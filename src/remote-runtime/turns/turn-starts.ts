@@ -1,0 +1,97 @@
+import { randomUUID } from "node:crypto";
+import type { AgentHarness, AgentStartResult, ContinuationPolicy } from "../../host/harness/agent-harness.ts";
+import { asRecord, type JsonRecord, str } from "../../shared/text/json-values.ts";
+import type { FolderSessions } from "../folder-sessions.ts";
+import { MAX_IDENTITY, requiredText } from "../requests/params.ts";
+import { readStartOptions } from "./start-options.ts";
+import type { StartReceipt, StartReceipts } from "./start-receipts.ts";
+
+interface TurnStartsOptions {
+  root: string;
+  engine: AgentHarness;
+  sessions: FolderSessions;
+  receipts: StartReceipts;
+  /** Fails when nobody would answer a turn with this model; "" leaves it open. */
+  assertReady: ((model: string) => void) | undefined;
+}
+
+/** Starts turns, each once, however often a desktop that lost its connection asks for it. */
+export class TurnStarts {
+  readonly #options: TurnStartsOptions;
+  readonly #cancelled = new Set<string>();
+
+  constructor(options: TurnStartsOptions) {
+    this.#options = options;
+  }
+
+  async start(value: unknown, signal: AbortSignal): Promise<AgentStartResult> {
+    const { root, engine, sessions, receipts, assertReady } = this.#options;
+    const params = asRecord(value);
+    if (!params) throw new Error("Invalid agent start options.");
+    const turnId = requiredText(params.turnId, "turn identity", MAX_IDENTITY);
+    const isCancelled = () => signal.aborted || this.#cancelled.has(turnId);
+    const refuseCancelled = () => {
+      if (isCancelled()) throw new Error("The remote start was cancelled.");
+    };
+    const refuseKnown = () => {
+      if (!receipts.get(turnId)) return;
+      throw new Error(
+        "This remote turn was already submitted. Reload the session before sending another message.",
+      );
+    };
+    refuseCancelled();
+    refuseKnown();
+    assertReady?.(str(params.model));
+    const options = await readStartOptions(params, root, (named) => sessions.own(named));
+    // The same turn may have come again while the files were looked at.
+    refuseKnown();
+    refuseCancelled();
+
+    const { draftId, sessionId } = options;
+    receipts.record({ draftId, turnId, ...(sessionId !== undefined && { sessionId }) });
+    try {
+      const result = await engine.start(options);
+      receipts.complete(turnId, { sessionId: result.sessionId, ...outcomeOf(result) });
+      if (isCancelled()) await engine.cancel(result.sessionId);
+      return result;
+    } catch (error) {
+      receipts.complete(turnId, { failed: true });
+      throw error;
+    }
+  }
+
+  /** What became of the turn, for the draft that it was started from. */
+  receipt(params: JsonRecord): StartReceipt | undefined {
+    const turnId = requiredText(params.turnId, "turn identity", MAX_IDENTITY);
+    const draftId = requiredText(params.draftId, "draft identity", MAX_IDENTITY);
+    const receipt = this.#options.receipts.get(turnId);
+    if (receipt && receipt.draftId !== draftId) throw new Error("The draft does not own this remote turn.");
+    return receipt;
+  }
+
+  async cancelDraft(params: JsonRecord): Promise<void> {
+    const receipt = this.receipt(params);
+    // The start itself may still be on its way.
+    this.#cancelled.add(String(params.turnId));
+    if (receipt?.sessionId !== undefined) await this.#options.engine.cancel(receipt.sessionId);
+  }
+
+  /** A background result becomes a turn of its own, whether a desktop is there or not. */
+  async goOn(sessionId: string, prompt: string, policy: ContinuationPolicy) {
+    const { engine, sessions, receipts } = this.#options;
+    const entry = sessions.all().get(sessionId);
+    if (!entry || entry.subagent) return { accepted: false };
+    const turnId = `remote-host-turn-${randomUUID()}`;
+    const { mode, permissionMode, model, scheduledRunId } = policy;
+    const result = await engine.start({
+      ...{ draftId: sessionId, sessionId, turnId, cwd: entry.cwd, prompt, mode, permissionMode },
+      ...(model && { model }),
+      ...(scheduledRunId && { scheduledRunId }),
+    });
+    receipts.record({ draftId: sessionId, sessionId, turnId, ...outcomeOf(result) });
+    return { accepted: result.accepted !== false, turnId };
+  }
+}
+
+const outcomeOf = ({ accepted }: AgentStartResult): Pick<StartReceipt, "accepted" | "failed"> =>
+  accepted === false ? { failed: true } : { accepted: true };

@@ -1,0 +1,185 @@
+import { pathInside } from "../../../src/host/files/path-containment.ts";
+import { asArray, asRecord, asString, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
+import {
+  failedResult,
+  type ResultPart,
+  type ToolCallPart,
+  type ToolResult,
+  textResult,
+} from "../conversation/records.ts";
+import { sendFrame } from "../output.ts";
+import type { Session } from "../session.ts";
+import { argumentFault, type CallSurroundings, NATIVE_TOOLS } from "../tools/native-tools.ts";
+
+const MAX_SHOWN_COMMAND = 200;
+
+export interface CallOptions {
+  /** What is wrong with the call, found before it was carried out. */
+  fault?: string | undefined;
+  /** Asks for approval whatever the mode, or in the form of a choice. */
+  approval?: "confirm" | "select" | undefined;
+  /** Takes the place of the tool. */
+  run?: ((report: (output: string) => void) => ToolResult | Promise<ToolResult>) | undefined;
+}
+
+/** Carries out one call, from its announcement to its result in the conversation. */
+export async function carryOut(
+  session: Session,
+  call: ToolCallPart,
+  signal: AbortSignal,
+  options: CallOptions = {},
+): Promise<void> {
+  const { id: toolCallId, name: toolName } = call;
+  sendFrame({ type: "tool_execution_start", toolCallId, toolName, args: call.arguments });
+  const result = await resultOf(session, call, signal, options);
+  const isError = result.isError === true;
+  session.journal.write("call", { tool: toolName, failed: isError });
+  const { content, details } = result;
+  session.conversation.append({
+    role: "toolResult",
+    toolCallId,
+    toolName,
+    content,
+    isError,
+    ...(details ? { details } : {}),
+    timestamp: Date.now(),
+  });
+  sendFrame({
+    type: "tool_execution_end",
+    toolCallId,
+    toolName,
+    isError,
+    result: { content, ...(details ? { details } : {}) },
+  });
+}
+
+async function resultOf(
+  session: Session,
+  call: ToolCallPart,
+  signal: AbortSignal,
+  { fault, approval, run }: CallOptions,
+): Promise<ToolResult> {
+  if (fault) return failedResult(fault);
+  if (signal.aborted) return failedResult("The run was stopped before this call.");
+  if (approval || needsApproval(session, call)) {
+    if (!(await approve(session, call, signal, approval ?? "confirm"))) {
+      return failedResult("The person refused this call.");
+    }
+  }
+  const report = (text: string) => {
+    const partialResult = { content: [{ type: "text", text }] };
+    sendFrame({ type: "tool_execution_update", toolCallId: call.id, partialResult });
+  };
+  try {
+    if (run) return await run(report);
+    if (session.hostTools.some(({ name }) => name === call.name))
+      return await callHost(session, call, signal);
+    return await runNative(session, call, signal, report);
+  } catch (error) {
+    return failedResult(error instanceof Error ? error.message : String(error));
+  }
+}
+
+function needsApproval({ start }: Session, { name, arguments: { path } }: ToolCallPart): boolean {
+  if (start.approvalMode === "yolo") return false;
+  if (start.approvalMode === "always-ask" || name === "bash" || start.config.promptedTools.has(name))
+    return true;
+  // What lies outside of the folder may be a secret, and whatever is read goes to the model.
+  if (READING_TOOLS.has(name)) return pathInside(str(path), start.cwd) === null;
+  return WRITING_TOOLS.has(name) && !isProjectFile(str(path), start.cwd);
+}
+
+const READING_TOOLS = new Set(["read", "glob", "grep"]);
+const WRITING_TOOLS = new Set(["write", "edit", "ast_edit"]);
+
+/** Outside of the folder, and in what git reads, a change does more than a person can undo. */
+function isProjectFile(path: string, cwd: string): boolean {
+  const inside = pathInside(path, cwd);
+  return inside !== null && !inside.split(/[\\/]/).some((part) => part.toLowerCase() === ".git");
+}
+
+async function approve(
+  session: Session,
+  call: ToolCallPart,
+  signal: AbortSignal,
+  method: "confirm" | "select",
+): Promise<boolean> {
+  const { command, path } = call.arguments;
+  const message =
+    typeof command === "string"
+      ? `Command: ${shortened(command)}`
+      : typeof path === "string"
+        ? `Path: ${shortened(path)}`
+        : undefined;
+  const answer = await session.requests.ask(
+    {
+      type: "extension_ui_request",
+      method,
+      title: `Allow tool ${call.name}?`,
+      ...(message ? { message } : {}),
+      ...(method === "select" ? { options: ["Approve", "Deny"] } : {}),
+    },
+    signal,
+  );
+  return answer?.confirmed === true || answer?.value === "Approve";
+}
+
+function shortened(text: string): string {
+  if (text.length <= MAX_SHOWN_COMMAND) return text;
+  const half = MAX_SHOWN_COMMAND / 2;
+  return `${text.slice(0, half)}[…${text.length - 2 * half}ch elided…]${text.slice(-half)}`;
+}
+
+async function callHost(session: Session, call: ToolCallPart, signal: AbortSignal): Promise<ToolResult> {
+  const { id: toolCallId, name: toolName, arguments: args } = call;
+  const frame = { type: "host_tool_call", toolName, toolCallId, arguments: args };
+  const answer = await session.requests.ask(frame, signal);
+  if (!answer) return failedResult("The call was cancelled.");
+  const result = asRecord(answer.result);
+  const details = asRecord(result?.details);
+  return {
+    content: (asArray(result?.content) ?? []).flatMap((part) => readPart(asRecord(part)) ?? []),
+    isError: answer.isError === true,
+    ...(details ? { details } : {}),
+  };
+}
+
+function readPart(part: JsonRecord | null): ResultPart | undefined {
+  if (part?.type === "text") return { type: "text", text: str(part.text) };
+  if (part?.type !== "image") return undefined;
+  return { type: "image", data: str(part.data), mimeType: str(part.mimeType) };
+}
+
+async function runNative(
+  session: Session,
+  call: ToolCallPart,
+  signal: AbortSignal,
+  report: (output: string) => void,
+): Promise<ToolResult> {
+  const tool = NATIVE_TOOLS.find(({ name }) => name === call.name);
+  if (!tool || !session.start.tools.includes(call.name))
+    return failedResult(`There is no tool "${call.name}".`);
+  const fault = argumentFault(tool.parameters, call.arguments);
+  if (fault) return failedResult(fault);
+  const surroundings: CallSurroundings = {
+    cwd: session.start.cwd,
+    signal,
+    images: session.model.input.includes("image"),
+    guard: session.guard,
+    report,
+    ask: (question, choices) => askPerson(session, question, choices, signal),
+  };
+  const result = await tool.run(call.arguments, surroundings);
+  return result.content.length > 0 ? result : textResult("");
+}
+
+async function askPerson(
+  session: Session,
+  title: string,
+  options: string[],
+  signal: AbortSignal,
+): Promise<string | undefined> {
+  const method = options.length > 0 ? { method: "select", title, options } : { method: "input", title };
+  const answer = await session.requests.ask({ type: "extension_ui_request", ...method }, signal);
+  return asString(answer?.value) ?? undefined;
+}
