@@ -1,5 +1,8 @@
 import { readFileSync } from "node:fs";
+import { setImmediate } from "node:timers/promises";
 import { inspect } from "node:util";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { expect, test } from "vitest";
 import { llmFilesDelete } from "./funcs/llmFilesDelete.ts";
 import { HTTPClient, SDK } from "./index.ts";
@@ -321,6 +324,24 @@ test("an endpoint function tells failures apart without throwing", async () => {
   expect(await outcome(call({ fileId: "f" }, nobody))).toEqual(["request-error", "ConnectionError"]);
   expect(await outcome(call({ fileId: "f" }))).toEqual(["complete", deletion]);
   expect(await call({ fileId: "f" })).toEqual({ ok: true, value: deletion });
+});
+
+test("an answer that has begun waits for its reader, and can still be ended", async () => {
+  setFlagsFromString("--expose-gc");
+  const collectGarbage = runInNewContext("gc") as () => void;
+  const headers = { "content-type": "application/zip" };
+  const { url } = await localServer({ headers, body: "PK", endless: true });
+  const caller = new AbortController();
+  const fetchOptions = { signal: caller.signal };
+  const content = await clientOf(url).llm.skills.content({ skillId: "s" }, { fetchOptions });
+  for (let round = 0; round < 3; round++) {
+    collectGarbage();
+    await setImmediate();
+  }
+  const reader = content.getReader();
+  expect((await reader.read()).value).toEqual(bytes("PK"));
+  caller.abort();
+  await expect(reader.read()).rejects.toMatchObject({ name: "AbortError" });
 });
 
 test("tries again with the same body while it helps", async () => {

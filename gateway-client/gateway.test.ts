@@ -41,6 +41,16 @@ test("budgets belong to an account", async () => {
   await expect(client("wrong").budgets.list()).rejects.toMatchObject({ name: "APIError", statusCode: 401 });
 });
 
+test.each<[what: string, ask: (sdk: SDK) => Promise<unknown>]>([
+  ["its models", ({ llm }) => llm.models.list({})],
+  ["the cost of each model", ({ llm }) => llm.usage.costs({ startTime: 0, endTime: 1, groupBy: "model" })],
+  ["all costs", ({ usage }) => usage.costs({ startTime: 0, endTime: 1 })],
+  ["the account's repositories", ({ sandbox }) => sandbox.github.getConnection({})],
+  ["sandboxes", ({ sandbox }) => sandbox.list({})],
+])("tells %s as the client was promised", async (_, ask) => {
+  await expect(ask(client())).resolves.toBeDefined();
+});
+
 test("a captured batch counts once and carries no credential but its key", async () => {
   const httpClient = new HTTPClient().addHook("beforeRequest", ({ headers }) =>
     headers.delete("authorization"),

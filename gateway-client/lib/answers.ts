@@ -1,6 +1,6 @@
 import { byteStream } from "./files.ts";
 import type { ResponseMatcher } from "./match.ts";
-import { check, list, map, type Schema, string, type ValueOf, withDefault } from "./schema.ts";
+import { check, list, map, type Schema, string, twoWay, type ValueOf, withDefault } from "./schema.ts";
 import { type EventStream, events } from "./sse.ts";
 
 export type AnswerMatcher = Extract<ResponseMatcher, { schema: Schema }>;
@@ -32,7 +32,7 @@ export function text<S extends Schema = typeof string>(
   return { enc: "text", codes: [200], schema, ctype: [ctype] };
 }
 
-/** A body that is handed on as it arrives. */
+/** A body that is handed on as it arrives. Whoever gets it reads it to its end, or cancels it: else its connection stays. */
 export function stream(...ctype: string[]): Answer<ReadableStream<Uint8Array>> {
   return { enc: "stream", codes: [200], schema: byteStream, ctype };
 }
@@ -47,5 +47,9 @@ export function eventStream<S extends Schema>(item: S, unnamed?: string): Answer
   return { enc: "stream", codes: [200], schema: events(item, unnamed), ctype: ["text/event-stream"] };
 }
 
-/** The headers of an answer in the record that `answerWithHeaders` gives: each name with its values. */
-export const headers = withDefault(map(list(string)), () => ({}));
+const valuesByName = map(list(string));
+/** The headers of an answer in the record that `answerWithHeaders` gives: each name with its values. Only an answer may lack them. */
+export const headers = twoWay(
+  withDefault(valuesByName, () => ({})),
+  valuesByName,
+);

@@ -16,6 +16,7 @@ import {
   isBrowserLike,
   isConnectionError,
   isTimeoutError,
+  keepTogether,
 } from "./http.ts";
 import { type DebugLogger, logRequest, logResponse } from "./log.ts";
 import type { Result } from "./result.ts";
@@ -135,7 +136,8 @@ export class ClientSDK {
     const copy = new Request(original.clone(), { signal: combineSignals(original.signal, timeout) });
     const request = await hooks.beforeRequest(context, copy);
     this.#log("request", () => logRequest(this.#logger, request));
-    let response = await this.#httpClient.request(request);
+    const chain = [original, copy, request, timeout];
+    let response = keepTogether(await this.#httpClient.request(request), ...chain);
     try {
       if (!isErrorStatusCode(response.status)) {
         response = await hooks.afterSuccess(context, response);

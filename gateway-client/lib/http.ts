@@ -23,7 +23,7 @@ export class HTTPClient {
       const changed = await hook(outgoing);
       if (changed instanceof Request) outgoing = changed;
     }
-    const response = await this.#fetcher(outgoing);
+    const response = keepTogether(await this.#fetcher(outgoing), outgoing);
     for (const hook of this.#response) await hook(response, outgoing);
     return response;
   }
@@ -56,6 +56,18 @@ function withoutTimeouts(): RequestInit {
   if (agent?.constructor.name !== "Agent") return {};
   const Agent = agent.constructor as new (options: object) => object;
   return { dispatcher: new Agent({ headersTimeout: 0, bodyTimeout: 0 }) } as RequestInit;
+}
+
+const companions = new WeakMap<ReadableStream, unknown[]>();
+
+/**
+ * Keeps an answer and what its exchange hangs on for as long as its body is there. Node forgets them once only the body
+ * is held: then no time-out and no signal ends the exchange any more, and a body that is read late has lost its content.
+ */
+export function keepTogether(response: Response, ...others: unknown[]): Response {
+  const { body } = response;
+  if (body) companions.set(body, [response, ...others, ...(companions.get(body) ?? [])]);
+  return response;
 }
 
 /** One signal that fires when either does. */

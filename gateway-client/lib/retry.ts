@@ -60,12 +60,12 @@ export async function retry(attempt: () => Promise<Response>, options: RetryOpti
   }
 }
 
-/** The wait that the gateway itself asks for, in milliseconds. */
+/** The wait that the gateway itself asks for, in milliseconds. "At once" is none: a gateway that keeps refusing would be flooded. */
 function retryAfter(response: Response): number | undefined {
   const asked = response.headers.get("retry-after");
   if (!asked) return undefined;
   const wait = /^\d+$/.test(asked) ? Number(asked) * 1000 : Date.parse(asked) - Date.now();
-  return wait >= 0 ? wait : undefined;
+  return wait > 0 ? wait : undefined;
 }
 
 /** Up to a fifth less, so that many clients don't come back at the same moment. */

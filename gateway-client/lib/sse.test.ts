@@ -60,3 +60,10 @@ test("whoever stops reading ends the exchange", async () => {
   for await (const _ of new EventStream(endless, (event) => event)) break;
   expect(ended).toBe(true);
 });
+
+test("events can be cancelled while somebody waits for the next one", async () => {
+  const silent = new EventStream(new ReadableStream(), (event) => event);
+  const waiting = silent[Symbol.asyncIterator]().next();
+  await silent.cancel();
+  expect(await waiting).toEqual({ done: true, value: undefined });
+});

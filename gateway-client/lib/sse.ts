@@ -9,29 +9,35 @@ export interface RawEvent {
   retry?: number;
 }
 
+type Reader = ReadableStreamDefaultReader<Uint8Array>;
+
 /** The events of an answer as they arrive, for `for await`. Leaving the loop early ends the exchange. */
 export class EventStream<T> implements AsyncIterable<T> {
-  readonly #body: ReadableStream<Uint8Array>;
+  readonly #reader: Reader;
   readonly #decode: (event: RawEvent) => T;
 
   constructor(body: ReadableStream<Uint8Array>, decode: (event: RawEvent) => T) {
-    this.#body = body;
+    this.#reader = body.getReader();
     this.#decode = decode;
   }
 
   async *[Symbol.asyncIterator](): AsyncGenerator<T, void, undefined> {
-    for await (const event of readEvents(this.#body)) yield this.#decode(event);
+    try {
+      for await (const event of readEvents(this.#reader)) yield this.#decode(event);
+    } finally {
+      await this.cancel();
+    }
   }
 
-  /** Ends the exchange when the events are not wanted any more. */
+  /** Ends the exchange when the events are not wanted any more; a loop that waits for the next one ends with it. */
   cancel(): Promise<void> {
-    return this.#body.cancel();
+    return this.#reader.cancel();
   }
 }
 
-async function* readEvents(body: ReadableStream<Uint8Array>): AsyncGenerator<RawEvent, void, undefined> {
+async function* readEvents(reader: Reader): AsyncGenerator<RawEvent, void, undefined> {
   let event: RawEvent = {};
-  for await (const line of readLines(body)) {
+  for await (const line of readLines(reader)) {
     if (line) addField(event, line);
     else if (Object.keys(event).length > 0) {
       yield event;
@@ -50,12 +56,12 @@ function addField(event: RawEvent, line: string): void {
 }
 
 /** Lines end with CR, LF or both. Only what is new is searched, so one long line costs no more than many short ones. */
-async function* readLines(body: ReadableStream<Uint8Array>): AsyncGenerator<string, void, undefined> {
+async function* readLines(reader: Reader): AsyncGenerator<string, void, undefined> {
   const decoder = new TextDecoder();
   let started = "";
   let afterReturn = false;
-  for await (const chunk of body) {
-    let text = decoder.decode(chunk, { stream: true });
+  for (let chunk = await reader.read(); !chunk.done; chunk = await reader.read()) {
+    let text = decoder.decode(chunk.value, { stream: true });
     if (!text) continue;
     if (afterReturn && text.startsWith("\n")) text = text.slice(1);
     afterReturn = text.endsWith("\r");

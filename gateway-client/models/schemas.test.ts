@@ -36,3 +36,14 @@ test("an error is read from its record and written by its own class alone", () =
     ok: false,
   });
 });
+
+test("an answer may come without its headers, but is not written without them", () => {
+  const result = { environment: "e", flags: {} };
+  expect(operationSchemas.EvaluateFeatureFlagsResponse$inboundSchema({ Result: result })).toEqual({
+    ok: true,
+    value: { headers: {}, result },
+  });
+  const write = operationSchemas.EvaluateFeatureFlagsResponse$outboundSchema;
+  expect(write({ result } as never)).toMatchObject({ ok: false });
+  expect(write({ headers: {}, result })).toMatchObject({ ok: true });
+});

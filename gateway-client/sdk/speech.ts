@@ -27,3 +27,6 @@ export class Speech extends group({
   deleteTranscriptionHistory: llmSpeechDeleteTranscriptionHistory,
   getTranscriptionHistoryContent: llmSpeechGetTranscriptionHistoryContent,
 }) {}
+
+export { GetTtsHistoryContentAcceptEnum } from "../funcs/llmSpeechGetTtsHistoryContent.ts";
+export { SpeakStreamingAcceptEnum } from "../funcs/llmSpeechSpeakStreaming.ts";

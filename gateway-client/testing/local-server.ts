@@ -18,6 +18,8 @@ export interface Reply {
   body?: unknown;
   /** Milliseconds before the answer. */
   wait?: number;
+  /** The body's end never comes. */
+  endless?: boolean;
 }
 
 /** Answers every request with the next reply, the last one again and again, until the test is over. */
@@ -33,11 +35,14 @@ export async function localServer(...replies: Reply[]): Promise<{ url: string; r
       headers: own,
       body,
       wait = 0,
+      endless,
     } = replies[Math.min(received.length, replies.length) - 1] ?? {};
     await new Promise((resolve) => setTimeout(resolve, wait));
     const json = typeof body === "object" || own === undefined;
     response.writeHead(status, { ...(json ? { "content-type": "application/json" } : {}), ...own });
-    response.end(typeof body === "string" ? body : JSON.stringify(body));
+    const text = typeof body === "string" ? body : JSON.stringify(body);
+    if (endless) response.write(text);
+    else response.end(text);
   });
   onTestFinished(async () => {
     server.closeAllConnections();

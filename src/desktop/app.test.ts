@@ -70,6 +70,20 @@ test("a model of the person's own is enough for the menus, without an account", 
   await vi.waitFor(() => expect(shell.exitCode).toBe(0));
 });
 
+test("while the settings can't be read, links open and the window is looked at as before", async () => {
+  writeFileSync(join(root, "settings.json"), '{"webLinkDestination":"system"}');
+  const shell = createFakeShell({ folders: { userData: root, program: root, resources: root } });
+  await startDesktop({ shell, bridgeScript: "" });
+  writeFileSync(join(root, "settings.json"), '{"webLinkDestination":');
+  const [window] = shell.windows();
+  window?.happen("focus");
+  expect(window?.page.sent.map(({ value }) => value)).toContainEqual({ kind: "activated" });
+  window?.page.rules?.newWindow("https://example.org/");
+  expect(shell.calls).toMatchObject([{ name: "openAddress", values: ["https://example.org/"] }]);
+  shell.requestQuit();
+  await vi.waitFor(() => expect(shell.exitCode).toBe(0));
+});
+
 test("a start that fails leaves nothing running", async () => {
   const shell = createFakeShell({ folders: { userData: root, program: root, resources: root } });
   vi.spyOn(shell, "openWindow").mockImplementation(() => {

@@ -2,11 +2,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { DesktopAuthSession } from "../host/account/desktop-auth-session.ts";
 import { refreshingDesktopAnalytics } from "../host/analytics/desktop-analytics.ts";
 import type { AnalyticsSink } from "../host/analytics/events.ts";
-import {
-  ANALYTICS_EVENTS,
-  analyticsIdentityFromSessionUser,
-  NOOP_ANALYTICS,
-} from "../host/analytics/events.ts";
+import { ANALYTICS_EVENTS, NOOP_ANALYTICS } from "../host/analytics/events.ts";
 import { Bridge } from "../host/bridge/bridge.ts";
 import { assertRegistryReadable } from "../host/sessions/registry-store.ts";
 import { currentDesktopCredential, installSessionCredentials } from "../host/settings/desktop-credentials.ts";
@@ -47,14 +43,25 @@ export async function startDesktop({
   practice,
 }: DesktopOptions): Promise<void> {
   removeRetiredData();
-  setLanguage(getDesktopSettings().language);
+  let lastSettings = getDesktopSettings();
+  /** While the file can't be read, what it said last holds on. */
+  const settings = () => {
+    try {
+      lastSettings = getDesktopSettings();
+    } catch (error) {
+      console.error("[desktop]", errorMessage(error));
+    }
+    return lastSettings;
+  };
+  setLanguage(lastSettings.language);
   assertRegistryReadable();
   const auth = new DesktopAuthSession({ openExternal: (url) => openInBrowser(shell, url) });
   const validatedUser = () => auth.validatedSessionUser();
   configureHostEnvironment(shell);
 
   const analytics = refreshingDesktopAnalytics(sink, validatedUser);
-  const identify = () => analytics.identify?.(analyticsIdentityFromSessionUser(validatedUser()));
+  // It finds out by itself who that is.
+  const identify = () => analytics.identify?.(null);
   const validateIdentity = () => {
     identify();
     void auth.refreshPersistedSession().then(identify, identify);
@@ -65,7 +72,7 @@ export async function startDesktop({
   let router: IpcRouter | undefined;
   const tell = (event: ShellEvent) => router?.broadcastShell(event);
   const applyTheme = () => {
-    shell.theme.source = getDesktopSettings().theme;
+    shell.theme.source = settings().theme;
   };
   // On every system: nothing but its window would bring the application back.
   const quitUnlessBusy = () => {
@@ -74,6 +81,7 @@ export async function startDesktop({
   const window = new MainWindow({
     shell,
     bridgeScript,
+    settings,
     isFrameAllowed: (url) => bridge.servesFrame(url),
     onFocus: () => {
       validateIdentity();
@@ -95,9 +103,9 @@ export async function startDesktop({
       shell,
       send: (intent) => window.sendIntent(intent),
       // Models of the person's own need no account.
-      isOnboarded: () => isSignedIn() || isCustomModel(getDesktopSettings().model),
+      isOnboarded: () => isSignedIn() || isCustomModel(settings().model),
       isSignedIn,
-      shortcutOverrides: () => getDesktopSettings().shortcutOverrides,
+      shortcutOverrides: () => settings().shortcutOverrides,
     });
     shell.menus.setApplicationMenu(menus);
   };
@@ -105,10 +113,13 @@ export async function startDesktop({
   const notifier = systemNotifier({
     notifications: shell.notifications,
     isAppActive: () => window.isAppActive(),
-    preferences: getDesktopSettings,
+    preferences: settings,
     activate(sessionId) {
       window.activateApp();
-      if (sessionId !== "") window.sendIntent({ kind: "openSession", sessionId });
+      // What no session holds was planned.
+      window.sendIntent(
+        sessionId === "" ? { kind: "tab", tab: "schedules" } : { kind: "openSession", sessionId },
+      );
     },
   });
   const surface = new ShellController({
@@ -149,23 +160,13 @@ export async function startDesktop({
   validateIdentity();
   applyTheme();
   const stopTheme = shell.theme.onChange((systemDark) => tell({ kind: "system-theme", systemDark }));
-  let settings = publicDesktopSettings(getDesktopSettings());
-  /** While the file cannot be read, a page that is loaded begins with what it said last. */
-  const lastSettings = () => {
-    try {
-      settings = publicDesktopSettings(getDesktopSettings());
-    } catch (error) {
-      console.error("[desktop]", errorMessage(error));
-    }
-    return settings;
-  };
   router = createIpcRouter({
     shell,
     host: bridge,
     // The panel asks for what it shows, and must hold up no agent.
     takesPushes: (page) => page === window.shellWindow?.page,
     bootstrap: () => ({
-      settings: lastSettings(),
+      settings: publicDesktopSettings(settings()),
       auth: auth.snapshot(),
       platform: platformName(process.platform),
       systemDark: shell.theme.dark,

@@ -25,6 +25,12 @@ export async function showWord({ room }: Stage, bytes: ArrayBuffer): Promise<voi
   });
   // The margins of printed pages would leave little room for the text.
   for (const page of room.querySelectorAll("section")) page.style.padding = "";
+  // So are pictures in the text wider than the page is here.
+  for (const frame of room.querySelectorAll<HTMLElement>('div[style*="inline-block"]')) {
+    for (const { style } of [frame, ...frame.querySelectorAll("img")]) {
+      Object.assign(style, { maxWidth: "100%", height: "" });
+    }
+  }
   for (const style of room.querySelectorAll("style")) {
     style.textContent = style.textContent.replace(/[\uf000-\uf0ff]/g, (sign) => BULLETS[sign] ?? "•");
   }

@@ -166,6 +166,10 @@ test("requests about the folder stay inside it", async () => {
   expect(await ask("app/files/review", { path: join(root, "preco.txt"), steps })).toEqual({
     file: { before: "Preço: 10\n", after: "Preço: 12\n" },
   });
+  // A page shows all that was written, however long.
+  const args = "x".repeat(20_000);
+  const skill = { name: "builtin/plan", args, display: `/plan ${args}` };
+  expect(await ask("skills/prompt", skill)).toEqual({ prompt: expect.stringContaining(args) });
   for (const [method, params, reason] of [
     ["git/info", { cwd: join(root, "out") }, "inside the connected remote folder"],
     ["app/files/review", { path: join(root, "out/a"), steps }, "inside the connected remote folder"],

@@ -7,16 +7,27 @@ import { practiceTurn } from "./practice/practice-model.ts";
 import { type Answer, type Exchange, jsonBody, type Routes, type StreamPiece } from "./route.ts";
 
 const MODELS = [
-  {
-    id: "practice",
-    object: "model",
-    model_type: "llm",
-    thoughtLevels: ["low", "medium", "high"],
-    supportsImages: true,
-  },
-  { id: "practice-text", object: "model", model_type: "llm", thoughtLevels: [], supportsImages: false },
-  { id: "practice-embedding", object: "model", model_type: "embedding" },
+  model("practice", "llm", { thoughtLevels: ["low", "medium", "high"], supportsImages: true }),
+  model("practice-text", "llm", { thoughtLevels: [], supportsImages: false }),
+  model("practice-embedding", "embeddings"),
 ];
+
+function model(id: string, type: string, further: object = {}) {
+  return {
+    id,
+    object: "model",
+    created: 0,
+    owned_by: "practice",
+    model_type: type,
+    input_modalities: ["text"],
+    output_modalities: ["text"],
+    parameter_count: null,
+    active_parameter_count: null,
+    release_date: null,
+    capabilities: { supports_temperature: false, supports_top_p: false },
+    ...further,
+  };
+}
 
 /** The model list and the answers of the practice model, in both protocols; any model's name is taken. */
 export function modelRoutes(base: string, usage: UsageBook): Routes {

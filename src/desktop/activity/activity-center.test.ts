@@ -140,6 +140,20 @@ test("what happened under the draft belongs to the session", async () => {
   expect([badge, center.snapshot().total]).toEqual([0, 0]);
 });
 
+test("what is archived, or never began, is nothing to look at, unless it waits for an answer", () => {
+  list({ id: "done" }, { id: "s" });
+  for (const id of ["done", "s", "draft"]) status(id, "running");
+  status("done", "done");
+  event("s", permission());
+  expect(badge).toBe(2);
+  list();
+  expect([badge, center.snapshot().unseen]).toEqual([1, 1]);
+  status("draft", "error");
+  vi.runAllTimers();
+  expect(badge).toBe(1);
+  expect(notices.at(-1)).toMatch(/^failed draft /);
+});
+
 test("rows: what needs the person first, the listing's order within", () => {
   list({ id: "i1" }, { id: "r", status: "running" }, { id: "f" }, { id: "s" }, { id: "i2" });
   status("f", "running");

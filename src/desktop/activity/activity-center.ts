@@ -87,6 +87,14 @@ export class AgentActivityCenter {
     this.#board.tell();
   }
 
+  /** A task of a schedule ended before it had a session: nothing else can tell of it. */
+  taskFailed(runId: string, name: string, reason: string): void {
+    this.forget(runId);
+    const { notifier } = this.#options;
+    notifier.prepare();
+    notifier.post("failed", "", name, oneLine(reason, NOTICE_CHARACTERS));
+  }
+
   markAllSeen(): void {
     if (this.#unseen.see(this.#unseen.list())) this.#board.tell();
   }
@@ -296,6 +304,7 @@ export class AgentActivityCenter {
 
   #noteSessions(sessions: SessionMeta[]): void {
     this.#sessions = sessions;
+    this.#settleUnlisted();
     for (const session of sessions) {
       const activity = this.#board.get(session.id);
       if (!activity) continue;
@@ -307,6 +316,13 @@ export class AgentActivityCenter {
       }
     }
     this.#board.tell();
+  }
+
+  /** What is over and stands in no list is nothing to look at: it was archived, or never began. */
+  #settleUnlisted(): boolean {
+    const listed = new Set(this.#sessions.map(({ id }) => id));
+    const isOver = (id: string) => !listed.has(id) && !isLive(this.#board.get(id)?.state);
+    return this.#unseen.see(this.#unseen.list().filter(isOver));
   }
 
   /** What the listing leaves out after a change of account belongs to the one that left. */
@@ -336,7 +352,9 @@ export class AgentActivityCenter {
   #notify(kind: NoticeKind, id: string, body: string): void {
     const account = this.#account;
     setImmediate(() => {
+      if (this.#settleUnlisted()) this.#board.tell();
       const target = this.#adopted.get(id) ?? id;
+      if (this.#deleted.has(target)) return;
       const session = this.#sessions.find((candidate) => candidate.id === target);
       if (!session && account !== this.#account) return;
       const title = this.#board.get(target)?.title ?? session?.title;

@@ -21,7 +21,7 @@ export interface Activity {
 }
 
 export const noStats = (): ActivityStats => ({ seconds: 0, files: 0, commands: 0, tokens: 0 });
-export const isLive = (state: ActivityState) => state === "running" || state === "waiting";
+export const isLive = (state?: ActivityState) => state === "running" || state === "waiting";
 export const hasEnded = (state: ActivityState) => state === "finished" || state === "failed";
 
 /** Whether the change can be seen. */

@@ -56,6 +56,10 @@ export class ShellController implements ShellSurface {
     this.#center.forget(sessionId);
   }
 
+  taskFailed(runId: string, name: string, reason: string): void {
+    this.#center.taskFailed(runId, name, reason);
+  }
+
   /** Whenever what the agents do has changed. */
   onChange(listener: () => void): () => void {
     return this.#center.onChange(listener);

@@ -178,8 +178,27 @@ test("a turn ends with the agent's word when its status can't be read", async ()
 test("a stop while the prompt is being prepared keeps it from the agent", async () => {
   const starting = start("what can you do");
   await harness.cancel(sessionId);
+  expect(statuses()).toEqual(["cancelled"]);
   expect(await starting).toEqual({ sessionId, accepted: false });
   expect([prompts(), ...statuses()]).toEqual([0, "cancelled"]);
+
+  // One that was to go into the running turn goes with it.
+  gateway.play({ route: "/event", events: [], endless: true });
+  await start("what can you do");
+  const added = harness.steer(sessionId, "and the time");
+  await harness.cancel(sessionId);
+  expect([await added, prompts()]).toEqual([{ accepted: false }, 1]);
+});
+
+test("a stop that overtakes its prompt is told to the agent again", async () => {
+  const aborts = () => gateway.requests.filter(({ path }) => path.endsWith("/abort")).length;
+  gateway.play({ route: "/prompt_async", status: 204, body: "", waitHead: 200 });
+  const starting = start("what can you do");
+  await expect.poll(prompts).toBe(1);
+  await harness.cancel(sessionId);
+  expect(aborts()).toBe(1);
+  expect(await starting).toMatchObject({ accepted: false });
+  expect(aborts()).toBe(2);
 });
 
 test("texts that grow, change and come again; only those of the agent and of this conversation", async () => {

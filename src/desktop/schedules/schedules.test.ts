@@ -8,12 +8,14 @@ import type { ScheduleToolContext } from "../../host/tools/schedule.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { ScheduledTask, ScheduledTaskInput } from "../../shared/schedules/scheduled-tasks.ts";
 import { createFakeShell } from "../../shell/fake-shell.ts";
+import { ShellController } from "../activity/shell-controller.ts";
 import { schedules } from "./schedules.ts";
 
 let root: string;
 let shop: string;
 let rooms: Subsystem;
 let showIcon: () => void;
+let notices: unknown[][];
 beforeEach(async () => {
   setLanguage("en");
   root = mkdtempSync(join(tmpdir(), "schedules-"));
@@ -34,7 +36,11 @@ beforeEach(async () => {
     cancelScheduledRun: async () => true,
   } as unknown as BridgeServices;
   const shell = createFakeShell();
-  rooms = schedules({ host, shell, tell: () => {} });
+  notices = [];
+  const windows = { activateApp() {}, isAppActive: () => false, sendIntent() {}, showUnseen() {} };
+  const notifier = { prepare() {}, post: (...notice: unknown[]) => void notices.push(notice) };
+  const surface = new ShellController({ windows, notifier });
+  rooms = schedules({ host, shell, surface, tell: () => {} });
   showIcon = () => {
     const icon = { size: 1, scale: 1, alpha: Uint8Array.of(0), template: false };
     shell.createTray({ icon, tooltip: "", menu: [], clicked() {} });
@@ -82,6 +88,14 @@ test("the person plans, runs and stops tasks", async () => {
   for (const [name, params, reason] of refused) await expect(ask(name, params), name).rejects.toThrow(reason);
   await ask("delete", { id: task.id, revision: 1 });
   expect(rooms.keepsAlive?.()).toBe(false);
+});
+
+test("a task that fails before it has a session tells so itself", async () => {
+  const lost = { ...input, projectPath: join(root, "gone") };
+  const { task } = (await ask("save", { input: lost })) as { task: ScheduledTask };
+  await ask("runNow", { id: task.id, revision: 1 });
+  const reason = "The scheduled project folder is missing or inaccessible.";
+  await vi.waitFor(() => expect(notices).toEqual([["failed", "", "n", reason]]));
 });
 
 const context: ScheduleToolContext = {

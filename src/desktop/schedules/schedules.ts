@@ -13,7 +13,12 @@ import { createScheduledTaskStore, type ScheduledTaskStore } from "./tasks/task-
 const MAX_ID = 512;
 
 /** What the agent does at set times, by itself. */
-export function schedules({ host, shell, tell }: Pick<Desktop, "host" | "shell" | "tell">): Subsystem {
+export function schedules({
+  host,
+  shell,
+  surface,
+  tell,
+}: Pick<Desktop, "host" | "shell" | "surface" | "tell">): Subsystem {
   const store = createScheduledTaskStore();
   const runner = new ScheduledTaskRunner({
     ...{ host, store },
@@ -21,6 +26,10 @@ export function schedules({ host, shell, tell }: Pick<Desktop, "host" | "shell" 
     failed(error) {
       console.error("[schedules] could not persist run:", error);
       scheduler.fail(error);
+    },
+    notBegun({ id, taskId, error = "" }) {
+      const task = store.listTasks().find((known) => known.id === taskId);
+      if (task) surface.taskFailed(id, task.name, error);
     },
   });
   const scheduler: TaskScheduler = new TaskScheduler({

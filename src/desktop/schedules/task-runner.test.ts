@@ -39,7 +39,10 @@ function begin(more: Partial<ScheduledTaskInput> = {}, host: Partial<Host> = {})
   const cancelScheduledRun = vi.fn<Host["cancelScheduledRun"]>(async () => true);
   const failed = vi.fn();
   const asked = { startScheduledRun, cancelScheduledRun, ...host };
-  const runner = new ScheduledTaskRunner({ host: asked, store, changed: () => {}, failed });
+  const runner = new ScheduledTaskRunner({
+    ...{ host: asked, store, failed },
+    ...{ changed: () => {}, notBegun: () => {} },
+  });
   const tell = (event: AgentEvent, key = "s", turnId = TURN) =>
     runner.ingest({ kind: "agent-event", key, event, turnId });
   const outcome = async () => {

@@ -32,6 +32,8 @@ interface RunnerOptions {
   changed: () => void;
   /** Something about a run could not be written down. */
   failed: (error: unknown) => void;
+  /** A run failed before it had a conversation that could tell of it. */
+  notBegun: (run: ScheduledRun) => void;
 }
 
 /** A run from its start to its end. */
@@ -211,6 +213,8 @@ export class ScheduledTaskRunner {
     const end = { ...outcome, finishedAt: this.#now() };
     if (followed.cancellation) followed.heldEnd = end;
     else void this.#write(followed, end);
+    const { run } = followed;
+    if (run.status === "failed" && run.sessionId === null) this.#options.notBegun(run);
   }
 
   async #cancel(followed: FollowedRun): Promise<void> {

@@ -1,6 +1,6 @@
-import { getDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import { SHELL_CHANNEL } from "../../shared/protocol/ipc-protocol.ts";
 import type { ShellEvent } from "../../shared/protocol/shell-protocol.ts";
+import type { DesktopSettings } from "../../shared/settings/settings.ts";
 import type { ShellIntent } from "../../shared/shortcuts/shell-intent.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import type { Page, Shell, ShellWindow } from "../../shell/contract.ts";
@@ -20,6 +20,7 @@ interface MainWindowOptions {
   shell: Shell;
   /** Text of the script that runs before the page's own. */
   bridgeScript: string;
+  settings(): DesktopSettings;
   /** Addresses of live previews and app views: the only ones that a frame inside the page may show. */
   isFrameAllowed(url: string): boolean;
   onFocus(): void;
@@ -160,7 +161,7 @@ export class MainWindow implements ShellWindows {
   }
 
   #openLink(address: string): void {
-    const target = linkTarget(address, getDesktopSettings());
+    const target = linkTarget(address, this.#options.settings());
     switch (target.where) {
       case "refused":
         console.error("[desktop] refused to open", address);
@@ -181,7 +182,7 @@ export class MainWindow implements ShellWindows {
   }
 
   #applySpellChecker(): void {
-    applySpellCheckerLanguage(this.#shell.menus.spellChecker, getDesktopSettings().language);
+    applySpellCheckerLanguage(this.#shell.menus.spellChecker, this.#options.settings().language);
   }
 }
 

@@ -14,13 +14,13 @@ export function readWindowBounds(folder: string, workAreas: Rect[]): WindowOptio
   const saved = readSaved(folder);
   const { x, y, width, height } = saved ?? {};
   if (!isFiniteNumber(width) || !isFiniteNumber(height)) return usualBounds(workAreas);
-  const bounds: WindowOptions["bounds"] = {
-    ...(isFiniteNumber(x) && { x }),
-    ...(isFiniteNumber(y) && { y }),
-    width: Math.max(MIN_WIDTH, width),
-    height: Math.max(MIN_HEIGHT, height),
-  };
-  return isVisible(bounds, workAreas) ? bounds : usualBounds(workAreas);
+  const size = { width: Math.max(MIN_WIDTH, width), height: Math.max(MIN_HEIGHT, height) };
+  if (!isFiniteNumber(x) || !isFiniteNumber(y)) {
+    return { ...(isFiniteNumber(x) && { x }), ...(isFiniteNumber(y) && { y }), ...size };
+  }
+  const bounds = { x, y, ...size };
+  const reached = workAreas.filter((area) => overlaps(bounds, area));
+  return reached.length > 0 ? fitted(bounds, reached) : usualBounds(workAreas);
 }
 
 /** On a small display the usual size would leave the lower part, where one writes, out of sight. */
@@ -50,13 +50,30 @@ function readSaved(folder: string): Record<string, unknown> | null {
   }
 }
 
-/** A window without a place is put where it can be seen; one that only touches a display can't be. */
-function isVisible({ x, y, width, height }: WindowOptions["bounds"], workAreas: Rect[]): boolean {
-  if (x === undefined || y === undefined) return true;
-  return workAreas.some(
-    (area) =>
-      x + width > area.x && x < area.x + area.width && y + height > area.y && y < area.y + area.height,
+/** Those that only touch don't. */
+function overlaps(one: Rect, other: Rect): boolean {
+  return (
+    one.x + one.width > other.x &&
+    one.x < other.x + other.width &&
+    one.y + one.height > other.y &&
+    one.y < other.y + other.height
   );
+}
+
+/** Without the large display that it stood on, the window's buttons and the console would be out of sight. */
+function fitted(bounds: Rect, areas: Rect[]): Rect {
+  const left = Math.min(...areas.map(({ x }) => x));
+  const top = Math.min(...areas.map(({ y }) => y));
+  const right = Math.max(...areas.map(({ x, width }) => x + width));
+  const bottom = Math.max(...areas.map(({ y, height }) => y + height));
+  const width = Math.max(MIN_WIDTH, Math.min(bounds.width, right - left));
+  const height = Math.max(MIN_HEIGHT, Math.min(bounds.height, bottom - top));
+  return {
+    x: Math.max(left, Math.min(bounds.x, right - width)),
+    y: Math.max(top, Math.min(bounds.y, bottom - height)),
+    width,
+    height,
+  };
 }
 
 const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value);

@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { getDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import { createFakeShell } from "../../shell/fake-shell.ts";
 import { linkTarget } from "./links.ts";
 import { MainWindow } from "./main-window.ts";
@@ -27,6 +28,8 @@ const USUAL = { width: 1360, height: 900 };
 test.each<[string, object]>([
   ['{"x":10,"y":10,"width":500,"height":300}', { x: 10, y: 10, width: 940, height: 600 }],
   ['{"x":1920,"y":0,"width":1000,"height":700}', USUAL],
+  ['{"x":-60,"y":-30,"width":2560,"height":1440}', { x: 0, y: 0, width: 1920, height: 1040 }],
+  ['{"x":1900,"y":400,"width":1000,"height":700}', { x: 920, y: 340, width: 1000, height: 700 }],
   ['{"x":5000,"width":1000,"height":700}', { x: 5000, width: 1000, height: 700 }],
   ['{"x":0,"y":0,"width":"1000","height":700}', USUAL],
   ["[1]", USUAL],
@@ -88,6 +91,7 @@ function openWindow() {
   const main = new MainWindow({
     shell,
     bridgeScript: "",
+    settings: getDesktopSettings,
     isFrameAllowed,
     onFocus() {},
     onBlur() {},

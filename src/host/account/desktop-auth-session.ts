@@ -14,6 +14,7 @@ import {
 } from "../settings/desktop-credentials.ts";
 import { getDesktopSettings } from "../settings/desktop-settings.ts";
 import { sameSessionUser } from "../settings/session-user.ts";
+import { unwritableSettings } from "../settings/settings-file.ts";
 import {
   AccountError,
   apiKeyRejectedText,
@@ -199,7 +200,7 @@ export class DesktopAuthSession {
     }
   }
 
-  /** Signs out here first, then tells the gateway. */
+  /** Signs out here first, then tells the gateway. Fails when the credential can't be removed. */
   async signOut(): Promise<void> {
     if (this.#signIn.current.signingIn) this.cancelSignIn();
     else this.#signIn.supersede();
@@ -207,7 +208,12 @@ export class DesktopAuthSession {
     const cookie = settings.sessionCookieHeader.trim();
     if (!cookie && !settings.apiKey.trim()) return;
     const expected = desktopCredentialExpectation(settings);
-    if (!clearDesktopCredential(expected)) return;
+    if (!clearDesktopCredential(expected)) {
+      const isStillThere = sameExpectation(desktopCredentialExpectation(getDesktopSettings()), expected);
+      // Otherwise another one took its place, and that one stays.
+      if (isStillThere) throw unwritableSettings();
+      return;
+    }
     this.#publishCleared();
     const origin = sessionOriginFor(expected.baseUrl);
     if (cookie && expected.fingerprint !== null && origin !== null) {

@@ -5,12 +5,15 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { setLogSink } from "../diagnostics/log.ts";
+import { writePrivateFile } from "../files/private-file.ts";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { desktopCredentialExpectation } from "../settings/desktop-credentials.ts";
 import { getDesktopSettings, saveDesktopSettings } from "../settings/desktop-settings.ts";
 import { getSettings, saveApiKey, saveSettings } from "../settings/host-settings.ts";
 import { DesktopAuthSession } from "./desktop-auth-session.ts";
 import { AuthSession } from "./host-auth-session.ts";
+
+vi.mock("../files/private-file.ts", { spy: true });
 
 const practiceUser = {
   id: "practice-user",
@@ -280,6 +283,15 @@ describe("the window's session", () => {
     auth.beginSignIn();
     await auth.signOut();
     expect(auth.snapshot().signingIn).toBe(false);
+  });
+
+  test("a sign-out that the disk refuses says so", async () => {
+    const auth = await signedInDesktop();
+    vi.mocked(writePrivateFile).mockImplementationOnce(() => {
+      throw new Error("ENOSPC");
+    });
+    await expect(auth.signOut()).rejects.toThrow("Couldn't write");
+    expect(auth.validatedSessionUser()).not.toBeNull();
   });
 
   test("a session of another gateway is removed by a check", async () => {

@@ -214,5 +214,3 @@ function isWorthRepeating(error: unknown): boolean {
 }
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms).unref());
-
-/** The outcome of the work, or a failure as soon as the signal fires. */

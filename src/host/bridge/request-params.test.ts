@@ -10,6 +10,7 @@ import {
   answers,
   gitPrep,
   harnessProviderDraft,
+  literalIntent,
   opaqueRequired,
   permissionPromotion,
   permissionReply,
@@ -99,6 +100,14 @@ test.each<[unknown, unknown]>([
   [{ kind: "pull-request-create", creationMode: "later" }, undefined],
   ["fix it", undefined],
 ])("the intent %j", (intent, read) => expect(agentIntent(intent)).toEqual(read));
+
+test("what quotes others reaches the agent as it was written", () => {
+  const isLiteral = (intent: unknown) => literalIntent(agentIntent(intent));
+  expect(isLiteral(checksFix)).toBe(true);
+  expect(isLiteral({ kind: "pull-request-review-address", reviewCommentCount: 1 })).toBe(true);
+  expect(isLiteral({ kind: "pull-request-create", creationMode: "ready" })).toBe(false);
+  expect(isLiteral("implement-plan")).toBe(false);
+});
 
 test("a folder is the same through a link", () => {
   const root = temporaryFolder();

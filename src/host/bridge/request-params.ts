@@ -134,9 +134,12 @@ export function agentIntent(value: unknown): AgentIntent | undefined {
   }
 }
 
-/** Review comments are quoted text: the agent must get them as they were written. */
+/** They quote what others wrote, comments and logs: an "@name" in there must call no subagent. */
+const QUOTING_INTENTS = ["review-comments", "pull-request-review-address", "pull-request-checks-fix"];
+
+/** Whether the agent must get the prompt as it was written. */
 export function literalIntent(intent: AgentIntent | undefined): boolean {
-  return typeof intent === "object" && intent.kind === "review-comments";
+  return typeof intent === "object" && QUOTING_INTENTS.includes(intent.kind);
 }
 
 export function executionForSession(sessionId: string | undefined): "local" | "cloud" {

@@ -9,12 +9,14 @@ export class InactiveTurnError extends Error {
   }
 }
 
-/** A session was asked for a turn while it has one. Schedules know it by its code, and skip the run. */
+/** A session was asked for a turn while it is at work. Schedules know it by its code, and skip the run. */
 export class ScheduledSessionBusyError extends Error {
   override readonly name = "ScheduledSessionBusyError";
   readonly code = "SCHEDULE_SESSION_BUSY";
 
-  constructor() {
-    super(t("A sessão já está processando uma mensagem.", "The session is already processing a message."));
+  constructor(
+    message = t("A sessão já está processando uma mensagem.", "The session is already processing a message."),
+  ) {
+    super(message);
   }
 }

@@ -32,6 +32,8 @@ export interface SubagentChildPolicy {
   thoughtLevel?: string;
   maxTurns?: number;
   preparedSpawn?: PreparedHarnessSpawn;
+  /** Present for the step of a workflow, which may find its inputs in a file. */
+  workflowRunId?: string;
 }
 
 export interface AgentStartOptions {

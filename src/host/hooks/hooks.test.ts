@@ -14,6 +14,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
+import { PROJECTLESS_DIRECTORY } from "../../shared/sessions/projectless-folder.ts";
 import { PluginFolder } from "../plugins/plugin.fixture.ts";
 import { digest, hookPluginContentDigest } from "./digests.ts";
 import { discoverLifecycleHooks } from "./discovery.ts";
@@ -86,7 +87,7 @@ test("a hook works in the project, on a copy of its plugin, and reaches nothing 
   writeFileSync(secret, "token");
   const installed = plugins.install("tidy", {
     ...stop(
-      `cat > told; cat "$CLAUDE_PLUGIN_ROOT/note" >> told; echo x > "$CLAUDE_PLUGIN_ROOT/note"; ` +
+      `awk 1 > told; cat "$CLAUDE_PLUGIN_ROOT/note" >> told; echo x > "$CLAUDE_PLUGIN_ROOT/note"; ` +
         `cat ${secret}; ls ${plugins.store}; env | sort; echo kept > "$HOME/gone"; chmod 0 "$HOME"; exit 0`,
     ),
     note: "from the plugin",
@@ -94,7 +95,7 @@ test("a hook works in the project, on a copy of its plugin, and reaches nothing 
   const [result] = await run();
   expect(result).toMatchObject({ status: "success", exitCode: 0, pluginId: "tidy@shop" });
   expect(readFileSync(join(plugins.workspace, "told"), "utf8")).toBe(
-    `${JSON.stringify({ hook_event_name: "Stop", cwd: plugins.workspace })}from the plugin`,
+    `${JSON.stringify({ hook_event_name: "Stop", cwd: plugins.workspace })}\nfrom the plugin`,
   );
   expect(readFileSync(join(installed, "note"), "utf8")).toBe("from the plugin");
   expect(result?.output).not.toContain("token");
@@ -198,8 +199,14 @@ test("stored decisions come before the question, and a damaged file stops every 
 test("nothing runs in the home folder, or in the host's own", async () => {
   plugins.install("tidy", stop("true"));
   for (const workspaceRoot of ["/", plugins.store, plugins.folder]) {
-    expect(await run({ workspaceRoot })).toMatchObject([{ status: "failed" }]);
+    expect(await run({ workspaceRoot })).toMatchObject([
+      { status: "failed", output: expect.stringMatching(/^Plugin hooks don't run in the home folder/) },
+    ]);
   }
+  // But a session without a project has its folder there.
+  const workspaceRoot = join(plugins.store, PROJECTLESS_DIRECTORY, "a".repeat(64));
+  mkdirSync(workspaceRoot, { recursive: true });
+  expect(await run({ workspaceRoot })).toMatchObject([{ status: "success" }]);
 });
 
 test("the profile for macOS lets a hook write in two folders", () => {

@@ -62,10 +62,12 @@ const LINUX_SYSTEM_FOLDERS = [
   ...["/bin", "/sbin", "/lib", "/lib64"],
 ];
 const LINKER_CACHE = "/etc/ld.so.cache";
+/** Debian's "awk" and others are links into it. */
+const CHOSEN_PROGRAMS = "/etc/alternatives";
 
 /** Every name space is a new one: the home folder and the network are not there. */
 function linuxArgs({ workspace, plugin, temporary }: SandboxFolders): string[] {
-  const system = [...LINUX_SYSTEM_FOLDERS, LINKER_CACHE].filter((path) => existsSync(path));
+  const system = [...LINUX_SYSTEM_FOLDERS, LINKER_CACHE, CHOSEN_PROGRAMS].filter((path) => existsSync(path));
   return [
     ...["--unshare-all", "--die-with-parent", "--new-session", "--cap-drop", "ALL"],
     ...system.flatMap((path) => ["--ro-bind", path, path]),

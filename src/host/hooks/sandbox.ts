@@ -1,6 +1,8 @@
 import { mkdtempSync, realpathSync, statSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { isAbsolute, join } from "node:path";
+import { t } from "../../shared/language/ui-language.ts";
+import { isProjectless } from "../../shared/sessions/projectless-folder.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { boundedUtf8Size } from "../../shared/text/utf8-size.ts";
 import { log } from "../diagnostics/log.ts";
@@ -82,7 +84,9 @@ async function runPrepared(
   const { signal, timeoutMs, maxOutputBytes, input, pluginContentDigest } = request;
   const workspace = realpathSync(request.workspaceRoot);
   const installed = realpathSync(request.pluginRoot);
-  if (!areApart(workspace, installed, canonicalPath(request.privateRoot))) return { status: "failed" };
+  if (!areApart(workspace, installed, canonicalPath(request.privateRoot))) {
+    return { status: "failed", output: noPlaceForHooks() };
+  }
 
   const plugin = makeFolder("plugin-hook-snapshot");
   if (!isCopied(installed, plugin, pluginContentDigest)) return { status: "changed" };
@@ -131,12 +135,19 @@ function areApart(workspace: string, plugin: string, privateRoot: string): boole
     !isWithin(workspace, home) &&
     !isWithin(plugin, home) &&
     !isWithin(workspace, privateRoot) &&
-    !isWithin(privateRoot, workspace) &&
+    // A session without a project has its folder among the host's state, and in it nothing but its own files.
+    (!isWithin(privateRoot, workspace) || isProjectless(workspace)) &&
     !isWithin(plugin, privateRoot) &&
     !isWithin(workspace, plugin) &&
     !isWithin(plugin, workspace)
   );
 }
+
+const noPlaceForHooks = () =>
+  t(
+    "Hooks de plugins não rodam na pasta pessoal nem em pastas que contêm os dados do aplicativo. Abra a pasta de um projeto, ou recuse o hook.",
+    "Plugin hooks don't run in the home folder, nor in folders that hold the application's data. Open a project's folder, or refuse the hook.",
+  );
 
 function isCopied(installed: string, copy: string, expected: string): boolean {
   try {

@@ -9,8 +9,9 @@ import { saveHarnessProvider } from "./custom-providers.ts";
 import {
   fetchModels,
   listModelChoices,
+  listModelChoicesQuietly,
+  listModelChoicesUnlessSilent,
   listModels,
-  listModelsQuietly,
   listSubagentModels,
   probeApiKey,
 } from "./gateway-models.ts";
@@ -69,7 +70,7 @@ test("a refusal retires the credential in force, not a key that is only tried", 
   expect(unauthorized).not.toHaveBeenCalled();
   expect(await probeApiKey(" good ", gateway.baseUrl)).toContain("practice");
   useKey("wrong");
-  expect(await listModelsQuietly()).toEqual([]);
+  expect(await listModelChoicesQuietly()).toEqual([]);
   expect(unauthorized).toHaveBeenCalledTimes(1);
 });
 
@@ -93,6 +94,15 @@ test("no credential, no connection, no time", async () => {
   );
   gateway.play({ route: "/models", waitHead: 500 });
   await expect(ask(gateway.baseUrl, 20)).rejects.toThrow("Timed out while contacting the endpoint.");
+});
+
+test("a gateway that was silent is asked again at once, but not by those who can do without", async () => {
+  gateway.play({ route: "/models", status: 503, waitHead: 1100 });
+  await expect(listModels()).rejects.toThrow("503");
+  await expect(listModelChoicesUnlessSilent()).rejects.toThrow("503");
+  expect(gateway.requests).toHaveLength(1);
+  expect(await listModels()).toHaveLength(2);
+  expect(await listModelChoicesUnlessSilent()).toHaveLength(2);
 });
 
 test("subagents can run with the person's own models while the gateway is away", async () => {

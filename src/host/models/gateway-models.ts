@@ -15,20 +15,21 @@ import { customHarnessModelChoices, readHarnessProviderRegistry } from "./custom
 
 const DEFAULT_TIMEOUT_MS = 8_000;
 
-/** How long a gateway that was silent is not waited for again. */
+/** How long those who can do without the list don't wait again for a gateway that was silent. */
 const SILENCE_REMEMBERED_MS = 60_000;
 /** A refusal that comes sooner costs nobody anything, and may be over the next time. */
 const SILENT_AFTER_MS = 1000;
 
 /** The last list fetched, for the address and credential that it was fetched with. */
 let cached: { endpoint: string; models: ModelChoice[] } | undefined;
-/** What is asked at this moment, or was left unanswered; those who ask meanwhile get the same outcome. */
+/** What is asked at this moment; those who ask meanwhile get the same outcome. */
 let asked: { endpoint: string; models: Promise<ModelChoice[]> } | undefined;
+let silence: { endpoint: string; until: number; error: unknown } | undefined;
 
 /** The gateway's chat models for the credential in force. */
 export async function listModelChoices(force = false, signal?: AbortSignal): Promise<ModelChoice[]> {
   const endpoint = gatewayEndpoint();
-  const key = `${endpoint.baseUrl}|${endpoint.credential?.fingerprint ?? ""}`;
+  const key = keyOf(endpoint);
   if (!force && cached?.endpoint === key) return structuredClone(cached.models);
   if (!force && !signal && asked?.endpoint === key) return structuredClone(await asked.models);
 
@@ -37,27 +38,35 @@ export async function listModelChoices(force = false, signal?: AbortSignal): Pro
   const question = { endpoint: key, models: fetchModels(source, DEFAULT_TIMEOUT_MS, signal) };
   // Whoever may give up asks alone.
   if (!signal) asked = question;
-  const forget = () => {
-    if (asked === question) asked = undefined;
-  };
   try {
     const models = await question.models;
     cached = { endpoint: key, models };
-    forget();
     return structuredClone(models);
   } catch (error) {
-    if (performance.now() - began > SILENT_AFTER_MS) setTimeout(forget, SILENCE_REMEMBERED_MS).unref();
-    else forget();
+    const now = performance.now();
+    if (now - began > SILENT_AFTER_MS) silence = { endpoint: key, until: now + SILENCE_REMEMBERED_MS, error };
     throw error;
+  } finally {
+    if (asked === question) asked = undefined;
   }
 }
+
+/** The same for those who can do without: a gateway that was silent a moment ago holds them up no more. */
+export async function listModelChoicesUnlessSilent(): Promise<ModelChoice[]> {
+  const key = keyOf(gatewayEndpoint());
+  const isSilent = silence?.endpoint === key && silence.until > performance.now();
+  if (isSilent && cached?.endpoint !== key) throw silence?.error;
+  return listModelChoices();
+}
+
+const keyOf = ({ baseUrl, credential }: GatewayEndpoint) => `${baseUrl}|${credential?.fingerprint ?? ""}`;
 
 /** The list as far as it is known within the time. */
 export async function listModelChoicesInTime(limitMs: number): Promise<ModelChoice[]> {
   const answered = new AbortController();
   const limit = delay(limitMs, [], { ref: false, signal: answered.signal }).catch(() => []);
   try {
-    return await Promise.race([listModelChoicesQuietly(), limit]);
+    return await Promise.race([quietly(listModelChoicesUnlessSilent()), limit]);
   } finally {
     answered.abort();
   }
@@ -68,24 +77,34 @@ export async function listModels(force = false, signal?: AbortSignal): Promise<s
 }
 
 /** For callers that go on without the gateway's models. */
-export async function listModelChoicesQuietly(force = false): Promise<ModelChoice[]> {
+export const listModelChoicesQuietly = (force = false) => quietly(listModelChoices(force));
+
+async function quietly(choices: Promise<ModelChoice[]>): Promise<ModelChoice[]> {
   try {
-    return await listModelChoices(force);
+    return await choices;
   } catch (error) {
     log("models", "failed to list models:", errorMessage(error));
     return [];
   }
 }
 
-export async function listModelsQuietly(force = false): Promise<string[]> {
-  return (await listModelChoicesQuietly(force)).map((choice) => choice.id);
-}
-
 /** What a subagent can run with: the gateway's models and the person's own, or the latter alone. */
 export async function listSubagentModels(force = false, signal?: AbortSignal): Promise<ModelChoice[]> {
+  return withCustomModels(() => listModelChoices(force, signal), signal);
+}
+
+/** The same to look at, for which nobody waits long. */
+export async function listSubagentModelsUnlessSilent(): Promise<ModelChoice[]> {
+  return withCustomModels(listModelChoicesUnlessSilent);
+}
+
+async function withCustomModels(
+  ofGateway: () => Promise<ModelChoice[]>,
+  signal?: AbortSignal,
+): Promise<ModelChoice[]> {
   const custom = customHarnessModelChoices(readHarnessProviderRegistry());
   try {
-    return [...(await listModelChoices(force, signal)), ...custom];
+    return [...(await ofGateway()), ...custom];
   } catch (error) {
     if (signal?.aborted || custom.length === 0) throw error;
     return custom;

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
-import { dirname, join, relative, resolve, sep } from "node:path";
+import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { stateDirName } from "../../shared/brand/brand-record.ts";
 import type { SkillSource } from "../../shared/prompts/skill-envelope.ts";
 import { RecentReadings, SeenPaths } from "../files/seen-paths.ts";
@@ -65,7 +65,8 @@ export const skillsDirectory = () => skillEnvironment().managedSkills;
 
 /** Of the folder, of each folder above it in its repository, and of those within it. */
 export async function projectPlaces(cwd: string): Promise<SkillPlace[]> {
-  if (cwd.trim() === "") return [];
+  // A session without a project has none, and one in the cloud has a name for it.
+  if (!isAbsolute(cwd)) return [];
   const start = resolve(cwd);
   const folders = projectFolders(start);
   const repository = folders.at(-1) ?? start;

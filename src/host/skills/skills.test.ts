@@ -1,14 +1,18 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
+import { CLOUD_FOLDER } from "../../shared/places/place.ts";
 import { parseCanonicalEnvelope } from "../../shared/prompts/skill-envelope.ts";
+import { SkillAnalyticsProvenance } from "../analytics/skill-provenance.ts";
+import type { BridgeServices } from "../bridge/bridge-services.ts";
 import { PluginFolder } from "../plugins/plugin.fixture.ts";
 import { readFrontMatter } from "./metadata/front-matter.ts";
 import { skillMetadataFor } from "./metadata/skill-metadata.ts";
 import { listSkills, skillDirectories } from "./skill-list.ts";
-import type { SkillEnvironment } from "./skill-places.ts";
+import { projectPlaces, type SkillEnvironment } from "./skill-places.ts";
 import { skillPrompt } from "./skill-prompt.ts";
+import { skills } from "./skills.ts";
 
 setLanguage("en");
 let files: PluginFolder;
@@ -146,6 +150,18 @@ test("a plugin's skill answers to its owner's name, and to its own where that is
     display: "/ship a  $& b",
     metadata: { id: "plugin/acme%40shop/alias/ship", invocation: "@plugin/acme%40shop/alias/ship" },
   });
+});
+
+test("a session without a project has its skills too, and one in the cloud none of the folder that we run in", async () => {
+  vi.stubEnv("VORQ_STORE_ROOT", files.store);
+  vi.stubEnv("HOME", files.folder);
+  const { requests } = skills({ skills: new SkillAnalyticsProvenance() } as BridgeServices);
+  const params = { cwd: "", name: "plan", args: "the move" };
+  expect(await requests?.["skills/prompt"]?.(params, {}, params)).toMatchObject({
+    prompt: expect.stringContaining('"display": "/plan the move"'),
+  });
+  vi.unstubAllEnvs();
+  expect(await projectPlaces(CLOUD_FOLDER)).toEqual([]);
 });
 
 test("a change anywhere shows at the next look", async () => {

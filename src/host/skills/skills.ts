@@ -14,7 +14,9 @@ export function skills({ skills: provenance }: BridgeServices): Subsystem {
     }),
     "skills/prompt": async (params: JsonRecord) => {
       const display = asString(params.display) ?? undefined;
-      const [cwd, name] = [required(params.cwd, "cwd"), required(params.name, "name")];
+      // As at the start of a session: "" is a session without a project.
+      const cwd = params.cwd === "" ? "" : required(params.cwd, "cwd");
+      const name = required(params.name, "name");
       const prompt = await skillPrompt(cwd, name, str(params.args), display);
       const skillToken = provenance.issue(prompt);
       return { prompt, ...(skillToken && { skillToken }) };

@@ -1,4 +1,5 @@
 import {
+  type BigIntStats,
   closeSync,
   constants,
   fstatSync,
@@ -48,6 +49,10 @@ export function subagentDirectory(root = storeRoot(), child = "agents", create =
   }
   return folder;
 }
+
+/** Tells whether a file is still the one that was read: every change puts another one in its place. */
+export const fileStamp = ({ ino, size, mtimeNs, ctimeNs }: BigIntStats) =>
+  `${ino} ${size} ${mtimeNs} ${ctimeNs}`;
 
 /** The text of one regular file; a link in its place is not followed. */
 export function readSubagentText(file: string, maxBytes = MAX_SUBAGENT_BYTES): string {

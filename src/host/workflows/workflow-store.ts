@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, realpathSync } from "node:fs";
+import { existsSync, readdirSync, realpathSync, statSync } from "node:fs";
 import { join } from "node:path";
 import {
   validateWorkflowDefinition,
@@ -15,7 +15,7 @@ import { isWithin } from "../files/path-containment.ts";
 import { withJsonFileLock } from "../state/json-file.ts";
 import { storeRoot } from "../state/state-directory.ts";
 import { type OwnerTest, subagentOwnerAlive } from "../subagents/runs/records/owner-alive.ts";
-import { subagentDirectory } from "../subagents/storage.ts";
+import { fileStamp, subagentDirectory } from "../subagents/storage.ts";
 import { durableRead, durableWrite, durableWriteText } from "./durable-record.ts";
 import { assertTransition, interruptSteps, recoveredState } from "./run-transitions.ts";
 
@@ -31,9 +31,14 @@ const MAX_NAME = 64;
 type WorkflowOwner = Pick<WorkflowRun, "ownerPid" | "ownerId" | "epoch">;
 export type WorkflowEvent = Pick<WorkflowRunEvent, "type" | "stepId" | "detail">;
 
+/** Where a run keeps the large inputs of its steps, below the state folder. */
+export const contextFolder = (id: string) => join("workflow-contexts", id);
+
 /** Definitions, runs and the large inputs of steps, so that a workflow outlives the process that runs it. */
 export class WorkflowStore {
   readonly #root: string | undefined;
+  /** Whose the runs are that hold no workspace any more. Nothing removes them: only those that matter are read again. */
+  readonly #released = new Map<string, { stamp: string; parentSessionId: string }>();
 
   constructor(root?: string) {
     this.#root = root;
@@ -85,24 +90,13 @@ export class WorkflowStore {
 
   /** Nothing when there is no such run; throws when its record is damaged. */
   read(id: string): WorkflowRun | undefined {
-    const file = this.#file(id);
-    if (!existsSync(file)) return undefined;
-    const run = validateWorkflowRun(durableRead(file, MAX_RUN_BYTES));
-    if (run.id === id && run.journal.length > 0) return run;
-    throw new Error("Workflow run identity or journal is invalid.");
+    return readRun(this.#file(id), id);
   }
 
   /** All, or those of one session; the oldest first. A damaged one fails the list: its workspace may be taken. */
   list(parentSessionId?: string): WorkflowRun[] {
-    if (!this.#hasRuns()) return [];
-    return readdirSync(this.#directory("workflow-runs"))
-      .sort()
-      .flatMap((entry) => {
-        const id = RUN_FILE.exec(entry)?.[1];
-        return id === undefined ? [] : (this.read(id) ?? []);
-      })
-      .filter((run) => parentSessionId === undefined || run.parentSessionId === parentSessionId)
-      .sort((left, right) => left.createdAt - right.createdAt);
+    const isWanted = (owner: string) => parentSessionId === undefined || owner === parentSessionId;
+    return this.#runs(isWanted).filter((run) => isWanted(run.parentSessionId));
   }
 
   /** `change` gets the run as it is stored now, and answers nothing to leave it so. */
@@ -137,10 +131,7 @@ export class WorkflowStore {
       if (!isActive || !NAME.test(stepId) || attempt > MAX_ATTEMPTS) {
         throw new Error("Workflow context does not match the active step attempt.");
       }
-      const file = join(
-        this.#directory(join("workflow-contexts", id)),
-        `${stepId}-${run.epoch}-${attempt}.json`,
-      );
+      const file = join(this.#directory(contextFolder(id)), `${stepId}-${run.epoch}-${attempt}.json`);
       durableWriteText(file, contextText(value), true);
       return file;
     });
@@ -201,9 +192,9 @@ export class WorkflowStore {
   recover(isAlive: OwnerTest = subagentOwnerAlive): WorkflowRun[] {
     if (!this.#hasRuns()) return [];
     return this.#locked(() =>
-      this.list().flatMap((run) => {
+      this.#unreleased().flatMap((run) => {
         const isOver = run.status === "completed" || run.status === "cancelled";
-        if ((isOver && run.released) || (!isOver && run.status !== "running")) return [];
+        if (!isOver && run.status !== "running") return [];
         if (isAlive(run.ownerPid, run.ownerId)) return [];
         const now = Date.now();
         const interrupted = interruptSteps(run, now);
@@ -212,6 +203,32 @@ export class WorkflowStore {
           : this.#write({ ...interrupted, ...recoveredState(run), finishedAt: now }, { type: "recovered" });
       }),
     );
+  }
+
+  /** Those that hold their workspace. */
+  #unreleased(): WorkflowRun[] {
+    return this.#runs(() => false).filter((run) => !run.released);
+  }
+
+  /** The oldest first, without the released ones of owners that are not wanted, as far as they are known. */
+  #runs(isWanted: (parentSessionId: string) => boolean): WorkflowRun[] {
+    if (!this.#hasRuns()) return [];
+    const folder = this.#directory("workflow-runs");
+    return readdirSync(folder)
+      .sort()
+      .flatMap((entry) => {
+        const id = RUN_FILE.exec(entry)?.[1];
+        const file = join(folder, entry);
+        const status = statSync(file, { bigint: true, throwIfNoEntry: false });
+        if (id === undefined || !status) return [];
+        const stamp = fileStamp(status);
+        const known = this.#released.get(id);
+        if (known?.stamp === stamp && !isWanted(known.parentSessionId)) return [];
+        const run = readRun(file, id);
+        if (run?.released) this.#released.set(id, { stamp, parentSessionId: run.parentSessionId });
+        return run ?? [];
+      })
+      .sort((left, right) => left.createdAt - right.createdAt);
   }
 
   /** Before the first workflow nobody makes a folder only to look into it. */
@@ -228,9 +245,9 @@ export class WorkflowStore {
   /** Two workflows in one repository would each take the other's changes for its own. */
   #assertWorkspaceAvailable({ id, workspaceRoot, cwd }: WorkflowRun): void {
     const wanted = workspaceRoot ?? cwd;
-    const holder = this.list().find((run) => {
+    const holder = this.#unreleased().find((run) => {
       const held = run.workspaceRoot ?? run.cwd;
-      return run.id !== id && !run.released && (isWithin(held, wanted) || isWithin(wanted, held));
+      return run.id !== id && (isWithin(held, wanted) || isWithin(wanted, held));
     });
     if (!holder) return;
     throw new Error(
@@ -263,6 +280,13 @@ export class WorkflowStore {
   #locked<T>(operation: () => T extends PromiseLike<unknown> ? never : T): T {
     return withJsonFileLock(join(this.#directory("workflow-runs"), ".runs"), operation);
   }
+}
+
+function readRun(file: string, id: string): WorkflowRun | undefined {
+  if (!existsSync(file)) return undefined;
+  const run = validateWorkflowRun(durableRead(file, MAX_RUN_BYTES));
+  if (run.id === id && run.journal.length > 0) return run;
+  throw new Error("Workflow run identity or journal is invalid.");
 }
 
 const isOwnedBy = (run: WorkflowRun, { ownerPid, ownerId, epoch }: WorkflowOwner) =>

@@ -89,6 +89,7 @@ const journal = (flow: WorkflowRun) =>
 const stepsRun = () => children.map(([, , { tag }]) => tag.stepId);
 
 test("reviews run side by side and only look; each later step knows what came before", async () => {
+  parent.tools.push(...Array.from({ length: 300 }, (_, index) => `mcp__connector_${index}`));
   let together = 0;
   acts.style = acts.logic = () =>
     vi.waitUntil(() => children.length === 2, { interval: 1 }).then(() => ++together && {});
@@ -136,6 +137,18 @@ test("a check that fails stops the run; it goes on only with evidence and the pe
   children = [];
   expect(await again("none", true, 1)).toMatchObject({ status: "completed", epoch: 2 });
   expect(stepsRun()).toEqual(["verify"]);
+});
+
+test("a run that another program has taken up since holds its folder", async () => {
+  const workflows = manager();
+  results.verify = passing(false);
+  const { id, epoch, journal } = await run(workflows);
+  results.verify = passing();
+  expect(workflows.status("s")).toMatchObject([{ released: true }]);
+  const owner = { ownerPid: process.pid, ownerId: "other" };
+  const expected = { epoch, journalLength: journal.length };
+  new WorkflowStore(root).claim(id, "s", owner, () => false, expected);
+  await expect(run(workflows)).rejects.toThrow(`Workspace is claimed by workflow ${id}`);
 });
 
 test("a change that nobody accounts for stops the run before anything is built on it", async () => {

@@ -43,7 +43,8 @@ export function remoteFolderRequests(root: string): (method: string, params: Jso
       cwd,
       required(name),
       text(args, MAX_ARGUMENTS),
-      display === undefined ? undefined : text(display),
+      // It repeats the arguments.
+      display === undefined ? undefined : text(display, MAX_ARGUMENTS),
     ),
   });
   const handlers: Record<string, Handler> = {

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
 import { agentMentionCandidates, explicitAgentMentions, withoutAgentMentions } from "./agent-mentions.ts";
+import { ATTACHMENT_PROMPT_SENTINEL } from "./attachment-block.ts";
+import { encodeSkillPromptEnvelope } from "./skill-envelope.ts";
 
 test.each([
   ["@test, please", ["test"]],
@@ -16,4 +18,28 @@ test("a bare name counts only when it is known", () => {
   expect(explicitAgentMentions(prompt, ["design"])).toEqual(["test", "design"]);
   expect(withoutAgentMentions(prompt, ["test"])).toBe("this, @design that");
   expect(withoutAgentMentions("let @design do", ["design"])).toBe("let do");
+});
+
+test("only the person calls an agent, not the text of a skill", () => {
+  const skill = encodeSkillPromptEnvelope({
+    instructions: ["Use the skill.", "Then answer."],
+    metadata: {
+      ...{ id: "project/claude/root/ship", invocation: "@project/claude/root/ship", name: "ship" },
+      ...{
+        displayName: "ship",
+        provider: "claude",
+        scope: "project",
+        source: "project",
+        locationLabel: "root",
+      },
+    },
+    manifest: "Then write to @test, or to @agent:qa-bugs if that fails.",
+    request: "@design first",
+    display: "/ship @design first",
+  });
+  const prompt = `${skill}${ATTACHMENT_PROMPT_SENTINEL}- /tmp/a.png`;
+  expect(agentMentionCandidates(prompt)).toEqual(["design"]);
+  expect(explicitAgentMentions(prompt, ["test", "design"])).toEqual(["design"]);
+  const typed = `/ship first${ATTACHMENT_PROMPT_SENTINEL}- /tmp/a.png`;
+  expect(withoutAgentMentions(prompt, ["design"])).toBe(typed);
 });

@@ -15,6 +15,12 @@ export function sessionTitle(text: string): string {
   return prompt.length > MAX_TITLE ? `${cutText(prompt, MAX_TITLE).trimEnd()}…` : prompt;
 }
 
+/** A prompt as it was typed, with its attachments: in place of a skill's text stands what called it. */
+export function withoutSkillText(prompt: string): string {
+  const { request } = unwrapAttachmentPrompt(prompt);
+  return unwrapSkillPrompt(request) + prompt.slice(request.length);
+}
+
 /** A stored prompt as one plain line: without attachments, skill envelope, mention markers and links to sessions. */
 export function promptText(text: string): string {
   const shown = unwrapSkillPrompt(unwrapAttachmentPrompt(text).request);

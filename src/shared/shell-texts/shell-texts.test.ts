@@ -31,6 +31,9 @@ test("a running tool is described by what it works on", () => {
     ["edit", ["path"], "Editing a file…", "pencil"],
     ["MyCustomTool", null, "Using MyCustomTool…", "wrench.and.screwdriver"],
     ["constructor", {}, "Using constructor…", "wrench.and.screwdriver"],
+    ["mcp__tickets_search", {}, "Using tickets_search…", "wrench.and.screwdriver"],
+    ["subagent_run", { agent: "test" }, "Delegating a subtask…", "wrench.and.screwdriver"],
+    ["browser_use", {}, "Using the browser…", "wrench.and.screwdriver"],
   ];
   for (const [tool, args, label, icon] of cases) expect(describeTool(tool, args)).toEqual({ label, icon });
 });

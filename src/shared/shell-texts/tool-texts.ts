@@ -1,3 +1,4 @@
+import { t } from "../language/ui-language.ts";
 import type { ActivityState } from "../protocol/shell-protocol.ts";
 import { asRecord, asString } from "../text/json-values.ts";
 import { ActivityCopy } from "./activity-copy.ts";
@@ -107,9 +108,27 @@ function toolLabel(tool: string, args: unknown): string {
     case "skill":
       return ActivityCopy.activityPreparingSkill();
     case "generic":
-      return ActivityCopy.usingTool(head(tool, TOOL_NAME_LENGTH));
+      return ownToolLabel(tool) ?? ActivityCopy.usingTool(head(toolName(tool), TOOL_NAME_LENGTH));
   }
 }
+
+/** The workbench's own tools by what the person knows them as. */
+function ownToolLabel(tool: string): string | undefined {
+  if (/^(?:subagent|workflow)_(?:run|resume|wait)$/.test(tool)) return ActivityCopy.activityDelegating();
+  const known = OWN_TOOLS.find(([beginning]) => tool.startsWith(beginning));
+  return known && ActivityCopy.usingTool(known[1]());
+}
+
+const OWN_TOOLS: readonly (readonly [beginning: string, name: () => string])[] = [
+  ["browser_", () => t("o navegador", "the browser")],
+  ["whiteboard_", () => t("o quadro", "the whiteboard")],
+  ["schedule_", () => t("a agenda", "the schedules")],
+  ["workflow_", () => t("os fluxos", "the workflows")],
+  ["subagent_", () => t("os subagentes", "the subagents")],
+];
+
+/** "mcp__github_create_issue" is the tool of a connector. */
+export const toolName = (tool: string) => tool.replace(/^mcp__/, "").replace(/__/g, " · ");
 
 export function toolFamily(tool: string): ToolFamily {
   const name = tool.toLowerCase();

@@ -81,5 +81,7 @@ export function boundedJson(value: unknown, bytes: number): void {
   } catch {
     throw invalid("JSON");
   }
-  check(json !== undefined && boundedUtf8Size(json, bytes) !== null, "record size");
+  check(json !== undefined, "record size");
+  // A unit of text takes three bytes at most: what is far from the limit need not be counted.
+  check(json.length * 3 <= bytes || boundedUtf8Size(json, bytes) !== null, "record size");
 }

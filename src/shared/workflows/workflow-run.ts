@@ -30,7 +30,10 @@ import {
 export const MAX_RUN_BYTES = 8_388_608;
 export const MAX_ATTEMPTS = 64;
 const MAX_INSTRUCTIONS = 524_288;
+/** Of one agent. */
 const MAX_TOOLS = 256;
+/** Of the session: connectors bring hundreds. */
+const MAX_POLICY_TOOLS = 4096;
 const MAX_SHORT = 1024;
 const MAX_ID = 128;
 const RUN_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,127}$/;
@@ -164,7 +167,7 @@ function checkPolicy(value: unknown): void {
   optional(policy, "thoughtLevel", (level) => text(level, MAX_SHORT, "thoughtLevel"));
   choice(policy.mode, ["build", "plan"], "policy mode");
   choice(policy.permissionMode, PERMISSION_MODES, "permission mode");
-  for (const tool of list(policy.tools, MAX_TOOLS, "tools")) text(tool, MAX_SHORT, "tool");
+  for (const tool of list(policy.tools, MAX_POLICY_TOOLS, "tools")) text(tool, MAX_SHORT, "tool");
   optional(policy, "scheduledRunId", (id) => text(id, MAX_SHORT, "scheduledRunId"));
 }
 

@@ -177,8 +177,6 @@ function switches(options: EngineOptions): string[] {
     `--enable-features=${features.join(",")}`,
     // It sorts people by what they do in a browser, and goes through its records half a minute after each start.
     "--disable-features=SegmentationPlatform",
-    // A page that has not filled its first memory yet has little to give back, and looking for it takes long.
-    "--js-flags=--no-memory-reducer-for-small-heaps",
     `--lang=${options.languages[0] ?? "en"}`,
     ...sandbox(),
     ...(options.headless ? ["--headless=new"] : []),

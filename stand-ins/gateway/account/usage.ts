@@ -38,18 +38,40 @@ export function usageRoutes(base: string, budgets: string, book: UsageBook): Rou
     },
     [`GET ${base}/usage/costs`]: {
       credential: "account",
-      answer: () => {
-        const data = [...new Set(book.counts.map(({ model }) => model))].map((model) => ({ model, cost: 0 }));
-        return { json: { object: "usage.costs", currency: "USD", data, total_cost: 0 } };
+      answer: ({ url }) => {
+        const models = [...new Set(book.counts.map(({ model }) => model))];
+        const data = models.map((model) => ({ ...ANYBODY, model, cost: 0, cost_nano: "0" }));
+        return {
+          json: {
+            object: "usage.costs",
+            ...costs(url.searchParams),
+            group_by: ["model"],
+            data,
+            total_cost_nano: "0",
+          },
+        };
       },
     },
     [`GET ${budgets}/budgets`]: {
       credential: "account",
       answer: () => ({ json: { object: "list", data: [budget()] } }),
     },
-    [`GET ${budgets}/usage/costs`]: { credential: "account", answer: () => ({ json: { currency: "USD" } }) },
+    [`GET ${budgets}/usage/costs`]: {
+      credential: "account",
+      answer: ({ url }) => ({ json: { ...costs(url.searchParams), group_by: [], data: [] } }),
+    },
   };
 }
+
+const ANYBODY = { api_key_id: null, team_id: null, external_user_id: null, org_id: null };
+
+/** Nothing here costs anything. */
+const costs = (query: URLSearchParams) => ({
+  currency: "USD",
+  start_time: Number(query.get("start_time")),
+  end_time: Number(query.get("end_time")),
+  total_cost: 0,
+});
 
 function dailyUsage(query: URLSearchParams, { counts }: UsageBook) {
   const limit = Math.min(Number(query.get("limit") ?? 7) || 7, MAX_BUCKETS);

@@ -59,7 +59,7 @@ export class PracticeCloud {
     const github = `${BASE}/sessions/*/github`;
     return {
       [`GET ${BASE}/sessions`]: route(() => ({
-        json: { sessions: [...this.#computers.values()].map((computer) => computer.record()) },
+        json: [...this.#computers.values()].map((computer) => computer.record()),
       })),
       [`POST ${BASE}/sessions`]: route((exchange) => this.#create(jsonBody(exchange))),
       [`GET ${BASE}/sessions/*`]: session((computer) => ({ json: computer.record() })),
@@ -208,7 +208,7 @@ const readAt = new Date().toISOString();
 const connection = () => ({
   github_login: "pratica",
   github_user_id: 1,
-  scopes: [],
+  scopes: "repo",
   synced_at: readAt,
   token_invalid_at: null,
   repositories: grantedRepositories(),

@@ -222,7 +222,7 @@ export class BrowserAutomation implements BrowserHost {
       end = resolve;
     });
     // One that is given up while it waits must not let the next one overtake those before it.
-    this.#turns = Promise.all([before, ended]);
+    this.#turns = before.then(() => ended);
     try {
       await Promise.race([before, failWhenAborted(abort.signal, NOT_STARTED)]);
       return await this.#dispatch(command);

@@ -22,7 +22,6 @@ export async function prompt(
   chosen: string | undefined,
   sleep: Sleep,
 ): Promise<string | undefined> {
-  session.isStopWanted = false;
   follow(session, sleep);
   changeEntry(session.id, ({ title }) => ({
     ...usedWith(chosen),
@@ -38,14 +37,8 @@ export async function prompt(
     session.emit({ type: "status", status: "error" });
     return undefined;
   }
-  const conversation = await conversationForPrompt(session);
-  await countEarlierUsage(session, true);
-  if (!session.isCurrent()) throw sessionMissing();
-  if (session.isStopWanted) {
-    session.isStopWanted = false;
-    tellStopped(session);
-    return undefined;
-  }
+  const conversation = await prepare(session);
+  if (!conversation) return undefined;
   const run: TurnRun = { cancelled: false, model };
   session.run = run;
   delete session.view.reportedFailure;
@@ -66,25 +59,55 @@ export async function prompt(
     throw error;
   }
   run.isHandedOver = true;
-  if (run.doubt) void askForEnd(session, run.doubt);
   session.isConfirmed = true;
+  if (run.cancelled) {
+    // The stop may have reached the agent before the prompt did.
+    await abort(session);
+    return undefined;
+  }
+  if (run.doubt) void askForEnd(session, run.doubt);
   void countEarlierUsage(session, false);
   follow(session, sleep);
   session.listChanged();
   return model;
 }
 
+/** Finds the conversation for a prompt, which may take as long as its computer to wake; nothing after a stop. */
+async function prepare(session: CloudSession): Promise<string | undefined> {
+  const preparation = {};
+  const isStopped = () => !session.preparations.has(preparation);
+  session.preparations.add(preparation);
+  try {
+    const conversation = await conversationForPrompt(session);
+    await countEarlierUsage(session, true);
+    if (isStopped()) return undefined;
+    if (!session.isCurrent()) throw sessionMissing();
+    return conversation;
+  } catch (error) {
+    if (isStopped()) return undefined;
+    throw error;
+  } finally {
+    session.preparations.delete(preparation);
+  }
+}
+
 /** Ends the turn for the person at once; the agent's own end is heard later and tells nothing more. */
 export async function stop(session: CloudSession): Promise<void> {
+  const isPreparing = session.preparations.size > 0;
+  session.preparations.clear();
   if (!hasTurn(session)) {
-    session.isStopWanted = true;
+    if (isPreparing) tellStopped(session);
     return;
   }
   if (session.run) session.run.cancelled = true;
   else session.run = { cancelled: true };
   tellStopped(session);
-  if (!session.conversationId) return;
-  const path = conversationPath(session.conversationId, "/abort");
+  await abort(session);
+}
+
+async function abort({ id, conversationId }: CloudSession): Promise<void> {
+  if (!conversationId) return;
+  const path = conversationPath(conversationId, "/abort");
   // Whether it arrives or not, nothing more of this turn is waited for.
-  await askAgent(session.id, path, { method: "POST", body: {} }).catch(() => undefined);
+  await askAgent(id, path, { method: "POST", body: {} }).catch(() => undefined);
 }

@@ -76,8 +76,8 @@ export interface CloudSession {
   run?: TurnRun;
   /** The agent says that it works, for whomever. */
   isBusy: boolean;
-  /** A stop that came while a prompt was being prepared. */
-  isStopWanted: boolean;
+  /** Prompts on their way to the agent. A stop takes them out, and then they are not sent. */
+  readonly preparations: Set<object>;
   /** Moves on with each beginning and end of a turn: what was asked before says nothing any more. */
   epoch: number;
   /** Moves on with each usage that is announced. */
@@ -97,7 +97,7 @@ export function cloudSession({ tell, ...surroundings }: Surroundings): CloudSess
     isConfirmed: false,
     view: emptyView(),
     isBusy: false,
-    isStopWanted: false,
+    preparations: new Set(),
     epoch: 0,
     usageRevision: 0,
   };

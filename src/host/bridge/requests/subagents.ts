@@ -3,7 +3,7 @@ import { SUBAGENT_TOOL_IDS } from "../../../shared/prompts/subagent-names.ts";
 import type { Requests } from "../../../shared/protocol/requests.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { hostEnvironment } from "../../environment/environment.ts";
-import { listSubagentModels } from "../../models/gateway-models.ts";
+import { listSubagentModels, listSubagentModelsUnlessSilent } from "../../models/gateway-models.ts";
 import { discoverSubagents, resolveSubagentIdentity } from "../../subagents/definitions/discovery.ts";
 import {
   createSubagent,
@@ -28,7 +28,7 @@ export function subagentRequests({ agent }: BridgeServices) {
     "subagents/list": async (params: JsonRecord) => {
       const [discovery, models] = await Promise.all([
         discoverSubagents(subagentCwd(params.cwd)),
-        listSubagentModels().catch(() => []),
+        listSubagentModelsUnlessSilent().catch(() => []),
       ]);
       const sessionId =
         params.sessionId === undefined ? undefined : opaqueRequired(params.sessionId, "sessionId");

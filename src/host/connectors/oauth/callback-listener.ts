@@ -25,8 +25,9 @@ export async function listenCallback(
 ): Promise<CallbackListener> {
   let accepted = false;
   const answer = (request: IncomingMessage, response: ServerResponse) => {
-    const [path, query] = (request.url ?? "").split("?", 2);
-    const searchParams = new URLSearchParams(query);
+    const [path, ...query] = (request.url ?? "").split("?");
+    // A parameter may hold another one as it is.
+    const searchParams = new URLSearchParams(query.join("?"));
     const isOurs = path === CALLBACK_PATH && searchParams.get("state") === state;
     if (request.method !== "GET" || !isOurs || accepted) return sendPage(response, "unknown");
     accepted = true;

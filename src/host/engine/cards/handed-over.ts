@@ -1,16 +1,18 @@
-import { isAbsolute } from "node:path";
+import { isAbsolute, join } from "node:path";
 import type { PermissionRequest } from "../../../shared/interactions/interaction-requests.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
 import { readPluginRegistryQuietly } from "../../plugins/registry/registry.ts";
 import { attachmentFolders } from "../../sessions/attachments/attachment-owners.ts";
 import { globalPlaces, skillEnvironment } from "../../skills/skill-places.ts";
+import { storeRoot } from "../../state/state-directory.ts";
+import { contextFolder } from "../../workflows/workflow-store.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 
 const READING_TOOLS: readonly string[] = ["read", "glob", "grep"];
 
 /**
- * Whether the agent only wants to read what the person has given it beside the folder: files that are attached to the
- * conversation, and installed skills and plugins.
+ * Whether the agent only wants to read what it was given beside the folder: files that are attached to the conversation,
+ * installed skills and plugins, and the inputs of a workflow's step.
  */
 export function readsHandedOver(
   { id, subagentChild }: LiveSession,
@@ -18,8 +20,10 @@ export function readsHandedOver(
 ): boolean {
   if (!READING_TOOLS.includes(tool)) return false;
   const plugins = Object.values(readPluginRegistryQuietly()?.plugins ?? {});
+  const { parentSessionId = id, workflowRunId } = subagentChild ?? {};
   const folders = [
-    ...attachmentFolders(subagentChild?.parentSessionId ?? id),
+    ...attachmentFolders(parentSessionId),
+    ...(workflowRunId === undefined ? [] : [join(storeRoot(), contextFolder(workflowRunId))]),
     ...globalPlaces(skillEnvironment()).map(({ root }) => root),
     ...plugins.map(({ installPath }) => installPath),
   ];

@@ -34,12 +34,14 @@ export async function authorizeBrowserAction(
   const element = await engine.browser?.nameOf(action, signal);
   if (!isLive(session, run) || signal.aborted) throw new Error("Browser action was cancelled.");
   ensureRoom(session);
+  // Which browser session it is says nothing to the person.
+  const { sessionId: _, ...args } = action;
   const request: PermissionRequest = {
     id: `browser-${randomUUID()}`,
     sessionID: session.id,
     tool: "browser_use",
     title: t(`Permitir ação do navegador: ${action.action}`, `Allow browser action: ${action.action}`),
-    description: mcpArgsDescription(action),
+    description: mcpArgsDescription(args),
     resources: "tabId" in action && action.tabId ? [action.tabId] : [],
     ...(element && { element }),
     grantKey,

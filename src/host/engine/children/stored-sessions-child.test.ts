@@ -99,7 +99,11 @@ test("what has a session to itself, and who waits for it", async () => {
   await vi.waitFor(() => expect(child.sent("compact")).toHaveLength(1));
   await expect(host.engine.compact(id)).rejects.toThrow("already being compacted");
   await expect(host.engine.branch(id, 0)).rejects.toThrow("compaction to finish before rewinding");
-  await expect(host.engine.start(host.turn({ sessionId: id }))).rejects.toThrow("before sending");
+  // By the code a subagent's result waits for the end, and is not given up after three attempts.
+  await expect(host.engine.start(host.turn({ sessionId: id }))).rejects.toMatchObject({
+    message: expect.stringContaining("before sending"),
+    code: "SCHEDULE_SESSION_BUSY",
+  });
   expect(() => host.engine.setModel(id, "a/b")).toThrow("before changing the model");
   // A new catalogue of models must not cost the fold its child.
   host.engine.refreshProviderConfiguration();

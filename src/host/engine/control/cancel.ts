@@ -2,12 +2,15 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
+import { RpcError } from "../../harness/child/pending-commands.ts";
 import { declineAll } from "../cards/open-cards.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { ABORT_TIMEOUT_MS } from "../limits.ts";
+import { takeBackUnsent } from "../records/message-record.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import { isLive, type TurnRun } from "../state/turns/turn-run.ts";
+import { composePrompt } from "../turn/compose-prompt.ts";
 import { finishTurn } from "../turn/finish-turn.ts";
 import { finishCheckpoint } from "../turn/turn-checkpoint.ts";
 
@@ -53,17 +56,36 @@ async function retireTurn(engine: Engine, session: LiveSession, run: TurnRun): P
   const { table } = engine;
   const { child } = session;
   const hooksEnded = run.hooks?.abort();
+  const isDelegatedOnly = run.delegated && !run.sent;
   run.cancelled = true;
   finishTurn(engine, session, "cancelled");
   table.remove(session);
   try {
+    if (isDelegatedOnly) handOver(engine, session, run);
     if (child.alive) await acknowledgeAbort(child);
   } catch (error) {
     log("omp", "falha ao abortar; encerrando o processo:", errorMessage(error));
   }
   stopChild(engine, child);
   finishCheckpoint(engine, session, run);
+  if (isDelegatedOnly) {
+    takeBackUnsent(engine, session, run);
+    // Who reads the conversation gets the request back if the agent had no time to write it down.
+    engine.emit(session.id, { type: "timeline-invalidated" });
+  }
   await hooksEnded;
+}
+
+/**
+ * Only a request in the conversation shows what its subagents did, and has their changes undone. The end follows right
+ * behind it: nothing else is to come of it.
+ */
+function handOver(engine: Engine, session: LiveSession, run: TurnRun): void {
+  const message = composePrompt(engine, session, run.prompt, { explainReferences: false });
+  run.sent = true;
+  session.child.request("prompt", { message }).catch((error) => {
+    if (error instanceof RpcError) run.sent = false;
+  });
 }
 
 async function acknowledgeAbort(child: HarnessChild): Promise<void> {

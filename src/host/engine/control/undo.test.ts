@@ -139,3 +139,16 @@ test("what a stopped agent still writes before it has ended", async () => {
   await host.agent.restoreTurn(id, 0);
   expect(made()).toEqual([]);
 });
+
+test("what a subagent that the person named had written when they stopped it", async () => {
+  const isThere = (name: string) => existsSync(join(host.cwd, name));
+  host.script("slow", [{ tool: "write", args: { path: "a.txt", content: "1" } }, { wait: 60_000 }]);
+  const { sessionId: id } = await host.agent.start(host.turn("@implement [[play:slow]]"));
+  await expect.poll(() => isThere("a.txt"), { timeout: 10_000 }).toBe(true);
+  await host.agent.cancel(id);
+  await host.next("done");
+  await runs("echo 1 > b.txt", id, 1);
+  expect(await host.agent.planTurnRestore(id, 1)).toMatchObject({ deleted: ["b.txt"] });
+  await host.agent.restoreTurn(id, 0);
+  expect([isThere("a.txt"), isThere("b.txt")]).toEqual([false, false]);
+});

@@ -51,7 +51,9 @@ function delegation(asked: unknown[] = []): () => EngineExtensions {
     dispose: () => {},
   };
   const workflow = { id: "flow", definition: { name: "w" }, epoch: 7, steps: [] } as unknown as WorkflowRun;
+  const steps = [{ assignment: "Long. ".repeat(200) }];
   const workflows: Partial<WorkflowManager> = {
+    definitions: () => Array.from({ length: 100 }, (_, index) => ({ name: `w${index}`, steps }) as never),
     status: () => workflow,
     resume: async (_session, _request, _turn, _signal, ...approval) => {
       asked.push(approval);
@@ -223,6 +225,14 @@ test("only a person lets an interrupted workflow repeat steps, in any mode", asy
     [true, 7],
     [false, undefined],
   ]);
+});
+
+test("a list of many workflows does not fill the conversation", async () => {
+  host = new TestEngine({ extend: delegation() });
+  const { child } = await host.start({});
+  const answer = textOf(await child.callHost("workflow_list", {}));
+  expect(answer).toContain("w99");
+  expect(answer).not.toContain("Long.");
 });
 
 test("connectors answer the model, nothing runs unasked, and an app goes with its call", async () => {

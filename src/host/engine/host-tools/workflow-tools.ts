@@ -12,6 +12,9 @@ import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { TurnRun } from "../state/turns/turn-run.ts";
 import { requireActiveTurn, type ToolFamily } from "./tool-families.ts";
 
+/** Of a list, in bytes. */
+const MAX_LIST = 65_536;
+
 /** What runs workflows is made with the first call that needs it: a damaged record of one must not stop every turn. */
 export function workflowTools(
   engine: Engine,
@@ -23,11 +26,15 @@ export function workflowTools(
   const { turnId } = run;
   const executor: WorkflowToolExecutor = {
     save: (definition) => workflows().save(id, definition),
-    list: () => workflows().definitions(id),
+    list: () =>
+      shortened(workflows().definitions(id), ({ name, description, parameters }) => {
+        return { name, description, parameters };
+      }),
     run: async (request, signal) => workflowRunSummary(await workflows().start(id, request, turnId, signal)),
     status: (runId) => {
       const found = workflows().status(id, runId);
-      return Array.isArray(found) ? found.map(workflowRunSummary) : workflowRunSummary(found);
+      if (!Array.isArray(found)) return workflowRunSummary(found);
+      return shortened(found.map(workflowRunSummary), ({ steps: _steps, ...run }) => run);
     },
     cancel: async (runId) => workflowRunSummary(await workflows().cancel(id, runId)),
     resume: async (request, signal) => {
@@ -54,4 +61,9 @@ export function workflowTools(
     },
     options: { requireObjectArguments: true, rejectOversize: true },
   };
+}
+
+/** Definitions and runs are never removed: one day a whole list would fill the conversation, or not even fit an answer. */
+function shortened<Item>(list: readonly Item[], brief: (item: Item) => unknown): readonly unknown[] {
+  return Buffer.byteLength(JSON.stringify(list)) > MAX_LIST ? list.map(brief) : list;
 }

@@ -1,3 +1,4 @@
+import { withoutSkillText } from "../../../shared/prompts/prompt-text.ts";
 import type { UnsentRequest } from "../../../shared/protocol/agent-events.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import { typedPrompt } from "../../harness/history/timeline.ts";
@@ -103,7 +104,7 @@ function withdraw({ turns }: Engine, sessionId: string, withdrawn: readonly numb
  */
 function displayOf({ deliveries, mentions }: Engine, prompt: string): string | null | undefined {
   if (deliveries.trusted(prompt)) return null;
-  return mentions?.mayBeIn(prompt) && Buffer.byteLength(prompt) <= MAX_DISPLAY_PROMPT_BYTES
-    ? prompt
-    : undefined;
+  if (!mentions?.mayBeIn(prompt)) return undefined;
+  const shown = withoutSkillText(prompt);
+  return Buffer.byteLength(shown) <= MAX_DISPLAY_PROMPT_BYTES ? shown : undefined;
 }

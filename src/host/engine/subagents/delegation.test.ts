@@ -9,6 +9,7 @@ import { buildConstants } from "../../../../scripts/brand.mjs";
 import { type Gateway, startGateway } from "../../../../stand-ins/gateway/gateway.ts";
 import { harnessExecutable } from "../../../../stand-ins/harness/executable.ts";
 import { getEntry, readRegistry } from "../../sessions/registry-store.ts";
+import { skillPrompt } from "../../skills/skill-prompt.ts";
 import { RealHost } from "../real-host.fixture.ts";
 import { storedMode, storedPermissionMode, storeModes } from "../records/stored-modes.ts";
 
@@ -50,6 +51,18 @@ describe("with real agents", () => {
     );
   });
 
+  test("a skill calls no subagent by itself, and one that the person names along with it gets it too", async () => {
+    mkdirSync(join(host.cwd, ".claude/skills/ship"), { recursive: true });
+    host.write(".claude/skills/ship/SKILL.md", `Tell @test and @agent:qa-bugs.${" Go on.".repeat(3000)}`);
+    const prompt = await skillPrompt(host.cwd, "ship", "list the files @design");
+    const { sessionId } = await host.agent.start(host.turn(prompt));
+    expect((await host.conversation(sessionId))[0]).toBe("0: /ship list the files @design");
+    const runs = host.agent.listSubagentRuns(sessionId);
+    expect(runs.map(({ assignment, definition }) => [definition.name, assignment])).toEqual([
+      ["design", "/ship list the files"],
+    ]);
+  });
+
   test("a result from the background comes as a turn that nobody wrote, and the next request has its number", async () => {
     const { sessionId } = await host.agent.start(host.turn("review price.txt in the background"));
     const delivery = () => host.agent.listSubagentRuns(sessionId)[0]?.delivery.state;
@@ -60,6 +73,48 @@ describe("with real agents", () => {
       ...["0: review price.txt in the background", "subagent_run: done", "assistant", "assistant"],
       ...["1: list the files", "glob: done", "assistant"],
     ]);
+  });
+
+  test("a result also reaches a conversation that holds a large picture", async () => {
+    host.write("picture.png", "x".repeat(2_500_000));
+    const args = { agent: "pr-review", assignment: "price.txt", mode: "background" };
+    host.script("look", [
+      { tool: "read", args: { path: "picture.png" } },
+      { host: "subagent_run", args },
+    ]);
+    const { sessionId } = await host.agent.start(host.turn("[[play:look]]"));
+    const delivery = () => host.agent.listSubagentRuns(sessionId)[0]?.delivery.state;
+    await vi.waitFor(() => expect(delivery()).toBe("delivered"), { timeout: 10_000 });
+  });
+
+  test("a workflow's step reads unasked what is too large for its request", async () => {
+    const findings = Array.from({ length: 13 }, () => {
+      return { file: "price.txt", line: 1, message: "m".repeat(8000), severity: "info" };
+    });
+    host.script("review", [{ wait: 200 }, { say: JSON.stringify({ kind: "review", findings }) }]);
+    const agents = { review: "pr-review", fix: "implement", verify: "test" };
+    const steps = Object.entries(agents).map(([kind, agent]) => {
+      return { id: kind, kind, agent, assignment: `[[play:${kind}]]` };
+    });
+    const definition = { schemaVersion: 1, name: "large", description: "", parameters: {}, steps };
+    host.script("run", [
+      { host: "workflow_save", args: { definition: { ...definition, maxParallel: 1 } } },
+      { host: "workflow_run", args: { name: "large", parameters: {} } },
+    ]);
+    const { sessionId } = await host.agent.start({
+      ...host.turn("[[play:run]]"),
+      permissionMode: "accept-files",
+    });
+    const runOf = (kind: string) =>
+      host.agent.listSubagentRuns(sessionId).find(({ workflow }) => workflow?.kind === kind);
+    await vi.waitFor(() => expect(runOf("review")).toBeDefined(), { timeout: 10_000, interval: 5 });
+    const folder = join(host.root, "store/workflow-contexts", runOf("review")?.workflow?.runId ?? "");
+    host.script("fix", [{ tool: "read", args: { path: join(folder, "fix-1-1.json") } }]);
+    host.events = [];
+    // Nobody would answer a card here.
+    await host.next("done");
+    const { entries } = await host.agent.subagentDetails(sessionId, runOf("fix")?.id ?? "");
+    expect(JSON.stringify(entries)).toContain("mmmm");
   });
 
   describe("a result that comes after the next request", () => {

@@ -3,14 +3,26 @@ import {
   explicitAgentMentions,
   withoutAgentMentions,
 } from "../../../shared/prompts/agent-mentions.ts";
+import { withoutSkillText } from "../../../shared/prompts/prompt-text.ts";
 import { REQUESTED_RESULT_START } from "../../../shared/prompts/subagent-results.ts";
 import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
 import { subagentSummary } from "../host-tools/subagent-tools.ts";
 import type { AgentMentions } from "../state/subagent-access.ts";
 import { isLive, noteOutput } from "../state/turns/turn-run.ts";
 
+/** How long a message that its turn did not wait for may take to come again as a turn of its own. */
+const SENT_AGAIN_WITHIN_MS = 60_000;
+
 /** Runs the subagents that a person names in a message, before the agent gets it. */
 export function namedAgents(obtain: () => SubagentManager): AgentMentions {
+  /** What they did for such a message, by session: they must not do it twice. */
+  const late = new Map<string, { prompt: string; results: Map<string, string>; at: number }>();
+  const doneBefore = (sessionId: string, prompt: string) => {
+    const message = late.get(sessionId);
+    if (message?.prompt !== prompt) return undefined;
+    late.delete(sessionId);
+    return Date.now() - message.at < SENT_AGAIN_WITHIN_MS ? message.results : undefined;
+  };
   return {
     mayBeIn: (prompt) => agentMentionCandidates(prompt).length > 0,
     async run(session, run, prompt) {
@@ -24,15 +36,22 @@ export function namedAgents(obtain: () => SubagentManager): AgentMentions {
         known.map(({ name }) => name),
       );
       const assignment = withoutAgentMentions(prompt, named) || prompt;
-      const results: string[] = [];
+      const hasSkill = withoutSkillText(prompt) !== prompt;
+      const results = new Map(doneBefore(session.id, prompt));
       for (const agent of named) {
         if (!isLive(session, run)) break;
+        if (results.has(agent)) continue;
         noteOutput(run, "tool");
-        const request = { agent, assignment, mode: "foreground" as const };
+        run.delegated = true;
+        const request = {
+          ...{ agent, assignment, mode: "foreground" as const },
+          ...(hasSkill && { context: prompt }),
+        };
         const summary = subagentSummary(await subagents.run(session.id, request, run.turnId));
-        results.push(`${REQUESTED_RESULT_START}${agent} result:\n${JSON.stringify(summary)}`);
+        results.set(agent, `${REQUESTED_RESULT_START}${agent} result:\n${JSON.stringify(summary)}`);
       }
-      return results.join("");
+      if (run.outcome === "done") late.set(session.id, { prompt, results, at: Date.now() });
+      return [...results.values()].join("");
     },
   };
 }

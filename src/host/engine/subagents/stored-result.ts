@@ -1,29 +1,32 @@
-import { createReadStream } from "node:fs";
+import { createReadStream, statSync } from "node:fs";
 import { asRecord } from "../../../shared/text/json-values.ts";
 import { transcriptOf } from "../../sessions/transcripts/transcript-file.ts";
+import { LineReader } from "../../streams/line-reader.ts";
 import type { Engine } from "../state/engine.ts";
 
-const CHUNK_BYTES = 65_536;
+/** What is looked through: the end, where a result that has come lately stands. */
 const MAX_BYTES = 134_217_728;
+/** A longer entry holds a picture, say, and no result. */
 const MAX_LINE = 2_097_152;
 
 /** Whether the session's stored conversation holds a message of the user with this text. */
 export async function isStored({ registry }: Engine, sessionId: string, text: string): Promise<boolean> {
   const file = transcriptOf(registry.getEntry(sessionId)?.raw);
   if (!file) throw new Error("The parent session has no durable transcript.");
-  let line = "";
-  let size = 0;
-  for await (const chunk of createReadStream(file, { encoding: "utf8", highWaterMark: CHUNK_BYTES })) {
-    size += Buffer.byteLength(chunk);
-    if (size > MAX_BYTES) throw new Error("The parent transcript exceeds the delivery scan limit.");
-    const lines = `${line}${chunk}`.split("\n");
-    line = lines.pop() ?? "";
-    if (lines.some((whole) => isUserMessage(whole, text))) return true;
-    if (line.length > MAX_LINE) {
-      throw new Error("A parent transcript entry exceeds the delivery scan limit.");
-    }
+  const lines = new LineReader(MAX_LINE, () => true);
+  let found = false;
+  const look = (line: string) => {
+    found = isUserMessage(line, text);
+    return !found;
+  };
+  const start = Math.max(0, statSync(file).size - MAX_BYTES);
+  for await (const chunk of createReadStream(file, { start })) {
+    lines.read(chunk, look);
+    if (found) return true;
   }
-  return isUserMessage(line, text);
+  // The last entry may lack its end.
+  lines.read(Buffer.from("\n"), look);
+  return found;
 }
 
 function isUserMessage(line: string, text: string): boolean {

@@ -45,7 +45,8 @@ export function finishTurn(
   declineAll(engine, session, { keepViews: outcome === "done" });
   session.run = undefined;
   noteSent(engine, session, run);
-  takeBackUnsent(engine, session, run);
+  // What subagents did for a stopped request belongs to it: whoever stops the agent gives it the request first.
+  if (!run.cancelled || !run.delegated || run.sent) takeBackUnsent(engine, session, run);
   engine.registry.touchSession(session.id);
   if (message) emit(session.id, { type: "error", message }, turnId);
   emit(session.id, { type: "status", status: outcome }, turnId);

@@ -86,6 +86,7 @@ export async function prepareIndex(
   if (live) await writeAged(index, live);
   else await git(worktree, ["read-tree", "--empty"], { index });
 
+  const chosen = new Set(selection.map(({ path }) => path));
   const touched = new Set<string>();
   const fromDisk: string[] = [];
   for (const { path, source } of selection) {
@@ -95,7 +96,8 @@ export async function prepareIndex(
     if (source === "staged") continue;
     await refuseFolder(safePath(worktree.root, path));
     fromDisk.push(path);
-    if (entry.from && entry.worktreeStatus === "R") fromDisk.push(entry.from);
+    // Chosen itself, the source has a version of its own.
+    if (entry.from && entry.worktreeStatus === "R" && !chosen.has(entry.from)) fromDisk.push(entry.from);
   }
   if (fromDisk.length > 0) {
     await git(worktree, ["update-index", "--add", "--remove", "--replace", "-z", "--stdin"], {

@@ -42,7 +42,8 @@ test("a damaged entry is left out, the rest stays and is written back", () => {
 
 test("a file that cannot be understood is told, and never written over", () => {
   store({ version: 2 });
-  expect(() => updatePluginRegistry(plugins.store, () => true)).toThrow("contains invalid data");
+  const problem = `The plugin registry file contains invalid data. (${pluginsFile(plugins.store)})`;
+  expect(() => updatePluginRegistry(plugins.store, () => true)).toThrow(problem);
   expect(readFileSync(pluginsFile(plugins.store), "utf8")).toBe('{"version":2}');
   const many = Object.fromEntries(Array.from({ length: 64 }, (_, index) => [`p${index}@shop`, plugin]));
   store({ version: 1, plugins: many });

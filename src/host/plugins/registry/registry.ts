@@ -53,23 +53,21 @@ export interface PluginRegistry {
   plugins: Record<string, PluginRegistryEntry>;
 }
 
-/** Throws when the file cannot be read; damaged entries are left out. */
+/** Throws when the file cannot be read, and names it, since only the person can mend it; damaged entries are left out. */
 export function readPluginRegistry(root = storeRoot()): PluginRegistry {
-  const read = readJsonResult(pluginsFile(root));
+  const file = pluginsFile(root);
+  const read = readJsonResult(file);
   if (read.status === "missing") return { version: REGISTRY_VERSION, marketplaces: {}, plugins: {} };
-  if (read.status === "corrupt") {
-    throw new Error(
-      t(
-        `Não foi possível ler o registro de plugins: ${read.error}`,
-        `Couldn't read the plugin registry: ${read.error}`,
-      ),
-    );
-  }
-  const registry = parsePluginRegistry(asRecord(read.value));
+  const registry = read.status === "ok" ? parsePluginRegistry(asRecord(read.value)) : null;
   if (registry) return registry;
-  throw new Error(
-    t("O arquivo de plugins contém dados inválidos.", "The plugin registry file contains invalid data."),
-  );
+  const problem =
+    read.status === "corrupt"
+      ? t(
+          `Não foi possível ler o registro de plugins: ${read.error}`,
+          `Couldn't read the plugin registry: ${read.error}`,
+        )
+      : t("O arquivo de plugins contém dados inválidos.", "The plugin registry file contains invalid data.");
+  throw new Error(`${problem} (${file})`);
 }
 
 /** For those who go on without plugins. */

@@ -1,5 +1,5 @@
 import { t } from "../../../shared/language/ui-language.ts";
-import { UNSAFE_TEXT } from "../../../shared/text/unsafe-text.ts";
+import { withoutUnsafe } from "../../../shared/text/unsafe-text.ts";
 import type { SkillFamily } from "../skill.ts";
 import { type FrontMatter, readFrontMatter } from "./front-matter.ts";
 import { safeScalar } from "./yaml-scalars.ts";
@@ -77,7 +77,6 @@ export const cutCharacters = (text: string, maximum: number) =>
 
 const TERMINAL_SEQUENCE =
   /\x1b\[[\x30-\x3f]*[\x20-\x2f]*[\x40-\x7e]|\x1b\](?:(?!\x07|\x1b\\)[\s\S])*(?:\x07|\x1b\\|$)/g;
-const ALL_UNSAFE = new RegExp(UNSAFE_TEXT.source, "g");
 
 /** Without the marks that only mean something in Markdown. */
 function firstParagraph(body: string): string {
@@ -86,12 +85,10 @@ function firstParagraph(body: string): string {
     .trim()
     .split(/\n[ \t]*\n/)
     .find((text) => text.trim() !== "");
-  return oneLine(
-    (paragraph ?? "")
-      .replace(/^#{1,6}[ \t]+/gm, "")
-      .replace(/^[ \t]*[-*+>][ \t]+/gm, "")
-      .replace(/[`*_~]/g, "")
-      .replace(TERMINAL_SEQUENCE, "")
-      .replace(ALL_UNSAFE, ""),
-  );
+  const plain = (paragraph ?? "")
+    .replace(/^#{1,6}[ \t]+/gm, "")
+    .replace(/^[ \t]*[-*+>][ \t]+/gm, "")
+    .replace(/[`*_~]/g, "")
+    .replace(TERMINAL_SEQUENCE, "");
+  return oneLine(withoutUnsafe(plain));
 }

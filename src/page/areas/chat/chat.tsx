@@ -5,6 +5,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { RenameField, useFocusAfterRename } from "../../ui/conversation/rename-field.tsx";
 import { SignInButton } from "../../ui/forms/sign-in-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
+import { chatTitle } from "../../ui/words/chats.ts";
 import { ChatConsole } from "./console.tsx";
 import { renameChat, useChatMenu } from "./menu.tsx";
 import { Messages } from "./messages.tsx";
@@ -39,7 +40,7 @@ function Header({ chat }: { chat: Chat }) {
   if (!meta) {
     return (
       <header class="bar">
-        <h1>{texts.untitled()}</h1>
+        <h1>{chatTitle()}</h1>
       </header>
     );
   }
@@ -48,7 +49,7 @@ function Header({ chat }: { chat: Chat }) {
       {isRenaming ? (
         <RenameField
           name={texts.name()}
-          title={meta.title}
+          title={chatTitle(meta.title)}
           done={(title) => {
             setRenaming(false);
             void renameChat(workbench, meta.id, title);
@@ -57,7 +58,7 @@ function Header({ chat }: { chat: Chat }) {
       ) : (
         <h1 class="cut">
           <button type="button" ref={titleButton} title={texts.rename()} onClick={() => setRenaming(true)}>
-            {meta.title}
+            {chatTitle(meta.title)}
           </button>
         </h1>
       )}

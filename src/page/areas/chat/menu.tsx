@@ -3,6 +3,7 @@ import type { ChatConversationMeta } from "../../../shared/chat/chat.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { useWorkbench, type Workbench } from "../../store/workbench.ts";
 import { Dialog } from "../../ui/surfaces/dialog.tsx";
+import { chatTitle } from "../../ui/words/chats.ts";
 import { texts } from "./texts.ts";
 
 /** The menu of a conversation, drawn by the system; `dialogs` has to stand in the drawing of whoever shows it. */
@@ -43,7 +44,7 @@ function DeleteDialog({ meta, close }: { meta: ChatConversationMeta; close: () =
   };
   return (
     <Dialog title={texts.deleteTitle()} close={close}>
-      <p>{texts.deleteDetail(meta.title)}</p>
+      <p>{texts.deleteDetail(chatTitle(meta.title))}</p>
       <div class="actions">
         <button type="button" class="button quiet" onClick={close}>
           {texts.cancel()}

@@ -11,12 +11,22 @@ export async function attach(chat: Chat, files: readonly File[]): Promise<void> 
   try {
     const images = await Promise.all(files.map(readImage));
     const all = [...chat.images.peek(), ...images];
-    chat.images.value = all.slice(0, MAX_CHAT_IMAGES);
+    const taken = all.slice(0, MAX_CHAT_IMAGES);
+    // More do not reach the model with one question, and it would not know that there are any.
+    if (bytesOf(taken) > MAX_CHAT_IMAGE_BYTES) throw new Error(texts.tooLargeTogether());
+    chat.images.value = taken;
     if (all.length > MAX_CHAT_IMAGES) chat.problem.value = texts.tooMany(MAX_CHAT_IMAGES);
   } catch (error) {
     chat.problem.value = errorMessage(error);
   }
 }
+
+/** Base64 writes three bytes as four letters, and "=" for those that are missing at the end. */
+const bytesOf = (images: readonly ChatImageUpload[]) =>
+  images.reduce((sum, { dataBase64 }) => {
+    const missing = dataBase64.slice(-2).split("=").length - 1;
+    return sum + dataBase64.length * 0.75 - missing;
+  }, 0);
 
 async function readImage(file: File): Promise<ChatImageUpload> {
   const { type } = file;

@@ -8,6 +8,7 @@ import { SidebarTop } from "../../ui/conversation/sidebar-top.tsx";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
 import { shellCopy } from "../../ui/text.ts";
+import { chatTitle } from "../../ui/words/chats.ts";
 import { agoText } from "../../ui/words/times.ts";
 import { renameChat, useChatMenu } from "./menu.tsx";
 import { texts } from "./texts.ts";
@@ -78,7 +79,7 @@ function Row({ meta, isOpen }: { meta: ChatConversationMeta; isOpen: boolean }) 
         <Mark state={mark} />
         <RenameField
           name={texts.name()}
-          title={meta.title}
+          title={chatTitle(meta.title)}
           done={(name) => {
             setRenaming(false);
             void renameChat(workbench, meta.id, name);
@@ -96,7 +97,7 @@ function Row({ meta, isOpen }: { meta: ChatConversationMeta; isOpen: boolean }) 
         data-stop
         tabIndex={-1}
         aria-current={isOpen ? "page" : undefined}
-        title={meta.title}
+        title={chatTitle(meta.title)}
         onClick={() => go.toTab("chat", meta.id)}
         onKeyDown={(event) => {
           if (event.key === "F2") setRenaming(true);
@@ -109,7 +110,7 @@ function Row({ meta, isOpen }: { meta: ChatConversationMeta; isOpen: boolean }) 
         }}
       >
         <Mark state={mark} />
-        <span class="cut">{meta.title}</span>
+        <span class="cut">{chatTitle(meta.title)}</span>
         {mark === "idle" && <span class="number">{agoText(meta.updatedAt, minuteClock.value)}</span>}
       </button>
       {menu.dialogs}

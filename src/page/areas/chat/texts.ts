@@ -1,7 +1,6 @@
 import { text } from "../../ui/text.ts";
 
 export const texts = {
-  untitled: () => text("Nova conversa", "New chat"),
   conversation: () => text("Conversa", "Conversation"),
   none: () => text("As conversas que você começar aparecem aqui.", "The chats that you start appear here."),
   today: () => text("Hoje", "Today"),
@@ -52,6 +51,11 @@ export const texts = {
       "Only PNG, JPEG, WebP and GIF images can be attached.",
     ),
   tooLarge: () => text("A imagem é grande demais.", "That image is too large."),
+  tooLargeTogether: () =>
+    text(
+      "Juntas, as imagens são grandes demais para uma mensagem.",
+      "Together the images are too large for one message.",
+    ),
   tooMany: (most: number) =>
     text(`Uma mensagem leva no máximo ${most} imagens.`, `A message takes ${most} images at most.`),
 };

@@ -48,6 +48,15 @@ test("a session begins with the keyboard alone and shows its answer", async () =
   await page.context().close();
 });
 
+test("what was just typed is kept before a chord can close the window", async () => {
+  const page = await openPage(browser, folder, "code/firstTurn");
+  await page.getByRole("textbox", { name: "Mensagem para o agente" }).focus();
+  await page.keyboard.type("Corrija");
+  await page.keyboard.down("Alt");
+  expect(await page.evaluate("JSON.stringify(localStorage)")).toContain("Corrija");
+  await page.context().close();
+});
+
 test("consent is given on purpose: a card takes no focus and no click in its first moment", async () => {
   const page = await openPage(browser, folder, "code/running");
   await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();

@@ -10,6 +10,7 @@ import { chordText } from "../../ui/keyboard/chords.ts";
 import { Mark } from "../../ui/mark.tsx";
 import { useModal } from "../../ui/surfaces/dialog.tsx";
 import { shellCopy } from "../../ui/text.ts";
+import { chatTitle } from "../../ui/words/chats.ts";
 import { folderName } from "../../ui/words/folders.ts";
 import { agoText } from "../../ui/words/times.ts";
 import { actionsOf } from "./actions.ts";
@@ -198,7 +199,7 @@ function EntryRow({ entry }: { entry: Entry }) {
     return (
       <>
         <Mark state="idle" />
-        <span class="cut">{title}</span>
+        <span class="cut">{chatTitle(title)}</span>
         <span class="faint cut">
           {shellCopy.sessionLine(shellCopy.modeChatTitle(), agoText(at, minuteClock.value))}
         </span>

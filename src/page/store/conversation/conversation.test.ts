@@ -48,21 +48,30 @@ test("a request that begins with a path is a request, also where there are no sk
   expect(requests("agent/start")).toMatchObject([{ prompt: "/etc/hosts is wrong, please list the files" }]);
 });
 
-test("a skill is called by its id where several have its name; a mentioned file is none", async () => {
-  const skill = { id: "global/agents/plan", name: "plan" } as SkillListing;
+test("a skill is called by its name or by its id, with or without a project; anything else is text", async () => {
+  const skills = [
+    { id: "global/agents/plan", name: "plan" },
+    { id: "global/agents/trip", name: "Plan a trip" },
+  ] as SkillListing[];
   const { projects, sessions, conversation, requests } = openWorkbench({
-    "skills/list": { skills: [skill] },
-    "skills/prompt": { prompt: "expanded" },
+    "skills/list": { skills },
+    "skills/prompt": ({ name, args }) => ({ prompt: `${name}: ${args}` }),
     "agent/start": { sessionId: "new" },
   });
-  for (const text of ["@global/agents/plan the move", "@src/plan the move"]) {
+  for (const [folder, text, prompt] of [
+    ["/work", "@global/agents/plan the move", "global/agents/plan: the move"],
+    ["/work", "@src/plan the move", "@src/plan the move"],
+    ["", "/PLAN the move", "plan: the move"],
+    ["", "$plan", "plan: "],
+    ["/work", "/plan a trip\nto Rio", "Plan a trip: to Rio"],
+    ["/work", "$planet is not set", "$planet is not set"],
+  ] as const) {
     const session = sessions.draft();
-    projects.choose(session, "/work");
+    projects.choose(session, folder);
     write(session, text);
     await conversation.send(session);
+    expect(requests("agent/start").at(-1)).toMatchObject({ prompt });
   }
-  expect(requests("skills/prompt")).toMatchObject([{ name: "global/agents/plan", args: "the move" }]);
-  expect(requests("agent/start")).toMatchObject([{ prompt: "expanded" }, { prompt: "@src/plan the move" }]);
 });
 
 test("what the agent never got stands in the console again, whoever stopped it", async () => {
@@ -81,6 +90,18 @@ test("what the agent never got stands in the console again, whoever stopped it",
   );
   expect([shown(session), session.writing.value.text]).toEqual([[["First", "answer: Done."]], "Second"]);
   expect(vorq.calls.filter(({ method }) => method === "agent/start")).toHaveLength(1);
+  // Only its step says why a hook refused the request.
+  write(session, "Third");
+  await conversation.send(session);
+  await send(
+    "s1",
+    { type: "tool-start", callId: "h", name: "plugin_hook", args: {} },
+    { type: "tool-end", callId: "h", name: "plugin_hook", output: "Not today.", isError: true },
+    { type: "request-returned", request: { text: "Third", turnIndex: 1 } },
+    { type: "error", message: "The hook failed." },
+    { type: "status", status: "error" },
+  );
+  expect(shown(session)[1]).toEqual(["", "plugin_hook: Not today.", "failed"]);
   // A window that was killed while it saved has kept the beginning.
   write(session, "Thi");
   await send("s1", { type: "request-returned", request: { text: "Third", turnIndex: 1 } });

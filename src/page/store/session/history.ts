@@ -56,10 +56,16 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
   };
 }
 
-/** The agent never got this request: it leaves the conversation and stands in the console again. */
+/**
+ * The agent never got this request: it leaves the conversation and stands in the console again. What was done for it
+ * before stays, since a plugin's hook that refused it says why.
+ */
 export function takeBack(session: Session, request: UnsentRequest): void {
   const isIt = (turn: Turn) => turn.request?.turnIndex === request.turnIndex;
-  session.turns.value = session.turns.peek().filter((turn) => !isIt(turn));
+  session.turns.value = session.turns.peek().flatMap((turn) => {
+    if (!isIt(turn)) return turn;
+    return turn.items.peek().length > 0 ? { ...turn, request: null } : [];
+  });
   session.arrived = session.arrived.filter((arrival) => !("turn" in arrival && isIt(arrival.turn)));
   const writing = writingOf(request);
   // Where window and host ended at once, the text may still be in the console, or its beginning.

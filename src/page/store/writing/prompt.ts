@@ -1,4 +1,5 @@
 import { attachmentBlock } from "../../../shared/prompts/attachment-block.ts";
+import { withoutUnsafe } from "../../../shared/text/unsafe-text.ts";
 import type { Host } from "../../host/bridge.ts";
 import type { WrittenRequest } from "./writing.ts";
 
@@ -9,26 +10,33 @@ export async function promptOf(host: Host, folder: string, { text, attachments =
 }
 
 /**
- * "/name request" becomes the skill's own prompt, and so does "@id request", since several may have one name. What names
- * no skill is just text.
+ * "/name request" or "$name request" becomes the skill's own prompt, and so does "@id request", since several may have
+ * one name. What names no skill is just text.
  */
 async function expandSkill(
   host: Host,
   folder: string,
   text: string,
 ): Promise<{ prompt: string; skillToken?: string }> {
-  const [, mark, name = "", args = ""] = /^([/@])([A-Za-z0-9]\S*)(?:\s+([\s\S]*))?$/.exec(text) ?? [];
-  if (name === "" || folder === "") return { prompt: text };
+  const [, mark, called = ""] = /^([/$@])(\S[\s\S]*)$/.exec(text) ?? [];
+  if (called === "") return { prompt: text };
   const { skills } = await host.request("skills/list", { cwd: folder }).catch(() => ({ skills: [] }));
-  const isSkill = skills.some(
-    (skill) => skill.id === name || (mark === "/" && skill.name.toLowerCase() === name.toLowerCase()),
-  );
-  if (!isSkill) return { prompt: text };
+  // A name may have several words, and one may begin with another.
+  const name = skills
+    .flatMap((skill) => (mark === "@" ? skill.id : [skill.id, skill.name]))
+    .filter((known) => beginsWith(called, known))
+    .reduce((longest, known) => (known.length > longest.length ? known : longest), "");
+  if (name === "") return { prompt: text };
   const { prompt, skillToken } = await host.request("skills/prompt", {
     cwd: folder,
     name,
-    args,
-    display: text,
+    args: called.slice(name.length).trim(),
+    // What was copied from elsewhere may hold marks that nobody sees, and that nobody could take out.
+    display: withoutUnsafe(text),
   });
   return { prompt, ...(skillToken && { skillToken }) };
 }
+
+const beginsWith = (text: string, name: string) =>
+  text.slice(0, name.length).toLowerCase() === name.toLowerCase() &&
+  /^(?:\s|$)/.test(text.slice(name.length));

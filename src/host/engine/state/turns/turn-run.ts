@@ -47,6 +47,8 @@ export interface TurnRun {
   readonly literal: boolean;
   /** Present when the turn carries a subagent's result and not a person's message. */
   readonly delivery: TrustedContinuation | undefined;
+  /** Subagents that the prompt names have begun to work, before its agent has it. */
+  delegated: boolean;
   /** The agent has the prompt. */
   sent: boolean;
   cancelled: boolean;
@@ -96,6 +98,7 @@ interface TurnRunOptions {
 export function newTurnRun(options: TurnRunOptions): TurnRun {
   return {
     ...options,
+    delegated: false,
     sent: false,
     cancelled: false,
     outcome: undefined,

@@ -114,7 +114,7 @@ async function untilFree(engine: Engine, id: string, permit: SessionPermit): Pro
   for (;;) {
     permit.check();
     if (holds.kind(id) === "compaction") {
-      throw new Error(
+      throw new ScheduledSessionBusyError(
         t(
           "Aguarde a compactação terminar antes de enviar.",
           "Wait for the compaction to finish before sending.",
@@ -130,7 +130,7 @@ async function untilFree(engine: Engine, id: string, permit: SessionPermit): Pro
 /** Two agents in one conversation would each miss what the other writes. */
 export function ensureNotWorkedOn({ registry, worker }: Engine, id: string): void {
   if (!registry.workedOnBesides(worker).includes(id)) return;
-  throw new Error(
+  throw new ScheduledSessionBusyError(
     t(
       "Outra janela do aplicativo está trabalhando nesta sessão. Aguarde a execução terminar.",
       "Another instance of the app is working on this session. Wait for its run to finish.",

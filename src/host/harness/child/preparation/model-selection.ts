@@ -1,14 +1,20 @@
 import { productName } from "../../../../shared/brand/brand-record.ts";
 import { t } from "../../../../shared/language/ui-language.ts";
+import { isCustomModel } from "../../../../shared/models/harness-provider.ts";
 import { defaultChatModelId } from "../../../../shared/models/model-catalogue.ts";
+import type { ModelChoice } from "../../../../shared/models/model-choice.ts";
+import { errorMessage } from "../../../../shared/text/error-message.ts";
+import { log } from "../../../diagnostics/log.ts";
 import {
   customHarnessModelIds,
   customModelSelector,
   type HarnessProviderRegistry,
+  readHarnessProviderRegistry,
   readHarnessProviderRegistryQuietly,
 } from "../../../models/custom-providers.ts";
-import { listModelsQuietly } from "../../../models/gateway-models.ts";
+import { listModelChoices, listModelChoicesUnlessSilent } from "../../../models/gateway-models.ts";
 import { contextLimit } from "../../../models/token-usage.ts";
+import { gatewayEndpoint } from "../../../settings/credential-provider.ts";
 import { getSettings } from "../../../settings/host-settings.ts";
 import { PROVIDER_ID } from "./config-documents.ts";
 import type { HarnessModelSelection } from "./prepared-spawn.ts";
@@ -18,15 +24,49 @@ const RETIRED_CHATGPT_PROVIDER_PREFIX = "openai-codex/";
 
 /** The model that a running session changes to. */
 export async function resolveHarnessModelSelection(preferred?: string): Promise<HarnessModelSelection> {
-  return harnessModelFromCatalogue(
-    preferred,
-    await listModelsQuietly(),
-    readHarnessProviderRegistryQuietly(),
-  );
+  return modelOnOffer(preferred, await gatewayModels(preferred), readHarnessProviderRegistryQuietly());
 }
 
 export async function resolveHarnessModel(preferred?: string): Promise<string> {
   return (await resolveHarnessModelSelection(preferred)).selector;
+}
+
+export interface GatewayModels {
+  choices: ModelChoice[];
+  /** Why there are none, when the gateway could not be asked. */
+  unlisted?: Error;
+}
+
+export async function gatewayModels(preferred: string | undefined): Promise<GatewayModels> {
+  const canDoWithout = isCustomModel(wantedModel(preferred));
+  try {
+    return { choices: await (canDoWithout ? listModelChoicesUnlessSilent() : listModelChoices()) };
+  } catch (error) {
+    log("omp", "going on without the gateway's models:", errorMessage(error));
+    // Without a credential there was nobody to ask for, which the usual words say better.
+    const isAway = gatewayEndpoint().credential !== null && error instanceof Error;
+    return { choices: [], ...(isAway && { unlisted: error }) };
+  }
+}
+
+/** Why the models could not be listed says more than that the wanted one is not among them. */
+export function modelOnOffer(
+  preferred: string | undefined,
+  { choices, unlisted }: GatewayModels,
+  registry: HarnessProviderRegistry,
+): HarnessModelSelection {
+  try {
+    return harnessModelFromCatalogue(
+      preferred,
+      choices.map(({ id }) => id),
+      registry,
+    );
+  } catch (error) {
+    // One of the person's own may only be missing since their file can't be read: this fails with the reason.
+    if (isCustomModel(wantedModel(preferred))) readHarnessProviderRegistry();
+    else if (unlisted) throw unlisted;
+    throw error;
+  }
 }
 
 /**
@@ -38,7 +78,7 @@ export function harnessModelFromCatalogue(
   catalogue: readonly string[],
   registry: HarnessProviderRegistry,
 ): HarnessModelSelection {
-  const wanted = preferred?.trim() || getSettings().model.trim();
+  const wanted = wantedModel(preferred);
   const usable = wanted.startsWith(RETIRED_CHATGPT_PROVIDER_PREFIX) ? "" : wanted;
   const selector =
     usable || defaultChatModelId(catalogue) || defaultChatModelId(customHarnessModelIds(registry));
@@ -59,6 +99,8 @@ export function harnessModelFromCatalogue(
     ),
   );
 }
+
+const wantedModel = (preferred: string | undefined) => preferred?.trim() || getSettings().model.trim();
 
 /** Every model that a child can use, the gateway's first. */
 export function harnessModelSelections(

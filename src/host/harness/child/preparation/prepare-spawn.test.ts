@@ -10,7 +10,7 @@ import { writeJson } from "../../../state/json-file.ts";
 import { settingsFile } from "../../../state/state-directory.ts";
 import { stopShim } from "../../gateway-shim/shim-server.ts";
 import { renderHarnessConfig, renderHarnessModels } from "./config-documents.ts";
-import { harnessModelFromCatalogue } from "./model-selection.ts";
+import { harnessModelFromCatalogue, resolveHarnessModelSelection } from "./model-selection.ts";
 import { prepareHarnessSpawn, type SpawnConnectors } from "./prepare-spawn.ts";
 import { harnessRuntimeDir, snapshotHarnessSpawn } from "./runtime-directory.ts";
 
@@ -132,7 +132,14 @@ test("without the network the reason is told, not that there are no models", asy
   writeJson(settingsFile(), { baseUrl: "http://127.0.0.1:9/v1", apiKey: "practice" });
   for (const wanted of ["", "practice"]) {
     await expect(prepareHarnessSpawn(wanted)).rejects.toThrow("ECONNREFUSED");
+    await expect(resolveHarnessModelSelection(wanted)).rejects.toThrow("ECONNREFUSED");
   }
+});
+
+test("of a model of one's own it is told that the file with the providers can't be read", async () => {
+  await signedIn();
+  writeJson(harnessProvidersFile(), { ...registry, version: 2 });
+  await expect(prepareHarnessSpawn("user-a/m")).rejects.toThrow("provedores locais contém dados inválidos");
 });
 
 test("folders of host processes that are gone are swept, once", async () => {

@@ -13,8 +13,7 @@ import {
   type HarnessProviderRegistry,
   readHarnessProviderRegistryQuietly,
 } from "../../../models/custom-providers.ts";
-import { listModelChoices, listModelChoicesInTime } from "../../../models/gateway-models.ts";
-import { gatewayEndpoint } from "../../../settings/credential-provider.ts";
+import { listModelChoicesInTime } from "../../../models/gateway-models.ts";
 import { ensureDir, storeRoot } from "../../../state/state-directory.ts";
 import { ensureShim } from "../../gateway-shim/shim-server.ts";
 import { harnessChildEnv } from "../command/environment.ts";
@@ -26,7 +25,13 @@ import {
   shieldedEnvironmentNames,
   visionModelId,
 } from "./config-documents.ts";
-import { harnessModelFromCatalogue, harnessModelSelections } from "./model-selection.ts";
+import {
+  type GatewayModels,
+  gatewayModels,
+  harnessModelFromCatalogue,
+  harnessModelSelections,
+  modelOnOffer,
+} from "./model-selection.ts";
 import type { HarnessModelSelection, PreparedHarnessSpawn } from "./prepared-spawn.ts";
 import { assertNoProjectHarnessConfig } from "./project-containment.ts";
 import {
@@ -85,7 +90,7 @@ export async function prepareHarnessSpawn(
 ): Promise<PreparedHarnessSpawn> {
   try {
     const root = options.root ?? storeRoot();
-    const inputs = await harnessInputs(root, options);
+    const inputs = await harnessInputs(root, preferred, options);
     // From here to the end nothing waits: two sessions that start together would mix up their shared files.
     const { choices, registry } = inputs;
     const catalogue = choices.map(({ id }) => id);
@@ -93,7 +98,7 @@ export async function prepareHarnessSpawn(
     if (options.readOnly && modelSelections.length === 0) inputs.choices = [READING_MODEL];
     const { selector, providerId, modelId, contextWindow } = options.readOnly
       ? anyModel(preferred, inputs.choices, registry)
-      : modelOnOffer(preferred, inputs);
+      : modelOnOffer(preferred, inputs, registry);
     return snapshotHarnessSpawn({
       ...materializeHarnessConfig(root, inputs, options),
       modelId: selector,
@@ -113,16 +118,6 @@ export async function prepareHarnessSpawn(
         `Couldn't prepare the ${productName()} agent: ${reason}`,
       ),
     );
-  }
-}
-
-/** That nobody could be asked for the models says more than that the wanted one is not among them. */
-function modelOnOffer(preferred: string | undefined, inputs: HarnessSpawnInputs): HarnessModelSelection {
-  const catalogue = inputs.choices.map(({ id }) => id);
-  try {
-    return harnessModelFromCatalogue(preferred, catalogue, inputs.registry);
-  } catch (error) {
-    throw inputs.unlisted ?? error;
   }
 }
 
@@ -147,19 +142,19 @@ function anyModel(
   }
 }
 
-interface HarnessSpawnInputs {
+interface HarnessSpawnInputs extends GatewayModels {
   /** Where the child finds the gateway. */
   baseUrl: string;
-  /** The gateway's models. */
-  choices: ModelChoice[];
-  /** Why there are none of them, when the gateway could not be asked. */
-  unlisted?: Error;
   registry: HarnessProviderRegistry;
   servers: ManagedMcpServer[];
   proxyUrl: string | undefined;
 }
 
-async function harnessInputs(root: string, options: HarnessSpawnOptions): Promise<HarnessSpawnInputs> {
+async function harnessInputs(
+  root: string,
+  preferred: string | undefined,
+  options: HarnessSpawnOptions,
+): Promise<HarnessSpawnInputs> {
   if (options.cwd) assertNoProjectHarnessConfig(options.cwd, root);
   const registry = readHarnessProviderRegistryQuietly(root);
   const servers = managedServers(root, options.connectors);
@@ -167,21 +162,10 @@ async function harnessInputs(root: string, options: HarnessSpawnOptions): Promis
     ensureShim(),
     options.readOnly
       ? listModelChoicesInTime(READING_LIMIT_MS).then((choices) => ({ choices }))
-      : gatewayModels(),
+      : gatewayModels(preferred),
     connectorProxy(root, servers, options.connectors),
   ]);
   return { baseUrl, ...listed, registry, servers, proxyUrl };
-}
-
-async function gatewayModels(): Promise<Pick<HarnessSpawnInputs, "choices" | "unlisted">> {
-  try {
-    return { choices: await listModelChoices() };
-  } catch (error) {
-    log("omp", "starting without the gateway's models:", errorMessage(error));
-    // Without a credential there was nobody to ask for, which the usual words say better.
-    const isAway = gatewayEndpoint().credential !== null && error instanceof Error;
-    return { choices: [], ...(isAway && { unlisted: error }) };
-  }
 }
 
 function managedServers(root: string, connectors: SpawnConnectors | undefined): ManagedMcpServer[] {

@@ -37,6 +37,7 @@ export function childPolicy(live: LiveSubagentRun): SubagentChildPolicy {
     ...(thoughtLevel !== undefined && { thoughtLevel }),
     maxTurns: run.definition.maxTurns,
     ...(parent.preparedSpawn && { preparedSpawn: parent.preparedSpawn }),
+    ...(run.workflow && { workflowRunId: run.workflow.runId }),
   };
 }
 

@@ -7,7 +7,7 @@ import { parseJson } from "../../../../shared/text/json-values.ts";
 import { writePrivateFile } from "../../../files/private-file.ts";
 import { withJsonFileLock } from "../../../state/json-file.ts";
 import { storeRoot } from "../../../state/state-directory.ts";
-import { readSubagentText, subagentDirectory } from "../../storage.ts";
+import { fileStamp, readSubagentText, subagentDirectory } from "../../storage.ts";
 import { type OwnerTest, subagentOwnerAlive } from "./owner-alive.ts";
 import { isRunRecord } from "./run-record.ts";
 
@@ -159,7 +159,7 @@ export class SubagentRunStore {
       this.#read.delete(id);
       return undefined;
     }
-    const stamp = `${status.ino} ${status.size} ${status.mtimeNs} ${status.ctimeNs}`;
+    const stamp = fileStamp(status);
     const known = this.#read.get(id);
     const remembered = known?.stamp === stamp ? known.run.deref() : undefined;
     if (remembered) return remembered;

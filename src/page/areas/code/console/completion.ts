@@ -9,11 +9,11 @@ export interface Trigger {
   query: string;
 }
 
-const KINDS: Record<string, Trigger["kind"]> = { "@": "file", "#": "session", "/": "skill" };
+const KINDS: Record<string, Trigger["kind"]> = { "@": "file", "#": "session", "/": "skill", $: "skill" };
 
-/** "@" and "#" begin a word anywhere; "/" counts only as the first sign of the text. */
+/** "@" and "#" begin a word anywhere; "/" and "$" count only as the first sign of the text. */
 export function triggerAt(text: string, caret: number): Trigger | null {
-  const match = /(?:^|\s)([@#/])([^\s@#]*)$/.exec(text.slice(0, caret));
+  const match = /(?:^|\s)([@#/$])([^\s@#]*)$/.exec(text.slice(0, caret));
   const kind = KINDS[match?.[1] ?? ""];
   if (!match || !kind) return null;
   const start = caret - (match[2]?.length ?? 0) - 1;

@@ -14,11 +14,9 @@ export async function suggestionsFor(host: Host, session: Session, trigger: Trig
   const folder = session.folder.peek();
   const { kind, query } = trigger;
   if (kind === "session") return sessionSuggestions(host, session, query);
-  // Both work on a folder, which a session without a project gets only when it starts.
-  if (folder === "") return [];
   if (kind === "skill") return skillSuggestions(host, folder, query);
-  // What lies there is known to its agent alone.
-  if (folder === CLOUD_FOLDER) return [];
+  // A session without a project gets its folder only when it starts; what lies in the cloud is known to its agent alone.
+  if (folder === "" || folder === CLOUD_FOLDER) return [];
   const [agents, files] = await Promise.all([
     agentSuggestions(host, folder, query).catch(() => []),
     host.request("workspace/searchFiles", { query, cwd: folder, limit: MOST }).then(({ files }) => files),

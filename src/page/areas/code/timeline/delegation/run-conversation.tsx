@@ -10,6 +10,7 @@ import { useWorkbench } from "../../../../store/workbench.ts";
 import { Failure, useAction } from "../../../../ui/action.tsx";
 import { Icon } from "../../../../ui/icons.tsx";
 import { Blocks } from "../turn-view.tsx";
+import { assignmentText } from "./assignment-text.ts";
 import { texts } from "./texts.ts";
 
 /** What a subagent was asked and what it does, with the way to stop it. */
@@ -18,7 +19,7 @@ export function RunConversation({ session, run }: { session: Session; run: Subag
   const isOver = isSubagentRunTerminal(run.status);
   return (
     <div class="run">
-      <p class="prose dim">{run.assignment.split("\n\nThis is the ")[0]}</p>
+      <p class="prose dim">{assignmentText(run)}</p>
       {turns?.map((turn, index) => (
         <Blocks key={index} session={session} turn={turn} />
       ))}

@@ -10,9 +10,10 @@ import type { IconName } from "../../../../ui/icons.tsx";
 import type { MarkState } from "../../../../ui/mark.tsx";
 import { elapsedText } from "../../../../ui/words/times.ts";
 import { StepRow } from "../steps/step.tsx";
+import { assignmentText } from "./assignment-text.ts";
 import { RunConversation } from "./run-conversation.tsx";
 import { texts } from "./texts.ts";
-import type { toldRun } from "./told-run.ts";
+import type { ToldRun } from "./told-run.ts";
 
 interface RunStepProps {
   session: Session;
@@ -28,7 +29,7 @@ export function RunStep({ session, run, open }: RunStepProps) {
       sign={RUN_SIGNS[run.status]}
       who={run.definition.color}
       verb={run.definition.name}
-      object={run.assignment}
+      object={assignmentText(run)}
       outcome={<RunOutcome run={run} />}
       isOpen={isOpen}
       toggle={() => {
@@ -41,13 +42,7 @@ export function RunStep({ session, run, open }: RunStepProps) {
 }
 
 /** The same for work whose record another session has: what the call itself tells of it. */
-export function ToldRunStep({
-  item,
-  told,
-}: {
-  item: ToolItem;
-  told: NonNullable<ReturnType<typeof toldRun>>;
-}) {
+export function ToldRunStep({ item, told }: { item: ToolItem; told: ToldRun }) {
   const { agent, status, assignment, result, error } = told;
   const isOpen = item.open.value === true;
   return (

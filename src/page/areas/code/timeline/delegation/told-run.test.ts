@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { attachmentBlock } from "../../../../../shared/prompts/attachment-block.ts";
 import { newTool } from "../../../../store/session/turn.ts";
+import { assignmentText } from "./assignment-text.ts";
 import { toldRun } from "./told-run.ts";
 
 const answer = JSON.stringify({
@@ -19,4 +21,10 @@ test.each([
     ...{ agent: "revisor", status: "completed", assignment: "Look" },
     ...{ result, error: "" },
   });
+});
+
+test("a subagent that was called from a request with files was asked in plain words", () => {
+  const file = attachmentBlock([{ path: "/tmp/1.png", width: 640, height: 480, name: "Tela.png" }]);
+  expect(assignmentText({ assignment: `veja [#Ontem](#session:abc)${file}` })).toBe("veja #Ontem");
+  expect(assignmentText({ assignment: file.trim() })).toBe("Tela.png");
 });

@@ -1,12 +1,20 @@
-import { RUN_STATES } from "../../../../../shared/subagents/subagent-run.ts";
+import { RUN_STATES, type SubagentRun } from "../../../../../shared/subagents/subagent-run.ts";
 import { str } from "../../../../../shared/text/json-values.ts";
 import type { ToolItem } from "../../../../store/session/turn.ts";
+
+export interface ToldRun {
+  agent: string;
+  status: SubagentRun["status"];
+  assignment: string;
+  result: string;
+  error: string;
+}
 
 /**
  * What a call tells of its delegated work by itself. A session that was branched off has no records of what was
  * delegated before.
  */
-export function toldRun({ args, result }: ToolItem) {
+export function toldRun({ args, result }: ToolItem): ToldRun | null {
   const output = result.value?.output ?? "";
   if (!output.startsWith('{"runId":"')) return null;
   const status = toldText(output, "status");

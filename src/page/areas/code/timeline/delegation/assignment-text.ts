@@ -1,0 +1,9 @@
+import { unwrapAttachmentPrompt } from "../../../../../shared/prompts/attachment-block.ts";
+import type { SubagentRun } from "../../../../../shared/subagents/subagent-run.ts";
+import { requestName } from "../../../../store/conversation/attachments.ts";
+
+/** What a subagent was asked, in plain words: the person may have called it from a request with files. */
+export function assignmentText({ assignment }: Pick<SubagentRun, "assignment">): string {
+  const { request, attachments } = unwrapAttachmentPrompt(assignment.split("\n\nThis is the ")[0] ?? "");
+  return requestName({ text: request, attachments });
+}
