@@ -59,6 +59,9 @@ async function recordedBridge(recording, { dark, language }) {
       contents: `
         import { ${name} as recording } from "./areas/${area}/recording.ts";
         import { playRecording } from "./host/play-recording.ts";
+        for (const [name, kept] of Object.entries(recording.kept ?? {})) {
+          localStorage.setItem(name, JSON.stringify(kept));
+        }
         globalThis.vorq = playRecording({
           ...recording,
           bootstrap: { systemDark: ${dark}, ...recording.bootstrap },

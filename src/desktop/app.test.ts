@@ -1,10 +1,10 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { NOOP_ANALYTICS } from "../host/analytics/events.ts";
 import { setLogSink } from "../host/diagnostics/log.ts";
 import { setHostEnvironment } from "../host/environment/environment.ts";
+import { temporaryStore } from "../host/files/temporary-folder.fixture.ts";
 import { HarnessRouter } from "../host/harness/harness-router.ts";
 import { APP_CHANNEL, BOOTSTRAP_CHANNEL, REQUEST_CHANNEL } from "../shared/protocol/ipc-protocol.ts";
 import { createFakeShell } from "../shell/fake-shell.ts";
@@ -12,16 +12,13 @@ import { startDesktop } from "./app.ts";
 
 let root: string;
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), "app-"));
-  process.env.VORQ_STORE_ROOT = root;
+  root = temporaryStore();
   vi.spyOn(console, "error").mockImplementation(() => {});
   setLogSink(() => {});
 });
 afterEach(() => {
   vi.restoreAllMocks();
   setHostEnvironment({});
-  delete process.env.VORQ_STORE_ROOT;
-  rmSync(root, { recursive: true });
 });
 
 test("the workbench opens, answers its page, and leaves in order", async () => {

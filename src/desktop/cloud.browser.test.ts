@@ -11,7 +11,7 @@ test("from the settings over a repository to its pull request, and back after a 
   const { page } = workbench;
   await page.getByRole("button", { name: /^Ajustes/ }).click();
   await page.getByRole("button", { name: "Nuvem" }).click();
-  await page.getByRole("switch", { name: "Oferecer a nuvem em uma nova sessão" }).click();
+  await page.getByRole("switch", { name: "Oferecer a nuvem em novas sessões" }).click();
   await page.getByText("Conta conectada: pratica").waitFor();
 
   await page.keyboard.press("Control+n");

@@ -48,7 +48,7 @@ test("a service is added, signed in to in the browser, used by the agent and by 
 
   await workbench.write("use a ferramenta tasks_board");
   await (await workbench.card(/context/i)).getByRole("button", { name: "Permitir uma vez" }).click();
-  const view = page.frameLocator("iframe[title^='Vista']").frameLocator("iframe");
+  const view = page.frameLocator("iframe[title^='Interface']").frameLocator("iframe");
   await view.getByRole("button", { name: "Feito: comprar leite" }).click();
   const question = await workbench.card(/chamada do aplicativo: tasks_finish/);
   await question.getByRole("button", { name: "Permitir uma vez" }).click();
@@ -85,4 +85,10 @@ test("a pasted command serves the agent at once, and its secret stays out of the
   await workbench.begin("use a ferramenta tarefas_tasks_list");
   await (await workbench.card(/tarefas/)).getByRole("button", { name: "Permitir uma vez" }).click();
   await workbench.read(/tasks_list respondeu: 1. \[ \] Regar as plantas/);
+
+  await page.getByRole("button", { name: "Ajustes" }).click();
+  await page.getByRole("button", { name: "Subagentes", exact: true }).click();
+  await page.getByRole("button", { name: "Novo subagente" }).click();
+  await page.getByText("Só estas").click();
+  await page.getByRole("checkbox", { name: "tarefas_tasks_list" }).waitFor();
 });

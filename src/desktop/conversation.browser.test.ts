@@ -80,7 +80,7 @@ test("files are undone, a request branches, and an earlier one is asked anew", a
   await workbench.write(second);
   await workbench.read(/Alterei notas.txt/);
 
-  await act(second, "Desfazer arquivos");
+  await act(second, "Desfazer alterações");
   const dialog = page.getByRole("dialog");
   await dialog.getByText("notas.txt").waitFor();
   expect(notes()).toBe("segunda");
@@ -95,6 +95,9 @@ test("files are undone, a request branches, and an earlier one is asked anew", a
   await writing.press("Enter");
   await workbench.read(/Alterei notas.txt/);
 
+  await act(first, "Editar o pedido");
+  await page.getByRole("button", { name: "Cancelar" }).press("Enter");
+  expect(await requests()).toEqual([first, second]);
   await act(first, "Editar o pedido");
   await page.getByRole("textbox", { name: "Editar o pedido" }).fill("leia notas.txt");
   await page.keyboard.press("Enter");

@@ -9,31 +9,32 @@ beforeAll(async () => {
 });
 afterAll(() => workbench?.close());
 
+const killBrowser = async (page: Page) =>
+  (await page.context().browser()?.newBrowserCDPSession())?.send("Browser.crash");
+
+async function suffer(strike: (page: Page) => Promise<unknown>): Promise<void> {
+  // What is struck down answers nothing.
+  strike(workbench.page).catch(() => {});
+  await pause(200);
+}
+
 test.each([
   ["a reload", (page: Page) => page.evaluate("location.reload()")],
   ["a crashed page", async (page: Page) => (await page.context().newCDPSession(page)).send("Page.crash")],
-  [
-    "a killed browser",
-    async (page: Page) => (await page.context().browser()?.newBrowserCDPSession())?.send("Browser.crash"),
-  ],
+  ["a killed browser", killBrowser],
 ])("%s in mid-turn loses no message and no card", async (name, strike) => {
   const run = name.replaceAll(" ", "-");
-  const suffer = async () => {
-    // What is struck down answers nothing.
-    strike(workbench.page).catch(() => {});
-    await pause(200);
-  };
   const comeBack = async () => {
     await workbench.drive();
     await workbench.page.getByRole("navigation").getByRole("button", { name: run }).click();
   };
   await workbench.begin(`${untilReleased(run)}, depois pergunte`);
   await workbench.card(/Executar/);
-  await suffer();
+  await suffer(strike);
   await comeBack();
   await workbench.consent();
   await workbench.read("Executando");
-  await suffer();
+  await suffer(strike);
   workbench.release(run);
   await comeBack();
   const question = await workbench.card(/Qual cor/);
@@ -106,4 +107,19 @@ test("after a killed host finished messages are there, what was on its way too, 
   await expect.poll(() => written.inputValue()).toBe("e conte as linhas");
   expect(await sidebar.getByRole("heading").allTextContents()).toEqual(["loja"]);
   expect(await workbench.page.getByRole("button", { name: "Parar" }).count()).toBe(0);
+});
+
+test("what was being written is there after a killed browser", async () => {
+  await workbench.page.keyboard.press("Control+n");
+  // The browser writes its own storage down the later the more often it changes.
+  for (const text of ["uma ideia", " que cresce", " e ainda não foi enviada"]) {
+    await workbench.page.keyboard.type(text);
+    await expect.poll(() => workbench.page.evaluate("JSON.stringify(localStorage)")).toContain(text);
+  }
+  // The page's own record of it comes a moment later.
+  await pause(100);
+  await suffer(killBrowser);
+  await workbench.drive();
+  const written = workbench.page.getByRole("textbox", { name: "Mensagem para o agente" });
+  await expect.poll(() => written.inputValue()).toBe("uma ideia que cresce e ainda não foi enviada");
 });

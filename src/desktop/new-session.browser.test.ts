@@ -19,12 +19,15 @@ test("a file is named by a few letters, and the work is done in a copy of the fo
   expect(await writing.inputValue()).toMatch(/^leia @preco.txt ?$/);
 
   await page.getByLabel("Em uma cópia de trabalho separada").check();
-  const branch = page.getByLabel("Branch nova");
+  const branch = page.getByLabel("Nova branch");
   await expect.poll(() => branch.inputValue()).toMatch(/^[a-z]/);
   const name = await branch.inputValue();
-  await writing.fill("liste os arquivos");
+  await writing.fill("pergunte");
   await writing.press("Enter");
-  await workbench.read(/arquivos?: /);
+  const question = await workbench.card(/./);
+  // While the agent is at work, one sees where.
+  await page.getByText(name, { exact: true }).waitFor({ state: "attached" });
+  await question.getByRole("button", { name: "Pular" }).click();
   const branches = execFileSync("git", ["worktree", "list"], { cwd: workbench.project, encoding: "utf8" });
   expect(branches).toContain(`[${name}]`);
 });
@@ -35,7 +38,7 @@ test("without a project, and so without Git, the agent's edits show all the same
   await page.getByRole("radio", { name: /Sem projeto/ }).check({ force: true });
   await workbench.write("crie nota.txt com leite");
   await workbench.read(/Escrevi nota.txt/);
-  await page.getByRole("button", { name: "Alterações" }).click();
+  await page.getByRole("button", { name: "Alterações", exact: true }).click();
   const panel = page.getByRole("complementary", { name: "Alterações" });
   await panel.getByRole("listitem", { name: "nota.txt" }).waitFor();
   await panel.getByText("leite").waitFor();

@@ -1,8 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Bridge } from "../host/bridge/bridge.ts";
+import { temporaryStore } from "../host/files/temporary-folder.fixture.ts";
 import { selfCheck } from "./self-check.ts";
 
 let folder: string;
@@ -10,8 +10,7 @@ const said: string[] = [];
 const keep = (...words: unknown[]) => void said.push(words.join(" "));
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "check-"));
-  vi.stubEnv("VORQ_STORE_ROOT", folder);
+  folder = temporaryStore();
   vi.stubEnv("VORQ_BROWSER_BIN", join(folder, "none"));
   vi.spyOn(console, "log").mockImplementation(keep);
   vi.spyOn(console, "error").mockImplementation(keep);
@@ -21,7 +20,6 @@ afterEach(() => {
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
   process.exitCode = undefined;
-  rmSync(folder, { recursive: true, force: true });
 });
 
 test("the host answers without a window", async () => {

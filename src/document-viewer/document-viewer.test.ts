@@ -42,19 +42,23 @@ test.each<[raw: string, format: string, text: string]>([
   expect(cellText(raw, "n", format, { startsIn1904: false, locale: "pt-BR" })).toBe(text);
 });
 
-test("a workbook is read whatever prefixes its program likes", async () => {
-  const parts = sheetParts([["a &amp; b", 1.5], ["=B1*2"]]).map(({ name, data }) => ({
-    name,
-    data: name.includes("sheet1") ? String(data).replace(/<(\/?)(?=[a-z])/g, "<$1x:") : data,
-  }));
-  const file = packParts(parts);
-  const [sheet] = await readWorkbook(
+test.each<[name: string, change: (part: string, xml: string) => string]>([
+  [
+    "whatever prefixes its program likes",
+    (part, xml) => (part.includes("sheet1") ? xml.replace(/<(\/?)(?=[a-z])/g, "<$1x:") : xml),
+  ],
+  [
+    "with zeros in place of results",
+    (_, xml) =>
+      xml.replace("</f>", "</f><v>0</v>").replace("</sheets>", '</sheets><calcPr fullCalcOnLoad="1"/>'),
+  ],
+])("a workbook is read %s", async (_, change) => {
+  const parts = sheetParts([["a &amp; b", 1.5], ["=B1*2"]]);
+  const file = packParts(parts.map(({ name, data }) => ({ name, data: change(name, String(data)) })));
+  const { sheets } = await readWorkbook(
     file.buffer.slice(file.byteOffset, file.byteOffset + file.length) as ArrayBuffer,
     "en",
   );
-  expect(sheet).toMatchObject({
-    name: "Março",
-    rows: [["a & b", "1.5"]],
-    formulas: [{ row: 2, column: 1, formula: "B1*2" }],
-  });
+  expect(sheets).toMatchObject([{ name: "Março", formulas: [{ row: 2, column: 1, formula: "B1*2" }] }]);
+  expect(sheets[0]?.rows[0]).toEqual(["a & b", "1.5"]);
 });

@@ -1,13 +1,16 @@
 import { convertPptxToSvg } from "pptx-glimpse";
 import { element } from "./element.ts";
 import { addPager, type Stage } from "./stage.ts";
+import { withKnownSigns } from "./symbol-signs.ts";
 import { texts } from "./texts.ts";
 
 /** One slide, with small ones of all beside it. */
 export async function showSlides(stage: Stage, bytes: ArrayBuffer): Promise<void> {
   const { slides } = await convertPptxToSvg(new Uint8Array(bytes));
   if (slides.length === 0) throw new Error("There are no slides.");
-  const addresses = slides.map(({ svg }) => URL.createObjectURL(new Blob([svg], { type: "image/svg+xml" })));
+  const addresses = slides.map(({ svg }) =>
+    URL.createObjectURL(new Blob([withKnownSigns(svg)], { type: "image/svg+xml" })),
+  );
   const current = element("img", { className: "slide" });
   const thumbnails = addresses.map((src, index) =>
     element(

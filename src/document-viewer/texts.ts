@@ -16,5 +16,4 @@ export const texts = {
     t("O documento é grande; só uma parte é mostrada.", "The document is large; only a part is shown."),
   uncalculated: () =>
     t("Algumas fórmulas não puderam ser calculadas.", "Some formulas could not be calculated."),
-  empty: () => t("Vazio", "Empty"),
 };

@@ -1,17 +1,6 @@
 import { renderAsync } from "docx-preview";
 import type { Stage } from "./stage.ts";
-
-/** The signs before list entries stand in fonts that only their makers have. */
-const BULLETS: Record<string, string> = {
-  "\uf0b7": "•",
-  "\uf0a7": "▪",
-  "\uf06e": "■",
-  "\uf071": "❑",
-  "\uf076": "❖",
-  "\uf0d8": "➢",
-  "\uf0fc": "✓",
-  "\uf0e0": "→",
-};
+import { withKnownSigns } from "./symbol-signs.ts";
 
 /** The pages of a text document, each as wide as the room allows so that one can read them. */
 export async function showWord({ room }: Stage, bytes: ArrayBuffer): Promise<void> {
@@ -25,13 +14,15 @@ export async function showWord({ room }: Stage, bytes: ArrayBuffer): Promise<voi
   });
   // The margins of printed pages would leave little room for the text.
   for (const page of room.querySelectorAll("section")) page.style.padding = "";
-  // So are pictures in the text wider than the page is here.
+  // What is printed in the margins would stand half above the page.
+  for (const edge of room.querySelectorAll("header, footer")) edge.removeAttribute("style");
+  // Pictures in the text are as wide as on paper.
   for (const frame of room.querySelectorAll<HTMLElement>('div[style*="inline-block"]')) {
     for (const { style } of [frame, ...frame.querySelectorAll("img")]) {
       Object.assign(style, { maxWidth: "100%", height: "" });
     }
   }
   for (const style of room.querySelectorAll("style")) {
-    style.textContent = style.textContent.replace(/[\uf000-\uf0ff]/g, (sign) => BULLETS[sign] ?? "•");
+    style.textContent = withKnownSigns(style.textContent);
   }
 }

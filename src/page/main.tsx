@@ -12,7 +12,9 @@ import { listenToKeys } from "./frame/keyboard/keyboard.ts";
 import { saveInTime } from "./frame/save-in-time.ts";
 import { connectHost, type Host } from "./host/bridge.ts";
 import { createSettings, hasModel } from "./store/account/settings.ts";
+import { lastingStorage } from "./store/kept/lasting-storage.ts";
 import { createLayout } from "./store/kept/layout.ts";
+import type { Store } from "./store/kept/storage.ts";
 import { createWorkbench, type Workbench, WorkbenchContext } from "./store/workbench.ts";
 import { keepListMarks } from "./text/copied-lists.ts";
 import { showLanguage } from "./ui/text.ts";
@@ -25,11 +27,7 @@ if (location.hash === "#menubar") showPanel(host);
 else showWorkbench(host);
 
 function showWorkbench(host: Host): void {
-  const workbench = createWorkbench(
-    host,
-    areas,
-    createLayout(storage("localStorage"), storage("sessionStorage")),
-  );
+  const workbench = createWorkbench(host, areas, createLayout(keptStorage(), storage("sessionStorage")));
   showLook(workbench);
 
   document.addEventListener("DOMContentLoaded", () => {
@@ -113,6 +111,16 @@ function measureScrollbar(): void {
   document.body.append(probe);
   document.documentElement.style.setProperty("--gutter", `${probe.offsetWidth - probe.clientWidth}px`);
   probe.remove();
+}
+
+function keptStorage(): Store {
+  const kept = storage("localStorage");
+  const beginAnew = () => {
+    // What waited for the end of a turn stands in the console after a new start.
+    storage("sessionStorage")?.clear();
+    location.reload();
+  };
+  return kept && lastingStorage(kept, indexedDB, beginAnew);
 }
 
 function storage(kind: "localStorage" | "sessionStorage"): Storage | undefined {

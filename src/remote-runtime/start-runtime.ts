@@ -54,16 +54,16 @@ export function assertModelAccess(model: string): void {
   if (isCustomModel(model) && !providers.some(({ id }) => id === providerId)) {
     throw new Error(
       t(
-        `Este host não tem o provedor de “${name.join("/")}”. Escolha outro modelo, ou leve o provedor: em Ajustes, Hosts remotos, “Levar ferramentas…”.`,
-        `This host does not have the provider of “${name.join("/")}”. Choose another model, or take the provider along: in Settings, Remote hosts, “Take tools along…”.`,
+        `Este host não tem o provedor de “${name.join("/")}”. Escolha outro modelo, ou transfira o provedor: em Ajustes, Hosts remotos, “Transferir ferramentas…”.`,
+        `This host does not have the provider of “${name.join("/")}”. Choose another model, or transfer the provider: in Settings, Remote hosts, “Transfer tools…”.`,
       ),
     );
   }
   if (gatewayEndpoint().credential || providers.length > 0) return;
   throw new Error(
     t(
-      "O agente deste host não tem conta, chave nem provedor. Em Ajustes, Hosts remotos, use “Levar ferramentas…”.",
-      "The agent on this host has no account, key or provider. In Settings, Remote hosts, use “Take tools along…”.",
+      "O agente deste host não tem conta, chave nem provedor. Em Ajustes, Hosts remotos, use “Transferir ferramentas…”.",
+      "The agent on this host has no account, key or provider. In Settings, Remote hosts, use “Transfer tools…”.",
     ),
   );
 }

@@ -307,11 +307,20 @@ export interface MenuAction {
 
 export type MenuItem = MenuSeparator | Submenu | MenuAction;
 
+/** The names that the page shows in a row: from an open menu one goes on to the others by pointer or arrow. */
+export interface MenuBar {
+  names: { left: number; right: number }[];
+  /** Whose menu is open. */
+  current: number;
+  /** The menu is closed, and this one is wanted. */
+  go(name: number): void;
+}
+
 export interface Menus {
   /** Its claimed keys work in every window. Standard actions are items whose `run` calls Page and ShellWindow. */
   setApplicationMenu(menus: MenuItem[]): void;
   /** In CSS pixels of the window's page. Runs the picked item and answers its id, or null. */
-  popup(window: ShellWindow, items: MenuItem[], at: Point): Promise<string | null>;
+  popup(window: ShellWindow, items: MenuItem[], at: Point, bar?: MenuBar): Promise<string | null>;
   spellChecker: SpellChecker;
 }
 
@@ -337,6 +346,8 @@ export interface TrayOptions {
   menu: MenuItem[];
   /** All zero when the system does not tell where the icon stands. */
   clicked(at: Rect): void;
+  /** The system showed it, and will not show it again. */
+  lost?(): void;
 }
 
 export interface Tray {

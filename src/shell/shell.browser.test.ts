@@ -499,14 +499,30 @@ describe.skipIf(!browser)("the shell over a browser that knows no frame pages", 
       for (const key of keys) await page.keyboard.press(key);
       return picked;
     };
-    expect(await pick("End", "ArrowRight", "Enter")).toBe("inner");
+    expect(await pick("End", "ArrowRight", "ArrowLeft", "ArrowRight", "Enter")).toBe("inner");
     expect(run).toHaveBeenCalledTimes(1);
     expect(await pick("ArrowDown", "ArrowDown", "Enter", "Escape")).toBeNull();
     expect(await pick("m", "f", "Enter")).toBe("first");
 
+    // From one menu of a bar to the next, by arrow and by pointer.
+    const go = vi.fn();
+    const names = [0, 60, 120].map((left) => ({ left, right: left + 60 }));
+    const turn = async (way: () => Promise<void>) => {
+      const picked = shell.menus.popup(window, items, { x: 0, y: 30 }, { names, current: 0, go });
+      await page.waitForFunction("document.activeElement !== document.body");
+      await way();
+      expect(await picked).toBeNull();
+    };
+    await turn(() => page.keyboard.press("ArrowLeft"));
+    await turn(() => page.mouse.move(70, 10));
+    await turn(() => page.mouse.click(300, 300));
+    expect(go.mock.calls).toEqual([[2], [1]]);
+
     // Without dialogs of the system the window asks itself.
     const opened = shell.dialogs.openFolder({ title: "Folder" });
     await page.waitForFunction("document.activeElement !== document.body");
+    // Round the question, never into the page below it.
+    for (const key of ["Tab", "Tab", "Tab"]) await page.keyboard.press(key);
     await page.keyboard.type(join(userData, "missing"));
     await page.keyboard.press("Enter");
     await pause(100);
@@ -514,6 +530,17 @@ describe.skipIf(!browser)("the shell over a browser that knows no frame pages", 
     await page.keyboard.type(userData);
     await page.keyboard.press("Enter");
     expect(await opened).toBe(userData);
+
+    // Of two questions each gets its answer.
+    const standing = (questions: number) =>
+      page.waitForFunction(`document.querySelectorAll("body > [style*='inset: 0']").length === ${questions}`);
+    const both = ["One", "Two"].map((title) => shell.dialogs.openFolder({ title }));
+    for (const questions of [2, 1]) {
+      await standing(questions);
+      await page.keyboard.press("Escape");
+    }
+    await standing(0);
+    expect(await Promise.all(both)).toEqual([undefined, undefined]);
 
     const newWindow = vi.fn();
     window.page.guard({ newWindow, allow: () => true });

@@ -20,7 +20,7 @@ const BUDGETS = "/api/v1/budgeting";
 const FIRST_LOCK_PORT = 49_152;
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
 
-export interface GatewayOptions {
+interface GatewayOptions {
   /** 0, the default, takes any free port below those of the file locks; one that is open already comes whole. */
   port?: number | Port;
   /** Milliseconds between the pieces of a streamed text. */
@@ -35,7 +35,7 @@ export interface GatewayOptions {
   log?: (line: string) => void;
 }
 
-export interface ReceivedRequest extends Exchange {
+interface ReceivedRequest extends Exchange {
   path: string;
   status: number;
   /** Still being answered. */

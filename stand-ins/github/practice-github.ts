@@ -5,7 +5,7 @@ import { delimiter, join, resolve } from "node:path";
 const ADDRESS = "github.test/praca/loja";
 
 /** What the client tells, in the client's own words. */
-export interface GitHubState {
+interface GitHubState {
   repository: { nameWithOwner: string; url: string; defaultBranchRef: { name: string } };
   pullRequests: { number: number; headRefName: string; isDraft: boolean; [field: string]: unknown }[];
   checks: { name: string; bucket: string; link?: string }[];

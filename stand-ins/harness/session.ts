@@ -11,7 +11,7 @@ export interface HostTool extends ToolDefinition {
   hidden: boolean;
 }
 
-export interface Run {
+interface Run {
   controller: AbortController;
   ended: Promise<void>;
 }

@@ -202,3 +202,19 @@ test("nothing is said of sessions that belong to an account that left", () => {
   expect(notices).toEqual([expect.stringContaining("finished open")]);
   expect([badge, center.runningCount, Object.keys(center.paneActivities())]).toEqual([1, 0, ["open"]]);
 });
+
+test("of thousands of sessions only those in sight are looked at when an agent tells of a step", () => {
+  const looked = vi.fn(() => "Old");
+  const old = Array.from({ length: 1000 }, (_, index) => ({
+    ...{ id: `old ${index}`, cwd: "/", status: "idle" as const, createdAt: 0, updatedAt: 0 },
+    get title() {
+      return looked();
+    },
+  }));
+  center.ingest({ kind: "sessions-changed", sessions: [...old, { ...(old[0] as SessionMeta), id: "s" }] });
+  status("s", "running");
+  looked.mockClear();
+  const { sessions, total } = center.snapshot(3);
+  expect([sessions.map(({ id }) => id), total]).toEqual([["s", "old 0", "old 1"], 1001]);
+  expect(looked).toHaveBeenCalledTimes(2);
+});

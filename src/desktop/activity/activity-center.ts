@@ -12,7 +12,7 @@ import { describeTool, oneLine, toolFamily, toolPath } from "../../shared/shell-
 import { type Activity, hasEnded, isLive, noStats, paneActivity, type Wording } from "./activity.ts";
 import { ActivityBoard } from "./activity-board.ts";
 import { RunRecord } from "./run-record.ts";
-import { ranked, sessionRow } from "./session-rows.ts";
+import { byState, sessionRow } from "./session-rows.ts";
 import { type Attention, UnseenSessions } from "./unseen-sessions.ts";
 
 /** A listing taken just before a run began reports it as stopped. */
@@ -81,6 +81,7 @@ export class AgentActivityCenter {
   /** The session was deleted. */
   forget(sessionId: string): void {
     this.#deleted.add(sessionId);
+    this.#sessions = this.#sessions.filter(({ id }) => id !== sessionId);
     this.#board.remove(sessionId);
     this.#runs.delete(sessionId);
     this.#unseen.see([sessionId]);
@@ -104,18 +105,20 @@ export class AgentActivityCenter {
     if (this.#unseen.seeVisible()) this.#board.tell();
   }
 
+  /** Told anew at each step of each agent, so of thousands of sessions only those in sight get a row. */
   snapshot(limit = MENU_BAR_LIMIT): MenuBarSnapshot {
-    const listed = this.#sessions.filter(({ id }) => !this.#deleted.has(id));
-    const rows = ranked(
-      listed.map((session) => sessionRow(session, this.#board.get(session.id), this.#unseen.has(session.id))),
-    );
+    const activityOf = (id: string) => this.#board.get(id);
+    const groups = byState(this.#sessions, activityOf);
     return {
-      sessions: rows.slice(0, limit),
-      total: rows.length,
+      sessions: Object.values(groups)
+        .flat()
+        .slice(0, limit)
+        .map((session) => sessionRow(session, activityOf(session.id), this.#unseen.has(session.id))),
+      total: this.#sessions.length,
       running: this.runningCount,
       unseen: this.#unseen.count,
-      waiting: rows.filter((row) => row.state === "waiting").length,
-      unseenFailed: rows.filter((row) => row.state === "failed" && row.unseen).length,
+      waiting: groups.waiting.length,
+      unseenFailed: groups.failed.filter(({ id }) => this.#unseen.has(id)).length,
     };
   }
 
@@ -303,7 +306,7 @@ export class AgentActivityCenter {
   }
 
   #noteSessions(sessions: SessionMeta[]): void {
-    this.#sessions = sessions;
+    this.#sessions = sessions.filter(({ id }) => !this.#deleted.has(id));
     this.#settleUnlisted();
     for (const session of sessions) {
       const activity = this.#board.get(session.id);
@@ -333,10 +336,8 @@ export class AgentActivityCenter {
     if (before === null || account === before) return;
     const listed = new Set(this.#sessions.map(({ id }) => id));
     const isLeft = (id: string) => !listed.has(id);
-    for (const id of this.#board
-      .all()
-      .map(([id]) => id)
-      .filter(isLeft)) {
+    for (const [id] of this.#board.all()) {
+      if (!isLeft(id)) continue;
       this.#board.remove(id);
       this.#runs.delete(id);
     }

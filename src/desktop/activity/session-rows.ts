@@ -14,7 +14,7 @@ export function sessionRow(
   activity: Activity | undefined,
   unseen: boolean,
 ): MenuBarRow {
-  const state = activity?.state ?? (session.status === "running" ? "running" : "idle");
+  const state = stateOf(session, activity);
   const { id, title, cwd } = session;
   return {
     ...{ id, title, cwd, state, unseen },
@@ -26,6 +26,15 @@ export function sessionRow(
   };
 }
 
-/** Rows of one state stay in the order in which they came. */
-export const ranked = (rows: readonly MenuBarRow[]): MenuBarRow[] =>
-  RANKED.flatMap((state) => rows.filter((row) => row.state === state));
+/** The sessions of each state, the states as they are listed; those of one state stay in their order. */
+export function byState(
+  sessions: readonly SessionMeta[],
+  activityOf: (id: string) => Activity | undefined,
+): Record<ActivityState, SessionMeta[]> {
+  const groups = Object.fromEntries(RANKED.map((state) => [state, [] as SessionMeta[]]));
+  for (const session of sessions) groups[stateOf(session, activityOf(session.id))]?.push(session);
+  return groups as Record<ActivityState, SessionMeta[]>;
+}
+
+const stateOf = ({ status }: SessionMeta, activity: Activity | undefined): ActivityState =>
+  activity?.state ?? (status === "running" ? "running" : "idle");

@@ -33,6 +33,9 @@ test("fills in a form, and neither sees nor writes a password", async () => {
   expect(JSON.stringify(page.seen())).not.toMatch(/segredo|invisível/);
   await page.on("fill", "Nome", { text: "Ana Praça" });
   await page.on("select_option", "Cor AzulVerdeCinza", { values: ["Verde"] });
+  await page.on("fill", "Dia", { text: "2026-12-30" });
+  expect(page.seen().text).toContain("Dia: 2026-12-30");
+  await expect(page.on("fill", "Dia", { text: "amanhã" })).rejects.toThrow("such as 2026-12-30");
   await page.on("set_checked", "Novidades", { checked: true });
   await page.on("set_checked", "Novidades", { checked: true });
   await page.on("click", "Enviar");

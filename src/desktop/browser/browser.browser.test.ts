@@ -79,3 +79,28 @@ test("what one types beside a working agent arrives where it was meant", async (
   await expect.poll(async () => sorted(await field.inputValue())).toBe(sorted(text));
   await workbench.read("Preenchi Nome");
 });
+
+test("beside an archived session one does not see the pages of another", async () => {
+  const { page } = workbench;
+  await workbench.begin("liste os arquivos");
+  await workbench.read(/^Modelo de prática/);
+  const titles = await page.evaluate<{ using: string; archived: string }>(`(async () => {
+    const { tabs } = await vorq.browser.automationState();
+    const { sessions } = await vorq.request("sessions/list", {});
+    const using = sessions.find(({ id }) => tabs.some(({ sessionId }) => sessionId === id));
+    const archived = sessions.find((session) => session !== using);
+    await vorq.request("sessions/setArchived", { sessionId: archived.id, archived: true });
+    return { using: using.title, archived: archived.title };
+  })()`);
+  const show = async (title: string) => {
+    await page.keyboard.press("Control+k");
+    await page.keyboard.type(title);
+    await page.getByRole("option", { name: title }).first().waitFor();
+    await page.keyboard.press("Enter");
+  };
+  await show(titles.using);
+  await page.locator(".holder").waitFor();
+  await show(titles.archived);
+  await page.locator(".holder").waitFor({ state: "detached" });
+  expect(await address().inputValue()).toBe("");
+});

@@ -1,17 +1,16 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
+import { temporaryFolder } from "../../host/files/temporary-folder.fixture.ts";
 import { BrowserHistory } from "./history.ts";
 
 let folder: string;
 let file: string;
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "history-"));
+  folder = temporaryFolder();
   file = join(folder, "browser-history.json");
 });
-afterEach(() => rmSync(folder, { recursive: true }));
 
 const stored = () => JSON.parse(readFileSync(file, "utf8"));
 

@@ -172,5 +172,5 @@ async function defaultBrowser({ system }: Shell): Promise<DefaultBrowser> {
 const fullText = () =>
   t(
     `Já há ${MAX_TABS} páginas abertas, contando as dos agentes. Feche uma delas para abrir outra.`,
-    `There are ${MAX_TABS} open pages already, those of agents included. Close one of them to open another.`,
+    `${MAX_TABS} pages are already open, including the agents'. Close one of them to open another.`,
   );

@@ -1,8 +1,6 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Subsystem } from "../../host/bridge/subsystem.ts";
+import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import { saveRegistry, setSessionArchived } from "../../host/sessions/registry-store.ts";
 import type { BrowserAction } from "../../host/tools/browser-action.ts";
 import type { BrowserAutomationState, BrowserState } from "../../shared/browser/browser-state.ts";
@@ -16,8 +14,7 @@ let tabs: FakeTab[];
 let subsystem: Subsystem;
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "panel-"));
-  process.env.VORQ_STORE_ROOT = folder;
+  folder = temporaryStore();
   const entry = { cwd: folder, title: "", createdAt: 1, updatedAt: 1 };
   saveRegistry({ one: entry, two: entry, old: { ...entry, archived: true } });
   shell = createFakeShell({ folders: { userData: folder } });
@@ -30,7 +27,6 @@ beforeEach(() => {
 });
 afterEach(async () => {
   await subsystem.dispose?.();
-  rmSync(folder, { recursive: true });
 });
 
 const post = (name: string, value?: unknown) => page.post(`vorq:browser/${name}`, value);
@@ -80,6 +76,24 @@ test("a refused address changes nothing, whatever the engine still tells of it",
   expect(tab.state).toBe("hidden");
   await ask("navigate", "ftp://x");
   expect(await state()).toMatchObject({ url: "ftp://x", error: { code: "invalid-url" } });
+});
+
+test("an address that leads nowhere costs nobody the page that stood there", async () => {
+  post("visible", true);
+  await ask("navigate", "https://mine.example");
+  commit("https://mine.example/");
+  const mine = { url: "https://mine.example/", ready: true, loading: false, error: null };
+  await ask("navigate", "http://elsewhere.example");
+  expect(await state()).toMatchObject({ error: { code: "invalid-url" }, canGoBack: true });
+  post("back");
+  expect(await state()).toMatchObject({ ...mine, canGoBack: false });
+  // This port belongs to nobody, and is asked for seconds.
+  const waiting = ask("navigate", "http://127.0.0.1:1");
+  expect(await state()).toMatchObject({ loading: true, ready: false });
+  post("stop");
+  await waiting;
+  expect(await state()).toMatchObject(mine);
+  expect(tabs[0]?.state).toBe("shown");
 });
 
 test("each session sees its own page, or the person's, in the panel's place", async () => {

@@ -311,7 +311,7 @@ const conversationMissing = () => t("Conversa não encontrada.", "Chat not found
 
 const notKept = () =>
   t(
-    "Não foi possível salvar a conversa. Confira o espaço em disco e tente de novo.",
+    "Não foi possível salvar a conversa. Confira o espaço em disco e tente novamente.",
     "Couldn't save the chat. Check the disk space and try again.",
   );
 

@@ -1,9 +1,9 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { NOOP_ANALYTICS } from "../../host/analytics/events.ts";
+import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import { promptsSettled } from "../../host/sessions/transcripts/prompt-index.ts";
 import type { ChatConversation, ChatEvent } from "../../shared/chat/chat.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
@@ -17,8 +17,7 @@ let room: ReturnType<typeof chat>;
 
 beforeEach(async () => {
   setLanguage("en");
-  root = mkdtempSync(join(tmpdir(), "chat-"));
-  process.env.VORQ_STORE_ROOT = root;
+  root = temporaryStore();
   gateway = await startGateway();
   writeFileSync(
     join(root, "settings.json"),
@@ -30,8 +29,6 @@ afterEach(async () => {
   room.dispose?.();
   expect(gateway.complaints).toEqual([]);
   await gateway.close();
-  rmSync(root, { recursive: true });
-  delete process.env.VORQ_STORE_ROOT;
 });
 
 /** The room as it stands after a start. */

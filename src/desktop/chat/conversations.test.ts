@@ -1,7 +1,7 @@
-import { appendFileSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { appendFileSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
+import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import type { ChatMessage } from "../../shared/chat/chat.ts";
 import { foldLog, type LogLine, messageLine } from "./conversation-log.ts";
 import { Conversations } from "./conversations.ts";
@@ -21,12 +21,7 @@ vi.mock("node:fs", async (original) => {
 
 let root: string;
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), "conversations-"));
-  process.env.VORQ_STORE_ROOT = root;
-});
-afterEach(() => {
-  rmSync(root, { recursive: true });
-  delete process.env.VORQ_STORE_ROOT;
+  root = temporaryStore();
 });
 
 const message = (id: string, content = id): ChatMessage => ({

@@ -1,8 +1,6 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
+import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import type { AgentSink } from "../../host/harness/agent-harness.ts";
 import { getEntry, readRegistry, saveRegistry } from "../../host/sessions/registry-store.ts";
 import { saveDesktopSettings } from "../../host/settings/desktop-settings.ts";
@@ -15,7 +13,6 @@ import { CloudHarness } from "./harness/cloud-harness.ts";
 import { suspendSandboxSession } from "./sandbox-sessions.ts";
 import { createPullRequest } from "./session-repositories.ts";
 
-let root: string;
 let gateway: Gateway;
 let events: AgentEvent[];
 let harness: CloudHarness;
@@ -31,8 +28,7 @@ const sink: AgentSink = {
 
 beforeEach(async () => {
   setLanguage("en");
-  root = mkdtempSync(join(tmpdir(), "cloud-"));
-  vi.stubEnv("VORQ_STORE_ROOT", root);
+  temporaryStore();
   gateway = await startGateway({ pace: 5 });
   saveDesktopSettings({ baseUrl: gateway.baseUrl, apiKey: "practice", model: "practice" });
   events = [];
@@ -43,9 +39,7 @@ beforeEach(async () => {
 afterEach(async () => {
   harness.dispose();
   await gateway.close();
-  vi.unstubAllEnvs();
   setLanguage("pt-BR");
-  rmSync(root, { recursive: true, force: true });
   expect(gateway.complaints).toEqual([]);
 });
 
@@ -112,7 +106,7 @@ test("from a repository to a pull request, and read again by another start", asy
 
 test("a connection lost in the middle of a turn loses nothing, and no prompt goes out twice", async () => {
   gateway.play({ route: "/event", cutAfterEvents: 9 });
-  await start("what can you do");
+  await start("how are you");
   await ended();
   const { entries } = await harness.timeline(sessionId);
   const said = entries.flatMap((entry) => (entry.kind === "assistant" ? entry.text : []));
@@ -126,17 +120,17 @@ test("a connection lost in the middle of a turn loses nothing, and no prompt goe
 test("what happened while the computer slept is heard when it wakes", async () => {
   // The connection looks alive, and nothing comes any more.
   gateway.play({ route: "/event", events: [":\n"], endless: true });
-  await start("what can you do");
+  await start("how are you");
   const works = async () => JSON.stringify(await askAgent(sessionId, "/session/status")) !== "{}";
   await vi.waitUntil(async () => !(await works()));
   expect(of("done")).toEqual([]);
   harness.listenAnew();
   await ended();
-  expect(shown()).toEqual([expect.stringMatching(/provedores\.$/)]);
+  expect(shown()).toEqual([expect.stringMatching(/providers\.$/)]);
 });
 
 test("a stopped turn ends at once, and the next one begins", async () => {
-  await start("what can you do");
+  await start("how are you");
   await expect.poll(() => of("assistant-delta").length).toBeGreaterThan(0);
   const stopping = harness.cancel(sessionId);
   expect(statuses().at(-1)).toBe("cancelled");
@@ -150,9 +144,9 @@ test("a stopped turn ends at once, and the next one begins", async () => {
 test("the late end of an earlier turn does not end the one that works", async () => {
   const ends = Array.from({ length: 60 }, () => `data: ${JSON.stringify(idle)}\n`);
   gateway.play({ route: "/event", events: ends, waitPiece: 15, endless: true });
-  await start("what can you do");
+  await start("how are you");
   await ended();
-  expect(shown()).toEqual([expect.stringMatching(/provedores\.$/)]);
+  expect(shown()).toEqual([expect.stringMatching(/providers\.$/)]);
 });
 
 test("a failure that is told before the prompt's answer has come ends the turn", async () => {
@@ -160,7 +154,7 @@ test("a failure that is told before the prompt's answer has come ends the turn",
   gateway.play({ route: "/prompt_async", status: 204, body: "", waitHead: 400 });
   const events = Array.from({ length: 5 }, () => `data: ${JSON.stringify(failed)}\n`);
   gateway.play({ route: "/event", events, waitPiece: 50, endless: true });
-  await start("what can you do");
+  await start("how are you");
   await ended();
   expect(statuses()).toEqual(["running", "error"]);
 });
@@ -170,21 +164,23 @@ test("a turn ends with the agent's word when its status can't be read", async ()
   gateway.play({ route: "/session/status", status: 500, times: 100 });
   const ends = Array.from({ length: 40 }, () => `data: ${JSON.stringify(idle)}\n`);
   gateway.play({ route: "/event", events: ends, waitPiece: 15, endless: true });
-  await start("what can you do");
+  await start("how are you");
   await ended();
   expect(statuses()).toEqual(["running", "done"]);
 });
 
 test("a stop while the prompt is being prepared keeps it from the agent", async () => {
-  const starting = start("what can you do");
+  // A computer that wakes takes its time, and the person need not wait for it.
+  gateway.play({ route: "/session", waitHead: 300 });
+  const starting = expect(start("how are you")).rejects.toThrow("The request was stopped.");
   await harness.cancel(sessionId);
-  expect(statuses()).toEqual(["cancelled"]);
-  expect(await starting).toEqual({ sessionId, accepted: false });
+  await starting;
+  expect(events.map(({ type }) => type)).toEqual(["status", "done"]);
   expect([prompts(), ...statuses()]).toEqual([0, "cancelled"]);
 
   // One that was to go into the running turn goes with it.
   gateway.play({ route: "/event", events: [], endless: true });
-  await start("what can you do");
+  await start("how are you");
   const added = harness.steer(sessionId, "and the time");
   await harness.cancel(sessionId);
   expect([await added, prompts()]).toEqual([{ accepted: false }, 1]);
@@ -193,7 +189,7 @@ test("a stop while the prompt is being prepared keeps it from the agent", async 
 test("a stop that overtakes its prompt is told to the agent again", async () => {
   const aborts = () => gateway.requests.filter(({ path }) => path.endsWith("/abort")).length;
   gateway.play({ route: "/prompt_async", status: 204, body: "", waitHead: 200 });
-  const starting = start("what can you do");
+  const starting = start("how are you");
   await expect.poll(prompts).toBe(1);
   await harness.cancel(sessionId);
   expect(aborts()).toBe(1);
@@ -247,7 +243,7 @@ test("a failure is told once, although the service repeats it", async () => {
 });
 
 test("a conversation that is gone is replaced by the latest one, and a prompt follows it there", async () => {
-  await start("what can you do");
+  await start("how are you");
   await ended();
   const known = getEntry(sessionId)?.raw?.vorqCloudInnerSession;
   gateway.play({
@@ -267,13 +263,13 @@ test("a conversation that is gone is replaced by the latest one, and a prompt fo
 test("a prompt that the agent may have got is not sent again", async () => {
   const detail = { code: "coding_harness_upstream_error", message: "No answer", retryable: true };
   gateway.play({ route: "/prompt_async", status: 502, body: { detail } });
-  await expect(start("what can you do")).rejects.toThrow("The server answered 502: No answer");
+  await expect(start("how are you")).rejects.toThrow("The server answered 502: No answer");
   expect(prompts()).toBe(1);
   expect(statuses().at(-1)).toBe("error");
 });
 
 test("a computer that is off ends the turn and is left alone until somebody needs it", async () => {
-  await start("what can you do");
+  await start("how are you");
   await suspendSandboxSession(sessionId);
   await ended();
   const asked = () => gateway.requests.filter(({ path }) => path.endsWith("/event")).length;
@@ -287,7 +283,7 @@ test("a computer that is off ends the turn and is left alone until somebody need
 });
 
 test("a prompt wakes a computer that was suspended", async () => {
-  await start("what can you do");
+  await start("how are you");
   await ended();
   await suspendSandboxSession(sessionId);
   await start("search for price");
@@ -296,7 +292,7 @@ test("a prompt wakes a computer that was suspended", async () => {
 });
 
 test("a session that is closed, here or in another window, is only let go of", async () => {
-  await start("what can you do");
+  await start("how are you");
   expect(harness.activeSessions(readRegistry())).toEqual(new Set([sessionId]));
   saveRegistry({}, [sessionId]);
   expect(harness.activeSessions(readRegistry())).toEqual(new Set());

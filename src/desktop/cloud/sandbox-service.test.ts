@@ -1,8 +1,6 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
+import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import { saveDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { cloudRequests } from "./cloud-requests.ts";
@@ -10,23 +8,19 @@ import { cloudRepositories, createCloudSession } from "./cloud-sessions.ts";
 import { checkSandboxCredential } from "./sandbox-sessions.ts";
 import { cloneRepository, dismissRepository } from "./session-repositories.ts";
 
-let root: string;
 let gateway: Gateway;
 let opened: string[];
 
 beforeEach(async () => {
   setLanguage("en");
-  root = mkdtempSync(join(tmpdir(), "sandbox-"));
-  vi.stubEnv("VORQ_STORE_ROOT", root);
+  temporaryStore();
   gateway = await startGateway();
   saveDesktopSettings({ baseUrl: gateway.baseUrl, apiKey: "practice", model: "practice" });
   opened = [];
 });
 afterEach(async () => {
   await gateway.close();
-  vi.unstubAllEnvs();
   setLanguage("pt-BR");
-  rmSync(root, { recursive: true, force: true });
   expect(gateway.complaints).toEqual([]);
 });
 

@@ -1,8 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
+import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import { setSessionName } from "../../host/sessions/kept/session-names.ts";
 import { claimRegistryEntry, getEntry } from "../../host/sessions/registry-store.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
@@ -17,16 +17,13 @@ const { hear } = sessionTitles({ sessionsChanged: renamed });
 beforeEach(async () => {
   setLanguage("en");
   renamed.mockClear();
-  root = mkdtempSync(join(tmpdir(), "titles-"));
-  process.env.VORQ_STORE_ROOT = root;
+  root = temporaryStore();
   gateway = await startGateway();
   const settings = { baseUrl: gateway.baseUrl, apiKey: "practice", model: "practice" };
   writeFileSync(join(root, "settings.json"), JSON.stringify(settings));
 });
 afterEach(async () => {
-  delete process.env.VORQ_STORE_ROOT;
   await gateway.close();
-  rmSync(root, { recursive: true });
 });
 
 const PROMPT = "Find out why the invoices of March are sent twice to some customers, then mend it";

@@ -20,9 +20,9 @@ async function open(name: string, bytes: string | Buffer): Promise<FrameLocator>
   writeFileSync(join(project, name), bytes);
   const changes = page.getByRole("tab", { name: "Alterações" });
   if (await changes.isVisible()) await changes.click();
-  else await page.getByRole("button", { name: "Alterações" }).click();
+  else await page.getByRole("button", { name: "Alterações", exact: true }).click();
   const panel = page.getByRole("complementary", { name: "Alterações" });
-  await panel.getByRole("button", { name: "Ler de novo" }).click();
+  await panel.getByRole("button", { name: "Atualizar" }).click();
   await panel.getByTitle(name).click();
   await panel.getByRole("button", { name: "Ver documento" }).click();
   return page.frameLocator("iframe");
@@ -39,7 +39,15 @@ test("a document of each kind is drawn, and follows its file", async () => {
   await workbench.page.evaluate("window.dispatchEvent(new Event('focus'))");
   await pdf.getByText("Outro texto").waitFor();
 
-  await (await open("carta.docx", packParts(wordParts("Prezada Ana")))).getByText("Prezada Ana").waitFor();
+  const size = 'cx="9144000" cy="914400"';
+  const picture = `<pic><blipFill><blip/></blipFill><spPr><xfrm><ext ${size}/></xfrm></spPr></pic>`;
+  const drawing = `<extent ${size}/><graphic><graphicData>${picture}</graphicData></graphic>`;
+  const text = `Prezada Ana</w:t><w:drawing><inline>${drawing}</inline></w:drawing><w:t>`;
+  const letter = await open("carta.docx", packParts(wordParts(text)));
+  await letter.getByText("Prezada Ana").waitFor();
+  const widthOf = async (name: string) => (await letter.locator(name).boundingBox())?.width ?? 0;
+  // On paper it is wider than the room here.
+  expect(await widthOf("img")).toBeLessThan(await widthOf("section"));
   const slides = await open("ideia.pptx", packParts(slideParts(["Um", "Dois"])));
   await slides.getByRole("button", { name: "Próxima" }).click();
   await slides.getByRole("img", { name: "Slide 2" }).waitFor();
@@ -47,9 +55,11 @@ test("a document of each kind is drawn, and follows its file", async () => {
     ["Loja", "Total"],
     ["Centro", 40],
     ["Soma", "=B2+2"],
+    ["Prazo", "=DATE(2026,1,2)"],
   ];
   const sheet = await open("vendas.xlsx", packParts(sheetParts(rows)));
   await sheet.getByRole("cell", { name: "42", exact: true }).waitFor();
+  await sheet.getByRole("cell", { name: "02/01/2026" }).waitFor();
   const table = await open("lista.csv", 'nome;nota\n"Rui; o ""bom""";9\n');
   await table.getByRole("cell", { name: 'Rui; o "bom"' }).waitFor();
   await table.getByRole("columnheader", { name: "nota" }).waitFor();
@@ -79,9 +89,9 @@ test("what draws a document reaches no network and can't hold up the window", as
 test("a refused document costs a sentence", async () => {
   const { page } = workbench;
   await open("quebrado.pdf", "%PDF-1.7\nnada");
-  await page.getByRole("alert").filter({ hasText: "O conteúdo não é o que o nome diz." }).waitFor();
+  await page.getByRole("alert").filter({ hasText: "O conteúdo não corresponde à extensão." }).waitFor();
   await open("falso.docx", "x");
-  await page.getByRole("alert").filter({ hasText: "O conteúdo não é o que o nome diz." }).waitFor();
+  await page.getByRole("alert").filter({ hasText: "O conteúdo não corresponde à extensão." }).waitFor();
 });
 
 test("a large document holds up no other request", async () => {

@@ -3,7 +3,7 @@ import { constants } from "node:fs";
 import { type FileHandle, open, realpath } from "node:fs/promises";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { join } from "node:path";
-import { isWithin } from "../../host/files/path-containment.ts";
+import { isBelow } from "../../host/files/path-containment.ts";
 
 import { listenOnLoopback } from "../../host/harness/gateway-shim/loopback-port.ts";
 
@@ -270,7 +270,7 @@ export class PreviewOrigin {
   async #openAsset(path: string): Promise<FileHandle> {
     const root = await realpath(this.#folder);
     const target = await realpath(join(root, path));
-    if (target === root || !isWithin(root, target)) throw new Error("Outside");
+    if (!isBelow(root, target)) throw new Error("Outside");
     return open(target, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
   }
 }

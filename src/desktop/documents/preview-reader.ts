@@ -3,7 +3,7 @@ import type { BigIntStats } from "node:fs";
 import { constants } from "node:fs";
 import { type FileHandle, open, realpath, stat } from "node:fs/promises";
 import { basename, isAbsolute, resolve } from "node:path";
-import { isWithin } from "../../host/files/path-containment.ts";
+import { isBelow } from "../../host/files/path-containment.ts";
 import type { SessionRegistryEntry } from "../../host/sessions/registry-entry.ts";
 import type { DocumentPreviewResult, PreviewedDocument } from "../../shared/documents/document-requests.ts";
 import {
@@ -91,15 +91,13 @@ interface Target {
 async function findTarget(folder: string, name: string): Promise<Target> {
   const root = resolve(folder);
   const path = resolve(root, name);
-  if (!isInside(path, root)) throw new PreviewFailure("outside-workspace");
+  if (!isBelow(root, path)) throw new PreviewFailure("outside-workspace");
   const realRoot = await realpath(root);
   if (!(await stat(path)).isFile()) throw new PreviewFailure("not-file");
   const realPath = await realpath(path);
-  if (!isInside(realPath, realRoot)) throw new PreviewFailure("outside-workspace");
+  if (!isBelow(realRoot, realPath)) throw new PreviewFailure("outside-workspace");
   return { root, path, realRoot, realPath };
 }
-
-const isInside = (path: string, folder: string) => path !== folder && isWithin(folder, path);
 
 async function readTarget(target: Target, kind: DocumentKind, known: unknown): Promise<ReadPreview> {
   // What has become a pipe since must not hold the host up.

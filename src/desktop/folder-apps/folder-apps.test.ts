@@ -1,17 +1,16 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
+import { temporaryFolder } from "../../host/files/temporary-folder.fixture.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { createFakeShell } from "../../shell/fake-shell.ts";
 import { FolderApps } from "./folder-apps.ts";
 
 let folder: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "apps-"));
+  folder = temporaryFolder();
   setLanguage("en");
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const program = (name: string, text: string) =>
   writeFileSync(join(folder, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });

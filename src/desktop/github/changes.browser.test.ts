@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { PracticeGitHub } from "../../../stand-ins/github/practice-github.ts";
 import { RunningWorkbench } from "../testing/running-workbench.ts";
 
@@ -41,7 +41,7 @@ test("two of five changed files become a commit, a pull request and work for the
 
   await workbench.begin("liste os arquivos");
   await workbench.read(/arquivos?: /);
-  await page.getByRole("button", { name: "Alterações" }).click();
+  await page.getByRole("button", { name: "Alterações", exact: true }).click();
   const panel = page.getByRole("complementary", { name: "Alterações" });
   await panel.getByText("Preço: 12").waitFor({ state: "detached" });
   await panel.getByTitle("preco.txt").click();
@@ -72,7 +72,7 @@ test("two of five changed files become a commit, a pull request and work for the
     checks: [{ name: "testes", bucket: "fail", link: "https://github.test/actions/runs/7" }],
     logs: { 7: "esperava 12" },
   });
-  await panel.getByRole("button", { name: "Ler de novo" }).click();
+  await panel.getByRole("button", { name: "Atualizar" }).click();
   await panel.getByRole("button", { name: "Criar pull request" }).click();
   await page.getByRole("menuitem", { name: /Como rascunho/ }).click();
   await panel.getByText("Pull request nº 1 para main").waitFor();
@@ -84,4 +84,57 @@ test("two of five changed files become a commit, a pull request and work for the
   await page.getByRole("menuitemradio", { name: /A branch inteira/ }).click();
   await panel.getByTitle("preco.txt").click();
   await panel.getByText("Preço: 10").waitFor();
+});
+
+test("in the middle of a merge one still sees what stands in the files", async () => {
+  const { page, project } = workbench;
+  git("switch", "-c", "outra", "HEAD~1");
+  writeFileSync(join(project, "preco.txt"), "Preço: 13\n");
+  git("-c", "user.name=Ana", "-c", "user.email=ana@example.com", "commit", "-am", "other prices");
+  expect(() => git("merge", "precos")).toThrow();
+  const panel = page.getByRole("complementary", { name: "Alterações" });
+  await panel.getByRole("button", { name: /Comparar/ }).click();
+  await page.getByRole("menuitemradio", { name: /Ainda sem commit/ }).click();
+  await panel.getByRole("button", { name: "Atualizar" }).click();
+  await panel.getByText("em conflito").waitFor();
+  await panel.getByTitle("preco.txt").click();
+  await panel.getByText("<<<<<<< HEAD").waitFor();
+});
+
+test("what one says about two lines reaches the agent as one request", async () => {
+  const { gateway, page } = workbench;
+  const panel = page.getByRole("complementary", { name: "Alterações" });
+  const line = (text: string) => panel.getByRole("listitem", { name: text });
+  // What is still being read above the lines moves them away from under the mouse.
+  await vi.waitFor(async () => {
+    await line("Preço: 13").hover();
+    await panel.getByRole("button", { name: "Comentar a linha 2" }).click({ timeout: 500 });
+  }, 10_000);
+  await page.keyboard.type("Caro demais.");
+  await page.keyboard.press("Enter");
+  // By the keyboard alone: from the comment back to its line, and to the one before.
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("Resolva o conflito.");
+  await page.keyboard.press("Enter");
+  await panel.getByRole("button", { name: "2 comentários" }).waitFor();
+  await panel.getByRole("button", { name: "Enviar ao agente" }).click();
+  // The agent still waits for an answer: it has them when it is done with that.
+  const card = await workbench.card(/Executar este comando/);
+  await card.getByRole("button", { name: "Recusar" }).click();
+  await workbench.read(/Caro demais/);
+  const asked = "preco.txt:1\n> <<<<<<< HEAD\nResolva o conflito.\n\npreco.txt:2\n> Preço: 13\nCaro demais.";
+  await expect
+    .poll(() => gateway.requests.some(({ body }) => `${body}`.includes(JSON.stringify(asked).slice(1, -1))))
+    .toBe(true);
+  expect(await panel.getByRole("button", { name: "Enviar ao agente" }).count()).toBe(0);
+});
+
+test("among others' changes one sees first what the agent has just done", async () => {
+  const { page } = workbench;
+  await workbench.begin("crie src/z.txt com feito agora");
+  const panel = page.getByRole("complementary", { name: "Alterações" });
+  await panel.getByText("feito agora").waitFor();
+  expect(await panel.getByRole("checkbox", { checked: true }).count()).toBe(1);
 });

@@ -2,6 +2,7 @@ import type { Subsystem } from "../../host/bridge/subsystem.ts";
 import { commitRequests } from "../../host/git/selective-commit/commit-requests.ts";
 import { Worktrees } from "../../host/git/selective-commit/worktrees.ts";
 import { reconstructReviewFile } from "../../host/review/reconstruct-file.ts";
+import { listRecentDirs } from "../../host/sessions/recent-folders.ts";
 import { type JsonRecord, str } from "../../shared/text/json-values.ts";
 import { generateCommitMessage } from "../completions/commit-message.ts";
 import type { Desktop } from "../desktop.ts";
@@ -11,6 +12,8 @@ import { githubRequests } from "./github-requests.ts";
 export function changes({ analytics }: Pick<Desktop, "analytics">): Subsystem {
   const worktrees = new Worktrees();
   return {
+    // The window doesn't wait for it.
+    start: () => void listRecentDirs().then((folders) => worktrees.settle(folders)),
     requests: {
       ...commitRequests(worktrees, generateCommitMessage),
       ...githubRequests({ analytics, worktrees }),

@@ -38,7 +38,7 @@ test("changes on another host are committed there, with a message that is writte
   await page.keyboard.press("Enter");
   await workbench.read(/Alterei preco.txt/);
 
-  await page.getByRole("button", { name: "Alterações" }).click();
+  await page.getByRole("button", { name: "Alterações", exact: true }).click();
   const panel = page.getByRole("complementary", { name: "Alterações" });
   await panel.getByRole("button", { name: "Escrever a mensagem" }).click();
   const message = panel.getByRole("textbox", { name: "Mensagem do commit" });

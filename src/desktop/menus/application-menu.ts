@@ -3,7 +3,7 @@ import { t } from "../../shared/language/ui-language.ts";
 import { ShellCopy } from "../../shared/shell-texts/shell-copy.ts";
 import { type ShellIntent, TABS } from "../../shared/shortcuts/shell-intent.ts";
 import { paneLayoutLabel, shellChord, tabLabel } from "../../shared/shortcuts/shortcuts.ts";
-import { asRecord } from "../../shared/text/json-values.ts";
+import { asArray, asRecord } from "../../shared/text/json-values.ts";
 import type { EditAction, MenuAction, MenuItem, Shell, ShellWindow, Submenu } from "../../shell/contract.ts";
 
 const TOP_LEVEL_IDS = ["file", "edit", "view", "navigate", "help"];
@@ -162,8 +162,19 @@ export function applicationMenu(host: MenuHost): Submenu[] {
 /** Opens one top-level menu where the page draws its own menu bar. */
 export function showApplicationMenu(shell: Shell, menus: Submenu[], window: ShellWindow, raw: unknown): void {
   const params = asRecord(raw) ?? {};
-  const menu = menus.find(({ id }) => id !== undefined && id === params.menu && TOP_LEVEL_IDS.includes(id));
-  if (menu) void shell.menus.popup(window, menu.items, menuPoint(params));
+  const { x, y } = menuPoint(params);
+  const names = (asArray(params.bar) ?? []).flatMap((name) => {
+    const { menu, left, right } = asRecord(name) ?? {};
+    return typeof left === "number" && typeof right === "number" ? [{ menu, left, right }] : [];
+  });
+  const open = (id: unknown, left: number) => {
+    const menu = menus.find((one) => one.id !== undefined && one.id === id && TOP_LEVEL_IDS.includes(one.id));
+    const current = names.findIndex((name) => name.menu === id);
+    const go = (name: number) => open(names[name]?.menu, Math.round(names[name]?.left ?? left));
+    const bar = current < 0 ? undefined : { names, current, go };
+    if (menu) void shell.menus.popup(window, menu.items, { x: left, y }, bar);
+  };
+  open(params.menu, x);
 }
 
 export function menuPoint({ x, y }: Record<string, unknown>) {

@@ -75,7 +75,9 @@ describe.skipIf(!hasBus)("beside other applications", () => {
     await desktop.call(icon, "/StatusNotifierItem", "org.kde.StatusNotifierItem.Activate", "ii", [900, 5]);
     const panel = await driveWorkbench(join(workbench.store, "../user"), "#menubar");
     await panel.page.getByRole("heading", { name: "Sessões" }).waitFor();
-    await panel.page.getByRole("button", { name: /^liste os arquivos/ }).click();
+    await panel.page.getByRole("button", { name: /^liste os arquivos/ }).waitFor();
+    // The first session is the first thing that the keyboard comes to.
+    for (const key of ["Tab", "Enter"]) await panel.page.keyboard.press(key);
     await panel.close();
     await workbench.read(/arquivos?: /);
   });

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { SessionMeta } from "../../shared/protocol/agent-events.ts";
-import type { MenuAction } from "../../shell/contract.ts";
+import type { MenuAction, ShellWindow } from "../../shell/contract.ts";
 import { createFakeShell } from "../../shell/fake-shell.ts";
 import { ShellController } from "../activity/shell-controller.ts";
 import { menuBar } from "./menu-bar.ts";
@@ -21,6 +21,7 @@ test.each([
   ["nowhere in particular", { x: 0, y: 0, width: 0, height: 0 }, { x: 1608, y: 34 }],
   ["at the far right of a bar at the top", { x: 1890, y: 0, width: 24, height: 28 }, { x: 1608, y: 34 }],
   ["in a bar at the foot", { x: 900, y: 1080, width: 24, height: 40 }, { x: 759, y: 654 }],
+  ["under the pointer, in a bar at the foot", { x: 1700, y: 1100, width: 1, height: 1 }, { x: 1548, y: 654 }],
   ["on the other screen", { x: 2400, y: 0, width: 20, height: 24 }, { x: 2257, y: 30 }],
 ])("the panel opens beside an icon %s", (_, icon, place) => {
   expect(panelPlace(icon, SIZE, [HD, { x: 1920, y: 0, width: 1280, height: 720 }])).toEqual(place);
@@ -42,13 +43,14 @@ test("each state has a glyph of its own, with soft edges", () => {
   expect(dashes.filter((isLit, place) => isLit && !dashes.at(place - 1))).toHaveLength(8);
 });
 
-function start(platform: NodeJS.Platform = "linux") {
+function start(platform: NodeJS.Platform = "linux", mainWindow?: ShellWindow) {
   const shell = createFakeShell();
   const main = shell.openWindow({ url: shell.home, bridge: "", bounds: { width: 1, height: 1 } });
   const windows = { activateApp: vi.fn(), isAppActive: () => false, sendIntent() {}, showUnseen() {} };
   const surface = new ShellController({ windows });
   const guard = vi.fn();
-  const subsystem = menuBar({ shell, surface, panelPage: { bridgeScript: "bridge", guard } }, platform);
+  const panelPage = { bridgeScript: "bridge", guard };
+  const subsystem = menuBar({ shell, surface, panelPage, mainWindow: () => mainWindow }, platform);
   const session = { id: "s1", title: "Fix", cwd: "/a", status: "running" } as SessionMeta;
   surface.ingest({ kind: "sessions-changed", sessions: [session] });
   const status = (status: "running" | "done") =>
@@ -105,6 +107,14 @@ test.each([
   expect(subsystem.keepsAlive?.()).toBe(false);
 });
 
+test("an application without a window gets one when the icon is lost", () => {
+  const { main, tray, windows } = start();
+  start("linux", main).tray.options.lost?.();
+  expect(windows.activateApp).not.toHaveBeenCalled();
+  tray.options.lost?.();
+  expect(windows.activateApp).toHaveBeenCalledTimes(1);
+});
+
 test("only the panel sets its height, and everything goes with the application", async () => {
   const { main, subsystem, tray, panel, windows } = start();
   const menu = tray.options.menu.filter((item): item is MenuAction => "run" in item);
@@ -118,6 +128,11 @@ test("only the panel sets its height, and everything goes with the application",
   expect(panel()?.bounds.height).toBe(420);
   ask(panel()?.page ?? {}, 211.2);
   expect(panel()?.bounds.height).toBe(212);
+  panel()?.hide();
+  vi.advanceTimersByTime(400);
+  tray.options.clicked({ x: 1000, y: 1040, width: 24, height: 40 });
+  ask(panel()?.page ?? {}, 300);
+  expect(panel()?.bounds).toMatchObject({ y: 734, height: 300 });
   subsystem.dispose?.();
   expect([panel(), tray.disposed]).toEqual([undefined, true]);
 });

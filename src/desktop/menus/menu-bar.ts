@@ -2,9 +2,9 @@ import type { Subsystem } from "../../host/bridge/subsystem.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { menuBarLabel, menuBarSymbol } from "../../shared/shell-texts/activity-lines.ts";
 import { ShellCopy } from "../../shared/shell-texts/shell-copy.ts";
-import type { MenuItem, Rect, ShellWindow, TrayImage } from "../../shell/contract.ts";
+import type { MenuItem, Rect, ShellWindow, Size, TrayImage } from "../../shell/contract.ts";
 import type { Desktop } from "../desktop.ts";
-import { panelPlace } from "./panel-place.ts";
+import { NOWHERE, panelPlace } from "./panel-place.ts";
 import { trayImage } from "./tray-glyphs.ts";
 
 const PANEL = { width: 306, height: 420 };
@@ -13,10 +13,12 @@ const SAME_CLICK_MS = 300;
 
 /** The icon that shows from afar how the agents are, and the small window behind it. */
 export function menuBar(
-  { shell, surface, panelPage }: Pick<Desktop, "shell" | "surface" | "panelPage">,
+  { shell, surface, panelPage, mainWindow }: Pick<Desktop, "shell" | "surface" | "panelPage" | "mainWindow">,
   platform = process.platform,
 ): Subsystem {
   let panel: ShellWindow | undefined;
+  /** Where the panel was asked for last. */
+  let icon: Rect = NOWHERE;
   let hiddenAt = Number.NEGATIVE_INFINITY;
   const openPanel = () => {
     const window = shell.openWindow({
@@ -40,14 +42,17 @@ export function menuBar(
     });
     return window;
   };
-  const toggle = (icon: Rect) => {
+  const place = (window: ShellWindow, { width, height }: Size) =>
+    window.setBounds({ height, ...panelPlace(icon, { width, height }, shell.workAreas()) });
+  const toggle = (at: Rect) => {
     if (panel?.visible) {
       panel.hide();
       return;
     }
     if (Date.now() - hiddenAt < SAME_CLICK_MS) return;
     panel ??= openPanel();
-    panel.setBounds(panelPlace(icon, panel.bounds, shell.workAreas()));
+    icon = at;
+    place(panel, panel.bounds);
     panel.show(false);
   };
 
@@ -55,22 +60,29 @@ export function menuBar(
   const look = () => {
     const snapshot = surface.snapshot();
     const symbol = menuBarSymbol(snapshot);
-    const icon = images.get(symbol) ?? trayImage(symbol);
-    images.set(symbol, icon);
-    return { icon, tooltip: menuBarLabel(snapshot), menu: menu() };
+    const image = images.get(symbol) ?? trayImage(symbol);
+    images.set(symbol, image);
+    return { icon: image, tooltip: menuBarLabel(snapshot), menu: menu() };
   };
   const menu = (): MenuItem[] => [
     {
       id: "panel",
       label: ShellCopy.menuBarShowPanel(),
-      run: () => toggle({ x: 0, y: 0, width: 0, height: 0 }),
+      run: () => toggle(NOWHERE),
     },
     { kind: "separator" },
     { id: "open", label: ShellCopy.menuBarOpenApp(), run: () => surface.activateApp() },
     { kind: "separator" },
     { id: "quit", label: t("Sair", "Quit"), run: () => shell.quit() },
   ];
-  const tray = shell.createTray({ ...look(), clicked: toggle });
+  const tray = shell.createTray({
+    ...look(),
+    clicked: toggle,
+    // Nothing else would lead back to an application without a window.
+    lost() {
+      if (!mainWindow()) surface.activateApp();
+    },
+  });
   const stopLooking = surface.onChange(() => tray.set(look()));
 
   return {
@@ -78,7 +90,8 @@ export function menuBar(
       "app/shell/panelHeight": ({ height }, page) => {
         const wanted = typeof height === "number" ? Math.ceil(height) : 0;
         if (page === panel?.page && wanted > 0 && wanted !== panel.bounds.height) {
-          panel.setBounds({ height: wanted });
+          // Above a bar at the foot of the screen it is the panel's foot that stays.
+          place(panel, { width: panel.bounds.width, height: wanted });
         }
         return {};
       },

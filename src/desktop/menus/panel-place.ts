@@ -1,7 +1,8 @@
 import type { Rect, Size } from "../../shell/contract.ts";
 
 const GAP = 6;
-const NOWHERE: Rect = { x: 0, y: 0, width: 0, height: 0 };
+/** Of an icon that tells nothing of its place. */
+export const NOWHERE: Rect = { x: 0, y: 0, width: 0, height: 0 };
 
 /** Where a panel of this size opens beside the icon, which may tell nothing of its place. */
 export function panelPlace(icon: Rect, size: Size, areas: readonly Rect[]): { x: number; y: number } {

@@ -41,7 +41,9 @@ test("connects to a host, and a turn there outlives the connection", async () =>
   await question.getByRole("button", { name: "Responder" }).click();
   await workbench.read(/Rodei until/);
   await workbench.read(/Você respondeu: Verde/);
-  expect(await page.getByRole("navigation").getByRole("heading", { name: "dados" }).count()).toBe(1);
+  expect(
+    await page.getByRole("navigation").getByRole("heading", { name: "dados · ana@estufa" }).count(),
+  ).toBe(1);
 });
 
 test("what was said while the host was away reaches it, and all is there after a restart", async () => {
@@ -55,6 +57,12 @@ test("what was said while the host was away reaches it, and all is there after a
   host.isReachable = true;
   await workbench.page.getByRole("button", { name: "Reconectar" }).click();
   await workbench.read(/Li preco.txt/);
+
+  await workbench.write("crie notas.txt com uma ideia");
+  await workbench.read(/Escrevi notas.txt/);
+  await workbench.page.getByRole("button", { name: "Alterações", exact: true }).click();
+  await workbench.page.locator(".review").getByText("uma ideia").waitFor();
+  await workbench.page.getByRole("button", { name: "Fechar o painel lateral" }).click();
 
   await workbench.end();
   await workbench.open();

@@ -1,8 +1,8 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { setLogSink } from "../../host/diagnostics/log.ts";
+import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import type { StoredAttachment } from "../../host/sessions/attachments/attachment-store.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { Dialogs } from "../../shell/contract.ts";
@@ -14,14 +14,9 @@ const GIF = Buffer.from("GIF89a");
 
 let root: string;
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), "attachments-"));
-  process.env.VORQ_STORE_ROOT = root;
+  root = temporaryStore();
   setLogSink(() => {});
   setLanguage("en");
-});
-afterEach(() => {
-  delete process.env.VORQ_STORE_ROOT;
-  rmSync(root, { recursive: true });
 });
 
 function start(dialogs: Partial<Dialogs> = {}) {

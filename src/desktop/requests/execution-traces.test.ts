@@ -1,7 +1,5 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import { resolveMemoryScope } from "../../host/memory/memory-scope.ts";
 import { openExecutionTraceWriter } from "../../host/traces/trace-writer.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
@@ -10,13 +8,10 @@ import { executionTraceRequests } from "./execution-traces.ts";
 
 let root: string;
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), "traces-"));
-  vi.stubEnv("VORQ_STORE_ROOT", root);
+  root = temporaryStore();
 });
 afterEach(() => {
-  vi.unstubAllEnvs();
   setLanguage("pt-BR");
-  rmSync(root, { recursive: true, force: true });
 });
 
 const requests = executionTraceRequests({ auth: { validatedSessionUser: () => null } });

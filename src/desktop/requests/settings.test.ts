@@ -1,9 +1,9 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { DesktopAuthSession } from "../../host/account/desktop-auth-session.ts";
+import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import { installSessionCredentials } from "../../host/settings/desktop-credentials.ts";
 import { getLanguage } from "../../shared/language/ui-language.ts";
 import { settingsRequests } from "./settings.ts";
@@ -12,16 +12,13 @@ let gateway: Gateway;
 let root: string;
 beforeEach(async () => {
   gateway = await startGateway();
-  root = mkdtempSync(join(tmpdir(), "settings-"));
-  process.env.VORQ_STORE_ROOT = root;
+  root = temporaryStore();
   store({ language: "en", baseUrl: gateway.baseUrl });
   installSessionCredentials();
 });
 afterEach(async () => {
   expect(gateway.complaints).toEqual([]);
   await gateway.close();
-  delete process.env.VORQ_STORE_ROOT;
-  rmSync(root, { recursive: true });
 });
 
 const settingsFile = () => join(root, "settings.json");

@@ -1,9 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { BridgeServices } from "../../host/bridge/bridge-services.ts";
 import type { Subsystem } from "../../host/bridge/subsystem.ts";
+import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import type { ScheduleToolContext } from "../../host/tools/schedule.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { ScheduledTask, ScheduledTaskInput } from "../../shared/schedules/scheduled-tasks.ts";
@@ -18,8 +18,7 @@ let showIcon: () => void;
 let notices: unknown[][];
 beforeEach(async () => {
   setLanguage("en");
-  root = mkdtempSync(join(tmpdir(), "schedules-"));
-  process.env.VORQ_STORE_ROOT = root;
+  root = temporaryStore();
   shop = join(root, "shop");
   mkdirSync(shop);
   const entry = { cwd: shop, title: "Shop" };
@@ -48,8 +47,6 @@ beforeEach(async () => {
   await rooms.start?.();
   onTestFinished(async () => {
     await rooms.dispose?.();
-    delete process.env.VORQ_STORE_ROOT;
-    rmSync(root, { recursive: true });
   });
 });
 

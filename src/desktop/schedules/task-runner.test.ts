@@ -1,8 +1,8 @@
-import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
-import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { ScheduledSessionBusyError } from "../../host/environment/harness-errors.ts";
+import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import type { ScheduledRun, ScheduledTaskInput } from "../../shared/schedules/scheduled-tasks.ts";
@@ -13,12 +13,7 @@ let root: string;
 let store: ScheduledTaskStore;
 beforeEach(() => {
   setLanguage("en");
-  root = mkdtempSync(join(tmpdir(), "runner-"));
-  process.env.VORQ_STORE_ROOT = root;
-  onTestFinished(() => {
-    delete process.env.VORQ_STORE_ROOT;
-    rmSync(root, { recursive: true });
-  });
+  root = temporaryStore();
   store = createScheduledTaskStore();
 });
 
@@ -78,6 +73,12 @@ test("a run is known by its turn, from its cards to its end", async () => {
   tell(status("error"));
   tell(status("done"));
   expect(await outcome()).toMatchObject({ status: "failed", error: "no credit" });
+});
+
+test("what an agent has planned calls no subagents by their names", async () => {
+  const { task, run, runner, startScheduledRun } = begin({ ownerSessionId: "s", targetSessionId: "s" });
+  await runner.startRun(task, run);
+  expect(startScheduledRun.mock.calls[0]?.[0]).toMatchObject({ literal: true });
 });
 
 test("a short turn that ends before the host has answered is no mystery", async () => {

@@ -1,6 +1,7 @@
 import { statSync } from "node:fs";
 import type { BridgeServices } from "../../host/bridge/bridge-services.ts";
 import { prepareProjectlessStart } from "../../host/bridge/folderless-start.ts";
+import { assertAnswering } from "../../host/files/silent-drives.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
@@ -136,16 +137,21 @@ export class ScheduledTaskRunner {
 
   async #start(followed: FollowedRun, task: ScheduledTask): Promise<void> {
     const { id: runId } = followed.run;
-    const { prompt, model, permissionMode, projectPath, targetSessionId } = task;
+    const { prompt, model, permissionMode, projectPath, targetSessionId, ownerSessionId } = task;
     const target = targetSessionId === undefined ? {} : { sessionId: targetSessionId };
-    if (projectPath !== null) requireFolder(projectPath);
+    // An agent has written it.
+    const wording = ownerSessionId === undefined ? {} : { literal: true };
+    if (projectPath !== null) {
+      await assertAnswering(projectPath);
+      requireFolder(projectPath);
+    }
     await this.#write(followed, { status: "running", startedAt: this.#now() });
     if (followed.isStopping) return;
 
     const { cwd } = prepareProjectlessStart({ draftId: runId, cwd: projectPath ?? "", prompt, ...target });
     followed.isHandedOver = true;
     const { sessionId, accepted } = await this.#options.host.startScheduledRun(
-      { runId, cwd: str(cwd), prompt, model, permissionMode, ...target },
+      { runId, cwd: str(cwd), prompt, model, permissionMode, ...target, ...wording },
       async (turnId) => {
         await this.#write(followed, { turnId });
         if (followed.isStopping) {

@@ -1,5 +1,6 @@
 import { authHeaders } from "../../host/gateway/credential.ts";
 import { expectationOf } from "../../host/gateway/endpoint-rule.ts";
+import { GatewayError } from "../../host/gateway/gateway-error.ts";
 import { noteUnauthorized } from "../../host/settings/credential-provider.ts";
 import { desktopGatewayEndpoint } from "../../host/settings/desktop-credentials.ts";
 import { getDesktopSettings } from "../../host/settings/desktop-settings.ts";
@@ -47,6 +48,7 @@ export async function gatewaySkills(): Promise<GatewaySkills> {
       if (status === 401) noteUnauthorized(expectationOf(endpoint));
     });
   }
+  const answerOf: typeof unwrapAsync = (asked) => unwrapAsync(asked).catch(failed);
   const client = new ClientSDK({ httpClient, serverURL: gatewayRoot(baseUrl) });
   return {
     async custom() {
@@ -54,7 +56,7 @@ export async function gatewaySkills(): Promise<GatewaySkills> {
       let after: string | undefined;
       for (let page = 0; page < MAX_PAGES; page++) {
         const request = { limit: PAGE_SIZE, order: "desc" as const, ...(after && { after }) };
-        const { data, hasMore, lastId } = await unwrapAsync(list.llmSkillsList(client, request));
+        const { data, hasMore, lastId } = await answerOf(list.llmSkillsList(client, request));
         skills.push(...data.map(({ id, name, description }) => ({ id, name, description })));
         if (!hasMore || !lastId) break;
         after = lastId;
@@ -62,10 +64,21 @@ export async function gatewaySkills(): Promise<GatewaySkills> {
       return skills;
     },
     preconfigured: async () =>
-      (await unwrapAsync(listPreconfigured.llmSkillsListPreconfigured(client, {}))).data,
-    nameOf: async (skillId) => (await unwrapAsync(get.llmSkillsGet(client, { skillId }))).name,
-    bundle: async (skillId) => readBundle(await unwrapAsync(content.llmSkillsContent(client, { skillId }))),
+      (await answerOf(listPreconfigured.llmSkillsListPreconfigured(client, {}))).data,
+    nameOf: async (skillId) => (await answerOf(get.llmSkillsGet(client, { skillId }))).name,
+    bundle: async (skillId) => readBundle(await answerOf(content.llmSkillsContent(client, { skillId }))),
   };
+}
+
+/** The client's own words are for those who write programs with it. */
+function failed(error: unknown): never {
+  const { name, statusCode } = error as { name?: string; statusCode?: number };
+  if (statusCode !== undefined) {
+    throw new GatewayError({ kind: "http", status: statusCode, message: "" }, error);
+  }
+  if (name === "ConnectionError") throw new GatewayError({ kind: "unreachable" }, error);
+  if (name === "RequestTimeoutError") throw new GatewayError({ kind: "timeout" }, error);
+  throw error;
 }
 
 /** The operations' own paths begin where the models' end. */

@@ -1,16 +1,9 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
+import { startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { type PackedFile, zipArchive } from "../../../stand-ins/gateway/skills/zip-archive.ts";
+import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { createFakeShell } from "../../shell/fake-shell.ts";
 import type { GatewaySkills } from "./gateway-skills.ts";
@@ -20,12 +13,7 @@ import { readZipFiles } from "./zip-files.ts";
 setLanguage("en");
 let folder: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "catalogue-"));
-  vi.stubEnv("VORQ_STORE_ROOT", folder);
-});
-afterEach(() => {
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
+  folder = temporaryStore();
 });
 
 const manifest = (name: string) => `---\nname: ${name}\ndescription: ${name}\n---\nDo it.`;
@@ -46,6 +34,15 @@ function catalogue(bundle: Buffer = Buffer.alloc(0), more: Partial<GatewaySkills
   return { shell, ask };
 }
 const installed = () => (existsSync(join(folder, "skills")) ? readdirSync(join(folder, "skills")) : []);
+
+test("why the account's skills can't be read is said in plain words", async () => {
+  const gateway = await startGateway();
+  writeFileSync(join(folder, "settings.json"), JSON.stringify({ language: "en", baseUrl: gateway.baseUrl }));
+  const { requests = {} } = skillCatalogue(createFakeShell());
+  const read = async () => requests["app/skills/catalog"]?.({}, {}, {});
+  await expect(read()).rejects.toThrow(/^Your session isn't authorized\. Sign in/);
+  await gateway.close();
+});
 
 test("what the account has, what comes along and what lies here stand in one list", async () => {
   mkdirSync(join(folder, "skills/mine"), { recursive: true });

@@ -1,6 +1,6 @@
 import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, isAbsolute, join, resolve } from "node:path";
-import { isWithin } from "../../host/files/path-containment.ts";
+import { isBelow } from "../../host/files/path-containment.ts";
 import { stagingPlace } from "../../host/files/staging-folder.ts";
 import { declaredSkill } from "../../host/skills/metadata/skill-metadata.ts";
 import { t } from "../../shared/language/ui-language.ts";
@@ -77,7 +77,7 @@ function safeTarget(staging: string, name: string): string {
     throw new Error(t("Caminho inválido no bundle.", "Invalid path in skill bundle."));
   }
   const target = resolve(staging, name);
-  if (target !== staging && isWithin(staging, target)) return target;
+  if (isBelow(staging, target)) return target;
   throw new Error(
     t("O bundle tentou sair da pasta da habilidade.", "The bundle attempted to escape the skill directory."),
   );

@@ -23,6 +23,8 @@ test("terminals stand in the session's folder, and go on while others are in sig
   // Whoever knows the chord does not wait for the prompt.
   await enter("cat preco.txt; sleep 1; echo fim$((1+1))");
   await shows("Preço: 10");
+  // A screen reader can't see what is drawn.
+  await page.getByRole("status").filter({ hasText: "Preço: 10" }).waitFor({ state: "attached" });
 
   await page.getByRole("button", { name: "Novo terminal" }).click();
   await shows(/^\$\s*$/);
@@ -30,7 +32,7 @@ test("terminals stand in the session's folder, and go on while others are in sig
   await page.keyboard.type("echo perdido");
   await page.keyboard.press("Control+u");
   await enter("exit 3");
-  await page.getByText("O terminal terminou com o código 3.").waitFor();
+  await page.getByText("O terminal foi encerrado com o código 3.").waitFor();
   await page.getByRole("tab", { name: "loja", exact: true }).click();
   await shows("fim2");
 
@@ -60,4 +62,19 @@ test("an address that a program prints opens beside the conversation", async () 
   await expect
     .poll(() => page.getByRole("textbox", { name: "Endereço" }).inputValue())
     .toContain("127.0.0.1:4179/inicio");
+});
+
+test("nothing in a pasted text passes for typed", async () => {
+  const { page } = workbench;
+  await page.keyboard.press("Control+`");
+  await enter("clear; printf '\\033[?2004h'; cat -v");
+  await shows(/^\s*$/);
+  await page.evaluate(`{
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", "um\\u001b[201~\\ndois");
+    document.activeElement.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  }`);
+  await page.keyboard.press("Enter");
+  await shows("dois^[[201~");
+  expect(await page.locator(".xterm-rows").innerText()).toContain("^[[200~um[201~");
 });

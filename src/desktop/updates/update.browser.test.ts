@@ -67,11 +67,11 @@ test("an altered release is refused, the true one takes the place of the running
   await workbench.page.getByRole("button", { name: "Nova versão: 0.2.0" }).click();
   await workbench.page.getByText("Esta é a versão 0.1.5.").waitFor();
   await workbench.page.getByRole("button", { name: "Atualizar e reiniciar" }).click();
-  await workbench.page.getByText("O download não chegou inteiro.").waitFor();
+  await workbench.page.getByText("O download ficou incompleto.").waitFor();
   expect(runningId()).toBe(first);
 
   answers.set(`/code/v0.2.0/${NAME}`, answers.get("release") ?? Buffer.of());
-  await workbench.page.getByRole("button", { name: "Tentar de novo" }).click();
+  await workbench.page.getByRole("button", { name: "Tentar novamente" }).click();
   await expect.poll(runningId, { timeout: 30_000 }).not.toBe(first);
   const second = runningId();
   try {

@@ -1,8 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
+import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import { installSessionCredentials } from "../../host/settings/desktop-credentials.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { fetchDailyUsage, fetchUsageCosts, usage } from "./usage.ts";
@@ -15,15 +15,12 @@ let root: string;
 beforeEach(async () => {
   setLanguage("en");
   gateway = await startGateway();
-  root = mkdtempSync(join(tmpdir(), "usage-"));
-  process.env.VORQ_STORE_ROOT = root;
+  root = temporaryStore();
   signIn({ id: "u1", email: "", name: "" });
 });
 afterEach(async () => {
   expect(gateway.complaints).toEqual([]);
   await gateway.close();
-  delete process.env.VORQ_STORE_ROOT;
-  rmSync(root, { recursive: true });
 });
 
 function signIn(sessionUser: object | null): void {

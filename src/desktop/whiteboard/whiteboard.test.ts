@@ -1,16 +1,8 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import type { BridgeServices } from "../../host/bridge/bridge-services.ts";
+import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { ShellEvent } from "../../shared/protocol/shell-protocol.ts";
 import type { WhiteboardDocument } from "../../shared/whiteboard/whiteboard-document.ts";
@@ -24,12 +16,7 @@ let isSignedIn: boolean;
 let board: ReturnType<typeof whiteboard>;
 beforeEach(() => {
   setLanguage("en");
-  root = mkdtempSync(join(tmpdir(), "boards-"));
-  process.env.VORQ_STORE_ROOT = root;
-  onTestFinished(() => {
-    delete process.env.VORQ_STORE_ROOT;
-    rmSync(root, { recursive: true });
-  });
+  root = temporaryStore();
   shop = join(root, "shop");
   mkdirSync(shop);
   const entry = { cwd: shop, title: "Shop" };

@@ -1,7 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import { getDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import { createFakeShell } from "../../shell/fake-shell.ts";
 import { linkTarget } from "./links.ts";
@@ -11,16 +11,13 @@ import { readWindowBounds } from "./window-bounds.ts";
 
 let root: string;
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), "window-"));
-  process.env.VORQ_STORE_ROOT = root;
+  root = temporaryStore();
   vi.useFakeTimers();
   vi.spyOn(console, "error").mockImplementation(() => {});
 });
 afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
-  delete process.env.VORQ_STORE_ROOT;
-  rmSync(root, { recursive: true });
 });
 
 const USUAL = { width: 1360, height: 900 };

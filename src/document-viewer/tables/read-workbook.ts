@@ -7,9 +7,17 @@ export interface Sheet {
   isHidden: boolean;
   /** Texts as they are shown; rows and cells that hold nothing may be missing. */
   rows: string[][];
-  /** Formulas without a stored result, and what every other cell holds, when there are any. */
+  /** Formulas without a stored result that counts, and what every other cell holds, when there are any. */
   formulas: Formula[];
   inputs: Input[];
+}
+
+/** What formulas call a group of cells or a value. */
+export interface DefinedName {
+  name: string;
+  /** Which sheet alone knows it. */
+  sheet: number | undefined;
+  formula: string;
 }
 
 interface Place {
@@ -28,7 +36,10 @@ interface Input extends Place {
 }
 
 /** What a workbook shows, without its looks. */
-export async function readWorkbook(bytes: ArrayBuffer, locale: string): Promise<Sheet[]> {
+export async function readWorkbook(
+  bytes: ArrayBuffer,
+  locale: string,
+): Promise<{ sheets: Sheet[]; names: DefinedName[] }> {
   const part = packageParts(bytes);
   const [workbook = "", relations = "", strings = "", styles = ""] = await Promise.all(
     ["workbook.xml", "_rels/workbook.xml.rels", "sharedStrings.xml", "styles.xml"].map((name) =>
@@ -44,23 +55,38 @@ export async function readWorkbook(bytes: ArrayBuffer, locale: string): Promise<
     },
   });
   const listed: { name: string; isHidden: boolean; path: string }[] = [];
+  const names: DefinedName[] = [];
+  let named: Omit<DefinedName, "formula"> = { name: "", sheet: undefined };
+  const isSet = (value: string | undefined) => ["1", "true"].includes(value ?? "");
   let startsIn1904 = false;
+  let hasResults = true;
   readXml(workbook, {
     open: (name, attribute) => {
-      if (name === "workbookPr") startsIn1904 = ["1", "true"].includes(attribute("date1904") ?? "");
+      if (name === "workbookPr") startsIn1904 = isSet(attribute("date1904"));
+      // Programs that work nothing out write a zero behind each formula, and this.
+      if (name === "calcPr") hasResults = !isSet(attribute("fullCalcOnLoad"));
+      if (name === "definedName") {
+        const scope = attribute("localSheetId");
+        named = { name: attribute("name") ?? "", sheet: scope === undefined ? undefined : Number(scope) };
+      }
       if (name !== "sheet") return;
       const state = attribute("state") ?? "visible";
       const path = targets.get(attribute("id")) ?? "";
       listed.push({ name: attribute("name") ?? "", isHidden: state !== "visible", path });
     },
+    close: (name, content) => {
+      if (name === "definedName") names.push({ ...named, formula: content });
+    },
   });
-  const book = { strings: readStrings(strings), formats: readFormats(styles), startsIn1904, locale };
-  return Promise.all(
+  const cells = { strings: readStrings(strings), formats: readFormats(styles) };
+  const book = { ...cells, startsIn1904, hasResults, locale };
+  const sheets = await Promise.all(
     listed.map(async ({ name, isHidden, path }) => ({
       ...{ name, isHidden },
       ...readSheet((await part(path)) ?? "", book),
     })),
   );
+  return { sheets, names };
 }
 
 /** Texts that many cells share. */
@@ -114,6 +140,7 @@ interface Book {
   strings: readonly string[];
   formats: readonly string[];
   startsIn1904: boolean;
+  hasResults: boolean;
   locale: string;
 }
 
@@ -126,9 +153,10 @@ function readSheet(xml: string, book: Book): Pick<Sheet, "rows" | "formulas" | "
   const finish = () => {
     const isText = ["s", "str", "inlineStr"].includes(type);
     const raw = type === "s" ? (book.strings[Number(value)] ?? "") : value;
-    if (formula !== "" && value === "") formulas.push({ row, column, formula, format });
+    const isOpen = formula !== "" && (value === "" || !book.hasResults);
+    if (isOpen) formulas.push({ row, column, formula, format });
     if (raw === "") return;
-    inputs.push({ row, column, value: raw, isText });
+    if (!isOpen) inputs.push({ row, column, value: raw, isText });
     const texts = rows[row - 1] ?? [];
     rows[row - 1] = texts;
     texts[column - 1] = isText ? raw : cellText(raw, type, format, book);

@@ -1,6 +1,6 @@
 import init, { Model } from "@ironcalc/wasm";
 import { cellText } from "./cell-text.ts";
-import { readWorkbook, type Sheet } from "./read-workbook.ts";
+import { type DefinedName, readWorkbook, type Sheet } from "./read-workbook.ts";
 import type { WorkbookAnswer, WorkbookQuestion } from "./workbook.ts";
 
 declare const postMessage: (answer: WorkbookAnswer | { failed: string }) => void;
@@ -14,10 +14,10 @@ addEventListener("message", async (event) => {
 });
 
 async function answer({ bytes, engine, locale }: WorkbookQuestion): Promise<WorkbookAnswer> {
-  const sheets = await readWorkbook(bytes, locale);
+  const { sheets, names } = await readWorkbook(bytes, locale);
   let isCalculated = true;
   if (sheets.some(({ formulas }) => formulas.length > 0)) {
-    isCalculated = await calculate(sheets, engine, locale).then(
+    isCalculated = await calculate(sheets, names, engine, locale).then(
       () => true,
       () => false,
     );
@@ -34,13 +34,25 @@ async function answer({ bytes, engine, locale }: WorkbookQuestion): Promise<Work
 }
 
 /** Programs that write spreadsheets without opening them leave their formulas without results. */
-async function calculate(sheets: readonly Sheet[], engine: string, locale: string): Promise<void> {
+async function calculate(
+  sheets: readonly Sheet[],
+  names: readonly DefinedName[],
+  engine: string,
+  locale: string,
+): Promise<void> {
   await init({ module_or_path: engine });
   const model = new Model("book", "en", "UTC", "en");
   model.pauseEvaluation();
   for (const [index, { name }] of sheets.entries()) {
     if (index > 0) model.newSheet();
     model.renameSheet(index, name);
+  }
+  for (const { name, sheet, formula } of names) {
+    try {
+      model.newDefinedName(name, sheet, formula);
+    } catch {
+      // Print areas and the like: only a formula that uses it would miss it, and says so.
+    }
   }
   for (const [index, { inputs, formulas }] of sheets.entries()) {
     for (const { row, column, value, isText } of inputs) {
@@ -53,11 +65,23 @@ async function calculate(sheets: readonly Sheet[], engine: string, locale: strin
   model.evaluate();
   for (const [index, { rows, formulas }] of sheets.entries()) {
     for (const { row, column, format } of formulas) {
-      const result = model.getFormattedCellValue(index, row, column);
+      const { result, usual } = resultAt(model, index, row, column);
       const isNumber = result !== "" && Number.isFinite(Number(result));
       const texts = rows[row - 1] ?? [];
       rows[row - 1] = texts;
-      texts[column - 1] = isNumber ? cellText(result, "n", format, { startsIn1904: false, locale }) : result;
+      texts[column - 1] = isNumber
+        ? cellText(result, "n", format || usual, { startsIn1904: false, locale })
+        : result;
     }
   }
+}
+
+/** The engine writes dates and money in one country's way. What counts is the number, and whether it is a date. */
+function resultAt(model: Model, sheet: number, row: number, column: number) {
+  const shown = model.getFormattedCellValue(sheet, row, column);
+  const isDate = /\d\/\d/.test(shown);
+  if (!isDate && !/^-?\$/.test(shown)) return { result: shown, usual: "" };
+  model.updateRangeStyle({ sheet, row, column, width: 1, height: 1 }, "num_fmt", "general");
+  const usual = isDate ? (shown.includes(":") ? "d/m/y h:mm" : "d/m/y") : "";
+  return { result: model.getFormattedCellValue(sheet, row, column), usual };
 }

@@ -1,10 +1,10 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { setLogSink } from "../diagnostics/log.ts";
-import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
+import { temporaryStore } from "../files/temporary-folder.fixture.ts";
 import { gatewayEndpoint } from "../settings/credential-provider.ts";
 import { saveApiKey } from "../settings/host-settings.ts";
 import { readBudgetSummary } from "./budget-cache.ts";
@@ -82,8 +82,7 @@ describe("reading", () => {
   const reads = () => gateway.requests.filter(({ path }) => path.endsWith("/budgets")).length;
 
   beforeEach(async () => {
-    folder = temporaryFolder();
-    vi.stubEnv("VORQ_STORE_ROOT", folder);
+    folder = temporaryStore();
     setLanguage("en");
     setLogSink(() => {});
     gateway = await startGateway();
@@ -92,7 +91,6 @@ describe("reading", () => {
 
   afterEach(async () => {
     await gateway.close();
-    vi.unstubAllEnvs();
     setLanguage("pt-BR");
     setLogSink();
     expect(gateway.complaints).toEqual([]);

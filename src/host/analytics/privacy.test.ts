@@ -1,6 +1,6 @@
 import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { startGateway } from "../../../stand-ins/gateway/gateway.ts";
-import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
+import { temporaryStore } from "../files/temporary-folder.fixture.ts";
 import { AgentAnalytics } from "./agent-turns.ts";
 import {
   createDesktopAnalytics,
@@ -17,10 +17,8 @@ beforeAll(() => import("gateway-client/funcs/analyticsCapture"), 60_000);
 
 async function startAnalytics(environment: NodeJS.ProcessEnv = {}) {
   const gateway = await startGateway();
-  const root = temporaryFolder();
-  process.env.VORQ_STORE_ROOT = root;
+  temporaryStore();
   onTestFinished(async () => {
-    delete process.env.VORQ_STORE_ROOT;
     await gateway.close();
   });
   const config = { serverURL: gateway.origin, captureKey: "not-a-key" };

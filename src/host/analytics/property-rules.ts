@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { UNSAFE_TEXT } from "../../shared/text/unsafe-text.ts";
 import type { AnalyticsProperties } from "./events.ts";
 
 type PropertyValue = string | number | boolean | null;
@@ -55,9 +56,6 @@ const PLAIN_KEYS = new Set([
  * path or an address never has this form, so none can leave by mistake.
  */
 const OWN_WORD = /^(?:builtin\/)?[A-Za-z0-9][A-Za-z0-9_-]{0,127}$/;
-
-const UNSAFE_TEXT =
-  /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f-\u009f\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/;
 
 const MODEL_ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}(?:[/:][A-Za-z0-9][A-Za-z0-9._-]{0,63}){0,3}$/;
 

@@ -1,16 +1,15 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import { type AnalyticsProperties, NOOP_ANALYTICS } from "../analytics/events.ts";
-import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
+import { temporaryStore } from "../files/temporary-folder.fixture.ts";
 import { Bridge } from "./bridge.ts";
 import type { Subsystem } from "./subsystem.ts";
 
 let root: string;
 beforeEach(() => {
-  root = temporaryFolder();
-  process.env.VORQ_STORE_ROOT = root;
+  root = temporaryStore();
   store("settings.json", { language: "en" });
   mkdirSync(join(root, "shop"));
   store("sessions.json", {
@@ -18,9 +17,6 @@ beforeEach(() => {
     theirs: { cwd: join(root, "shop"), title: "Theirs", projectMemoryScopeId: "somebody" },
     cloud: { cwd: "/workspace", title: "Cloud", harness: "vorq-cloud" },
   });
-});
-afterEach(() => {
-  delete process.env.VORQ_STORE_ROOT;
 });
 
 const store = (name: string, value: object) => writeFileSync(join(root, name), JSON.stringify(value));
@@ -171,6 +167,9 @@ test("a scheduled run starts only where it belongs, also after it was recorded",
   expect(start).not.toHaveBeenCalled();
   expect(await run({ sessionId: undefined })).toMatchObject({ sessionId: "mine", accepted: true });
   expect(start.mock.lastCall?.[0]).toMatchObject({ draftId: "r", scheduledRunId: "r", prompt: "check" });
+  expect(start.mock.lastCall?.[0]).not.toHaveProperty("literal");
+  await run({ sessionId: undefined, literal: true });
+  expect(start.mock.lastCall?.[0]).toMatchObject({ literal: true });
 });
 
 test("a steered prompt counts only when the turn took it", async () => {

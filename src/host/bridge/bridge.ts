@@ -7,7 +7,7 @@ import type { Requests } from "../../shared/protocol/requests.ts";
 import type { SessionUser } from "../../shared/settings/settings.ts";
 import { notOfferedText } from "../../shared/shell-texts/not-offered.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
-import { asRecord } from "../../shared/text/json-values.ts";
+import { asRecord, asString, str } from "../../shared/text/json-values.ts";
 import { readBudgetSummary } from "../account/budget-cache.ts";
 import { AuthSession } from "../account/host-auth-session.ts";
 import { AgentAnalytics } from "../analytics/agent-turns.ts";
@@ -17,6 +17,7 @@ import { log } from "../diagnostics/log.ts";
 import { createHostEngine } from "../engine/host-engine.ts";
 import type { AgentTools } from "../engine/state/engine.ts";
 import { hostEnvironment } from "../environment/environment.ts";
+import { assertAnswering } from "../files/silent-drives.ts";
 import type { AgentSink, ContinuationPolicy } from "../harness/agent-harness.ts";
 import { HarnessRouter } from "../harness/harness-router.ts";
 import { projectMemoryAccountReader } from "../memory/memory-account.ts";
@@ -42,6 +43,12 @@ import { subagentRequests } from "./requests/subagents.ts";
 import { workspaceRequests } from "./requests/workspace.ts";
 import type { Subsystem } from "./subsystem.ts";
 import { type ScheduledRunInput, TurnAdmission } from "./turn-admission.ts";
+
+/** Those that go into the session's folder, though the request doesn't name it. */
+const OPENING = new Set([
+  ...["sessions/timeline", "sessions/delete", "agent/start", "agent/branch", "agent/rewind", "agent/compact"],
+  ...["checkpoint/preview", "checkpoint/restore"],
+]);
 
 interface BridgeOptions {
   auth?: AuthSession;
@@ -149,6 +156,8 @@ export class Bridge implements AgentSink, BridgeServices {
     }
     const handler = this.#requests[method];
     if (!handler) throw new Error(notOfferedText());
+    const folder = asString(params.cwd) ?? (OPENING.has(method) && getEntry(str(params.sessionId))?.cwd);
+    if (folder) await assertAnswering(folder);
     return handler(params, page, raw);
   }
 

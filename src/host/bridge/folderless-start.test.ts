@@ -1,16 +1,12 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
+import { beforeEach, expect, test } from "vitest";
+import { temporaryStore } from "../files/temporary-folder.fixture.ts";
 import { prepareProjectlessStart } from "./folderless-start.ts";
 
 let root: string;
 beforeEach(() => {
-  root = temporaryFolder();
-  process.env.VORQ_STORE_ROOT = root;
-});
-afterEach(() => {
-  delete process.env.VORQ_STORE_ROOT;
+  root = temporaryStore();
 });
 
 const start = { cwd: "", draftId: "d1", prompt: "hello" };

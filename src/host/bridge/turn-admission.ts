@@ -34,6 +34,8 @@ export interface ScheduledRunInput {
   cwd: string;
   model?: string;
   permissionMode?: PermissionMode;
+  /** Not the person's own words: an "@name" in them calls no subagent. */
+  literal?: boolean;
 }
 
 /** Lets turns in from the page, from background results and from the scheduler, each under an id of its own. */
@@ -131,6 +133,7 @@ export class TurnAdmission {
         ...(input.model && { model: input.model }),
         permissionMode: normalizePermissionMode(input.permissionMode),
         scheduledRunId: runId,
+        ...(input.literal && { literal: true }),
       },
       { newSession: sessionId === undefined, execution: "local" },
     );

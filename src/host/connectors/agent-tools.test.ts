@@ -112,7 +112,7 @@ test("a server that hangs, dies or talks nonsense costs its own tools alone", as
   await host.save({ name: "good", transport: "http", url: host.server.openUrl });
   await host.save({ name: "dies", transport: "stdio", ...node("process.exit(1)") });
   await host.save({ name: "hangs", transport: "stdio", ...node("setInterval(() => {}, 1000)") });
-  await host.save({ name: "talks", transport: "stdio", ...node("console.log('hello')") });
+  await host.save({ name: "talks", transport: "stdio", ...node("setInterval(console.log, 50, 'hello')") });
   const program = await placeTaskProgram(host.root);
   const go = join(host.root, "go");
   const late = `const look = setInterval(() => {
@@ -162,7 +162,7 @@ test("a subagent gets the tools that it was given, all of them or none", async (
   expect(tools.tools.map(({ name }) => name)).toEqual(["mcp__tasks_list"]);
   expect(tools.apps).toBeUndefined();
   await expect(child({ allowlist: ["mcp__tasks_gone"] })).rejects.toThrow("unavailable: mcp__tasks_gone");
-  await expect(child({ allowlist: ["mcp__other_list"] })).rejects.toThrow("ECONNREFUSED");
+  await expect(child({ allowlist: ["mcp__other_list"] })).rejects.toThrow(/^other: .*ECONNREFUSED/);
 
   const { mcpServers } = JSON.parse(await tools.configuration());
   const ask = async (

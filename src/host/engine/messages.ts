@@ -15,6 +15,12 @@ export const noOutputNote = () =>
     "The model ended the turn without a visible response. Try rephrasing your request.",
   );
 
+export const cutShortNote = () =>
+  t(
+    "A resposta parou no limite de tokens do modelo. Peça a continuação se faltar algo.",
+    "The answer stopped at the model's token limit. Ask for the rest if something is missing.",
+  );
+
 export const busyHistory = () =>
   t(
     "O histórico não pôde ser lido porque a sessão está ocupada. Tente novamente em instantes.",
@@ -35,8 +41,8 @@ export const changedSteerPolicy = () =>
 
 export const lostSteering = () =>
   t(
-    "O turno terminou sem ler a mensagem enviada durante a execução. Envie-a novamente.",
-    "The turn ended without reading the message sent while it ran. Send it again.",
+    "A execução terminou antes de o agente ler esta mensagem. Envie-a novamente.",
+    "The run ended before the agent read this message. Send it again.",
   );
 
 export const shuttingDown = () => t("A extensão está sendo encerrada.", "The extension is shutting down.");

@@ -79,18 +79,22 @@ test("deleting a session leaves conversations that no list names", async () => {
   expect(existsSync(file)).toBe(true);
 });
 
-test("a model that is on offer only since the agent started answers all the same", async () => {
+test("a model that is on offer only since the agent started answers all the same, and then the usual one", async () => {
   const { sessionId: id } = await host.agent.start(host.turn("hello"));
   await host.next("done");
   const ids = [...(await listModelChoices()).map((model) => model.id), "practice-large"];
   const data = ids.map((model) => ({ id: model, object: "model", model_type: "llm" }));
   host.gateway.play({ route: "/models", body: { data } });
   await listModelChoices(true);
-  host.agent.setModel(id, "practice-large");
-  await host.agent.start({ ...host.turn("again", 1), sessionId: id });
-  await host.next("done");
-  const asked = host.gateway.requests.filter(({ path }) => path.endsWith("/responses"));
-  expect(JSON.parse(asked.at(-1)?.body.toString() ?? "").model).toBe("practice-large");
+  const answersWith = async (model: string, turnIndex: number) => {
+    host.agent.setModel(id, model);
+    await host.agent.start({ ...host.turn("again", turnIndex), sessionId: id });
+    await host.next("done");
+    const asked = host.gateway.requests.filter(({ path }) => path.endsWith("/responses"));
+    return JSON.parse(asked.at(-1)?.body.toString() ?? "").model;
+  };
+  expect(await answersWith("practice-large", 1)).toBe("practice-large");
+  expect(await answersWith("", 2)).toBe("practice");
 });
 
 test("the runs of schedules leave the person's list of folders alone", async () => {
@@ -99,5 +103,5 @@ test("the runs of schedules leave the person's list of folders alone", async () 
   expect(existsSync(recentDirsFile())).toBe(false);
   await host.agent.start(host.turn("good morning"));
   await host.next("done");
-  expect(listRecentDirs()).toEqual([host.cwd]);
+  expect(await listRecentDirs()).toEqual([host.cwd]);
 });

@@ -22,6 +22,9 @@ export function isWithin(folder: string, path: string): boolean {
   return inside !== ".." && !inside.startsWith(`..${sep}`) && !isAbsolute(inside);
 }
 
+/** The same without the folder itself. */
+export const isBelow = (folder: string, path: string) => path !== folder && isWithin(folder, path);
+
 /**
  * The path as the system would walk it, links followed before any ".." behind them. What does not exist is
  * kept as written; a link to something that does not exist is followed all the same, since writing through it

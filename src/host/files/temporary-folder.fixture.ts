@@ -9,3 +9,13 @@ export function temporaryFolder(): string {
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
   return folder;
 }
+
+/** The same, where the host keeps its state meanwhile. */
+export function temporaryStore(): string {
+  const folder = temporaryFolder();
+  process.env.VORQ_STORE_ROOT = folder;
+  onTestFinished(() => {
+    delete process.env.VORQ_STORE_ROOT;
+  });
+  return folder;
+}

@@ -15,7 +15,7 @@ import {
 import { commitAll, git, temporaryRepository, writeFiles } from "./git.fixture.ts";
 import { createLinkedWorktrees } from "./linked-worktrees.ts";
 import { readGitHubRemoteUrl } from "./remote-url.ts";
-import { repoInfo } from "./repository.ts";
+import { repoInfo, repositoryRefusal } from "./repository.ts";
 import { repoChanges, repoCommits, repoFileAt } from "./review-queries.ts";
 
 afterEach(() => setLanguage("pt-BR"));
@@ -43,6 +43,20 @@ test("the summary of a repository, of its worktree and of a linked subfolder", a
   expect(await repoInfo(join(worktree, "src"))).toMatchObject({ isWorktree: true, repoRoot: worktree });
   git(root, "switch", "--detach", "--quiet");
   expect(await repoInfo(root)).toMatchObject({ isDetached: true, currentBranch: first.slice(0, 7) });
+});
+
+test("a repository that git does not open is told from a folder without one", async () => {
+  setLanguage("en");
+  const root = temporaryRepository({ "src/a.txt": "a" });
+  const without = temporaryFolder();
+  expect(await repositoryRefusal(join(root, "src"))).toBeUndefined();
+  // As for a repository that belongs to somebody else.
+  git(root, "config", "core.repositoryFormatVersion", "99");
+  expect(await repositoryRefusal(join(root, "src"))).toMatch(/^Git couldn't open .* \(git: fatal: /);
+  vi.stubEnv("PATH", without);
+  expect(await repositoryRefusal(root)).toMatch(/Git was not found on this computer\.$/);
+  expect(await repositoryRefusal(without)).toBeUndefined();
+  vi.unstubAllEnvs();
 });
 
 test("linked worktrees among folders: each once, and a missing one is asked for again", async () => {

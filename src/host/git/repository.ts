@@ -2,8 +2,11 @@ import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import type { RepoInfo } from "../../shared/git/repo-info.ts";
+import { t } from "../../shared/language/ui-language.ts";
 import { isDirectory } from "../files/is-directory.ts";
 import { canonicalPath } from "../files/path-containment.ts";
+import { onAnsweringDrives } from "../files/silent-drives.ts";
+import { failure, timedOutWhy } from "./command/git-failure.ts";
 import { runGit } from "./command/run-git.ts";
 import { readGitHubRemoteUrl } from "./remote-url.ts";
 
@@ -24,6 +27,27 @@ export async function repoInfo(dir: string): Promise<RepoInfo | null> {
     isWorktree: canonicalPath(folders.gitDir) !== canonicalPath(folders.commonGitDir),
     ...(remote ? { remote } : {}),
   };
+}
+
+/**
+ * Why git does not open the repository that the folder lies in: it is missing, or refuses one that belongs to somebody
+ * else. Undefined where there is none.
+ */
+export async function repositoryRefusal(dir: string): Promise<string | undefined> {
+  if (!isDirectory(dir) || !liesInRepository(dir)) return undefined;
+  const asked = await runGit(["rev-parse", "--git-dir"], dir);
+  if (asked.ok || asked.stderr.startsWith("fatal: not a git repository")) return undefined;
+  const what = t(
+    "O Git não abriu o repositório desta pasta: as alterações não poderão ser desfeitas.",
+    "Git couldn't open this folder's repository: changes can't be undone.",
+  );
+  const missing = t("O Git não foi encontrado neste computador.", "Git was not found on this computer.");
+  return failure(what, timedOutWhy(asked, asked.spawnError && missing), "", asked.stderr).message;
+}
+
+function liesInRepository(dir: string): boolean {
+  if (existsSync(join(dir, ".git"))) return true;
+  return dirname(dir) !== dir && liesInRepository(dirname(dir));
 }
 
 /** "" when none is, null outside a repository. Starts no process for a folder that was asked for before. */
@@ -79,7 +103,8 @@ const MAX_KNOWN_FOLDERS = 64;
 
 /** All absolute. Far cheaper than `repoInfo` where only the place is of interest. */
 export async function repositoryFolders(dir: string, timeoutMs?: number): Promise<RepositoryFolders | null> {
-  if (!isDirectory(dir)) return null;
+  // A run can outlast the network drive that it began on.
+  if ((await onAnsweringDrives([dir])).length === 0 || !isDirectory(dir)) return null;
   const known = knownFolders.get(dir);
   if (known && isStillTheOne(dir, known)) return known;
   knownFolders.delete(dir);

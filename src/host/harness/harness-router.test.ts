@@ -1,6 +1,6 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
-import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
+import { temporaryStore } from "../files/temporary-folder.fixture.ts";
 import type { SessionKeeper } from "../sessions/kept/session-keeper.ts";
 import type { SessionRegistryEntry } from "../sessions/registry-entry.ts";
 import { claimRegistryEntry, saveRegistry } from "../sessions/registry-store.ts";
@@ -8,19 +8,16 @@ import type { AgentHarness, AgentSink, AgentStartOptions, LocalHarness } from ".
 import { HarnessRouter } from "./harness-router.ts";
 import { refusingHarness } from "./refusing-harness.ts";
 
-let root: string;
 let calls: string[];
 let router: HarnessRouter;
 
 beforeEach(() => {
   setLanguage("en");
-  root = temporaryFolder();
-  vi.stubEnv("VORQ_STORE_ROOT", root);
+  temporaryStore();
   calls = [];
   router = new HarnessRouter(sink, local());
 });
 afterEach(() => {
-  vi.unstubAllEnvs();
   setLanguage("pt-BR");
 });
 

@@ -146,7 +146,7 @@ function areApart(workspace: string, plugin: string, privateRoot: string): boole
 const noPlaceForHooks = () =>
   t(
     "Hooks de plugins não rodam na pasta pessoal nem em pastas que contêm os dados do aplicativo. Abra a pasta de um projeto, ou recuse o hook.",
-    "Plugin hooks don't run in the home folder, nor in folders that hold the application's data. Open a project's folder, or refuse the hook.",
+    "Plugin hooks don't run in the home folder or in folders that contain the app's data. Open a project folder, or deny the hook.",
   );
 
 function isCopied(installed: string, copy: string, expected: string): boolean {

@@ -2,15 +2,15 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { setLogSink } from "../diagnostics/log.ts";
-import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
+import { temporaryStore } from "../files/temporary-folder.fixture.ts";
 import { apiKeyCredential } from "../gateway/credential.ts";
 import { setCredentialProvider } from "../settings/credential-provider.ts";
 import { saveHarnessProvider } from "./custom-providers.ts";
 import {
   fetchModels,
   listModelChoices,
+  listModelChoicesInTime,
   listModelChoicesQuietly,
-  listModelChoicesUnlessSilent,
   listModels,
   listSubagentModels,
   probeApiKey,
@@ -18,14 +18,12 @@ import {
 import { contextLimit, messageModelId, readUsage, withSubagentUsage } from "./token-usage.ts";
 
 let gateway: Gateway;
-let root = "";
 const unauthorized = vi.fn();
 
 beforeEach(async () => {
   setLanguage("en");
   setLogSink(() => undefined);
-  root = temporaryFolder();
-  vi.stubEnv("VORQ_STORE_ROOT", root);
+  temporaryStore();
   gateway = await startGateway();
   useKey("practice");
 });
@@ -34,7 +32,6 @@ afterEach(async () => {
   setLanguage("pt-BR");
   setLogSink();
   unauthorized.mockClear();
-  vi.unstubAllEnvs();
   await gateway.close();
 });
 
@@ -99,10 +96,10 @@ test("no credential, no connection, no time", async () => {
 test("a gateway that was silent is asked again at once, but not by those who can do without", async () => {
   gateway.play({ route: "/models", status: 503, waitHead: 1100 });
   await expect(listModels()).rejects.toThrow("503");
-  await expect(listModelChoicesUnlessSilent()).rejects.toThrow("503");
+  expect(await listModelChoicesInTime(1000)).toEqual([]);
   expect(gateway.requests).toHaveLength(1);
   expect(await listModels()).toHaveLength(2);
-  expect(await listModelChoicesUnlessSilent()).toHaveLength(2);
+  expect(await listModelChoicesInTime(1000)).toHaveLength(2);
 });
 
 test("subagents can run with the person's own models while the gateway is away", async () => {

@@ -52,7 +52,7 @@ export async function listModelChoices(force = false, signal?: AbortSignal): Pro
 }
 
 /** The same for those who can do without: a gateway that was silent a moment ago holds them up no more. */
-export async function listModelChoicesUnlessSilent(): Promise<ModelChoice[]> {
+async function listModelChoicesUnlessSilent(): Promise<ModelChoice[]> {
   const key = keyOf(gatewayEndpoint());
   const isSilent = silence?.endpoint === key && silence.until > performance.now();
   if (isSilent && cached?.endpoint !== key) throw silence?.error;

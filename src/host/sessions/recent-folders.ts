@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { isProjectless } from "../../shared/sessions/projectless-folder.ts";
 import { asArray, asString } from "../../shared/text/json-values.ts";
+import { onAnsweringDrives } from "../files/silent-drives.ts";
 import { readJson, withJsonFileLock, writeJson } from "../state/json-file.ts";
 import { recentDirsFile } from "../state/state-directory.ts";
 import { readRegistry } from "./registry-store.ts";
@@ -27,10 +28,11 @@ export function recordRecentDir(folder: string): boolean {
 }
 
 /** The folders used last that are still there, the latest first; before any was recorded, those of the sessions. */
-export function listRecentDirs(): string[] {
+export async function listRecentDirs(): Promise<string[]> {
   const stored = storedFolders(recentDirsFile());
   const folders = stored.length > 0 ? stored : foldersOfSessions();
-  return folders.filter((folder) => existsSync(folder) && !isProjectless(folder)).slice(0, MAX_LISTED);
+  const reachable = await onAnsweringDrives(folders);
+  return reachable.filter((folder) => existsSync(folder) && !isProjectless(folder)).slice(0, MAX_LISTED);
 }
 
 function storedFolders(file: string): string[] {

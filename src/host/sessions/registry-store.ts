@@ -149,11 +149,11 @@ export function assertRegistryReadable(file = registryFile()): void {
   const read = readRegistryFile(file);
   if (read.status !== "corrupt" && (read.status === "missing" || asRecord(read.value))) return;
   const reason =
-    read.status === "corrupt" ? read.error : t("não é uma lista de sessões", "it is no list of sessions");
+    read.status === "corrupt" ? read.error : t("não é uma lista de sessões", "it isn't a list of sessions");
   throw new Error(
     t(
       `Não foi possível ler a lista de sessões em ${file}: ${reason}. Corrija o arquivo ou restaure uma cópia e tente novamente.`,
-      `Couldn't read the list of sessions in ${file}: ${reason}. Fix the file or restore a copy of it and try again.`,
+      `Couldn't read the session list in ${file}: ${reason}. Fix the file or restore a copy of it and try again.`,
     ),
   );
 }

@@ -24,16 +24,21 @@ export interface Activity {
 export class SessionActivity {
   readonly #file: () => string;
   #known = { file: "", inode: 0, size: 0, sessions: new Map<string, Activity>() };
+  /** A full disk takes half a line, which must not spoil the next one. */
+  #mayBeCut = false;
 
   constructor(file: () => string) {
     this.#file = file;
   }
 
   note(sessionId: string, { usedAt, worker = "" }: Activity): boolean {
+    const line = `${JSON.stringify([sessionId, usedAt, worker])}\n`;
     try {
-      appendFileSync(this.#file(), `${JSON.stringify([sessionId, usedAt, worker])}\n`, { mode: 0o600 });
+      appendFileSync(this.#file(), this.#mayBeCut ? `\n${line}` : line, { mode: 0o600 });
+      this.#mayBeCut = false;
       return true;
     } catch (error) {
+      this.#mayBeCut = true;
       log("sessions", "could not note the use of a session:", errorMessage(error));
       return false;
     }

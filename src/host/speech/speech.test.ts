@@ -3,15 +3,14 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
-import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
+import { temporaryStore } from "../files/temporary-folder.fixture.ts";
 import { speech } from "./speech.ts";
 
 let root: string;
 let gateway: Gateway;
 beforeEach(async () => {
   setLanguage("en");
-  root = temporaryFolder();
-  process.env.VORQ_STORE_ROOT = root;
+  root = temporaryStore();
   gateway = await startGateway();
   writeFileSync(
     join(root, "settings.json"),
@@ -19,7 +18,6 @@ beforeEach(async () => {
   );
 });
 afterEach(async () => {
-  delete process.env.VORQ_STORE_ROOT;
   expect(gateway.complaints).toEqual([]);
   await gateway.close();
 });

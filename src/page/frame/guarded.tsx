@@ -22,7 +22,7 @@ export function Guarded({ place, children }: GuardedProps) {
     <div class="problem fault" role="alert">
       <p>{text("Não foi possível mostrar isto.", "This could not be shown.")}</p>
       <button type="button" class="button" onClick={begin}>
-        {text("Tentar de novo", "Try again")}
+        {text("Tentar novamente", "Try again")}
       </button>
     </div>
   );

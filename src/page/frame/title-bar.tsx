@@ -22,7 +22,12 @@ export function TitleBar() {
           aria-haspopup="menu"
           onClick={(event) => {
             const { left: x, bottom: y } = event.currentTarget.getBoundingClientRect();
-            void host.request("app/chrome/menu", { menu, x, y });
+            const buttons = [...(event.currentTarget.parentElement?.children ?? [])];
+            const bar = MENUS.map(([menu], index) => {
+              const { left = 0, right = 0 } = buttons[index]?.getBoundingClientRect() ?? {};
+              return { menu, left, right };
+            });
+            void host.request("app/chrome/menu", { menu, x, y, bar });
           }}
         >
           {label()}

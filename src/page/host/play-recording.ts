@@ -6,7 +6,7 @@ import type { PublicDesktopSettings } from "../../shared/settings/settings.ts";
 import type { Play, Recording } from "./recording.ts";
 
 /** A request that the page sent, for tests to look at. */
-export interface Call {
+interface Call {
   method: string;
   params: unknown;
 }

@@ -31,6 +31,8 @@ export interface Recording {
   answers: { [M in HostMethod]?: Answer<M> };
   browser?: Partial<BrowserApi>;
   terminal?: Partial<TerminalApi>;
+  /** What the page had kept by itself, by name. */
+  kept?: Record<string, object>;
   /** What happens by itself, each a time after the page began to listen. */
   later?: readonly Later[];
 }

@@ -1,3 +1,4 @@
+import type { VNode } from "preact";
 import { useState } from "preact/hooks";
 import type { ToolDiffDetail } from "../../shared/timeline/timeline-item.ts";
 import { count } from "../ui/text.ts";
@@ -10,47 +11,72 @@ const SHOWN_AT_FIRST = 240;
 const SIGNS: Record<ChangedLine["kind"], string> = { same: " ", added: "+", removed: "−", gap: "" };
 
 /** An edit as numbered lines, in the colours of its language. */
-export function ChangeView({ detail }: { detail: ToolDiffDetail }) {
+export const ChangeView = ({ detail }: { detail: ToolDiffDetail }) => (
+  <ChangedLines {...useChangedLines(detail)} />
+);
+
+export function useChangedLines(detail: ToolDiffDetail): ChangedLinesProps {
   const { lines } = changeOf(detail);
+  const { firstLine = 1 } = detail;
   const language = languageOf(detail.path ?? "");
   const before = useCodeLines(detail.before, language);
   const after = useCodeLines(detail.after, language);
-  return (
-    <ChangedLines
-      lines={lines}
-      runsOf={({ kind, number }) => (kind === "removed" ? before : after)[number - 1]}
-    />
-  );
+  return {
+    lines,
+    runsOf: ({ kind, number }) => (kind === "removed" ? before : after)[number - firstLine],
+  };
 }
 
 export const languageOf = (path: string) => path.split(/[./\\]/).at(-1) ?? "";
 
-interface ChangedLinesProps {
+export interface ChangedLinesProps {
   lines: readonly ChangedLine[];
   /** A line in colours, if it is known in which. */
   runsOf: (line: ChangedLine) => readonly Run[] | undefined;
+  remarks?: Remarks;
 }
 
-export function ChangedLines({ lines, runsOf }: ChangedLinesProps) {
+/** What was said about lines. They are a list then, through which the keyboard goes. */
+interface Remarks {
+  nameOf: (line: ChangedLine) => string;
+  /** Each with its key, so that it stays the same when its line moves. Those without a line stand above all. */
+  below: ReadonlyMap<ChangedLine | undefined, readonly VNode[]>;
+}
+
+export function ChangedLines({ lines, runsOf, remarks }: ChangedLinesProps) {
   const [isWhole, setWhole] = useState(false);
-  const shown = isWhole ? lines : lines.slice(0, SHOWN_AT_FIRST);
+  const lastRemark = remarks?.below.size ? lines.findLastIndex((line) => remarks.below.has(line)) : -1;
+  const shown = isWhole ? lines : lines.slice(0, Math.max(SHOWN_AT_FIRST, lastRemark + 1));
   const hidden = lines.length - shown.length;
+  const below = (line: ChangedLine | undefined) => remarks?.below.get(line) ?? [];
   return (
     <div class="change">
-      <pre>
-        {shown.map((line, index) => {
-          const { kind, number, text } = line;
-          const runs = runsOf(line) ?? [{ text, tone: "" as const }];
-          return (
-            <div key={index} class={kind} data-number={number || undefined}>
-              <b>{SIGNS[kind]}</b>
-              <span>{kind === "gap" ? "⋯" : <CodeLine runs={runs} />}</span>
-            </div>
-          );
-        })}
+      <pre role={remarks && "list"}>
+        {/* In one list: a remark whose line goes stays the same element, with what is being written in it. */}
+        {[
+          ...below(undefined),
+          ...shown.flatMap((line, index) => {
+            const { kind, number, text } = line;
+            const runs = runsOf(line) ?? [{ text, tone: "" as const }];
+            const stop = remarks && kind !== "gap" && stopOf(index, remarks.nameOf(line));
+            return [
+              <div key={index} class={kind} data-number={number || undefined} {...stop}>
+                <b>{SIGNS[kind]}</b>
+                <span>{kind === "gap" ? "⋯" : <CodeLine runs={runs} />}</span>
+              </div>,
+              ...below(line),
+            ];
+          }),
+        ]}
       </pre>
       {hidden > 0 && (
-        <button type="button" class="button" data-inner tabIndex={-1} onClick={() => setWhole(true)}>
+        <button
+          type="button"
+          class="button"
+          {...{ [remarks ? "data-stop" : "data-inner"]: true }}
+          tabIndex={-1}
+          onClick={() => setWhole(true)}
+        >
           {count(
             hidden,
             ["Mostrar mais 1 linha", "Show 1 more line"],
@@ -61,3 +87,8 @@ export function ChangedLines({ lines, runsOf }: ChangedLinesProps) {
     </div>
   );
 }
+
+const stopOf = (index: number, name: string) => ({
+  ...{ "data-stop": true, "data-line": index, tabIndex: -1 },
+  ...{ role: "listitem" as const, "aria-label": name },
+});

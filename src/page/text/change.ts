@@ -27,13 +27,14 @@ export function changeOf(detail: ToolDiffDetail): Change {
   return change;
 }
 
-function compare({ before, after }: ToolDiffDetail): Change {
+function compare({ before, after, firstLine = 1 }: ToolDiffDetail): Change {
   const patch = structuredPatch("", "", before, after, "", "", { context: CONTEXT_LINES, timeout: MAX_MS });
-  if (!patch) return wholeChange(before, after);
+  if (!patch) return wholeChange(before, after, firstLine);
   const lines: ChangedLine[] = [];
   for (const [index, hunk] of patch.hunks.entries()) {
     if (index > 0) lines.push({ kind: "gap", number: 0, text: "" });
-    let [oldNumber, newNumber] = [hunk.oldStart, hunk.newStart];
+    let oldNumber = hunk.oldStart + firstLine - 1;
+    let newNumber = hunk.newStart + firstLine - 1;
     for (const line of hunk.lines) {
       const text = line.slice(1);
       if (line.startsWith("-")) lines.push({ kind: "removed", number: oldNumber++, text });
@@ -47,9 +48,9 @@ function compare({ before, after }: ToolDiffDetail): Change {
   return counted(lines);
 }
 
-function wholeChange(before: string, after: string): Change {
+function wholeChange(before: string, after: string, firstLine: number): Change {
   const all = (kind: ChangedLine["kind"], text: string) =>
-    text.split("\n").map((line, index): ChangedLine => ({ kind, number: index + 1, text: line }));
+    text.split("\n").map((line, index): ChangedLine => ({ kind, number: index + firstLine, text: line }));
   return counted([...all("removed", before), ...all("added", after)]);
 }
 

@@ -2,8 +2,8 @@ import type { Token, Tokens } from "marked";
 import type { ComponentChildren } from "preact";
 import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
 import { cutText } from "../../shared/text/cut-text.ts";
-import { copyText } from "../ui/copy.ts";
-import { Icon } from "../ui/icons.tsx";
+import { useCopy } from "../ui/copy.ts";
+import { InnerButton } from "../ui/inner-button.tsx";
 import { text } from "../ui/text.ts";
 import { NOTHING_READ, type Reading, readBlocks, readOn } from "./blocks.ts";
 import { CodeLine, useCodeLines } from "./code.tsx";
@@ -242,13 +242,7 @@ function Link({ address, children }: { address: string; children: ComponentChild
 
 function CodeBlock({ code, language }: { code: string; language: string }) {
   const lines = useCodeLines(code, language);
-  const [isCopied, setCopied] = useState(false);
-  const copy = async () => {
-    await copyText(code);
-    setCopied(true);
-    setTimeout(() => setCopied(false), 1500);
-  };
-  const name = isCopied ? text("Copiado", "Copied") : text("Copiar", "Copy");
+  const [isCopied, copy] = useCopy();
   return (
     <div class="code-block">
       <pre>
@@ -261,17 +255,11 @@ function CodeBlock({ code, language }: { code: string; language: string }) {
           ))}
         </code>
       </pre>
-      <button
-        type="button"
-        class="button only-icon"
-        data-inner
-        tabIndex={-1}
-        aria-label={name}
-        title={name}
-        onClick={copy}
-      >
-        <Icon name={isCopied ? "check" : "copy"} />
-      </button>
+      <InnerButton
+        icon={isCopied ? "check" : "copy"}
+        name={text("Copiar", "Copy")}
+        press={() => copy(code)}
+      />
     </div>
   );
 }

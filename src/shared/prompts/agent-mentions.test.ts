@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { agentMentionCandidates, explicitAgentMentions, withoutAgentMentions } from "./agent-mentions.ts";
-import { ATTACHMENT_PROMPT_SENTINEL } from "./attachment-block.ts";
+import { ATTACHMENT_PROMPT_SENTINEL, attachmentBlock } from "./attachment-block.ts";
 import { encodeSkillPromptEnvelope } from "./skill-envelope.ts";
 
 test.each([
@@ -42,4 +42,13 @@ test("only the person calls an agent, not the text of a skill", () => {
   expect(explicitAgentMentions(prompt, ["test", "design"])).toEqual(["design"]);
   const typed = `/ship first${ATTACHMENT_PROMPT_SENTINEL}- /tmp/a.png`;
   expect(withoutAgentMentions(prompt, ["design"])).toBe(typed);
+});
+
+test("the name of an attached file calls nobody, and stays whole", () => {
+  const attachments = attachmentBlock([
+    { path: "/tmp/for @agent:test now.txt", width: 0, height: 0, name: "for @agent:test now.txt" },
+  ]);
+  const prompt = `@design, look at this${attachments}`;
+  expect(explicitAgentMentions(prompt, ["test", "design"])).toEqual(["design"]);
+  expect(withoutAgentMentions(prompt, ["design"])).toBe(`, look at this${attachments}`);
 });

@@ -1,10 +1,10 @@
 import { sessionReferenceRanges } from "../sessions/session-references.ts";
-import { withoutSkillText } from "./prompt-text.ts";
+import { withoutSkillText, writtenText } from "./prompt-text.ts";
 import { SUBAGENT_MENTION_SOURCE } from "./subagent-names.ts";
 
 const MENTION = new RegExp(`(?:^|\\s)${SUBAGENT_MENTION_SOURCE}`, "gu");
 
-/** An "@name" or "@agent:name" in a prompt: the text of a skill names nobody. */
+/** An "@name" or "@agent:name" in a prompt: neither a skill's text nor a file's name calls anybody. */
 interface AgentMention {
   /** Where the white space before it starts, or the mention itself at the start of the prompt. */
   start: number;
@@ -28,20 +28,22 @@ function agentMentions(prompt: string): AgentMention[] {
 
 /** Every name that may be an agent's. */
 export function agentMentionCandidates(prompt: string): string[] {
-  return distinctNames(agentMentions(withoutSkillText(prompt)));
+  return distinctNames(agentMentions(writtenText(prompt)));
 }
 
 /** The names that mean an agent: written with "agent:", or known. */
 export function explicitAgentMentions(prompt: string, known: readonly string[] = []): string[] {
   return distinctNames(
-    agentMentions(withoutSkillText(prompt)).filter(({ explicit, name }) => explicit || known.includes(name)),
+    agentMentions(writtenText(prompt)).filter(({ explicit, name }) => explicit || known.includes(name)),
   );
 }
 
-/** What was typed, without the mentions of these agents and without any written with "agent:". */
+/** What was typed, with its attachments, without the mentions of these agents and without any written with "agent:". */
 export function withoutAgentMentions(prompt: string, names: readonly string[]): string {
   const typed = withoutSkillText(prompt);
-  const removed = agentMentions(typed).filter(({ explicit, name }) => explicit || names.includes(name));
+  const removed = agentMentions(writtenText(prompt)).filter(
+    ({ explicit, name }) => explicit || names.includes(name),
+  );
   return removed.reduceRight((text, { start, end }) => text.slice(0, start) + text.slice(end), typed).trim();
 }
 

@@ -15,6 +15,11 @@ export function sessionTitle(text: string): string {
   return prompt.length > MAX_TITLE ? `${cutText(prompt, MAX_TITLE).trimEnd()}…` : prompt;
 }
 
+/** What the person wrote: neither the text of a skill nor the name of a file. */
+export function writtenText(prompt: string): string {
+  return unwrapSkillPrompt(unwrapAttachmentPrompt(prompt).request);
+}
+
 /** A prompt as it was typed, with its attachments: in place of a skill's text stands what called it. */
 export function withoutSkillText(prompt: string): string {
   const { request } = unwrapAttachmentPrompt(prompt);
@@ -23,8 +28,9 @@ export function withoutSkillText(prompt: string): string {
 
 /** A stored prompt as one plain line: without attachments, skill envelope, mention markers and links to sessions. */
 export function promptText(text: string): string {
-  const shown = unwrapSkillPrompt(unwrapAttachmentPrompt(text).request);
-  return nameSessionReferences(withoutMentionMechanism(shown)).replace(/\s+/g, " ").trim();
+  return nameSessionReferences(withoutMentionMechanism(writtenText(text)))
+    .replace(/\s+/g, " ")
+    .trim();
 }
 
 /** "@agent:name" becomes "@name". */

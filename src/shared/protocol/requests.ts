@@ -169,6 +169,7 @@ interface HostMethods
       prompt: string;
       mode: AgentMode;
       permissionMode: PermissionMode;
+      intent?: AgentIntent;
       turnIndex: number;
       skillToken?: string;
     },
@@ -212,7 +213,8 @@ interface HostMethods
   "workspace/recents": Method<undefined, { dirs: string[] }>;
   "workspace/pickFolder": Method<undefined, { path?: string }>;
   "workspace/searchFiles": Method<{ query: string; cwd: string; limit: number }, { files: FoundFile[] }>;
-  "git/info": Method<{ cwd: string }, { repo?: RepoInfo }>;
+  /** `refusal` says why git does not open the repository that there is. */
+  "git/info": Method<{ cwd: string }, { repo?: RepoInfo; refusal?: string }>;
   "git/branches": Method<{ cwd: string }, { branches: string[] }>;
   "git/suggest": Method<{ cwd: string }, { branch: string }>;
   "git/validateBranch": Method<{ cwd: string; name: string }, { ok: true } | { ok: false; reason: string }>;
@@ -241,10 +243,13 @@ interface HostMethods
   "app/menu/show": Method<{ items: MenuEntry[]; x: number; y: number }, { id: string | null }>;
   "app/chrome/leaveFullScreen": Method<undefined, Nothing>;
   "app/chrome/menu": Method<
-    { menu: "file" | "edit" | "view" | "navigate" | "help"; x: number; y: number },
+    { menu: BarMenu; x: number; y: number; bar?: { menu: BarMenu; left: number; right: number }[] },
     Nothing
   >;
 }
+
+/** The menus whose names the window shows at its top. */
+type BarMenu = "file" | "edit" | "view" | "navigate" | "help";
 
 export type HostMethod = keyof HostMethods;
 export type ParamsOf<M extends HostMethod> = HostMethods[M]["params"];

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { localPreviewUrlFromChunks, safeLocalPreviewUrl } from "./local-preview-url.ts";
-import { MAX_PREVIEW_SNAPSHOT_CHARS, plainTerminalText } from "./terminal-text.ts";
+import { MAX_PREVIEW_SNAPSHOT_CHARS, plainTerminalText, settledTerminalText } from "./terminal-text.ts";
 
 test.each([
   ["colours", ["\u001b[1;32mready\u001b[0m"], "ready"],
@@ -12,6 +12,10 @@ test.each([
   ["a cancelled sequence", ["\u001b[3\u0018a"], "a"],
   ["line breaks stay, bells do not", ["a\tb\r\n\u0007\u0000"], "a\tb\r\n  "],
 ])("plain text: %s", (_name, chunks, text) => expect(plainTerminalText(chunks)).toBe(text));
+
+test("of a line that was written over only the last state is left", () => {
+  expect(settledTerminalText("a\r\n\u001b[32m10%\r50%\r100%\u001b[0m\r\nb\r")).toBe("a\r\n100%\r\nb\r");
+});
 
 test("plain text keeps the end of a long output", () => {
   const text = plainTerminalText(["a".repeat(200_000), "b", "c".repeat(MAX_PREVIEW_SNAPSHOT_CHARS - 1)]);

@@ -42,6 +42,12 @@ export function plainTerminalText(chunks: Iterable<string>): string {
   return kept.slice(-MAX_PREVIEW_SNAPSHOT_CHARS);
 }
 
+/** The same of output that has ended: of a line that was written over, as progress is, the last state. */
+export function settledTerminalText(output: string): string {
+  const lines = plainTerminalText([output]).split("\n");
+  return lines.map((line) => line.slice(line.lastIndexOf("\r", line.length - 2) + 1)).join("\n");
+}
+
 const isPlain = (code: number) =>
   (code >= 32 && code < 127) || code > 159 || code === 9 || code === 10 || code === 13;
 

@@ -5,6 +5,8 @@ export type AgentMode = "build" | "plan";
 /** A file before and after an edit. */
 export interface ToolDiffDetail {
   path?: string;
+  /** Where both texts begin in a long file, of which they are only a part; 1 when absent. */
+  firstLine?: number;
   before: string;
   after: string;
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
-import { deflateSync } from "node:zlib";
+import { squarePng } from "../png.ts";
 import type { Site } from "./file-server.ts";
 
 /** Host names that lead to the layer's own server. They stay the same whatever its port is, and storage with them. */
@@ -107,38 +107,6 @@ function readIcon(file: string): { png: Uint8Array; side: number } {
   } catch {
     // Falls through to the plain square.
   }
-  return { png: plainSquare(192), side: 192 };
-}
-
-function plainSquare(side: number): Uint8Array {
-  const row = Buffer.alloc(1 + side * 3, 0x60);
-  row[0] = 0;
-  const header = Buffer.alloc(13);
-  header.writeUInt32BE(side, 0);
-  header.writeUInt32BE(side, 4);
-  header.set([8, 2, 0, 0, 0], 8);
-  const chunk = (type: string, body: Uint8Array) => {
-    const whole = Buffer.alloc(body.length + 12);
-    whole.writeUInt32BE(body.length, 0);
-    whole.write(type, 4, "latin1");
-    whole.set(body, 8);
-    whole.writeUInt32BE(checksum(whole.subarray(4, -4)), whole.length - 4);
-    return whole;
-  };
-  return Buffer.concat([
-    Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]),
-    chunk("IHDR", header),
-    chunk("IDAT", deflateSync(Buffer.concat(Array.from({ length: side }, () => row)))),
-    chunk("IEND", new Uint8Array()),
-  ]);
-}
-
-/** CRC-32; `zlib.crc32` is younger than the oldest Node that we support. */
-function checksum(bytes: Uint8Array): number {
-  let sum = 0xffffffff;
-  for (const byte of bytes) {
-    sum ^= byte;
-    for (let bit = 0; bit < 8; bit++) sum = (sum >>> 1) ^ (sum & 1 ? 0xedb88320 : 0);
-  }
-  return (sum ^ 0xffffffff) >>> 0;
+  const side = 192;
+  return { png: squarePng(side, Buffer.alloc(side * side * 4, Buffer.of(96, 96, 96, 255))), side };
 }

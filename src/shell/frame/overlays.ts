@@ -1,4 +1,4 @@
-import type { Point } from "../contract.ts";
+import type { MenuBar, Point } from "../contract.ts";
 import type { FrameCalls } from "./frame-page.ts";
 import type { PageDocument, PageElement, PageEvent, PageWindow } from "./surrounding.ts";
 
@@ -23,22 +23,28 @@ interface Question {
 
 /** What the host calls to draw above the views. */
 export interface OverlayCalls {
-  /** Answers the place of the picked item. */
-  menu(items: DrawnItem[], at: Point, dark: boolean): Promise<number | null>;
+  /** Answers the place of the picked item, or the name in the bar to whose menu one went on. */
+  menu(
+    items: DrawnItem[],
+    at: Point,
+    dark: boolean,
+    bar?: Pick<MenuBar, "names" | "current">,
+  ): Promise<number | { name: number } | null>;
   /** Answers the field's text, or "" without one; null when the user cancels. */
   ask(question: Question, dark: boolean): Promise<string | null>;
 }
 
 /** Menus and message boxes. They live in a closed tree, so that the page's styles and theirs never meet. */
 export function overlays(style: string): void {
-  let close: (() => void) | undefined;
-  let dismissOpen: (() => void) | undefined;
+  let dismissMenu: (() => void) | undefined;
+  /** Of what stands on top. */
   let tree: { readonly activeElement?: PageElement | null } = {};
 
-  /** A layer over everything; whatever stood open before is closed first. */
-  const open = (dark: boolean, dismiss: () => void) => {
-    dismissOpen?.();
-    const before = document.activeElement;
+  /** A layer over everything, with what takes it away. An open menu is closed first, a question stays below. */
+  const open = (dark: boolean, dismiss?: () => void) => {
+    dismissMenu?.();
+    const below = tree;
+    const before = below.activeElement ?? document.activeElement;
     const host = document.createElement("div");
     host.style.cssText = "position: fixed; inset: 0; z-index: 2147483647;";
     const root = host.attachShadow({ mode: "closed" });
@@ -49,16 +55,16 @@ export function overlays(style: string): void {
     layer.className = dark ? "layer dark" : "layer";
     root.append(sheet, layer);
     document.body.append(host);
-    window.addEventListener("blur", dismiss);
-    dismissOpen = dismiss;
-    close = () => {
-      close = undefined;
-      dismissOpen = undefined;
-      window.removeEventListener("blur", dismiss);
+    dismissMenu = dismiss;
+    if (dismiss) window.addEventListener("blur", dismiss);
+    const close = () => {
+      tree = below;
+      dismissMenu = undefined;
+      if (dismiss) window.removeEventListener("blur", dismiss);
       host.remove();
       before?.focus({ preventScroll: true });
     };
-    return layer;
+    return { layer, close };
   };
 
   const element = (name: string, className: string, text?: string) => {
@@ -69,14 +75,14 @@ export function overlays(style: string): void {
   };
 
   const calls: OverlayCalls = {
-    async menu(items, at, dark) {
+    async menu(items, at, dark, bar) {
       const zoom = await frame.zoom();
       return new Promise((resolve) => {
-        const finish = (place: number | null) => {
-          close?.();
+        const finish = (place: number | { name: number } | null) => {
+          close();
           resolve(place);
         };
-        const layer = open(dark, () => finish(null));
+        const { layer, close } = open(dark, () => finish(null));
         // Places come in the page's own points, and its menus are as large as its text.
         layer.style.cssText =
           `inset: 0 auto auto 0; width: ${100 / zoom}%; height: ${100 / zoom}%;` +
@@ -91,14 +97,32 @@ export function overlays(style: string): void {
             height: height / zoom,
           };
         };
-        layer.addEventListener("pointerdown", (event) => event.target === layer && finish(null));
+        const names = bar?.names ?? [];
+        const since = Date.now();
+        const goOn = ({ clientX, clientY, type }: PageEvent) => {
+          const x = clientX / zoom;
+          const isAbove = clientY / zoom <= at.y;
+          const name = isAbove ? names.findIndex(({ left, right }) => x >= left && x < right) : -1;
+          if (name >= 0 && name !== bar?.current) finish({ name });
+          // The pointer opens a menu on its way to the name, and a click there means to open it too.
+          else if (type === "pointerdown" && !(name >= 0 && Date.now() - since < 400)) finish(null);
+        };
+        for (const name of ["pointerdown", "pointermove"]) {
+          layer.addEventListener(name, (event) => event.target === layer && goOn(event));
+        }
+        /** To the menu beside this one. */
+        const turn = (by: 1 | -1) => {
+          if (bar) finish({ name: (bar.current + by + names.length) % names.length });
+        };
+        // The keyboard stays in the menu.
+        layer.addEventListener("mousedown", (event) => event.preventDefault());
         layer.addEventListener("contextmenu", (event) => event.preventDefault());
         drawMenu(items, { left: at.x, right: at.x, top: at.y }, undefined);
 
         function drawMenu(
           entries: DrawnItem[],
           from: { left: number; right: number; top: number },
-          parent: { menu: PageElement; row: PageElement } | undefined,
+          parent: { row: PageElement; closeChild: () => void } | undefined,
         ): PageElement {
           const menu = element("div", "menu");
           menu.setAttribute("role", "menu");
@@ -120,7 +144,7 @@ export function overlays(style: string): void {
                 menu: drawMenu(
                   entry.items,
                   { left: right - 4, right: left + 4, top: top - 5 },
-                  { menu, row },
+                  { row, closeChild },
                 ),
               };
             }
@@ -145,6 +169,7 @@ export function overlays(style: string): void {
             if (!enabled) row.setAttribute("aria-disabled", "true");
             if (entry.kind === "item" && entry.icon) {
               const icon = element("img", "icon");
+              icon.setAttribute("alt", "");
               icon.src = entry.icon;
               row.append(icon);
             }
@@ -154,7 +179,7 @@ export function overlays(style: string): void {
               row.append(element("span", "arrow"));
             } else if (entry.keys) row.append(element("span", "keys", entry.keys));
             row.addEventListener("pointerenter", () => {
-              row.focus({ preventScroll: true });
+              row.focus({ preventScroll: true, focusVisible: false });
               clearTimeout(waiting as number);
               // Long enough to cross another row on the way into a submenu.
               waiting = setTimeout(() => {
@@ -177,9 +202,12 @@ export function overlays(style: string): void {
             else if (event.key === "Escape" && !parent) finish(null);
             else if (parent && (event.key === "Escape" || event.key === "ArrowLeft")) {
               parent.row.focus();
-              menu.remove();
+              parent.closeChild();
             } else if (event.key === "Tab") finish(null);
-            else if (event.key === "ArrowRight") current && openChild(current.row, current.entry, true);
+            else if (event.key === "ArrowLeft") turn(-1);
+            else if (event.key === "ArrowRight" && current?.entry.kind === "submenu")
+              openChild(current.row, current.entry, true);
+            else if (event.key === "ArrowRight") turn(1);
             else if (event.key === "Enter" || event.key === " ")
               current && pick(current.row, current.entry, true);
             else jump(event);
@@ -212,30 +240,49 @@ export function overlays(style: string): void {
     ask: ({ title, text, field, accept, cancel }, dark) =>
       new Promise((resolve) => {
         const finish = (answer: string | null) => {
-          close?.();
+          document.removeEventListener("focusin", keep);
+          close();
           resolve(answer);
         };
-        const layer = open(dark, () => {});
+        const { layer, close } = open(dark);
+        const own = tree;
+        /** A page that has just opened takes the keyboard, even if it is the one that asks. */
+        const keep = () => {
+          if (tree === own && !own.activeElement) (input ?? yes).focus();
+        };
         layer.className += " dim";
+        layer.addEventListener("mousedown", (event) => event.target === layer && event.preventDefault());
         const box = element("form", "box");
+        // Who selects its text with the mouse goes on with the keys.
+        box.tabIndex = -1;
         box.setAttribute("role", "alertdialog");
+        box.setAttribute("aria-modal", "true");
         box.setAttribute("aria-label", title);
         box.append(element("h1", "", title));
-        if (text) box.append(element("p", "", text));
+        if (text) {
+          const message = element("p", "", text);
+          message.id = "message";
+          box.append(message);
+          box.setAttribute("aria-describedby", "message");
+        }
         const input = field === undefined ? undefined : element("input", "");
         if (input) {
+          input.setAttribute("aria-label", text || title);
           input.value = field ?? "";
           box.append(input);
         }
         const buttons = element("div", "buttons");
+        const stops = input ? [input] : [];
         if (cancel) {
           const no = element("button", "", cancel);
           no.setAttribute("type", "button");
           no.addEventListener("click", () => finish(null));
           buttons.append(no);
+          stops.push(no);
         }
         const yes = element("button", "main", accept);
         buttons.append(yes);
+        stops.push(yes);
         box.append(buttons);
         box.addEventListener("submit", (event) => {
           event.preventDefault();
@@ -244,10 +291,16 @@ export function overlays(style: string): void {
         box.addEventListener("keydown", (event) => {
           event.stopPropagation();
           if (event.key === "Escape") finish(null);
+          if (event.key !== "Tab") return;
+          // Not into the page below, which waits for the answer.
+          event.preventDefault();
+          const next = stops.indexOf(tree.activeElement as PageElement) + (event.shiftKey ? -1 : 1);
+          stops.at(next % stops.length)?.focus();
         });
         layer.append(box);
         (input ?? yes).focus();
         input?.select();
+        document.addEventListener("focusin", keep);
       }),
   };
   Object.assign(globalThis, { overlays: calls });
@@ -275,19 +328,23 @@ export const OVERLAY_STYLE = `
   }
   .menu {
     position: absolute; box-sizing: border-box; min-width: 180px; max-width: 420px; max-height: calc(100% - 8px);
-    overflow: auto; padding: 4px; border-radius: 8px; background: var(--back); box-shadow: var(--shadow); outline: 0;
+    overflow: auto; padding: 4px; border-radius: 8px; background: var(--back); box-shadow: var(--shadow);
   }
   .row {
-    display: flex; align-items: center; gap: 8px; height: 28px; padding: 0 10px; border-radius: 5px; outline: 0;
-    cursor: default; white-space: pre;
+    display: flex; align-items: center; gap: 8px; height: 28px; padding: 0 10px; border-radius: 5px;
+    cursor: default; white-space: pre; outline: 0 solid transparent; outline-offset: -2px;
   }
+  /* What is transparent here shows where the person's own colours replace all others. */
+  :is(.menu, .box) { outline: 1px solid transparent; }
+  .row:focus { outline-width: 2px; }
+  .row:focus-visible { outline-color: var(--main); }
   .row:is(:focus, [aria-expanded="true"]) { background: var(--chosen); }
   .row[aria-disabled] { color: var(--quiet); opacity: 0.6; background: none; }
   .icon { width: 16px; height: 16px; flex: none; }
   .label { flex: 1; overflow: hidden; text-overflow: ellipsis; }
   .keys { padding-left: 24px; color: var(--quiet); font-size: 12px; }
   .arrow { width: 5px; height: 5px; border: solid var(--quiet); border-width: 1.5px 1.5px 0 0; rotate: 45deg; }
-  .line { height: 1px; margin: 4px 10px; background: var(--line); }
+  .line { margin: 4px 10px; border-top: 1px solid var(--line); }
   .dim { display: grid; place-items: center; background: rgb(15 15 16 / 32%); }
   .box {
     box-sizing: border-box; width: min(420px, calc(100vw - 32px)); max-height: calc(100vh - 32px); overflow: auto;
@@ -305,5 +362,5 @@ export const OVERLAY_STYLE = `
     background: transparent; color: inherit; font: inherit;
   }
   button.main { border-color: transparent; background: var(--main); color: var(--on-main); }
-  :is(button, input):focus-visible { outline: 2px solid var(--main); outline-offset: 1px; }
+  :is(button, input):focus { outline: 2px solid var(--main); outline-offset: 1px; }
 `;

@@ -36,7 +36,7 @@ export interface PageElement {
     width: number;
     height: number;
   };
-  focus(options?: { preventScroll?: boolean }): void;
+  focus(options?: { preventScroll?: boolean; focusVisible?: boolean }): void;
   blur(): void;
   select(): void;
   setSelectionRange(start: number, end: number): void;
@@ -60,6 +60,8 @@ export interface PageEvent {
   readonly type: string;
   readonly timeStamp: number;
   readonly keyCode: number;
+  readonly clientX: number;
+  readonly clientY: number;
   readonly target: unknown;
   readonly key: string;
   readonly code: string;

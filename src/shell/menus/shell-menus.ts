@@ -1,4 +1,13 @@
-import type { KeyPress, MenuAction, MenuItem, Menus, Point, ShellWindow, SpellChecker } from "../contract.ts";
+import type {
+  KeyPress,
+  MenuAction,
+  MenuBar,
+  MenuItem,
+  Menus,
+  Point,
+  ShellWindow,
+  SpellChecker,
+} from "../contract.ts";
 import type { DrawnItem, OverlayCalls } from "../frame/overlays.ts";
 import { matchesKeys, shownKeys } from "../pages/keys.ts";
 import type { Window } from "../windows/shell-window.ts";
@@ -22,13 +31,19 @@ export class ShellMenus implements Menus {
     this.#claimed = allActions(menus).filter(({ claimsKeys, enabled }) => claimsKeys && enabled !== false);
   }
 
-  async popup(window: ShellWindow, items: MenuItem[], at: Point): Promise<string | null> {
+  async popup(window: ShellWindow, items: MenuItem[], at: Point, bar?: MenuBar): Promise<string | null> {
     const actions = allActions(items);
     const overlays = this.#overlays(window);
     if (!overlays || actions.length === 0) return null;
     const { typist } = window as Window;
+    const names = bar && { names: bar.names, current: bar.current };
     // The window may close under its menu.
-    const place = await overlays.menu(drawn(items, actions), at, this.#dark()).catch(() => null);
+    const place = await overlays.menu(drawn(items, actions), at, this.#dark(), names).catch(() => null);
+    if (place !== null && typeof place === "object") {
+      // The keyboard goes on to the next menu.
+      bar?.go(place.name);
+      return null;
+    }
     typist?.focus();
     const picked = place === null ? undefined : actions[place];
     picked?.run?.();

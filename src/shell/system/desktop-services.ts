@@ -8,7 +8,7 @@ import { DesktopNotifications } from "./notifications.ts";
 import { PageNotifications } from "./page-notifications.ts";
 import { watchPower } from "./power.ts";
 import { systemServices } from "./services.ts";
-import { createTray, type StatusTray } from "./tray.ts";
+import { createTray, type StatusTray } from "./tray/tray.ts";
 
 interface DesktopOptions {
   name: string;
@@ -46,11 +46,13 @@ export class DesktopServices implements Services {
     this.notifications =
       process.platform === "linux"
         ? new DesktopNotifications(() => this.#bus("session"), name, icon)
-        : new PageNotifications(frontFrame);
+        : new PageNotifications(frontFrame, (...notice) =>
+            this.#trays.forEach((tray) => void tray.notify?.(...notice)),
+          );
   }
 
   createTray(options: Parameters<Shell["createTray"]>[0]): ReturnType<Shell["createTray"]> {
-    const tray = createTray(this.#bus("session"), this.#options.name, options);
+    const tray = createTray({ ...this.#options, bus: () => this.#bus("session") }, options);
     this.#trays.add(tray);
     return tray;
   }

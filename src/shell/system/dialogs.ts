@@ -36,7 +36,7 @@ export class ShellDialogs implements Dialogs {
     const picked = await this.#pick((picker) => picker.folder(question));
     if (picked !== undefined) return picked ?? undefined;
     const { title, message = "", button = this.#say("Abrir", "Open") } = question;
-    const missing = this.#say("Esta pasta não existe.", "There is no such folder.");
+    const missing = this.#say("Esta pasta não existe.", "This folder does not exist.");
     return this.#askPath(title, message, homedir(), button, (path) => (isFolder(path) ? "" : missing));
   }
 
@@ -56,7 +56,7 @@ export class ShellDialogs implements Dialogs {
         "A pasta deste arquivo não existe.",
         "The folder of this file does not exist.",
       );
-      const taken = this.#say("Este arquivo já existe.", "This file exists already.");
+      const taken = this.#say("Este arquivo já existe.", "This file already exists.");
       const check = (path: string) => (!isFolder(dirname(path)) ? missing : existsSync(path) ? taken : "");
       return this.#askPath(title, "", start, this.#say("Salvar", "Save"), check, over);
     }
@@ -96,7 +96,7 @@ export class ShellDialogs implements Dialogs {
       const path = answer.trim().replace(/^~(?=$|[\\/])/, homedir());
       const problem = isAbsolute(path)
         ? problemOf(path)
-        : this.#say("Digite o caminho inteiro.", "Type the whole path.");
+        : this.#say("Digite o caminho inteiro.", "Type the full path.");
       if (!problem) return path;
       field = answer;
       text = problem;

@@ -6,7 +6,7 @@ import { Bus } from "./bus.ts";
 import { pickersOf, pickPath } from "./file-pickers.ts";
 import { DesktopNotifications } from "./notifications.ts";
 import { watchClock, watchPower } from "./power.ts";
-import { createTray } from "./tray.ts";
+import { createTray } from "./tray/tray.ts";
 
 describe("the system's file dialogs", () => {
   const folder = { title: "A; B" };
@@ -117,12 +117,8 @@ describe.skipIf(!daemon)("the desktop's services", () => {
     const open = vi.fn();
     const icon = { size: 1, scale: 2, alpha: Uint8Array.of(0, 64, 128, 255), template: false };
     const menu = [{ id: "open", label: "Open a_b", run: open }, { kind: "separator" as const }];
-    const tray = createTray(Promise.resolve(ours), "Workbench", {
-      icon,
-      tooltip: "2 sessions",
-      menu,
-      clicked,
-    });
+    const desktopBus = { name: "Workbench", environment, bus: async () => ours };
+    const tray = createTray(desktopBus, { icon, tooltip: "2 sessions", menu, clicked }, "linux");
     await serve("org.kde.StatusNotifierWatcher", { RegisterStatusNotifierItem: [""] });
     expect(tray.isShown()).toBe(false);
     await vi.waitFor(() => expect(callsOf("RegisterStatusNotifierItem")).toHaveLength(1));

@@ -60,7 +60,7 @@ export function mendSteps(say: Say, wish: Wish & { kind: "mend" }): Step[] {
     {
       tool: "workflow_save",
       args: () => ({ definition }),
-      tell: () => say(`Guardei o fluxo ${name}.`, `Saved the workflow ${name}.`),
+      tell: () => say(`Salvei o fluxo ${name}.`, `Saved the workflow ${name}.`),
     },
     {
       tool: "workflow_run",

@@ -64,7 +64,7 @@ function offersOf(say: Say, { origin }: Dialogue): Offer[] {
   };
   return [
     {
-      label: say("Um desenho no quadro", "A drawing on the board"),
+      label: say("Um desenho no quadro", "A drawing on the whiteboard"),
       tool: "whiteboard_apply",
       steps: planningSteps(say, { act: "draw", way }),
     },

@@ -23,7 +23,7 @@ export function planningSteps(say: Say, wish: Planning): Step[] {
     {
       tool: "whiteboard_read",
       args: () => ({}),
-      tell: () => say("Olhei o quadro.", "Looked at the board."),
+      tell: () => say("Olhei o quadro.", "Looked at the whiteboard."),
     },
     {
       tool: "whiteboard_apply",

@@ -37,6 +37,7 @@ function play(text: string, outputs: string[], change: Partial<Dialogue> = {}) {
 test.each<[string, [string, unknown][]]>([
   ["Leia src/a.ts", [["read", { path: "src/a.ts" }]]],
   ["please open the file `my notes.md`.", [["read", { path: "my notes.md" }]]],
+  ["leia @src/a.ts", [["read", { path: "src/a.ts" }]]],
   ["Liste os arquivos", [["glob", { pattern: "*" }]]],
   ["search for a+b", [["grep", { pattern: "a\\+b" }]]],
   ["Procure por “ação”", [["grep", { pattern: "ação" }]]],
@@ -101,7 +102,7 @@ test("the tour offers what else there is, each thing once, until the person has 
   const { calls, text } = play(
     "show me what you can do",
     [
-      ...[...outputs, answered("A drawing on the board"), '{"board":{"revision":4}}', "drawn"],
+      ...[...outputs, answered("A drawing on the whiteboard"), '{"board":{"revision":4}}', "drawn"],
       answered("That's enough for now"),
     ],
     { tools: [...tools, ...more] },

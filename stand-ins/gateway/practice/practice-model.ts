@@ -56,9 +56,11 @@ function agentTurn(dialogue: Dialogue, message: string, asked: number): Turn {
   const usual = languageOfConversation(dialogue.entries);
   const told = toldResult(message, usual);
   if (told) return { text: finalText(dialogue.entries, usual, [told]) };
-  const answer = (lines: string[]) => ({ text: finalText(dialogue.entries, language, lines) });
+  const answer = (lines: string[], isChat = false) => ({
+    text: finalText(dialogue.entries, language, lines, isChat),
+  });
   if (dialogue.tools.length === 0 && !stage)
-    return answer(chatLines(language, request, dialogue.entries[asked]));
+    return answer(chatLines(language, request, dialogue.entries[asked]), true);
   const wishes: Wish[] = planning ? [{ kind: "plan", language, subject: request }] : read;
   const steps = [
     ...referenceSteps(unwrapped(message), request, language),
@@ -154,15 +156,24 @@ function obstacleTo(
     : `The tool ${step.tool} wants other arguments than I know.`;
 }
 
-function finalText(entries: readonly Entry[], language: Language, lines: string[]): string {
+function finalText(entries: readonly Entry[], language: Language, lines: string[], isChat = false): string {
   const opening = language === "pt" ? "Modelo de prática:" : "Practice model:";
   const known = entries.some(
     (entry) => entry.kind === "assistant" && /^(?:Modelo de prática|Practice model):/.test(entry.text),
   );
   const introduction =
     language === "pt"
-      ? "Sigo algumas regras fixas, sem inteligência por trás. Para trabalhar de verdade, adicione um provedor em Ajustes, Modelos e provedores."
-      : "I follow a few fixed rules, with no intelligence behind them. For real work, add a provider in Settings, Models and providers.";
+      ? `Sigo algumas regras fixas, sem inteligência por trás. Para trabalhar de verdade, ${
+          // The chat knows only the models of the server.
+          isChat
+            ? "ligue outro servidor em Ajustes, Acesso e servidor"
+            : "adicione um provedor em Ajustes, Modelos e provedores"
+        }.`
+      : `I follow a few fixed rules, with no intelligence behind them. For real work, ${
+          isChat
+            ? "connect another server in Settings, Access and server"
+            : "add a provider in Settings, Models and providers"
+        }.`;
   const [first = "", ...rest] = lines;
   const list = (entries: string[]) => `\n\n${entries.map((line) => `- ${line}`).join("\n")}`;
   const body = rest.length === 0 ? ` ${first}` : first.endsWith(":") ? ` ${first}${list(rest)}` : list(lines);

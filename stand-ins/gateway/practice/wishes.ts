@@ -25,16 +25,19 @@ export type Wish = { language: Language } & (
 const QUOTED = "`[^`\\n]+`|\"[^\"\\n]+\"|“[^”\\n]+”|(?<!\\w)'[^'\\n]+'";
 /** A quoted text, or as few words as the rest of the pattern allows. */
 const SHORT = `(${QUOTED}|.+?)`;
-/** A quoted text, or one word. */
-const FILE = `(?:o arquivo |a pasta |the file |the folder |file |arquivo )?(${QUOTED}|[^\\s"'\`,;]+)`;
+/** A quoted text, or one word; the workbench puts an "@" before a file that is chosen from its list. */
+const FILE = `(?:o arquivo |a pasta |the file |the folder |file |arquivo )?@?(${QUOTED}|[^\\s"'\`,;]+)`;
 const REST = `(${QUOTED}|[^\\n]+)`;
 
 type Reader = (parts: string[]) => Wish;
 
 /** In the order in which they win when two begin at the same place. The patterns meet text without accents. */
 const PATTERNS: [RegExp, Reader][] = [
-  pattern("demonstre|mostre o que voce faz", () => ({ language: "pt", kind: "tour" })),
-  pattern("demo|show me what you can do", () => ({ language: "en", kind: "tour" })),
+  pattern("demonstre|mostre o que voce faz|o que voce (?:sabe|pode) fazer", () => ({
+    language: "pt",
+    kind: "tour",
+  })),
+  pattern("demo|show me what you can do|what can you do", () => ({ language: "en", kind: "tour" })),
   // What the workbench sends for the person who agrees to a plan.
   pattern("implemente o plano", () => ({ language: "pt", kind: "implement" })),
   pattern("implement the plan", () => ({ language: "en", kind: "implement" })),

@@ -12,7 +12,7 @@ import {
 import { type Message, type TextPart, textOf, type UserMessage } from "./records.ts";
 
 /** One message with the id under which a branch can start from it. */
-export interface Entry {
+interface Entry {
   id: string;
   message: Message;
 }

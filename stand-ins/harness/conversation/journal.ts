@@ -2,7 +2,7 @@ import { appendFileSync } from "node:fs";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 
 /** Where this process tells what it does. */
-export interface JournalPlaces {
+interface JournalPlaces {
   /** Everything, as JSON lines: for tests, which read it instead of spying on the channel. */
   records?: string | undefined;
   /** One short line an event, for a person: in a file, and on standard error. */

@@ -4,7 +4,7 @@ export interface TextPart {
   type: "text";
   text: string;
 }
-export interface ThinkingPart {
+interface ThinkingPart {
   type: "thinking";
   thinking: string;
 }
@@ -14,7 +14,7 @@ export interface ToolCallPart {
   name: string;
   arguments: JsonRecord;
 }
-export interface ImagePart {
+interface ImagePart {
   type: "image";
   data: string;
   mimeType: string;
@@ -36,7 +36,7 @@ export interface UserMessage {
   content: string;
   timestamp: number;
 }
-export interface AssistantMessage {
+interface AssistantMessage {
   role: "assistant";
   content: AssistantPart[];
   usage: ModelUsage;

@@ -2,7 +2,7 @@ import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.
 import type { AssistantPart, ToolCallPart } from "../conversation/records.ts";
 
 /** What a part reports while it is streamed. */
-export type PartEvent = (event: JsonRecord) => void;
+type PartEvent = (event: JsonRecord) => void;
 
 interface OpenPart {
   index: number;

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { readYaml, type YamlMap, type YamlValue } from "./yaml.ts";
 
-export type Api = "openai-responses" | "openai-completions" | "anthropic-messages";
+type Api = "openai-responses" | "openai-completions" | "anthropic-messages";
 
 export interface Model {
   provider: string;

@@ -3,7 +3,7 @@ import { isAbsolute, join, normalize, relative, resolve, sep } from "node:path";
 import { type Config, type Model, readConfig, readModels } from "./config-files.ts";
 
 const APPROVAL_MODES = ["always-ask", "write", "yolo"] as const;
-export type ApprovalMode = (typeof APPROVAL_MODES)[number];
+type ApprovalMode = (typeof APPROVAL_MODES)[number];
 const EFFORTS = ["off", "minimal", "low", "medium", "high", "xhigh", "max"];
 
 /** All that one start of the harness was given, checked. */

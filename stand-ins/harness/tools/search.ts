@@ -4,7 +4,8 @@ import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
 
-const SKIPPED_FOLDERS = new Set([".git", "node_modules"]);
+/** In a working copy of its own ".git" is a file. */
+const SKIPPED = new Set([".git", "node_modules"]);
 const MAX_WALKED = 100_000;
 const MAX_FILES = 500;
 const MAX_HITS = 300;
@@ -64,8 +65,9 @@ function walk(folder: string, signal: AbortSignal): string[] {
       continue;
     }
     for (const entry of entries) {
+      if (SKIPPED.has(entry.name)) continue;
       if (entry.isFile()) files.push(join(next, entry.name));
-      else if (entry.isDirectory() && !SKIPPED_FOLDERS.has(entry.name)) folders.push(join(next, entry.name));
+      else if (entry.isDirectory()) folders.push(join(next, entry.name));
     }
     if (files.length > MAX_WALKED) break;
   }

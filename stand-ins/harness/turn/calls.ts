@@ -13,7 +13,7 @@ import { argumentFault, type CallSurroundings, NATIVE_TOOLS } from "../tools/nat
 
 const MAX_SHOWN_COMMAND = 200;
 
-export interface CallOptions {
+interface CallOptions {
   /** What is wrong with the call, found before it was carried out. */
   fault?: string | undefined;
   /** Asks for approval whatever the mode, or in the form of a choice. */

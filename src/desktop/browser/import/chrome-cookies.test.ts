@@ -1,9 +1,10 @@
 import { execFileSync } from "node:child_process";
 import { createCipheriv, createHash, pbkdf2Sync } from "node:crypto";
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test } from "vitest";
+import { temporaryFolder } from "../../../host/files/temporary-folder.fixture.ts";
 import type { Cookie } from "../../../shell/contract.ts";
 import { ChromeCookieImporter } from "./chrome-cookies.ts";
 import { type RunCommand, runCommand } from "./run-command.ts";
@@ -56,11 +57,10 @@ function profile(id: string, rows: string[]): void {
 
 describe.skipIf(!hasDatabase)("sign-ins of another browser", () => {
   beforeEach(() => {
-    root = mkdtempSync(join(tmpdir(), "chrome-"));
+    root = temporaryFolder();
     closedFor = 2;
     password = PASSWORD;
   });
-  afterEach(() => rmSync(root, { recursive: true }));
 
   test("are listed by profile, as their owner calls them", async () => {
     for (const id of ["Profile 10", "Profile 2", "Default", "Guest Profile"]) profile(id, []);

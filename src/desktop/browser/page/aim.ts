@@ -15,6 +15,8 @@ export interface Aim {
   /** In the frame's own pixels. */
   point?: { x: number; y: number };
   values?: string[];
+  /** For a field into which one can't write it: dates and times are chosen. */
+  text?: string;
   /** Choose the options, or put the keyboard into the field, once all is found to be right. */
   apply?: boolean;
 }
@@ -23,10 +25,12 @@ interface Hit {
   x: number;
   y: number;
   checked: boolean;
+  /** Nothing is left to be written. */
+  isFilled: boolean;
 }
 
 /** Runs in a page: finds the element that the agent means, and refuses whatever it did not see or may not touch. */
-export function aimAt({ action, mutation, ref, point, values = [], apply }: Aim): Hit {
+export function aimAt({ action, mutation, ref, point, values = [], text = "", apply }: Aim): Hit {
   const memory = (globalThis as unknown as RememberingPage).agentMemory;
   const fail = (message: string): never => {
     throw message;
@@ -36,6 +40,10 @@ export function aimAt({ action, mutation, ref, point, values = [], apply }: Aim)
   const found =
     ref === undefined ? point && document.elementFromPoint(point.x, point.y) : memory.refs.get(ref);
   const element = found?.isConnected ? found : fail("Browser target is no longer visible");
+
+  const tellPage = () => {
+    for (const name of ["input", "change"]) element.dispatchEvent(new Event(name, { bubbles: true }));
+  };
 
   const labelled = element.closest("label")?.control;
   const isInput = (type: string) =>
@@ -78,17 +86,35 @@ export function aimAt({ action, mutation, ref, point, values = [], apply }: Aim)
     }
     if (apply) {
       for (const option of options) option.selected = values.includes(option.value);
-      for (const name of ["input", "change"]) element.dispatchEvent(new Event(name, { bubbles: true }));
+      tellPage();
     }
   }
+  // In these each part is a field of its own, and a text that is typed gets lost.
+  const formats: Record<string, string> = {
+    date: "2026-12-30",
+    time: "14:30",
+    "datetime-local": "2026-12-30T14:30",
+    month: "2026-12",
+    week: "2026-W53",
+  };
+  const format = formats[element.type ?? ""];
   if (action === "fill" && apply) {
     element.focus();
     let focused: PageElement | null = document.activeElement;
     while (focused !== element && focused?.shadowRoot?.activeElement)
       focused = focused.shadowRoot.activeElement;
     if (focused !== element) fail("Browser target could not receive focus");
+    if (format) {
+      const before = element.value ?? "";
+      element.value = text;
+      if (element.value === "" && text !== "") {
+        element.value = before;
+        fail(`Browser target takes a ${element.type} only, such as ${format}`);
+      }
+      tellPage();
+    }
   }
-  return { x, y, checked: element.checked === true };
+  return { x, y, checked: element.checked === true, isFilled: format !== undefined };
 }
 
 /** Runs in a page: changes with the document, its size and how far it is scrolled. */

@@ -220,10 +220,12 @@ export class PageController {
       case "click":
         await this.#click(frame, hit, signal);
         break;
-      case "fill":
-        await this.#link.run(frame, aimAt, [{ ...aim, apply: true }], signal);
-        await replaceText(this.#link, action.text, reading, signal);
+      case "fill": {
+        const { text } = action;
+        const { isFilled } = await this.#link.run(frame, aimAt, [{ ...aim, text, apply: true }], signal);
+        if (!isFilled) await replaceText(this.#link, text, reading, signal);
         break;
+      }
       case "select_option":
         await this.#link.run(frame, aimAt, [{ ...aim, apply: true }], signal);
         break;

@@ -38,7 +38,7 @@ export interface PageElement extends PageNode {
   readonly offsetHeight: number;
   /** Of fields, where there are any. */
   readonly type?: string;
-  readonly value?: string;
+  value?: string;
   readonly checked?: boolean;
   readonly disabled?: boolean;
   readonly readOnly?: boolean;

@@ -32,6 +32,8 @@ export class TabNavigation {
    * still causes, so that they show neither a spinner nor an error.
    */
   #refusal: Partial<BrowserState> | null = null;
+  /** A page stands in the tab, also while the state tells of an address that has not become one. */
+  #hasPage = false;
   #visit: string | null = null;
   #lastInPage = 0;
   #inPage: { url: string; timer: NodeJS.Timeout } | undefined;
@@ -72,6 +74,10 @@ export class TabNavigation {
   }
 
   go(direction: "back" | "forward"): void {
+    if (direction === "back" && this.#isBehind()) {
+      this.stop();
+      return;
+    }
     const { canGoBack, canGoForward } = this.#view.history;
     if (!(direction === "back" ? canGoBack : canGoForward)) return;
     this.#begin();
@@ -89,10 +95,16 @@ export class TabNavigation {
     this.#view.page.reload();
   }
 
+  /** What was not reached yet makes room for the page that stands there still, with all that is written in it. */
   stop(): void {
     this.#begin();
-    this.#view.page.stop();
-    this.#change({ loading: false });
+    const { page } = this.#view;
+    page.stop();
+    const url = this.#isBehind() && browserAddress(page.url);
+    this.#change({
+      loading: false,
+      ...(url && { url, title: cutText(page.title, MAX_TEXT), ready: true, error: null }),
+    });
   }
 
   dispose(): void {
@@ -105,6 +117,8 @@ export class TabNavigation {
     this.#letGo();
     return ++this.#number;
   }
+
+  #isBehind = () => this.#hasPage && !this.state.ready;
 
   #follow(): void {
     const { page } = this.#view;
@@ -134,6 +148,7 @@ export class TabNavigation {
         return;
       }
       this.#dropInPage();
+      this.#hasPage = url !== null;
       if (!url) {
         this.#refuse();
         return;
@@ -152,9 +167,13 @@ export class TabNavigation {
       if (!mainFrame) return;
       if (code === -3) {
         if (this.#showRefusal()) this.#refusal = null;
-      } else this.#fail(description, url);
+      } else {
+        this.#hasPage = false;
+        this.#fail(description, url);
+      }
     });
     page.on("rendererGone", ({ reason }) => {
+      this.#hasPage = false;
       this.#refusal = null;
       const error = { code: "crashed", description: cutText(reason, MAX_TEXT) } as const;
       this.#change({ loading: false, ready: false, error });
@@ -218,6 +237,7 @@ export class TabNavigation {
 
   #change(patch: Partial<BrowserState>): void {
     this.state = { ...this.state, ...this.#view.history, ...patch };
+    this.state.canGoBack ||= this.#isBehind();
     this.#options.changed();
   }
 }

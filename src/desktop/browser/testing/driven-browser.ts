@@ -10,7 +10,7 @@ import { startShell } from "../../../shell/shell.ts";
 import { browser } from "../browser.ts";
 import type { ElementSummary } from "../page/read-page.ts";
 
-export const SESSION = "session-1";
+const SESSION = "session-1";
 
 /** What an agent is told of a page. */
 export interface Told extends BrowserObservation {

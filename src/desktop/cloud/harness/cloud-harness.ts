@@ -10,7 +10,7 @@ import { getEntry, saveRegistry } from "../../../host/sessions/registry-store.ts
 import { t } from "../../../shared/language/ui-language.ts";
 import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
 import { follow, type Sleep, stopFollowing } from "./event-follower.ts";
-import { prompt, sessionMissing, stop } from "./prompt.ts";
+import { PromptStopped, prompt, sessionMissing, stop } from "./prompt.ts";
 import { type CloudSession, changeEntry, cloudSession, hasTurn, usedWith } from "./session-state.ts";
 import { readTimeline } from "./timeline.ts";
 
@@ -49,8 +49,14 @@ export class CloudHarness implements AgentHarness {
 
   /** A prompt more for the same conversation: the agent itself puts it in order. */
   async steer(sessionId: string, text: string): Promise<{ accepted: boolean }> {
-    const model = await prompt(this.#session(sessionId), written(text), undefined, this.#sleep);
-    return { accepted: model !== undefined };
+    try {
+      const model = await prompt(this.#session(sessionId), written(text), undefined, this.#sleep);
+      return { accepted: model !== undefined };
+    } catch (error) {
+      // As a failure it would be sent again, as the next turn.
+      if (error instanceof PromptStopped) return { accepted: false };
+      throw error;
+    }
   }
 
   async cancel(sessionId: string): Promise<void> {

@@ -1,4 +1,5 @@
 import { getEntry } from "../../../host/sessions/registry-store.ts";
+import { unlessAborted } from "../../../host/waiting/unless-aborted.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { sessionTitle } from "../../../shared/prompts/prompt-text.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
@@ -12,9 +13,16 @@ import { countEarlierUsage } from "./usage.ts";
 
 export const sessionMissing = () => new Error(t("Sessão não encontrada.", "Session not found."));
 
+/** The agent never had the prompt, and nothing else keeps its text: whoever wrote it gets it back. */
+export class PromptStopped extends Error {
+  constructor() {
+    super(t("O pedido foi interrompido.", "The request was stopped."));
+  }
+}
+
 /**
- * Hands a prompt to the agent; what it does comes as events. Answers the model that it works with, or nothing when the
- * prompt was not handed over: the person stopped it, or has chosen no model.
+ * Hands a prompt to the agent; what it does comes as events. Answers the model that it works with, or nothing when it
+ * does not: the person has stopped it, or has chosen no model.
  */
 export async function prompt(
   session: CloudSession,
@@ -38,7 +46,6 @@ export async function prompt(
     return undefined;
   }
   const conversation = await prepare(session);
-  if (!conversation) return undefined;
   const run: TurnRun = { cancelled: false, model };
   session.run = run;
   delete session.view.reportedFailure;
@@ -72,20 +79,18 @@ export async function prompt(
   return model;
 }
 
-/** Finds the conversation for a prompt, which may take as long as its computer to wake; nothing after a stop. */
-async function prepare(session: CloudSession): Promise<string | undefined> {
-  const preparation = {};
-  const isStopped = () => !session.preparations.has(preparation);
-  session.preparations.add(preparation);
-  try {
+/** Finds the prompt's conversation, which may take as long as the computer takes to wake. */
+async function prepare(session: CloudSession): Promise<string> {
+  const preparation = new AbortController();
+  const find = async () => {
     const conversation = await conversationForPrompt(session);
     await countEarlierUsage(session, true);
-    if (isStopped()) return undefined;
     if (!session.isCurrent()) throw sessionMissing();
     return conversation;
-  } catch (error) {
-    if (isStopped()) return undefined;
-    throw error;
+  };
+  session.preparations.add(preparation);
+  try {
+    return await unlessAborted(find(), preparation.signal, () => new PromptStopped());
   } finally {
     session.preparations.delete(preparation);
   }
@@ -93,10 +98,10 @@ async function prepare(session: CloudSession): Promise<string | undefined> {
 
 /** Ends the turn for the person at once; the agent's own end is heard later and tells nothing more. */
 export async function stop(session: CloudSession): Promise<void> {
-  const isPreparing = session.preparations.size > 0;
-  session.preparations.clear();
+  const preparations = [...session.preparations];
+  for (const preparation of preparations) preparation.abort();
   if (!hasTurn(session)) {
-    if (isPreparing) tellStopped(session);
+    if (preparations.length > 0) tellStopped(session);
     return;
   }
   if (session.run) session.run.cancelled = true;

@@ -76,8 +76,8 @@ export interface CloudSession {
   run?: TurnRun;
   /** The agent says that it works, for whomever. */
   isBusy: boolean;
-  /** Prompts on their way to the agent. A stop takes them out, and then they are not sent. */
-  readonly preparations: Set<object>;
+  /** Prompts on their way to the agent, which a stop keeps from it. */
+  readonly preparations: Set<AbortController>;
   /** Moves on with each beginning and end of a turn: what was asked before says nothing any more. */
   epoch: number;
   /** Moves on with each usage that is announced. */

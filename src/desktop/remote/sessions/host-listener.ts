@@ -107,9 +107,13 @@ export class HostListener {
     const isUnchanged = (id: string) => before.get(id) === binding.revisions.get(id);
     const summaries = (await binding.connection.request("agent/sessions")) as RemoteSessionSummary[];
     if (!this.#isCurrent(workspaceId, binding)) return;
+    records.writeAll(
+      workspaceId,
+      summaries.filter((summary) => !this.#adopt(workspaceId, summary)),
+    );
     const present = new Set<string>();
     for (const summary of summaries) {
-      const id = this.#know(workspaceId, summary);
+      const id = binding.names.id(summary.sessionId);
       present.add(id);
       // What ran here and runs no more ended while nobody listened, or with the program that ran it.
       const wasRunning = progress.isRunning(id);
@@ -138,13 +142,13 @@ export class HostListener {
     for (const request of permissions) this.#tell(names.id(innerId), { type: "permission-asked", request });
   }
 
-  #know(workspaceId: string, summary: RemoteSessionSummary): string {
-    const { starts, records } = this.#options;
+  /** Whether the session is what has become of a start that nobody has answered yet. */
+  #adopt(workspaceId: string, summary: RemoteSessionSummary): boolean {
+    const { starts } = this.#options;
     const { draftId = "", turnId = "", sessionId, accepted } = summary;
-    const isAwaited = accepted && starts.ofTurn(workspaceId, draftId, turnId);
-    return isAwaited
-      ? starts.adopt(workspaceId, draftId, sessionId, turnId)
-      : records.write(workspaceId, sessionId, undefined, summary);
+    if (!accepted || !starts.ofTurn(workspaceId, draftId, turnId)) return false;
+    starts.adopt(workspaceId, draftId, sessionId, turnId);
+    return true;
   }
 
   #take(workspaceId: string, binding: Binding, told: RemoteRuntimeEvent): void {

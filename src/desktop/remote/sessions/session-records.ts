@@ -40,26 +40,41 @@ export class RemoteSessionRecords {
   }
 
   /** Writes down what is known of a remote session, and answers what it is called here. */
-  write(
+  write(workspaceId: string, innerId: string, options: AgentStartOptions | undefined): string {
+    const id = remoteSessionId(workspaceId, innerId);
+    this.#save([[id, this.#entryOf(workspaceId, innerId, { options })]]);
+    return id;
+  }
+
+  /** Writes down what a host tells of its sessions, all in one: there may be thousands. */
+  writeAll(workspaceId: string, summaries: readonly RemoteSessionSummary[]): void {
+    this.#save(
+      summaries.map((summary) => [
+        remoteSessionId(workspaceId, summary.sessionId),
+        this.#entryOf(workspaceId, summary.sessionId, { summary }),
+      ]),
+    );
+  }
+
+  #entryOf(
     workspaceId: string,
     innerId: string,
-    options: AgentStartOptions | undefined,
-    summary?: RemoteSessionSummary,
-  ): string {
+    { options, summary }: { options?: AgentStartOptions | undefined; summary?: RemoteSessionSummary },
+  ): SessionRegistryEntry {
     const workspace = this.#workspaces.get(workspaceId);
     if (!workspace) throw unknownWorkspace();
     const { target, root, serverId, cwd } = workspace;
-    const id = remoteSessionId(workspaceId, innerId);
-    const known = this.all().get(id);
+    const known = this.all().get(remoteSessionId(workspaceId, innerId));
     const link = known?.remote;
     if (link && (link.root !== root || (link.serverId !== undefined && link.serverId !== serverId))) {
       throw otherServer();
     }
     const model = options?.model ?? summary?.model ?? known?.model;
-    const entry: SessionRegistryEntry = {
+    return {
       ...known,
       cwd,
-      title: known?.title ?? summary?.title ?? sessionTitle(options?.prompt ?? ""),
+      // What a host says may be of any length.
+      title: known?.title ?? sessionTitle(summary?.title ?? options?.prompt ?? ""),
       createdAt: known?.createdAt ?? this.#now(),
       updatedAt: options ? this.#now() : (known?.updatedAt ?? this.#now()),
       harness: "vorq-remote",
@@ -67,11 +82,14 @@ export class RemoteSessionRecords {
       ...(model !== undefined && { model }),
       ...(!known && options?.goal && { goal: options.goal }),
     };
+  }
+
+  #save(entries: readonly (readonly [id: string, entry: SessionRegistryEntry])[]): void {
+    const known = this.all();
     // After each loss of the connection all sessions of the host come by here.
-    if (!isDeepStrictEqual(entry, known) && !this.#registry.saveRegistry({ [id]: entry })) {
-      throw new Error(t("Não foi possível salvar a sessão remota.", "Could not save the remote session."));
-    }
-    return id;
+    const changed = entries.filter(([id, entry]) => !isDeepStrictEqual(entry, known.get(id)));
+    if (changed.length === 0 || this.#registry.saveRegistry(Object.fromEntries(changed))) return;
+    throw new Error(t("Não foi possível salvar a sessão remota.", "Could not save the remote session."));
   }
 
   /** A conversation that was left at a turn goes on there as another session, in place of the old one or beside it. */

@@ -1,9 +1,8 @@
 import { createHash } from "node:crypto";
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { Readable } from "node:stream";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
+import { temporaryFolder } from "../../../host/files/temporary-folder.fixture.ts";
 import { feedUrl, httpsUrl, type ReleaseBrand } from "./release-address.ts";
 import { downloadRelease } from "./release-download.ts";
 import { fetchAvailableRelease } from "./release-feed.ts";
@@ -91,9 +90,8 @@ test("a manifest that is too long, cut off or comes from elsewhere is refused", 
 
 let folder: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "release-test-"));
+  folder = temporaryFolder();
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const content = "new release!";
 const release = { ...asset, sha256: createHash("sha256").update(content).digest("hex") };

@@ -1,9 +1,9 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
-import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
+import { temporaryStore } from "../../files/temporary-folder.fixture.ts";
 import { projectMemoryAccountReader } from "../../memory/memory-account.ts";
 import { ProjectMemoryStore } from "../../memory/memory-store.ts";
 import { projectMemoryHandlers } from "./project-memory.ts";
@@ -12,13 +12,9 @@ let root: string;
 let shop: string;
 beforeEach(() => {
   setLanguage("en");
-  root = temporaryFolder();
-  process.env.VORQ_STORE_ROOT = root;
+  root = temporaryStore();
   shop = join(root, "shop");
   mkdirSync(shop);
-});
-afterEach(() => {
-  delete process.env.VORQ_STORE_ROOT;
 });
 
 const user = { id: "u", email: "", name: "" };

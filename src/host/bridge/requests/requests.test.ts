@@ -2,10 +2,12 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../../stand-ins/gateway/gateway.ts";
+import { harnessExecutable } from "../../../../stand-ins/harness/executable.ts";
 import type { BridgePush } from "../../../shared/protocol/bridge-push.ts";
 import { setLogSink } from "../../diagnostics/log.ts";
 import { setHostEnvironment } from "../../environment/environment.ts";
-import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
+import { temporaryStore } from "../../files/temporary-folder.fixture.ts";
+import { listModelChoices } from "../../models/gateway-models.ts";
 import { getSettings } from "../../settings/host-settings.ts";
 import { Bridge } from "../bridge.ts";
 
@@ -14,14 +16,12 @@ let gateway: Gateway;
 beforeEach(async () => {
   setLogSink(() => {});
   gateway = await startGateway();
-  root = temporaryFolder();
-  process.env.VORQ_STORE_ROOT = root;
+  root = temporaryStore();
   store("settings.json", { language: "en", baseUrl: gateway.baseUrl });
 });
 afterEach(async () => {
   expect(gateway.complaints).toEqual([]);
   await gateway.close();
-  delete process.env.VORQ_STORE_ROOT;
 });
 
 const store = (name: string, value: object) => writeFileSync(join(root, name), JSON.stringify(value));
@@ -68,6 +68,25 @@ test("only a change of account is told as one", async () => {
   await ask("settings/save", { settings: { baseUrl: "https://elsewhere.invalid" } });
   expect(kinds()).toContain("auth-changed");
   expect(getSettings().apiKey).toBe("");
+});
+
+test("another usual model also answers in conversations that are open", async () => {
+  store("settings.json", { language: "en", baseUrl: gateway.baseUrl, apiKey: "practice-key" });
+  vi.stubEnv("VORQ_HARNESS_BIN", await harnessExecutable());
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { ask, pushes } = startBridge();
+  const answered = async (prompt: string, draftId: string, params = {}) => {
+    pushes.splice(0);
+    const { sessionId } = await ask("agent/start", { draftId, cwd: root, prompt, ...params });
+    const isDone = (push: BridgePush) => push.kind === "agent-event" && push.event.type === "done";
+    await vi.waitFor(() => expect(pushes.some(isDone)).toBe(true), { timeout: 10_000 });
+    const asked = gateway.requests.filter(({ path }) => path.endsWith("/responses"));
+    return { sessionId, model: JSON.parse(asked.at(-1)?.body.toString() ?? "").model };
+  };
+  const { sessionId, model } = await answered("hello", "draft");
+  const others = (await listModelChoices()).map(({ id }) => id).filter((id) => id !== model);
+  await ask("settings/save", { settings: { model: others[0] } });
+  expect((await answered("again", "draft", { sessionId, turnIndex: 1 })).model).toBe(others[0]);
 });
 
 test("a gateway that does not answer leaves the models of one's own", async () => {

@@ -38,6 +38,8 @@ function saveWhole(services: BridgeServices, patch: JsonRecord): Record<string, 
   // A changed account is published whole, the settings with it.
   if (accountMoved) services.auth.syncFromDisk();
   else services.push({ kind: "settings-changed", settings });
+  // Agents were told the usual model when they started.
+  if (before.model !== settings.model) services.agent.refreshLocalProviderConfiguration();
   void services.refreshModels();
   void services.refreshBudgets(false);
   return {};

@@ -7,7 +7,7 @@ import { hostEnvironment } from "../../environment/environment.ts";
 import { DEFAULT_FILE_LIMIT } from "../../files/file-search.ts";
 import { generatedBranchName, validateBranch } from "../../git/branch-names.ts";
 import { localBranches } from "../../git/branches.ts";
-import { repoInfo } from "../../git/repository.ts";
+import { repoInfo, repositoryRefusal } from "../../git/repository.ts";
 import { repoChanges, repoCommits, repoFileAt } from "../../git/review-queries.ts";
 import { listRecentDirs, recordRecentDir } from "../../sessions/recent-folders.ts";
 import type { BridgeServices } from "../bridge-services.ts";
@@ -20,7 +20,9 @@ export function workspaceRequests(services: Pick<BridgeServices, "analytics">) {
   return {
     "git/info": async (params: JsonRecord) => {
       const repo = await repoInfo(folder(params));
-      return repo ? { repo } : {};
+      if (repo) return { repo };
+      const refusal = await repositoryRefusal(folder(params));
+      return refusal === undefined ? {} : { refusal };
     },
     "git/branches": async (params: JsonRecord) => ({ branches: await localBranches(folder(params)) }),
     "git/commits": async (params: JsonRecord) => ({
@@ -47,7 +49,7 @@ export function workspaceRequests(services: Pick<BridgeServices, "analytics">) {
       recordRecentDir(path);
       return { path };
     },
-    "workspace/recents": () => ({ dirs: listRecentDirs() }),
+    "workspace/recents": async () => ({ dirs: await listRecentDirs() }),
     "workspace/reviewChanges": (params: JsonRecord) => reviewChanges(services, params),
     "workspace/searchFiles": async (params: JsonRecord) => {
       const wanted = Number.isFinite(params.limit) ? Math.trunc(params.limit as number) : DEFAULT_FILE_LIMIT;

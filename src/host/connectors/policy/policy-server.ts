@@ -44,7 +44,8 @@ export async function restrictMcpConfiguration(
     const entries = usableServers(await readConfiguration(file, signal), allowed);
     const start = ([name, entry]: Entry) => open(tools, name, entry, cwd);
     if (allowed) {
-      for (const server of await Promise.all(entries.map(start))) tools.admit(server);
+      const servers = entries.map((entry) => start(entry).catch((error) => fail(entry[0], error)));
+      for (const server of await Promise.all(servers)) tools.admit(server);
       tools.ensureComplete();
     } else {
       const starting = new Set<string>();
@@ -87,6 +88,11 @@ function usableServers(configuration: JsonRecord, allowed: ReadonlySet<string> |
   });
   if (usable.length > MAX_SERVERS) throw new Error("MCP configuration exceeds the server limit");
   return usable;
+}
+
+/** Whoever reads why a subagent did not start has to know which connector to look at. */
+function fail(name: string, error: unknown): never {
+  throw new Error(`${name}: ${errorMessage(error)}`, { cause: error });
 }
 
 async function open(

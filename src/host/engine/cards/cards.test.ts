@@ -115,6 +115,17 @@ test("subagents are held to the rules of their parent's engine", async () => {
   subagents?.dispose();
 });
 
+test("a command with variables of its own is asked each time, and its card offers nothing else", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.start();
+  for (const [ask, args] of Object.entries({ plain: {}, other: { env: { PATH: "/tmp" } } })) {
+    askToRun(child, "make a", { args, id: ask });
+    await host.engine.replyPermission(id, ask, "session");
+  }
+  const isUnique = host.of("permission-asked").map(({ request }) => request.grantKey === request.id);
+  expect(isUnique).toEqual([false, true]);
+});
+
 test("a path that names a tool of the host approves nothing", async () => {
   host = new TestEngine();
   const { child } = await host.start();

@@ -58,7 +58,10 @@ export function handleUiRequest(
     knownServers: () => engine.connectorNames?.() ?? [],
   });
   if (approval && approval !== "unreadable") {
-    handleApproval(engine, session, run, approval, permissionAsk(frame, approval.request, run), answer);
+    // What only the person may approve is asked each time: with a key of its own, the card does not offer otherwise.
+    const request = approval.plain ? approval.request : { ...approval.request, grantKey: id };
+    const ask = permissionAsk(frame, request, run);
+    handleApproval(engine, session, run, { ...approval, request }, ask, answer);
     return;
   }
   // An approval is never shown as a question.

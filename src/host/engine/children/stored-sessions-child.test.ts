@@ -15,8 +15,8 @@ test("a session at work in one program takes no turn in another", async () => {
   const { id, child } = await host.start();
   const other = host.another();
   expect(other.activeSessions(host.registry.readRegistry())).toEqual(new Set([id]));
-  await expect(other.start(host.turn({ sessionId: id }))).rejects.toThrow("Another instance");
-  await expect(other.branch(id, 0)).rejects.toThrow("Another instance");
+  await expect(other.start(host.turn({ sessionId: id }))).rejects.toThrow("Another window");
+  await expect(other.branch(id, 0)).rejects.toThrow("Another window");
   child.end();
   expect(await other.start(host.turn({ sessionId: id }))).toMatchObject({ sessionId: id });
   other.dispose();

@@ -53,10 +53,10 @@ function cancelSubagents(engine: Engine, sessionId: string): void {
 
 /** Up to its first wait this ends the turn and takes the session off the table, so that nothing more joins it. */
 async function retireTurn(engine: Engine, session: LiveSession, run: TurnRun): Promise<void> {
-  const { table } = engine;
-  const { child } = session;
+  const { table, authority } = engine;
+  const { child, id } = session;
   const hooksEnded = run.hooks?.abort();
-  const isDelegatedOnly = run.delegated && !run.sent;
+  const isDelegatedOnly = run.delegated && !run.sent && !authority.isClosing(id);
   run.cancelled = true;
   finishTurn(engine, session, "cancelled");
   table.remove(session);
@@ -71,7 +71,7 @@ async function retireTurn(engine: Engine, session: LiveSession, run: TurnRun): P
   if (isDelegatedOnly) {
     takeBackUnsent(engine, session, run);
     // Who reads the conversation gets the request back if the agent had no time to write it down.
-    engine.emit(session.id, { type: "timeline-invalidated" });
+    engine.emit(id, { type: "timeline-invalidated" });
   }
   await hooksEnded;
 }

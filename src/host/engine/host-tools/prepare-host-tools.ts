@@ -1,4 +1,4 @@
-import { t } from "../../../shared/language/ui-language.ts";
+import { missingConnectorsText } from "../../../shared/connectors/missing-connectors.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
@@ -98,11 +98,7 @@ function reportMissingConnectors(engine: Engine, session: LiveSession, run: Turn
   const { connectors, connectorsFailure } = children.of(session.child) ?? {};
   const failure = connectorsFailure ?? connectors?.failure;
   if (failure === undefined) return;
-  const message = t(
-    `As ferramentas MCP configuradas estão indisponíveis: ${failure}`,
-    `Configured MCP tools are unavailable: ${failure}`,
-  );
-  emit(session.id, { type: "error", message }, run.turnId);
+  emit(session.id, { type: "error", message: missingConnectorsText(failure) }, run.turnId);
 }
 
 /** What the child lists as switched on, tools of the host that it was given before included. */

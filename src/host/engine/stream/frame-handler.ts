@@ -14,7 +14,7 @@ import type { ToolCall } from "../../permissions/command-approval.ts";
 import { handleUiRequest } from "../cards/child-requests.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { admitsFrame, assertCurrentMemory } from "../memory/project-memory-guard.ts";
-import { excessiveActiveToolState } from "../messages.ts";
+import { cutShortNote, excessiveActiveToolState } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
 import { contextWindow, type LiveSession } from "../state/sessions/live-session.ts";
 import type { ActiveTool } from "../state/turns/active-tools.ts";
@@ -142,6 +142,10 @@ function messageEnded(engine: Engine, session: LiveSession, run: TurnRun, messag
   const usage = readMessageUsage(message, session.model, contextWindow(session));
   if (usage) publishUsage(engine, session, run, usage);
   run.trace.messageEnded(traceOutcome(stopReason));
+  // A subagent's answer has to stay as it was given.
+  if (stopReason === "length" && !session.subagentChild) {
+    engine.emit(session.id, { type: "assistant-message", text: cutShortNote(), synthetic: true }, run.turnId);
+  }
   if (stopReason === "error") run.failure = modelCallFailed(str(message.errorMessage).trim());
   else if (stopReason === "stop") run.failure = undefined;
   const maxTurns = session.subagentChild?.maxTurns;

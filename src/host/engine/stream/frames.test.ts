@@ -54,6 +54,14 @@ test("each block of a message is a part of its own; its whole text replaces what
   ]);
 });
 
+test("an answer that stopped at the model's limit does not look whole", () => {
+  child.write(started, update("text_delta", { delta: "It begins" }), ended({ stopReason: "length" }));
+  expect(host.of("assistant-message")).toMatchObject([
+    { text: "It begins" },
+    { text: expect.stringContaining("token limit"), synthetic: true },
+  ]);
+});
+
 test("a long part is cut between two characters; what was streamed is whole", () => {
   const delta = `x${"é".repeat(10_000)}`;
   const count = Math.ceil(PART_CONTENT_BYTES / Buffer.byteLength(delta)) + 1;

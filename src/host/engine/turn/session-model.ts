@@ -28,12 +28,14 @@ export function setSessionModel(engine: Engine, sessionId: string, text: string)
   const hold = holds.kind(sessionId);
   if (hold && hold !== "read") throw new Error(hold === "compaction" ? waitForCompaction() : waitForRewind());
   const selector = text.trim();
-  const { model: _previous, ...others } = entry;
+  const { model: previous, ...others } = entry;
   registry.saveRegistry({
     [sessionId]: { ...others, updatedAt: Date.now(), ...(selector !== "" && { model: selector }) },
   });
   const session = table.current(sessionId);
   if (session && selector !== "") void selectModel(engine, session, selector);
+  // Which one that is shows when a child starts: the next request gets a new one.
+  else if (session && previous) session.modelSwitch = Promise.resolve(false);
   engine.sessionsChanged();
 }
 

@@ -70,7 +70,13 @@ export async function applyRestore(
   const restoreBatch = async (batch: readonly string[]): Promise<void> => {
     const args = ["--literal-pathspecs", "restore", "--source", commit, "--worktree", "--", ...batch];
     const modes = batch.map((path) => entryAt(join(repoRoot, path))?.mode);
-    const result = await runGit(args, repoRoot, CAPTURE_TIMEOUT_MS, { GIT_INDEX_FILE: index });
+    const run = () => runGit(args, repoRoot, CAPTURE_TIMEOUT_MS, { GIT_INDEX_FILE: index });
+    let result = await run();
+    // A git that was killed says nothing, and may have left a file half written.
+    if (!result.ok && !result.timedOut && `${result.stderr}${result.spawnError}` === "") {
+      await rm(`${index}.lock`, { force: true });
+      result = await run();
+    }
     for (const [place, path] of batch.entries()) keepPrivate(join(repoRoot, path), modes[place]);
     if (result.ok) return;
     if (batch.length > 1 && result.stderr.includes("did not match any file")) {
@@ -163,8 +169,8 @@ export async function changedBetween(
 
 const comparisonFailed = () =>
   t(
-    "As alterações deste pedido são grandes demais para serem comparadas.",
-    "What changed since this request is too much to be compared.",
+    "As alterações desde este pedido são grandes demais para comparar.",
+    "The changes since this request are too large to compare.",
   );
 
 /** Git writes every file anew, readable by all whom the system lets. */

@@ -11,8 +11,8 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
-import { expect, test } from "vitest";
+import { delimiter, join } from "node:path";
+import { expect, test, vi } from "vitest";
 import { setLogSink } from "../../diagnostics/log.ts";
 import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { commitAll, git, temporaryRepository, writeFiles } from "../git.fixture.ts";
@@ -78,6 +78,23 @@ test("undo touches nothing that git ignores, by the rules from before the turn t
   const checkpoint = await captureCheckpoint(root, "session", "2");
   const plan = await planRestore(checkpoint ?? expect.fail(), ["secret.env", '"q".log']);
   expect(plan).toMatchObject({ restored: [], deleted: [], unchanged: ["secret.env", '"q".log'] });
+});
+
+test.skipIf(process.platform === "win32")("a git that is killed in the middle costs no file", async () => {
+  const root = temporaryRepository({ a: "mine" });
+  const programs = temporaryFolder();
+  const script = `#!/bin/sh
+case "$*" in *" restore "*)
+  if [ ! -e '${programs}/killed' ]; then touch '${programs}/killed'; : > a; kill -9 $$; fi
+esac
+PATH='${process.env.PATH}' exec git "$@"
+`;
+  writeFileSync(join(programs, "git"), script, { mode: 0o755 });
+  vi.stubEnv("PATH", `${programs}${delimiter}${process.env.PATH}`);
+  const { outcome } = await undo(root, () => writeFiles(root, { a: "its" }));
+  vi.unstubAllEnvs();
+  expect(existsSync(join(programs, "killed"))).toBe(true);
+  expect([outcome.failed, read(root, "a")]).toEqual([[], "mine"]);
 });
 
 test("files, folders and links that took each other's place", async () => {

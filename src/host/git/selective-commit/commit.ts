@@ -187,7 +187,7 @@ async function runCommit({ worktree, state, selection, message, folder, lock }: 
     worktree,
     // Housekeeping might take away what only the live index still names.
     ["-c", `core.hooksPath=${wrappers}`, "-c", "maintenance.auto=false", "commit", "--file", messageFile],
-    { index, chosen: true, started: (pid) => fillNote(join(folder, GIT_FILE), String(pid)) },
+    { index, chosen: true, runsHooks: true, started: (pid) => fillNote(join(folder, GIT_FILE), String(pid)) },
   );
   return {
     ...run,
@@ -197,7 +197,7 @@ async function runCommit({ worktree, state, selection, message, folder, lock }: 
       const hook = await tryGit(
         worktree,
         ["-c", `core.hooksPath=${own.folder}`, "hook", "run", "--ignore-missing", "post-commit"],
-        { chosen: true },
+        { chosen: true, runsHooks: "alone" },
       );
       if (hook.ok) return [];
       return [

@@ -67,8 +67,12 @@ function isRunnable(path: string): boolean {
 }
 
 /** The repository's hook finds git as it would in a commit by hand. */
-const call = (hooks: string, name: string) =>
-  `(unset GIT_CONFIG_PARAMETERS; exec ${quoted(join(hooks, name))} "$@")`;
+function call(hooks: string, name: string): string {
+  const { LC_ALL } = process.env;
+  // Only what git itself says is read here. A program that takes texts for ASCII may ruin them.
+  const language = LC_ALL === undefined ? "unset LC_ALL" : `export LC_ALL=${quoted(LC_ALL)}`;
+  return `(unset GIT_CONFIG_PARAMETERS; ${language}; exec ${quoted(join(hooks, name))} "$@")`;
+}
 
 const checkedScript = (run: string, tree: string) => `${run} || exit
 tree=$(git write-tree) || exit 1

@@ -1,8 +1,9 @@
-import { lstatSync, renameSync, writeFileSync } from "node:fs";
+import { lstatSync, readdirSync, renameSync, writeFileSync } from "node:fs";
 import { mkdtemp, readdir, rm, stat, unlink, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { readSmallFile } from "../../files/bounded-read.ts";
+import { isDirectory } from "../../files/is-directory.ts";
 import { isRunning } from "../../state/running-process.ts";
 
 const FOLDER = /^commit-(?:preview|selection)-(\d+)-/;
@@ -34,6 +35,12 @@ export function operationFolder(gitDir: string, kind: "preview" | "selection"): 
 export function fileIdentity(path: string): string | null {
   const status = lstatSync(path, { throwIfNoEntry: false });
   return status?.isFile() ? `${status.dev}:${status.ino}` : null;
+}
+
+/** Whether there may be something to settle in a repository's top folder. Starts no git. */
+export function mayHaveLeftovers(root: string): boolean {
+  const gitDir = join(root, ".git");
+  return isDirectory(gitDir) && readdirSync(gitDir).some((name) => FOLDER.test(name));
 }
 
 /** Ends what a killed host left half done, so that its lock stops nobody. */

@@ -17,6 +17,8 @@ export interface Worktree {
 interface GitCall extends Pick<GitRunOptions, "input" | "chosen" | "started"> {
   /** In place of the repository's own index. */
   index?: string;
+  /** It is given no paths, and its hooks may look for some by a pattern. Alone, they speak the person's language. */
+  runsHooks?: boolean | "alone";
 }
 
 /**
@@ -32,13 +34,17 @@ export async function git(worktree: Worktree, args: readonly string[], call: Git
 export function tryGit(
   { root, quiet }: Worktree,
   args: readonly string[],
-  { index, ...options }: GitCall & Pick<GitRunOptions, "truncateStdout" | "stdoutLimit"> = {},
+  { index, runsHooks, ...options }: GitCall & Pick<GitRunOptions, "truncateStdout" | "stdoutLimit"> = {},
 ): Promise<GitResult> {
   return runGit(
-    ["--literal-pathspecs", ...args],
+    runsHooks ? args : ["--literal-pathspecs", ...args],
     root,
     COMMIT_TIMEOUT_MS,
-    { ...(!options.chosen && quiet), ...(index !== undefined && { GIT_INDEX_FILE: index }) },
+    {
+      ...(!options.chosen && quiet),
+      ...(index !== undefined && { GIT_INDEX_FILE: index }),
+      ...(runsHooks === "alone" && { LC_ALL: process.env.LC_ALL }),
+    },
     { ...options, killProcessGroup: true },
   );
 }
@@ -56,10 +62,10 @@ export function gitError({ timedOut, overflowed, stderr, stdout, spawnError }: G
 /** Everybody's first commit on a new machine. */
 const identityMessage = () =>
   t(
-    `O Git ainda não sabe seu nome e e-mail, que ficam em cada commit. Rode no terminal e tente de novo:
+    `O Git ainda não sabe seu nome e e-mail, que são gravados em cada commit. Rode no terminal e tente novamente:
 git config --global user.name "Seu nome"
 git config --global user.email "voce@exemplo.com"`,
-    `Git doesn't know your name and email yet, which stand in each commit. Run this in the terminal and try again:
+    `Git doesn't know your name and email yet, which are recorded in every commit. Run this in the terminal and try again:
 git config --global user.name "Your name"
 git config --global user.email "you@example.com"`,
   );

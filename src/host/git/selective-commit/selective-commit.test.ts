@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { type ChildProcess, execFileSync, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import {
   chmodSync,
@@ -20,6 +20,7 @@ import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { commitAll, git, temporaryRepository, writeFiles } from "../git.fixture.ts";
 import { commitSelected, previewCommitSelection, readCommitScope } from "./commit.ts";
 import { commitRequests } from "./commit-requests.ts";
+import { fileIdentity } from "./leftovers.ts";
 import { Worktrees } from "./worktrees.ts";
 
 setLanguage("en");
@@ -201,28 +202,33 @@ test.each<[name: string, script: string, said: string]>([
 });
 
 test("hooks run as in a commit by hand, from wherever they lie", async () => {
+  vi.stubEnv("LC_ALL", "pt_BR.UTF-8");
+  onTestFinished(() => void vi.unstubAllEnvs());
   const root = temporaryRepository({ a: "1" });
   const seen = join(temporaryFolder(), "seen");
   git(root, "config", "core.hooksPath", "it's hooks");
   for (const name of ["commit-msg", "reference-transaction", "post-commit"]) {
-    const inner = `git -C "$PWD" config core.hooksPath`;
-    writeFiles(root, { [`it's hooks/${name}`]: `#!/bin/sh\necho "${name} $(${inner})" >> '${seen}'\n` });
+    const found = `$(git -C "$PWD" config core.hooksPath) $(git ls-files '?') $LC_ALL`;
+    writeFiles(root, { [`it's hooks/${name}`]: `#!/bin/sh\necho "${name} ${found}" >> '${seen}'\n` });
     chmodSync(join(root, "it's hooks", name), 0o755);
   }
   writeFiles(root, { "it's hooks/pre-commit": "not to be run" });
   commitAll(root, "hooks");
   rmSync(seen);
   writeFiles(root, {
-    "it's hooks/post-commit": "#!/bin/sh\ngit diff --cached --quiet && echo done > done; exit 1",
+    "it's hooks/post-commit": `#!/bin/sh
+git diff --cached --quiet && echo $(git ls-files '?') $LC_ALL > done
+exit 1`,
   });
   writeFiles(root, { a: "2" });
   expect(await commit(root, onDisk("a"))).toMatchObject({
     committed: true,
     error: expect.stringContaining("post-commit hook failed"),
   });
-  expect(readFileSync(join(root, "done"), "utf8")).toBe("done\n");
-  const names = readFileSync(seen, "utf8").trim().split("\n");
-  expect(new Set(names)).toEqual(new Set(["commit-msg it's hooks", "reference-transaction it's hooks"]));
+  expect(readFileSync(join(root, "done"), "utf8")).toBe("a pt_BR.UTF-8\n");
+  const calls = readFileSync(seen, "utf8").trim().split("\n");
+  const found = "it's hooks a pt_BR.UTF-8";
+  expect(new Set(calls)).toEqual(new Set([`commit-msg ${found}`, `reference-transaction ${found}`]));
 });
 
 test("what changed since it was looked at is not committed", async () => {
@@ -358,6 +364,17 @@ test.each([
   });
   expect(committedFiles(root).a).toBe(moment === "after" ? "2" : "1");
   expect(status(root)).toBe(moment === "after" ? "M  b" : "M a\nM  b");
+  expectClean(root);
+});
+
+test("what a killed host left is settled before anybody looks at the changes", async () => {
+  const root = temporaryRepository({ a: "1" });
+  const lock = join(root, ".git/index.lock");
+  const folder = join(root, `.git/commit-selection-${spawnSync("true").pid}-x`);
+  writeFileSync(lock, "");
+  mkdirSync(folder);
+  writeFileSync(join(folder, "lock"), fileIdentity(lock) ?? "");
+  await worktrees.settle([temporaryFolder(), root]);
   expectClean(root);
 });
 

@@ -2,8 +2,13 @@ import { existsSync, realpathSync } from "node:fs";
 import { join } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
 import { readBoundedFile } from "../../files/bounded-read.ts";
-import { type RepositoryFolders, repositoryFolders, withoutOwnFilters } from "../repository.ts";
-import { settleLeftovers } from "./leftovers.ts";
+import {
+  type RepositoryFolders,
+  repositoryFolders,
+  repositoryRefusal,
+  withoutOwnFilters,
+} from "../repository.ts";
+import { mayHaveLeftovers, settleLeftovers } from "./leftovers.ts";
 import { type RepositoryState, readState } from "./repository-state.ts";
 import type { Worktree } from "./selection-git.ts";
 import { TaskQueue } from "./task-queue.ts";
@@ -26,6 +31,15 @@ export class Worktrees {
       await settleLeftovers(gitDir);
       return task({ root, gitDir, quiet });
     });
+  }
+
+  /** Ends what a killed host left half done: until then nobody can commit there, not even by hand. */
+  async settle(folders: readonly string[]): Promise<void> {
+    const settled = folders.map(async (folder) => {
+      if (mayHaveLeftovers(folder)) await this.select(folder, async () => {});
+    });
+    // What can't be settled now is when somebody looks at the changes, who is told why.
+    await Promise.allSettled(settled);
   }
 
   /** Commits, pushes and new pull requests of one working tree follow one another. */
@@ -60,7 +74,9 @@ function mayFilter({ gitDir, commonGitDir }: RepositoryFolders): boolean {
 
 async function repositoryOf(dir: string): Promise<RepositoryFolders> {
   const folders = await repositoryFolders(dir);
-  if (!folders)
-    throw new Error(t("A pasta não é um repositório Git.", "The folder is not a Git repository."));
+  if (!folders) {
+    const refusal = await repositoryRefusal(dir);
+    throw new Error(refusal ?? t("A pasta não é um repositório Git.", "The folder is not a Git repository."));
+  }
   return { ...folders, root: realpathSync(folders.root) };
 }

@@ -92,6 +92,23 @@ describe("tool results", () => {
   ])("the change of %s %j", (tool, details, diff) => {
     expect(toolDiffDetail(tool, { details })).toEqual(diff);
   });
+
+  test("of a long file the lines around the change are shown, wherever it is", () => {
+    const lines = Array.from({ length: 5000 }, (_, index) => `line ${index + 1}`);
+    const oldText = lines.join("\n");
+    const changeTo = (newText: string) =>
+      toolDiffDetail("edit", { details: { oldText, newText } }) ?? { before: "", after: "" };
+    for (const place of [0, 2500, 4999]) {
+      const newText = lines.with(place, "changed").join("\n");
+      const { before, after, firstLine = 1 } = changeTo(newText);
+      const lineOf = (text: string) => text.split("\n")[place + 1 - firstLine];
+      expect([lineOf(before), lineOf(after)]).toEqual([`line ${place + 1}`, "changed"]);
+      expect([oldText.includes(before), newText.includes(after)]).toEqual([true, true]);
+    }
+    // What is left out between two changes is no change.
+    const { before, after } = changeTo(lines.with(0, "changed").with(4999, "changed too").join("\n"));
+    expect(before.split("\n").at(-1)).toBe(after.split("\n").at(-1));
+  });
 });
 
 test("usage of a message and of a history", () => {

@@ -1,12 +1,14 @@
 import { INTERACTION_LIMITS } from "../../../shared/interactions/interaction-requests.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
-import { capDetail, truncate } from "../../../shared/text/output-caps.ts";
+import { capDetail, MAX_DETAIL_CONTENT, truncate } from "../../../shared/text/output-caps.ts";
 import { boundedUtf8Size } from "../../../shared/text/utf8-size.ts";
 import type { ToolDiffDetail } from "../../../shared/timeline/timeline-item.ts";
 
 const OMP_DIFF_TOOLS = ["edit", "edit_file", "patch", "apply_patch", "ast_edit", "write", "write_file"];
 /** For both sides of a diff together. */
 const OMP_TOOL_DIFF_DETAIL_BYTES = 524_288;
+/** How many unchanged characters stay at each side of a change in a long file. */
+const SURROUNDINGS = 8000;
 
 /** The text that a tool gave back, as long as the page shows it. */
 export function toolOutput(result: unknown): string {
@@ -43,10 +45,31 @@ function snapshotDetail(snapshot: JsonRecord | null, fallbackPath: string | null
   const after = newText ?? (op === "delete" && typeof oldText === "string" ? "" : undefined);
   if (typeof before !== "string" || typeof after !== "string") return null;
 
-  const sides = { before: capDetail(before), after: capDetail(after) };
+  const part = aroundChange(before, after);
+  const omitted = Math.max(part.before.length, part.after.length) - MAX_DETAIL_CONTENT;
+  const sides = { ...part, before: capDetail(part.before, omitted), after: capDetail(part.after, omitted) };
   const size = boundedUtf8Size(sides.before, OMP_TOOL_DIFF_DETAIL_BYTES);
   if (size === null || boundedUtf8Size(sides.after, OMP_TOOL_DIFF_DETAIL_BYTES - size) === null) return null;
   const path = asString(snapshot.path) ?? fallbackPath;
   const isShown = path !== null && boundedUtf8Size(path, INTERACTION_LIMITS.resourceBytes) !== null;
   return { ...(isShown && { path }), ...sides };
+}
+
+/** Of a long file what surrounds the change, in whole lines: cut at its end it would mostly lack the change. */
+function aroundChange(before: string, after: string): Omit<ToolDiffDetail, "path"> {
+  if (Math.max(before.length, after.length) <= MAX_DETAIL_CONTENT) return { before, after };
+  const shorter = Math.min(before.length, after.length);
+  let same = 0;
+  while (same < shorter && before[same] === after[same]) same++;
+  let sameAtEnd = 0;
+  while (sameAtEnd < shorter - same && before.at(-1 - sameAtEnd) === after.at(-1 - sameAtEnd)) sameAtEnd++;
+
+  const start = same <= SURROUNDINGS ? 0 : before.lastIndexOf("\n", same - SURROUNDINGS) + 1;
+  const end = before.indexOf("\n", before.length - sameAtEnd + SURROUNDINGS);
+  const omittedAtEnd = end === -1 ? 0 : before.length - end;
+  return {
+    ...(start > 0 && { firstLine: before.slice(0, start).split("\n").length }),
+    before: before.slice(start, before.length - omittedAtEnd),
+    after: after.slice(start, after.length - omittedAtEnd),
+  };
 }

@@ -1,4 +1,4 @@
-import { withoutSkillText } from "../../../shared/prompts/prompt-text.ts";
+import { writtenText } from "../../../shared/prompts/prompt-text.ts";
 import {
   parseSessionReferences,
   REFERENCE_REMINDER_START,
@@ -6,7 +6,7 @@ import {
 
 /** Tells the agent how to read the earlier sessions that a prompt links to; the prompt itself when there are none. */
 export function sessionReferencePrompt(prompt: string): string {
-  const sessionIds = parseSessionReferences(withoutSkillText(prompt));
+  const sessionIds = parseSessionReferences(writtenText(prompt));
   if (sessionIds.length === 0) return prompt;
   return (
     `${prompt}${REFERENCE_REMINDER_START}The user referenced these prior task IDs: ${JSON.stringify(sessionIds)}. ` +

@@ -4,7 +4,7 @@ import { join, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
-import { canonicalPath, isWithin } from "../../files/path-containment.ts";
+import { canonicalPath, isBelow } from "../../files/path-containment.ts";
 import { stagingPlace } from "../../files/staging-folder.ts";
 import { ensureDir } from "../../state/state-directory.ts";
 import { marketplacesDir } from "../registry/plugin-folders.ts";
@@ -137,7 +137,7 @@ export function marketplaceLocation(
 ): string | null {
   const clones = canonicalPath(marketplacesDir(root));
   const location = canonicalPath(resolve(installLocation));
-  return location !== clones && isWithin(clones, location) && existsSync(location) ? location : null;
+  return isBelow(clones, location) && existsSync(location) ? location : null;
 }
 
 export const notRegistered = (name: string) =>

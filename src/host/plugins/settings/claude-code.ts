@@ -4,7 +4,7 @@ import { join, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../../shared/text/json-values.ts";
 import { isDirectory } from "../../files/is-directory.ts";
-import { isWithin } from "../../files/path-containment.ts";
+import { isBelow } from "../../files/path-containment.ts";
 import { registerInstalledPlugin } from "../install/registration.ts";
 import { inspectPlugin } from "../package/inspection.ts";
 import { readBoundedJsonFile } from "../registry/bounded-json.ts";
@@ -131,7 +131,7 @@ function insidePluginsFolder(installPath: string, configDir: string): string | n
   try {
     const plugins = realpathSync(join(configDir, "plugins"));
     const real = realpathSync(installPath);
-    return real !== plugins && isWithin(plugins, real) ? real : null;
+    return isBelow(plugins, real) ? real : null;
   } catch {
     return null;
   }

@@ -13,7 +13,7 @@ import {
   statSync,
   writeFileSync,
 } from "node:fs";
-import { isAbsolute, join, relative, resolve, sep } from "node:path";
+import { join, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
 import {
   type AttachmentMime,
@@ -27,6 +27,7 @@ import {
 } from "../../../shared/prompts/media-types.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
+import { isBelow } from "../../files/path-containment.ts";
 import { attachmentDir, attachmentRoot, sweepAttachments } from "./attachment-owners.ts";
 import {
   sniffArchiveMime,
@@ -234,10 +235,7 @@ function limitAccess(path: string, mode: number): void {
   }
 }
 
-function isBelowRoot(path: string): boolean {
-  const inside = relative(resolve(attachmentRoot()), path);
-  return inside !== "" && inside !== ".." && !inside.startsWith(`..${sep}`) && !isAbsolute(inside);
-}
+const isBelowRoot = (path: string) => isBelow(resolve(attachmentRoot()), path);
 
 function orWriteFailed<Result>(run: () => Result): Result {
   try {

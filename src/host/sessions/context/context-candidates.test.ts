@@ -1,20 +1,16 @@
 import { mkdirSync, symlinkSync, unlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
+import { beforeEach, expect, test } from "vitest";
+import { temporaryStore } from "../../files/temporary-folder.fixture.ts";
 import { setSessionName } from "../kept/session-names.ts";
 import { readSessionContextCandidates, type SessionContextSearch } from "./context-candidates.ts";
 
 let root: string;
 let stored: Record<string, object>;
 beforeEach(() => {
-  root = temporaryFolder();
-  process.env.VORQ_STORE_ROOT = root;
+  root = temporaryStore();
   for (const folder of ["shop", "blog"]) mkdirSync(join(root, folder));
   stored = {};
-});
-afterEach(() => {
-  delete process.env.VORQ_STORE_ROOT;
 });
 
 function addSession(id: string, folder: string, updatedAt: number, more = {}): void {

@@ -1,14 +1,13 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
-import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
+import { expect, test } from "vitest";
+import { temporaryStore } from "../../files/temporary-folder.fixture.ts";
 import { chapterKeeper, readSessionChapters, setSessionChapter } from "./session-chapters.ts";
 import { tellKeepers } from "./session-keeper.ts";
 import { nameKeeper, readSessionNames, setSessionName } from "./session-names.ts";
 
 test("names and marks follow a session to its copy or its new id, and are forgotten with it", async () => {
-  const root = temporaryFolder();
-  vi.stubEnv("VORQ_STORE_ROOT", root);
+  const root = temporaryStore();
   const sessions = { a: { cwd: "/", title: "Plan" }, b: { cwd: "/", title: "Plan (2)" } };
   writeFileSync(join(root, "sessions.json"), JSON.stringify(sessions));
   const broken = {

@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
+import { beforeEach, expect, test } from "vitest";
+import { temporaryStore } from "../../files/temporary-folder.fixture.ts";
 import {
   copySessionChapters,
   moveSessionChapters,
@@ -12,11 +12,7 @@ import { forkedTitle, moveSessionName, readSessionNames, setSessionName } from "
 
 let root: string;
 beforeEach(() => {
-  root = temporaryFolder();
-  process.env.VORQ_STORE_ROOT = root;
-});
-afterEach(() => {
-  delete process.env.VORQ_STORE_ROOT;
+  root = temporaryStore();
 });
 
 test("a name is trimmed, follows its session, and never displaces another", () => {

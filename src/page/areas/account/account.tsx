@@ -1,8 +1,9 @@
 import { useState } from "preact/hooks";
 import type { ConnectionTest } from "../../../shared/protocol/requests.ts";
-import { hasModel } from "../../store/account/settings.ts";
+import { hasModel, isSignedIn } from "../../store/account/settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
+import { copyAddressName, useCopy } from "../../ui/copy.ts";
 import { Field } from "../../ui/forms/field.tsx";
 import { Question } from "../../ui/surfaces/dialog.tsx";
 import { texts } from "./texts.ts";
@@ -28,6 +29,7 @@ function Access() {
   const { account, host, settings } = useWorkbench();
   const { run, problem } = useAction();
   const [isAsking, setAsking] = useState(false);
+  const [isCopied, copy] = useCopy();
   const { hasSession, hasApiKey, sessionUser } = settings.current.value;
   const { signingIn, userCode, verificationUrl, error } = account.signIn.value;
   if (signingIn) {
@@ -52,6 +54,11 @@ function Access() {
               {texts.openAgain()}
             </button>
           )}
+          {userCode !== "" && (problem || error) && (
+            <button type="button" class="button quiet" onClick={() => copy(verificationUrl)}>
+              {copyAddressName(isCopied)}
+            </button>
+          )}
           <button type="button" class="button" onClick={() => run(() => host.request("app/auth/cancel"))}>
             {texts.cancel()}
           </button>
@@ -62,7 +69,7 @@ function Access() {
   }
   const place = [sessionUser?.organization?.name, sessionUser?.team?.name].filter(Boolean).join(" · ");
   const who = sessionUser ? sessionUser.name || sessionUser.email : texts.withApiKey();
-  const isIn = hasSession || hasApiKey;
+  const isIn = isSignedIn(settings.current.value);
   const signOut = () => run(() => host.request("app/auth/signOut"));
   return (
     <>
@@ -90,7 +97,7 @@ function Access() {
             : !hasModel(settings.current.value) && texts.signedOutHelp()}
         </small>
       </div>
-      <Failure message={problem || (isIn ? null : error)} />
+      <Failure message={problem || (hasSession ? null : error)} />
       {isAsking && (
         <Question
           title={texts.dropKeyTitle()}

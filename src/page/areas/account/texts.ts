@@ -17,12 +17,12 @@ export const texts = {
   dropKeyDetail: () =>
     text(
       "Para usá-la de novo, você precisará digitá-la outra vez.",
-      "To use it again, you will have to type it once more.",
+      "To use it again, you will have to type it in again.",
     ),
   preparing: () => text("Preparando o acesso…", "Preparing the sign-in…"),
   confirmCode: () =>
     text(
-      "Confirme este código na página que se abriu no navegador:",
+      "Confirme este código na página que abriu no navegador:",
       "Confirm this code on the page that opened in your browser:",
     ),
   openAgain: () => text("Abrir a página de novo", "Open the page again"),
@@ -32,7 +32,7 @@ export const texts = {
   apiKeyHelp: () =>
     text(
       "Substitui a conta. A chave é testada antes de ser salva.",
-      "Takes the account’s place. The key is tested before it is saved.",
+      "Replaces your account. The key is tested before it is saved.",
     ),
   useKey: () => text("Usar esta chave", "Use this key"),
 
@@ -40,11 +40,12 @@ export const texts = {
   address: () => text("URL base", "Base URL"),
   addressHelp: () =>
     text(
-      "Ao trocar de servidor, você sai da conta atual. Em branco, vale o endereço padrão.",
-      "Switching servers signs you out. Leave it blank for the standard address.",
+      "Ao trocar de servidor, você sai da conta atual. Deixe em branco para usar o endereço padrão.",
+      "Switching servers signs you out. Leave it blank to use the default address.",
     ),
   verification: () => text("Página de confirmação", "Confirmation page"),
-  verificationHelp: () => text("Vazio: a do servidor.", "Empty: the server’s own."),
+  verificationHelp: () =>
+    text("Deixe em branco para usar a do servidor.", "Leave it blank to use the server's own."),
   save: () => text("Salvar", "Save"),
   connection: () => text("Conexão", "Connection"),
   test: () => text("Testar", "Test"),

@@ -2,6 +2,7 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { commands, panelArea } from "../../store/area.ts";
 import { BROWSER } from "../../store/window/agent-panels.ts";
 import { panelsOf } from "../../store/workbench.ts";
+import { browsingSession } from "./browsing-session.ts";
 import { texts } from "./texts.ts";
 
 export const browser = panelArea({
@@ -30,7 +31,7 @@ export const browserCommands = commands({
       return;
     }
     layout.panel.value = BROWSER;
-    host.browser.setContext(place.session.id.peek());
+    host.browser.setContext(browsingSession(workbench, place.session));
     host.browser.navigate(url).catch((error) => {
       notice.value = errorMessage(error);
     });

@@ -19,10 +19,10 @@ afterAll(async () => {
 test("sign-ins come only after a clear question, and a failure is told in one sentence", async () => {
   const page = await openPage(browser, folder, "browser/mac");
   await page.getByRole("button", { name: "Mais", exact: true }).last().click();
-  await page.getByRole("button", { name: "Trazer acessos do Google Chrome…" }).click();
+  await page.getByRole("button", { name: "Importar acessos do Google Chrome…" }).click();
   await page.getByText("O agente também passa a usá-los").waitFor();
   await page.getByRole("radio", { name: /Pessoal/ }).check();
-  await page.getByRole("button", { name: "Trazer", exact: true }).click();
+  await page.getByRole("button", { name: "Importar", exact: true }).click();
   await page.getByRole("alert").filter({ hasText: "O Chrome está aberto." }).waitFor();
   await page.getByRole("button", { name: "Cancelar" }).click();
   await page.getByRole("button", { name: /^entregas\.example\/tabela/ }).waitFor();

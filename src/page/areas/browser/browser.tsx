@@ -4,6 +4,7 @@ import {
   type BrowserControlRequest,
   type BrowserState,
   type DefaultBrowser,
+  EMPTY_BROWSER_STATE,
   UNKNOWN_DEFAULT_BROWSER,
 } from "../../../shared/browser/browser-state.ts";
 import type { BrowserApi } from "../../../shared/protocol/page-bridge-api.ts";
@@ -15,6 +16,7 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
 import { fullAddress, shownAddress } from "./addresses.ts";
+import { browsingSession } from "./browsing-session.ts";
 import { Options } from "./options.tsx";
 import { PagePlace } from "./page-place.tsx";
 import { texts } from "./texts.ts";
@@ -26,8 +28,9 @@ type Control = (request: BrowserControlRequest) => void;
 
 /** Pages beside the conversation: the person's own, and those that the agent works in. */
 export default function Browser({ session }: { session: Session }) {
-  const { browser } = useWorkbench().host;
-  const sessionId = session.id.value;
+  const workbench = useWorkbench();
+  const { browser } = workbench.host;
+  const sessionId = browsingSession(workbench, session);
   const { page, automation, setAutomation } = useBrowser(browser, sessionId);
   const [hasOptions, setOptions] = useState(false);
   const { problem, run } = useAction();
@@ -86,7 +89,7 @@ export default function Browser({ session }: { session: Session }) {
         ) : page.loading ? (
           <p class="reading dim">{texts.opening()}</p>
         ) : (
-          page.url === "" && (
+          !page.ready && (
             <div class="empty">
               <b>{texts.empty()}</b>
               <p>{texts.emptyHint()}</p>
@@ -151,6 +154,12 @@ function AddressBar({ api, page, hasOptions, toggleOptions, open }: AddressBarPr
     void api.defaultBrowser().then(setOutside);
   }, [api]);
   const address = written ?? shownAddress(page.url);
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    // Whoever has just opened an empty browser by its button writes an address next; the agent opens it too.
+    const isOpenedByHand = document.activeElement?.matches("header [aria-pressed='true']");
+    if (page !== EMPTY_BROWSER_STATE && page.url === "" && isOpenedByHand) field.current?.focus();
+  }, [page]);
   return (
     <form
       class="address-bar"
@@ -174,6 +183,7 @@ function AddressBar({ api, page, hasOptions, toggleOptions, open }: AddressBarPr
       )}
       <input
         class="address"
+        ref={field}
         aria-label={texts.address()}
         placeholder={texts.writeAddress()}
         spellcheck={false}
@@ -195,7 +205,7 @@ function AddressBar({ api, page, hasOptions, toggleOptions, open }: AddressBarPr
       <IconButton
         icon="out"
         name={texts.openOutside(outside.name)}
-        disabled={!page.url}
+        disabled={!page.url || page.error?.code === "invalid-url"}
         press={() => void api.openExternal()}
       />
       <IconButton icon="more" name={texts.more()} pressed={hasOptions} press={toggleOptions} />
@@ -220,10 +230,13 @@ function Holder({ automation, isAtWork, control }: HolderProps) {
     paused ? texts.inControl() : uses ? texts.agentUses(action) : texts.agentMay();
   useAnnounced(sessionId === null ? "" : stateDuring(null));
   if (sessionId === null) return null;
+  const state = stateDuring(activity);
   return (
     <div class="holder">
       <Mark state={paused ? "waits" : uses ? "runs" : "idle"} />
-      <p class="cut">{stateDuring(activity)}</p>
+      <p class="cut" title={state}>
+        {state}
+      </p>
       <button
         type="button"
         class="button quiet"

@@ -6,6 +6,7 @@ import { Failure, useAction } from "../../ui/action.tsx";
 import { minuteClock } from "../../ui/clock.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
+import { useEscape } from "../../ui/keyboard/escape.ts";
 import { Dialog } from "../../ui/surfaces/dialog.tsx";
 import { momentText } from "../../ui/words/times.ts";
 import { shownAddress } from "./addresses.ts";
@@ -30,6 +31,7 @@ export function Options({ api, mayGive, give, closePage, close, open }: OptionsP
   // Elsewhere the other browser's cookies can't be read.
   const mayBring = useWorkbench().host.bootstrap.platform === "darwin";
   const [inner, show] = useState<"sign-ins" | "clear" | null>(null);
+  useEscape(inner === "sign-ins" ? () => show(null) : close);
   if (inner === "sign-ins") return <SignIns api={api} close={() => show(null)} />;
   return (
     <>

@@ -23,41 +23,48 @@ const DOINGS: Record<string, () => string> = {
 };
 
 const PROBLEMS: Record<BrowserProblem["code"], () => string> = {
-  "invalid-url": () => text("Este endereço não abre aqui", "This address doesn't open here"),
+  "invalid-url": () => text("Este endereço não abre aqui", "This address can't be opened here"),
   "load-failed": () => text("A página não abriu", "The page didn't open"),
   crashed: () => text("A página parou de funcionar", "The page stopped working"),
 };
 
 const PROFILES_FAILURES: Record<ProfilesFailure, () => string> = {
   "unsupported-platform": () =>
-    text("Neste sistema ainda não dá para trazer acessos.", "Sign-ins can't be brought on this system yet."),
+    text(
+      "Ainda não é possível importar acessos neste sistema.",
+      "Sign-ins can't be imported on this system yet.",
+    ),
   "chrome-not-found": () =>
-    text("Não há perfis do Google Chrome neste computador.", "There are no Google Chrome profiles here."),
+    text(
+      "Não há perfis do Google Chrome neste computador.",
+      "There are no Google Chrome profiles on this computer.",
+    ),
   "profiles-unreadable": () =>
     text("Os perfis do Google Chrome não puderam ser lidos.", "The Google Chrome profiles couldn't be read."),
 };
 
 const IMPORT_FAILURES: Record<CookieImportFailure, () => string> = {
   "unsupported-platform": PROFILES_FAILURES["unsupported-platform"],
-  "profile-missing": () => text("Este perfil não existe mais.", "This profile is gone."),
+  "profile-missing": () => text("Este perfil não existe mais.", "This profile no longer exists."),
   "chrome-running": () =>
-    text("O Chrome está aberto. Feche-o e tente de novo.", "Chrome is open. Close it and try again."),
+    text("O Chrome está aberto. Feche-o e tente novamente.", "Chrome is open. Close it and try again."),
   "database-unreadable": () =>
     text("Os cookies deste perfil não puderam ser lidos.", "This profile's cookies couldn't be read."),
   "keychain-unavailable": () =>
     text(
-      "O sistema não liberou a chave dos cookies. Tente de novo e permita o acesso.",
-      "The system didn't release the key to the cookies. Try again and allow the access.",
+      "O sistema não liberou a chave dos cookies. Tente novamente e permita o acesso.",
+      "The system didn't release the key to the cookies. Try again and allow access.",
     ),
-  "import-failed": () => text("Nada pôde ser trazido.", "Nothing could be brought."),
-  "import-in-progress": () => text("Os acessos já estão vindo.", "The sign-ins are already on their way."),
+  "import-failed": () => text("Não foi possível importar os acessos.", "The sign-ins couldn't be imported."),
+  "import-in-progress": () =>
+    text("Os acessos já estão sendo importados.", "The sign-ins are already being imported."),
 };
 
 export const texts = {
   title: () => shellCopy.menuToggleBrowser(),
-  needsSession: () => text("O navegador abre ao lado de uma sessão.", "The browser opens beside a session."),
+  needsSession: () => text("Abra uma sessão para usar o navegador.", "Open a session to use the browser."),
   tabs: () => text("Páginas abertas", "Open pages"),
-  untitled: () => text("Página nova", "New page"),
+  untitled: () => text("Nova página", "New page"),
   closeTab: () => text("Fechar a página", "Close the page"),
   close: (name: string) => text(`Fechar ${name}`, `Close ${name}`),
   back: () => text("Voltar", "Back"),
@@ -67,14 +74,16 @@ export const texts = {
   address: () => text("Endereço", "Address"),
   writeAddress: () => text("Escreva um endereço", "Write an address"),
   openOutside: (name: string) =>
-    name ? text(`Abrir no ${name}`, `Open in ${name}`) : text("Abrir fora", "Open outside"),
+    name
+      ? text(`Abrir no ${name}`, `Open in ${name}`)
+      : text("Abrir em outro navegador", "Open in another browser"),
   more: () => text("Mais", "More"),
   opening: () => text("Abrindo…", "Opening…"),
   empty: () => text("Nenhuma página aberta", "No page is open"),
   emptyHint: () =>
     text(
       "Escreva um endereço acima, ou peça ao agente que abra a página em que ele trabalha.",
-      "Write an address above, or ask the agent to open the page that it works on.",
+      "Write an address above, or ask the agent to open the page it is working on.",
     ),
   agentUses: (action: string | null) => {
     const doing = action && DOINGS[action]?.();
@@ -82,55 +91,55 @@ export const texts = {
     return doing ? `${uses} · ${doing}` : uses;
   },
   agentMay: () => text("O agente pode usar esta página.", "The agent may use this page."),
-  inControl: () => text("Você está no controle; o agente espera.", "You are in control; the agent waits."),
+  inControl: () => text("Você está no controle.", "You are in control."),
   takeOver: () => text("Assumir", "Take over"),
   giveBack: () => text("Devolver ao agente", "Give back to the agent"),
   problem: ({ code }: BrowserProblem) => PROBLEMS[code](),
   problemDetail({ code, description = "" }: BrowserProblem) {
     if (code === "invalid-url") {
       return text(
-        "Só entram endereços https e servidores deste computador.",
-        "Only https addresses and servers of this computer do.",
+        "Somente endereços https e servidores deste computador podem ser abertos.",
+        "Only https addresses and servers on this computer can be opened.",
       );
     }
     // The engine's own word says it to nobody who forgot to start their server.
     if (/^ERR_CONNECTION_(TIMED_OUT|REFUSED)$/.test(description)) {
       return text(
         "Nada responde neste endereço. O servidor está rodando?",
-        "Nothing answers at this address. Is the server running?",
+        "Nothing is answering at this address. Is the server running?",
       );
     }
     return description;
   },
-  again: () => text("Tentar de novo", "Try again"),
+  again: () => text("Tentar novamente", "Try again"),
   giveToAgent: () => text("Dar esta página ao agente", "Give this page to the agent"),
-  bringSignIns: () => text("Trazer acessos do Google Chrome…", "Bring sign-ins from Google Chrome…"),
+  bringSignIns: () => text("Importar acessos do Google Chrome…", "Import sign-ins from Google Chrome…"),
   clearData: () => text("Limpar dados e histórico…", "Clear data and history…"),
   clearQuestion: () => text("Limpar os dados do navegador?", "Clear the browser's data?"),
   clearDetail: () =>
     text(
-      "Fecha todas as páginas, também as dos agentes, e apaga acessos, cookies e histórico.",
-      "Closes all pages, those of agents too, and deletes sign-ins, cookies and history.",
+      "Fecha todas as páginas, inclusive as dos agentes, e apaga acessos, cookies e histórico.",
+      "Closes all pages, including the agents', and deletes sign-ins, cookies and history.",
     ),
   clear: () => text("Limpar", "Clear"),
   cancel: () => text("Cancelar", "Cancel"),
   history: () => text("Histórico", "History"),
-  noHistory: () => text("As páginas que você abrir aparecem aqui.", "The pages that you open show up here."),
+  noHistory: () => text("As páginas que você abrir aparecem aqui.", "Pages you open appear here."),
   older: () => text("Mostrar mais antigas", "Show older ones"),
   removeVisit: () => text("Remover do histórico", "Remove from the history"),
-  signIns: () => text("Trazer acessos do Google Chrome", "Bring sign-ins from Google Chrome"),
+  signIns: () => text("Importar acessos do Google Chrome", "Import sign-ins from Google Chrome"),
   signInsDetail: () =>
     text(
-      "Copia os cookies de um perfil, para você não entrar de novo em cada site. O agente também passa a usá-los nas páginas que abrir.",
-      "Copies the cookies of a profile, so that you need not sign in to each site again. The agent uses them too, in the pages that it opens.",
+      "Copia os cookies de um perfil, para você não precisar entrar de novo em cada site. O agente também passa a usá-los nas páginas que abrir.",
+      "Copies a profile's cookies, so you don't have to sign in to each site again. The agent uses them too, on the pages it opens.",
     ),
   noAccount: () => text("sem conta", "no account"),
-  bring: () => text("Trazer", "Bring"),
+  bring: () => text("Importar", "Import"),
   brought: (number: number) =>
     count(
       number,
-      ["1 cookie trazido.", "1 cookie brought."],
-      [`${number} cookies trazidos.`, `${number} cookies brought.`],
+      ["1 cookie importado.", "1 cookie imported."],
+      [`${number} cookies importados.`, `${number} cookies imported.`],
     ),
   done: () => text("Concluir", "Done"),
   profilesFailure: (failure: ProfilesFailure) => PROFILES_FAILURES[failure](),

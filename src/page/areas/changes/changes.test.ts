@@ -1,9 +1,10 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { Host } from "../../host/bridge.ts";
 import { newSession } from "../../store/session/session.ts";
 import { turnsOf } from "../../store/session/turn.ts";
 import { readPatch } from "./patch.ts";
-import { editedFiles } from "./session-edits.ts";
+import { pullRequestOf } from "./pull-request/pull-request-state.ts";
+import { comparedFile, editedFiles } from "./session-edits.ts";
 import { createChanges } from "./state.ts";
 
 test("a patch becomes numbered lines, whatever they look like", () => {
@@ -71,17 +72,26 @@ test("the agent's edits are known by file, without those that were taken back", 
   expect(edits("/disk/work", "shop")).toEqual(below);
 });
 
-test("a branch into which the main one was merged is compared with the latter", async () => {
+test("a file on another machine is never compared with this one's", () => {
+  const there = `vorq-remote://${"a".repeat(32)}`;
+  expect(comparedFile(there, "/home/ana/shop", "a").cwd).toBe(there);
+  expect(comparedFile("/home/ana/shop/web", "/home/ana/shop", "a").cwd).toBe("/home/ana/shop");
+});
+
+test.each(["main", "develop"])("a branch into which %s was merged is compared with it", async (main) => {
   const commits = (list: string) => ({ commits: [...list].map((sha) => ({ sha })) });
   const answers: Record<string, (params: { range?: string }) => unknown> = {
     "app/git/inspect": () => ({ branch: "topic", head: "5", repoRoot: "/r", folder: "", changes: [] }),
     "git/changes": () => ({ changes: [] }),
-    "git/branches": () => ({ branches: ["topic", "main"] }),
+    "git/branches": () => ({ branches: ["topic", main] }),
+    "app/github/pullRequest": () => ({ available: true, defaultBranch: main }),
     // 4 is the merge of 3, which came after the branch was begun at 1.
     "git/commits": ({ range }) => commits(range === "HEAD" ? "54321" : "542"),
   };
   const request = async (method: string, params: object) => answers[method]?.(params);
-  const changes = createChanges({ request } as unknown as Host, newSession("d", "s", "/r"));
+  const [host, session] = [{ request } as unknown as Host, newSession("d", "s", "/r")];
+  const changes = createChanges(host, session);
   await changes.read();
-  expect(changes.standing.value).toMatchObject({ base: "main", start: "3" });
+  await pullRequestOf(host, session).read("topic");
+  await vi.waitFor(() => expect(changes.standing.value).toMatchObject({ base: main, start: "3" }));
 });

@@ -9,12 +9,14 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { ChoiceMenu } from "../../ui/surfaces/popup.tsx";
+import { folderPath } from "../../ui/words/folders.ts";
+import { CommentStrip } from "./comments/comment-strip.tsx";
 import { CommitForm } from "./commit-form.tsx";
 import { Counts, FileList } from "./file-list.tsx";
 import { ComparedFile, SelectedFile } from "./file-view.tsx";
 import { PullRequest } from "./pull-request/pull-request.tsx";
 import { pullRequestOf } from "./pull-request/pull-request-state.ts";
-import { editedFiles, type Place } from "./session-edits.ts";
+import { comparedFile, editedFiles, type Place, pathFromFolder, textNow } from "./session-edits.ts";
 import { type Changes, changesOf } from "./state.ts";
 import { texts } from "./texts.ts";
 import "./changes.css";
@@ -61,6 +63,7 @@ function SessionChanges({ session }: { session: Session }) {
       {view === "uncommitted" && <Uncommitted session={session} changes={changes} />}
       {view === "branch" && <OfBranch session={session} changes={changes} />}
       {view === "session" && <OfSession session={session} place={scope} />}
+      <CommentStrip session={session} place={scope} />
       {view === "uncommitted" && <CommitForm session={session} changes={changes} />}
     </div>
   );
@@ -68,7 +71,7 @@ function SessionChanges({ session }: { session: Session }) {
 
 /** What the agent edited shows all the same. */
 function WithoutGit({ session, problem }: { session: Session; problem: string }) {
-  const place = { repoRoot: session.folder.value, folder: "" };
+  const place = { repoRoot: folderPath(session.folder.value), folder: "" };
   if (editedFiles(session, place).size === 0) return <p class="panel-empty">{problem}</p>;
   return (
     <div class="changes">
@@ -77,6 +80,7 @@ function WithoutGit({ session, problem }: { session: Session; problem: string })
       </div>
       <p class="line dim">{problem}</p>
       <OfSession session={session} place={place} />
+      <CommentStrip session={session} place={place} />
     </div>
   );
 }
@@ -125,7 +129,17 @@ function Uncommitted({ session, changes }: { session: Session; changes: Changes 
   if (!scope) return null;
   if (scope.changes.length === 0) return <p class="panel-empty">{texts.noChanges()}</p>;
   const picked = new Set(changes.selection.value.map(({ path }) => path));
-  const open = scope.changes.find(({ path }) => path === wanted) ?? scope.changes[0];
+  // Among hundreds of others one sees first what this session would commit.
+  const open =
+    scope.changes.find(({ path }) => path === wanted) ??
+    scope.changes.find(({ path }) => picked.has(path)) ??
+    scope.changes[0];
+  const pick = (paths: readonly string[], isPicked: boolean) => {
+    // What one looks at stays.
+    show(open?.path);
+    changes.pick(paths, isPicked);
+  };
+  const canCommit = !open?.conflict && !scope.blockedReason;
   const paths = scope.changes.map(({ path }) => path);
   return (
     <>
@@ -137,7 +151,7 @@ function Uncommitted({ session, changes }: { session: Session; changes: Changes 
             ref={(box) => {
               if (box) box.indeterminate = picked.size > 0 && picked.size < paths.length;
             }}
-            onChange={(event) => changes.pick(paths, event.currentTarget.checked)}
+            onChange={(event) => pick(paths, event.currentTarget.checked)}
           />
           {texts.includeAll()}
         </label>
@@ -150,7 +164,7 @@ function Uncommitted({ session, changes }: { session: Session; changes: Changes 
         }))}
         open={open?.path}
         show={show}
-        pick={(path, isPicked) => changes.pick([path], isPicked)}
+        pick={(path, isPicked) => pick([path], isPicked)}
       />
       {open && (
         <div class="review" key={open.path}>
@@ -166,7 +180,7 @@ function Uncommitted({ session, changes }: { session: Session; changes: Changes 
                 {texts.preview()}
               </button>
             )}
-            {open.staged && (open.unstaged || open.untracked) && (
+            {canCommit && open.staged && (open.unstaged || open.untracked) && (
               <ChoiceMenu
                 name={texts.version()}
                 choices={[
@@ -178,13 +192,15 @@ function Uncommitted({ session, changes }: { session: Session; changes: Changes 
               />
             )}
           </div>
-          {!open.conflict && !scope.blockedReason && (
+          {canCommit ? (
             <SelectedFile
-              dir={session.folder.value}
+              session={session}
               refresh={changes.read}
               scope={scope}
               item={{ path: open.path, source: changes.versionOf(open) }}
             />
+          ) : (
+            <FileOnDisk session={session} scope={scope} change={open} />
           )}
         </div>
       )}
@@ -192,10 +208,36 @@ function Uncommitted({ session, changes }: { session: Session; changes: Changes 
   );
 }
 
-/** As the session names it; the whole path of a file beside its folder. */
-function pathFromFolder({ repoRoot, folder }: CommitScope, path: string): string {
-  const top = folder && `${folder}/`;
-  return path.startsWith(top) ? path.slice(top.length) : `${repoRoot}/${path}`;
+interface FileOnDiskProps {
+  session: Session;
+  scope: CommitScope;
+  change: CommitChange;
+}
+
+/** In the middle of a merge there is no commit to look ahead at, yet just then one wants to see what is there. */
+function FileOnDisk({ session, scope, change }: FileOnDiskProps) {
+  const { host } = useWorkbench();
+  const { path, from, untracked, indexStatus, worktreeStatus } = change;
+  // In a conflict "D" is what this side had deleted before, and a second "A" what only the other side has.
+  const isNew =
+    scope.head === null || untracked || ["A", "D"].includes(indexStatus) || worktreeStatus === "A";
+  const cwd = session.folder.value;
+  return (
+    <ComparedFile
+      session={session}
+      path={path}
+      name={`${scope.snapshot} ${path}`}
+      read={async () => {
+        const [{ content }, after] = await Promise.all([
+          host.request("git/fileAt", { cwd, rev: "HEAD", path: from ?? path }),
+          textNow(host, cwd, scope.repoRoot, path),
+        ]);
+        const before = content ?? (isNew ? "" : undefined);
+        return before === undefined || after === undefined ? null : { path, before, after };
+      }}
+      reason={texts.notCompared()}
+    />
+  );
 }
 
 function Outcome({ change, changes }: { change: CommitChange; changes: Changes }) {
@@ -242,6 +284,8 @@ function OfBranch({ session, changes }: { session: Session; changes: Changes }) 
       {open && (
         <div class="review" key={open.path}>
           <ComparedFile
+            session={session}
+            path={open.path}
             name={`${start} ${head} ${open.path}`}
             read={async () => {
               const [before, after] = await Promise.all([
@@ -272,11 +316,13 @@ function OfSession({ session, place }: { session: Session; place: Place }) {
       <FileList files={paths.map((path) => ({ path, outcome: "" }))} open={open} show={show} />
       <div class="review" key={open}>
         <ComparedFile
+          session={session}
+          path={open}
           name={`${steps.length} ${open}`}
           read={async () => {
-            const path = `${root}/${open}`;
-            const { file } = await host.request("app/files/review", { cwd: root, path, steps: [...steps] });
-            return file ? { path, ...file } : null;
+            const place = comparedFile(session.folder.value, root, open);
+            const { file } = await host.request("app/files/review", { ...place, steps: [...steps] });
+            return file ? { path: place.path, ...file } : null;
           }}
         />
       </div>

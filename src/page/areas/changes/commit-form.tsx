@@ -94,13 +94,13 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
                 {doing === "write" ? texts.writing() : texts.writeMessage()}
               </button>
             )}
-            {/* A push never takes the place where the commit was: a second click there would publish. */}
-            {hasChanges && <span class="grow" />}
+            {/* A push never comes where the commit was, however short that gets: a second click would publish. */}
             {canPush && (
               <button type="button" class="button quiet" disabled={isBusy} onClick={push}>
                 {doing === "push" ? texts.pushing() : texts.push()}
               </button>
             )}
+            {hasChanges && <span class="grow" />}
             {hasChanges && (
               <button
                 type="button"

@@ -1,5 +1,5 @@
 import type { ComponentChildren } from "preact";
-import { useState } from "preact/hooks";
+import { useEffect, useState } from "preact/hooks";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { texts } from "./texts.ts";
 
@@ -25,6 +25,9 @@ interface FileListProps {
 export function FileList({ files, open, show, pick }: FileListProps) {
   const list = useRoving<HTMLUListElement>();
   const [most, setMost] = useState(SHOWN_AT_ONCE);
+  useEffect(() => {
+    list.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
+  }, [open]);
   return (
     <ul class="files" ref={list} aria-label={texts.files()}>
       {files.slice(0, most).map(({ path, isPicked, outcome }) => {
@@ -36,7 +39,7 @@ export function FileList({ files, open, show, pick }: FileListProps) {
             data-stop
             tabIndex={-1}
             aria-current={path === open || undefined}
-            aria-label={path}
+            aria-label={isPicked === undefined ? path : texts.file(path, isPicked)}
             onKeyDown={(event) => {
               if (event.key !== " " || event.target !== event.currentTarget) return;
               event.preventDefault();

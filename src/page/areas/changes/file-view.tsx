@@ -1,11 +1,13 @@
-import { useEffect, useState } from "preact/hooks";
+import { useEffect, useMemo, useState } from "preact/hooks";
 import type { CommitScope, CommitSelectionItem } from "../../../shared/git/commit-selection.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { ToolDiffDetail } from "../../../shared/timeline/timeline-item.ts";
+import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
-import { ChangedLines, ChangeView, languageOf } from "../../text/change-view.tsx";
+import { languageOf, useChangedLines } from "../../text/change-view.tsx";
 import { useCodeLines } from "../../text/code.tsx";
 import { Failure } from "../../ui/action.tsx";
+import { CommentedLines } from "./comments/commented-lines.tsx";
 import { readPatch } from "./patch.ts";
 import { texts } from "./texts.ts";
 
@@ -27,7 +29,7 @@ function useRead<Result>(key: string, read: () => Promise<Result>): { result?: R
 }
 
 interface SelectedFileProps {
-  dir: string;
+  session: Session;
   /** Looks for the changes again. */
   refresh: () => Promise<void>;
   scope: CommitScope;
@@ -35,8 +37,9 @@ interface SelectedFileProps {
 }
 
 /** What a commit of this file would change. */
-export function SelectedFile({ dir, refresh, scope, item }: SelectedFileProps) {
+export function SelectedFile({ session, refresh, scope, item }: SelectedFileProps) {
   const { host } = useWorkbench();
+  const dir = session.folder.value;
   const { result, problem } = useRead(`${scope.snapshot} ${item.source} ${item.path}`, () =>
     host.request("app/git/preview", { dir, snapshot: scope.snapshot, selection: [item] }),
   );
@@ -47,20 +50,22 @@ export function SelectedFile({ dir, refresh, scope, item }: SelectedFileProps) {
   if (!result) return <Failure message={problem ?? null} />;
   return (
     <>
-      <PatchView patch={result.patch} path={item.path} />
+      <PatchView patch={result.patch} path={item.path} session={session} />
       {result.truncated && <p class="line dim">{texts.cut()}</p>}
     </>
   );
 }
 
-function PatchView({ patch, path }: { patch: string; path: string }) {
-  const { lines, before, after, place, isBinary } = readPatch(patch);
+function PatchView({ patch, path, session }: { patch: string; path: string; session: Session }) {
+  const { lines, before, after, place, isBinary } = useMemo(() => readPatch(patch), [patch]);
   const language = languageOf(path);
   const old = useCodeLines(before, language);
   const now = useCodeLines(after, language);
   if (lines.length === 0) return <p class="line dim">{isBinary ? texts.binary() : texts.sameText()}</p>;
   return (
-    <ChangedLines
+    <CommentedLines
+      session={session}
+      path={path}
       lines={lines}
       runsOf={(line) => (line.kind === "removed" ? old : now)[place.get(line) ?? -1]}
     />
@@ -68,14 +73,23 @@ function PatchView({ patch, path }: { patch: string; path: string }) {
 }
 
 interface ComparedFileProps {
+  session: Session;
+  /** From the repository's root on. */
+  path: string;
   name: string;
   /** Answers null when there is nothing to compare. */
   read: () => Promise<ToolDiffDetail | null>;
+  /** Why there is nothing. */
+  reason?: string;
 }
 
-export function ComparedFile({ name, read }: ComparedFileProps) {
+export function ComparedFile({ name, read, reason = texts.notRebuilt(), ...place }: ComparedFileProps) {
   const { result, problem } = useRead(name, read);
   if (problem) return <Failure message={problem} />;
   if (result === undefined) return null;
-  return result ? <ChangeView detail={result} /> : <p class="line dim">{texts.notRebuilt()}</p>;
+  return result ? <ComparedLines {...place} detail={result} /> : <p class="line dim">{reason}</p>;
 }
+
+const ComparedLines = ({ detail, ...place }: { session: Session; path: string; detail: ToolDiffDetail }) => (
+  <CommentedLines {...place} {...useChangedLines(detail)} />
+);

@@ -149,6 +149,32 @@ const later = [shellAfter(0, { kind: "intent", intent: { kind: "openSession", se
 
 export const uncommitted = record({ answers, later });
 
+const commented = (
+  id: string,
+  number: number,
+  text: string,
+  words: string,
+  path = "src/state/json-file.ts",
+) => ({
+  ...{ id, path, words },
+  about: { number, text, isRemoved: false, above: "", below: "" },
+});
+
+/** What the person has to say to the agent about it. */
+export const withComments = record({
+  answers,
+  later,
+  kept: {
+    "draft comments s1": {
+      comments: [
+        commented("c1", 19, "  if (text === null) return missing;", "E se o arquivo estiver vazio?"),
+        commented("c2", 40, "  return parseLegacy(text);", "Isto ainda faz falta para quem vem da versão 1."),
+        commented("c3", 8, "export const old = 1;", "Renomeie: isto não é mais antigo.", "src/state/old.ts"),
+      ],
+    },
+  },
+});
+
 export const reviewed = record({
   answers: {
     ...answers,

@@ -1,5 +1,7 @@
 import type { CommitScope } from "../../../shared/git/commit-selection.ts";
+import { isElsewhere } from "../../../shared/places/place.ts";
 import type { ReviewStep } from "../../../shared/review/review-step.ts";
+import type { Host } from "../../host/bridge.ts";
 import type { Session } from "../../store/session/session.ts";
 
 export type Place = Pick<CommitScope, "repoRoot" | "folder">;
@@ -22,6 +24,36 @@ export function editedFiles(
     }
   }
   return files;
+}
+
+/**
+ * Names a file for whoever compares it. A folder on another machine goes by the name that it has here: there may be a
+ * file of the same path on this one.
+ */
+export const comparedFile = (sessionFolder: string, root: string, file: string) => ({
+  cwd: isElsewhere(sessionFolder) ? sessionFolder : root,
+  path: `${root}/${file}`,
+});
+
+/** What a file holds on the disk; nothing when that is no text. */
+export async function textNow(
+  host: Host,
+  sessionFolder: string,
+  root: string,
+  file: string,
+): Promise<string | undefined> {
+  const answer = await host.request("app/files/review", {
+    ...comparedFile(sessionFolder, root, file),
+    // An edit that changed nothing: before it and after it the file is as it is.
+    steps: [{ kind: "fragment", before: "", after: "" }],
+  });
+  return answer.file?.after;
+}
+
+/** As the session names it; the whole path of a file beside its folder. */
+export function pathFromFolder({ repoRoot, folder }: Place, path: string): string {
+  const top = folder && `${folder}/`;
+  return path.startsWith(top) ? path.slice(top.length) : `${repoRoot}/${path}`;
 }
 
 /** A file as git names it; nothing for one outside the repository. Tools name it from the session's folder on, or whole. */

@@ -1,9 +1,10 @@
-import { batch, computed, type ReadonlySignal, type Signal, signal } from "@preact/signals";
+import { batch, computed, effect, type ReadonlySignal, type Signal, signal } from "@preact/signals";
 import type { CommitChange, CommitScope, CommitSelectionItem } from "../../../shared/git/commit-selection.ts";
 import type { RepoCommit } from "../../../shared/git/repo-review.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { Host } from "../../host/bridge.ts";
 import type { Session } from "../../store/session/session.ts";
+import { pullRequestOf } from "./pull-request/pull-request-state.ts";
 import { editedFiles } from "./session-edits.ts";
 
 /** What the person is about to commit in one session's folder. It outlives the panel. */
@@ -38,6 +39,7 @@ interface Standing {
   start: string;
 }
 
+/** As long as nobody has told which one it is. */
 const MAIN_BRANCHES = ["main", "master"];
 const NOWHERE: Standing = { base: "", ahead: [], start: "" };
 
@@ -71,6 +73,11 @@ export function createChanges(host: Host, session: Session): Changes {
     return new Set(own.length > 0 ? own : paths);
   });
 
+  const defaultBranch = computed(() => {
+    const found = pullRequestOf(host, session).found.value;
+    return found?.available ? found.defaultBranch : undefined;
+  });
+
   const readOnce = async () => {
     const dir = session.folder.peek();
     try {
@@ -88,7 +95,7 @@ export function createChanges(host: Host, session: Session): Changes {
           ),
         );
       });
-      const next = await readStanding(host, dir, now);
+      const next = await readStanding(host, dir, now, defaultBranch.peek());
       if (JSON.stringify(next) !== JSON.stringify(standing.peek())) standing.value = next;
     } catch (error) {
       problem.value = errorMessage(error);
@@ -102,6 +109,9 @@ export function createChanges(host: Host, session: Session): Changes {
     });
     return reading;
   };
+  effect(() => {
+    if (defaultBranch.value !== undefined) void read();
+  });
 
   return {
     scope,
@@ -126,10 +136,15 @@ export function createChanges(host: Host, session: Session): Changes {
   };
 }
 
-async function readStanding(host: Host, cwd: string, { branch, head }: CommitScope): Promise<Standing> {
+async function readStanding(
+  host: Host,
+  cwd: string,
+  { branch, head }: CommitScope,
+  defaultBranch = "",
+): Promise<Standing> {
   if (branch === "" || head === null) return NOWHERE;
   const { branches } = await host.request("git/branches", { cwd });
-  const base = MAIN_BRANCHES.find((name) => branches.includes(name));
+  const base = [defaultBranch, ...MAIN_BRANCHES].find((name) => branches.includes(name));
   if (!base || base === branch) return NOWHERE;
   const [{ commits: ahead }, { commits: all }] = await Promise.all([
     host.request("git/commits", { cwd, range: `refs/heads/${base}..HEAD` }),

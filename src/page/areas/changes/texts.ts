@@ -1,14 +1,15 @@
+import type { ChangedLine } from "../../text/change.ts";
 import { count, numberText, text } from "../../ui/text.ts";
 
 export const texts = {
   title: () => text("Alterações", "Changes"),
-  readAgain: () => text("Ler de novo", "Read again"),
+  readAgain: () => text("Atualizar", "Refresh"),
   reading: () => text("Lendo…", "Reading…"),
   detached: () => text("sem branch", "no branch"),
 
   compare: () => text("Comparar", "Compare"),
   uncommitted: () => text("Ainda sem commit", "Not committed yet"),
-  uncommittedDetail: () => text("O que um commit levaria agora.", "What a commit would take now."),
+  uncommittedDetail: () => text("O que entraria em um commit agora.", "What a commit would include now."),
   branch: () => text("A branch inteira", "The whole branch"),
   ahead: (commits: number, base: string) =>
     count(
@@ -19,8 +20,8 @@ export const texts = {
         `${numberText(commits)} commits ahead of ${base}`,
       ],
     ),
-  session: () => text("Edições desta sessão", "Edits of this session"),
-  sessionDetail: () => text("Os arquivos que o agente editou.", "The files that the agent edited."),
+  session: () => text("Edições desta sessão", "Edits in this session"),
+  sessionDetail: () => text("Os arquivos que o agente editou.", "The files the agent edited."),
 
   files: () => text("Arquivos alterados", "Changed files"),
   more: (files: number) =>
@@ -29,6 +30,11 @@ export const texts = {
       ["Mostrar mais 1 arquivo", "Show 1 more file"],
       [`Mostrar mais ${numberText(files)} arquivos`, `Show ${numberText(files)} more files`],
     ),
+  /** How the line of a file is called, where one picks those of a commit. */
+  file: (path: string, isPicked: boolean) =>
+    isPicked
+      ? text(`${path}, incluído`, `${path}, included`)
+      : text(`${path}, não incluído`, `${path}, not included`),
   include: (path: string) => text(`Incluir ${path}`, `Include ${path}`),
   includeAll: () => text("Incluir todos", "Include all"),
   isNew: () => text("novo", "new"),
@@ -38,22 +44,52 @@ export const texts = {
   noChanges: () =>
     text(
       "Nada para commitar: tudo o que mudou já está na branch.",
-      "Nothing to commit: all that changed is on the branch.",
+      "Nothing to commit: all changes are already on the branch.",
     ),
-  noFiles: () => text("Nenhum arquivo mudou.", "No file has changed."),
+  noFiles: () => text("Nenhum arquivo mudou.", "No files have changed."),
   preview: () => text("Ver documento", "View document"),
   version: () => text("Versão", "Version"),
   onDisk: () => text("No disco", "On disk"),
   staged: () => text("Preparada", "Staged"),
-  binary: () => text("Este arquivo não é texto.", "This file is not text."),
+  binary: () => text("Este arquivo não é de texto.", "This is not a text file."),
+  notCompared: () =>
+    text(
+      "Este arquivo não é de texto, ou é grande demais para comparar.",
+      "This file is not text, or too large to compare.",
+    ),
   sameText: () => text("Só o nome ou as permissões mudaram.", "Only its name or permissions changed."),
   cut: () =>
     text("A comparação é longa; o resto não é mostrado.", "The comparison is long; the rest is not shown."),
   notRebuilt: () =>
     text(
-      "O arquivo mudou depois destas edições. Elas estão na conversa, uma a uma.",
-      "The file changed after these edits. They are in the conversation, one by one.",
+      "O arquivo mudou depois destas edições. Cada uma delas está na conversa.",
+      "The file has changed since these edits. You can find each of them in the conversation.",
     ),
+
+  lines: () => text("Linhas alteradas: Enter comenta a linha", "Changed lines: Enter comments on the line"),
+  line: ({ kind, number, text: code }: ChangedLine) => {
+    if (kind === "added") return text(`Linha ${number}, nova: ${code}`, `Line ${number}, new: ${code}`);
+    if (kind === "removed") {
+      return text(`Linha ${number}, removida: ${code}`, `Line ${number}, removed: ${code}`);
+    }
+    return text(`Linha ${number}: ${code}`, `Line ${number}: ${code}`);
+  },
+  commentOn: (line: number) => text(`Comentar a linha ${line}`, `Comment on line ${line}`),
+  linesAbove: (lines: number) => text(`Sobre as ${lines} linhas acima`, `About the ${lines} lines above`),
+  comment: () => text("Comentário", "Comment"),
+  said: (words: string) => text(`Comentário: ${words}`, `Comment: ${words}`),
+  commentHint: () =>
+    text("O que o agente deve saber ou mudar aqui", "What the agent should know or change here"),
+  keepComment: () => text("Comentar", "Comment"),
+  editComment: () => text("Editar o comentário", "Edit the comment"),
+  removeComment: () => text("Remover o comentário", "Remove the comment"),
+  cancel: () => text("Cancelar", "Cancel"),
+  passageIsGone: () =>
+    text("Este trecho mudou ou não está mais aqui:", "This part has changed or is no longer here:"),
+  sendComments: () => text("Enviar ao agente", "Send to the agent"),
+  removeComments: () => text("Remover todos", "Remove all"),
+  removeCommentsAsk: () => text("Remover todos os comentários?", "Remove all comments?"),
+  removeCommentsDetail: () => text("O agente ainda não os recebeu.", "The agent hasn't received them yet."),
 
   message: () => text("Mensagem do commit", "Commit message"),
   messageHint: () => text("O que este commit faz", "What this commit does"),
@@ -69,33 +105,33 @@ export const texts = {
         ),
   tooMany: () =>
     text(
-      "Um commit leva até 1.000 arquivos. Desmarque os que não devem entrar.",
-      "A commit takes up to 1,000 files. Uncheck those that should stay out.",
+      "Um commit pode ter até 1.000 arquivos. Desmarque os que não devem entrar.",
+      "A commit can have up to 1,000 files. Uncheck the ones to leave out.",
     ),
   committing: () => text("Fazendo o commit…", "Committing…"),
   committed: (sha: string) => text(`Commit ${sha} criado.`, `Commit ${sha} created.`),
   push: () => text("Fazer push", "Push"),
   pushing: () => text("Fazendo push…", "Pushing…"),
-  pushed: (branch: string) => text(`${branch} está publicada.`, `${branch} is published.`),
+  pushed: (branch: string) => text(`${branch} está publicada.`, `${branch} was pushed.`),
 
   pullRequest: (number: number, base: string) =>
     text(`Pull request nº ${number} para ${base}`, `Pull request #${number} to ${base}`),
   draft: () => text("rascunho", "draft"),
-  merged: () => text("integrado", "merged"),
-  closed: () => text("fechado", "closed"),
+  merged: () => text("integrada", "merged"),
+  closed: () => text("fechada", "closed"),
   open: () => text("Abrir", "Open"),
   noPullRequest: () => text("Ainda sem pull request", "No pull request yet"),
   create: () => text("Criar pull request", "Create pull request"),
   creating: () => text("Criando…", "Creating…"),
   createReady: () => text("Pronto para revisão", "Ready for review"),
   createDraft: () => text("Como rascunho", "As a draft"),
-  createByHand: () => text("Preencher no navegador", "Fill in in the browser"),
+  createByHand: () => text("Completar no navegador", "Complete in the browser"),
   fromCommits: () =>
     text("Título e descrição vêm dos commits.", "Title and description come from the commits."),
   noClient: () =>
     text(
       "Para criar e acompanhar pull requests daqui, instale o programa gh e entre com “gh auth login”.",
-      "To create and follow pull requests from here, install the program gh and sign in with “gh auth login”.",
+      "To create and follow pull requests from here, install the gh program and sign in with “gh auth login”.",
     ),
   noSignIn: () =>
     text(
@@ -119,16 +155,20 @@ export const texts = {
   addressComments: () => text("Pedir ao agente que resolva", "Ask the agent to address them"),
 
   /** What the agent is asked, as the person would write it. */
+  commentRequest: (comments: string) =>
+    `${text("Resolva estes comentários sobre as alterações:", "Address these comments on the changes:")}\n\n${comments}`,
+  isRemoved: () => text("removido pela alteração", "removed by the change"),
+  isChanged: () => text("mudou desde então", "changed since"),
   fixRequest: (number: number, names: string[], log: string) => {
     const what = text(
-      `As verificações do pull request nº ${number} falharam: ${names.join(", ")}. Descubra o motivo e corrija.`,
+      `As verificações da pull request nº ${number} falharam: ${names.join(", ")}. Descubra o motivo e corrija.`,
       `The checks of pull request #${number} failed: ${names.join(", ")}. Find out why and fix it.`,
     );
     return log ? `${what}\n\n\`\`\`\n${log}\n\`\`\`` : what;
   },
   addressRequest: (number: number, comments: string) =>
     `${text(
-      `Resolva os comentários da revisão do pull request nº ${number}:`,
+      `Resolva os comentários da revisão da pull request nº ${number}:`,
       `Address the review comments of pull request #${number}:`,
     )}\n\n${comments}`,
 };

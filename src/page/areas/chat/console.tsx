@@ -2,6 +2,7 @@ import { effect, useComputed } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import type { ChatImageUpload } from "../../../shared/chat/chat.ts";
 import { isCustomModel } from "../../../shared/models/harness-provider.ts";
+import type { Settings } from "../../store/account/settings.ts";
 import type { Chat } from "../../store/chats/chat.ts";
 import { consoleToolsOf, useWorkbench } from "../../store/workbench.ts";
 import { Picture } from "../../ui/conversation/picture.tsx";
@@ -20,7 +21,7 @@ import "../../ui/writing/console.css";
 
 export function ChatConsole({ chat }: { chat: Chat }) {
   const workbench = useWorkbench();
-  const { chats } = workbench;
+  const { chats, models, settings } = workbench;
   const place = useRef<HTMLDivElement>(null);
   const isDropping = useFileDrop(place, (files) => void attach(chat, files));
   const isEmpty = useComputed(() => chat.text.value.trim() === "" && chat.images.value.length === 0);
@@ -29,6 +30,9 @@ export function ChatConsole({ chat }: { chat: Chat }) {
     <div class="console-place" ref={place}>
       <div class={`console${isDropping ? " dropping" : ""}`} data-region>
         {chat.images.value.length > 0 && <Attached chat={chat} />}
+        {chat.images.value.length > 0 && !models.takesImages(modelOf(chat, settings)) && (
+          <p class="unsuited">{texts.takesNoImages()}</p>
+        )}
         <WritingField chat={chat} placeholder={isDropping ? texts.drop() : texts.placeholder()} />
         <div class="tools">
           <FilePicker
@@ -107,6 +111,10 @@ function WritingField({ chat, placeholder }: { chat: Chat; placeholder: string }
     />
   );
 }
+
+/** The chat knows none of the person's own models. */
+const modelOf = (chat: Chat, { current }: Settings) =>
+  [chat.model.value, current.value.model].find((model) => model && !isCustomModel(model)) ?? "";
 
 function ModelChoice({ chat }: { chat: Chat }) {
   const { models, settings } = useWorkbench();

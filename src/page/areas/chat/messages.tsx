@@ -7,7 +7,7 @@ import { Markdown } from "../../text/markdown.tsx";
 import { announce } from "../../ui/announce.tsx";
 import { minuteClock } from "../../ui/clock.ts";
 import { Picture } from "../../ui/conversation/picture.tsx";
-import { Icon } from "../../ui/icons.tsx";
+import { InnerButton } from "../../ui/inner-button.tsx";
 import { focusConsole } from "../../ui/keyboard/regions.ts";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
@@ -156,30 +156,9 @@ function Question({ id, chat, question, isLast }: QuestionProps) {
         <time>{momentText(question.createdAt, minuteClock.value)}</time>
         <div class="request-actions">
           {isLast && (
-            <button
-              type="button"
-              class="button only-icon"
-              data-inner
-              tabIndex={-1}
-              aria-label={texts.tryAgain()}
-              title={texts.tryAgain()}
-              onClick={() => void chats.retry(chat)}
-            >
-              <Icon name="reload" />
-            </button>
+            <InnerButton icon="reload" name={texts.tryAgain()} press={() => void chats.retry(chat)} />
           )}
-          <button
-            type="button"
-            class="button only-icon"
-            data-inner
-            data-main
-            tabIndex={-1}
-            aria-label={texts.edit()}
-            title={texts.edit()}
-            onClick={() => setEditing(true)}
-          >
-            <Icon name="pencil" />
-          </button>
+          <InnerButton icon="pencil" name={texts.edit()} isMain press={() => setEditing(true)} />
         </div>
       </div>
     </header>
@@ -189,10 +168,6 @@ function Question({ id, chat, question, isLast }: QuestionProps) {
 function Editor({ id, chat, question, close }: Omit<QuestionProps, "isLast"> & { close: () => void }) {
   const { chats } = useWorkbench();
   const written = question.text.peek();
-  const leave = () => {
-    close();
-    focusConsole();
-  };
   return (
     <EditForm
       id={id}
@@ -202,10 +177,11 @@ function Editor({ id, chat, question, close }: Omit<QuestionProps, "isLast"> & {
       choice={<span class="grow faint">{texts.editWarning()}</span>}
       send={(text) => {
         if (text === "") return;
-        leave();
+        close();
+        focusConsole();
         void chats.edit(chat, question, text);
       }}
-      close={leave}
+      close={close}
     />
   );
 }

@@ -2,7 +2,7 @@ import { text } from "../../ui/text.ts";
 
 export const texts = {
   conversation: () => text("Conversa", "Conversation"),
-  none: () => text("As conversas que você começar aparecem aqui.", "The chats that you start appear here."),
+  none: () => text("As conversas que você começar aparecem aqui.", "Chats you start appear here."),
   today: () => text("Hoje", "Today"),
   thisWeek: () => text("Esta semana", "This week"),
   earlier: () => text("Antes", "Earlier"),
@@ -14,8 +14,8 @@ export const texts = {
   deleteTitle: () => text("Excluir esta conversa?", "Delete this chat?"),
   deleteDetail: (title: string) =>
     text(
-      `A conversa “${title}” é apagada com as suas imagens.`,
-      `The chat “${title}” is deleted with its images.`,
+      `A conversa “${title}” e suas imagens são apagadas.`,
+      `The chat “${title}” and its images are deleted.`,
     ),
   deleteNow: () => text("Excluir", "Delete"),
   cancel: () => text("Cancelar", "Cancel"),
@@ -23,14 +23,14 @@ export const texts = {
   begin: () =>
     text(
       "Pergunte algo que não precise dos seus arquivos: o modelo responde na hora, sem o agente.",
-      "Ask something that doesn’t need your files: the model answers at once, without the agent.",
+      "Ask something that doesn't need your files: the model answers right away, without the agent.",
     ),
   reading: () => text("Lendo…", "Reading…"),
   thinking: () => text("Pensando…", "Thinking…"),
   earlierMessages: () => text("Mostrar mensagens anteriores", "Show earlier messages"),
   edit: () => text("Editar", "Edit"),
   editWarning: () =>
-    text("O que veio depois desta mensagem é apagado.", "What came after this message is deleted."),
+    text("Tudo o que veio depois desta mensagem é apagado.", "Everything after this message is deleted."),
   tryAgain: () => text("Tentar novamente", "Try again"),
 
   answered: () => text("Resposta pronta", "Answer ready"),
@@ -50,6 +50,11 @@ export const texts = {
       "Só imagens PNG, JPEG, WebP e GIF podem ser anexadas.",
       "Only PNG, JPEG, WebP and GIF images can be attached.",
     ),
+  takesNoImages: () =>
+    text(
+      "O modelo escolhido não trabalha com imagens. Escolha outro para esta mensagem.",
+      "The selected model doesn't work with images. Choose another one for this message.",
+    ),
   tooLarge: () => text("A imagem é grande demais.", "That image is too large."),
   tooLargeTogether: () =>
     text(
@@ -57,5 +62,5 @@ export const texts = {
       "Together the images are too large for one message.",
     ),
   tooMany: (most: number) =>
-    text(`Uma mensagem leva no máximo ${most} imagens.`, `A message takes ${most} images at most.`),
+    text(`Uma mensagem pode ter no máximo ${most} imagens.`, `A message can have at most ${most} images.`),
 };

@@ -3,11 +3,7 @@ import { count, numberText, text } from "../../ui/text.ts";
 
 export const texts = {
   cloud: () => text("Nuvem", "Cloud"),
-  placeDetail: () =>
-    text(
-      "um computador do serviço, com cópias dos seus repositórios",
-      "a computer of the service, with copies of your repositories",
-    ),
+  placeDetail: () => text("com cópias dos seus repositórios", "with copies of your repositories"),
 
   environment: () => text("Ambiente", "Environment"),
   noEnvironment: () => text("Nenhum", "None"),
@@ -16,18 +12,18 @@ export const texts = {
   branchOf: (name: string) => text(`Branch de ${name}`, `Branch of ${name}`),
   takeAway: (name: string) => text(`Remover ${name}`, `Remove ${name}`),
   ofMost: (number: number, most: number) => text(`${number} de ${most}`, `${number} of ${most}`),
-  allTaken: () => text("Todos já estão na lista.", "All of them are in the list."),
+  allTaken: () => text("Todos já estão na lista.", "All of them are already listed."),
 
   connectGitHub: () => text("Conectar o GitHub", "Connect GitHub"),
   noConnection: () =>
     text(
-      "Conecte sua conta do GitHub para levar repositórios.",
-      "Connect your GitHub account to bring repositories along.",
+      "Conecte sua conta do GitHub para escolher repositórios.",
+      "Connect your GitHub account to choose repositories.",
     ),
   connecting: () =>
     text(
-      "Continue no navegador; esta página percebe quando terminar.",
-      "Go on in the browser; this page notices when you are done.",
+      "Continue no navegador; esta página avisa quando terminar.",
+      "Continue in the browser; this page shows when you are done.",
     ),
   connectionFailed: () => text("Não foi possível abrir a página do GitHub.", "Couldn't open GitHub's page."),
   stopWaiting: () => text("Parar de esperar", "Stop waiting"),
@@ -42,24 +38,24 @@ export const texts = {
     isDone
       ? text(`Preparou o ambiente ${name}`, `Set up the environment ${name}`)
       : text(`Prepara o ambiente ${name}`, `Sets up the environment ${name}`),
-  agentBegins: () => text("O agente começa", "The agent begins"),
+  agentBegins: () => text("O agente começa", "The agent starts"),
   notCloned: (name: string, reason: string) =>
     text(`${name} não foi clonado: ${reason}`, `${name} was not cloned: ${reason}`),
   canGoOn: () =>
     text(
-      "O computador está pronto; resolva em Repositórios, ou envie de novo para continuar assim.",
-      "The computer is there; mend this in Repositories, or send again to go on as it is.",
+      "O computador está pronto. Resolva isso em Repositórios, ou envie de novo para continuar assim.",
+      "The computer is ready. Fix this in Repositories, or send again to continue as it is.",
     ),
   setupFailed: (exitCode: number | null, detail: string | null) => {
     const code = exitCode === null ? "" : text(` (código ${exitCode})`, ` (code ${exitCode})`);
     const reason = detail ? `: ${detail}` : ".";
     return text(
       `A preparação do ambiente falhou${code}${reason}`,
-      `The environment's set-up failed${code}${reason}`,
+      `The environment's setup failed${code}${reason}`,
     );
   },
   setupRuns: () =>
-    text("A preparação do ambiente ainda está em andamento.", "The environment's set-up is still running."),
+    text("A preparação do ambiente ainda está em andamento.", "The environment's setup is still running."),
 
   repositories: () => text("Repositórios", "Repositories"),
   noRepositories: () =>
@@ -74,13 +70,13 @@ export const texts = {
   dismissTitle: (name: string) => text(`Remover ${name} do computador?`, `Remove ${name} from the computer?`),
   dismissDetail: () =>
     text(
-      "O que o agente mudou e ainda não foi enviado se perde.",
-      "What the agent changed and has not been pushed is lost.",
+      "As alterações do agente que ainda não tiveram push serão perdidas.",
+      "Changes the agent has made but not pushed will be lost.",
     ),
   remove: () => text("Remover", "Remove"),
-  tryAgain: () => text("Tentar de novo", "Try again"),
+  tryAgain: () => text("Tentar novamente", "Try again"),
   setupWaits: () => text("O ambiente ainda não foi preparado.", "The environment has not been set up yet."),
-  setupHasFailed: () => text("A preparação do ambiente falhou.", "The environment's set-up failed."),
+  setupHasFailed: () => text("A preparação do ambiente falhou.", "The environment's setup failed."),
   setUp: () => text("Preparar", "Set up"),
   settingUp: () => text("Preparando…", "Setting up…"),
 
@@ -92,39 +88,39 @@ export const texts = {
     count(
       minutes,
       [
-        "O computador desta sessão encerra em 1 minuto. Envie o que quer guardar.",
+        "O computador desta sessão encerra em 1 minuto. Faça push do que quer manter.",
         "This session's computer ends in 1 minute. Push what you want to keep.",
       ],
       [
-        `O computador desta sessão encerra em ${minutes} minutos. Envie o que quer guardar.`,
+        `O computador desta sessão encerra em ${minutes} minutos. Faça push do que quer manter.`,
         `This session's computer ends in ${minutes} minutes. Push what you want to keep.`,
       ],
     ),
   suspend: () => text("Suspender agora", "Suspend now"),
   resume: () => text("Ligar de novo", "Turn on again"),
   keptUntil: (when: string) =>
-    text(`Os arquivos ficam guardados até ${when}.`, `The files are kept until ${when}.`),
+    text(`Os arquivos são mantidos até ${when}.`, `The files are kept until ${when}.`),
   stopped: {
     user_suspend: () => text("O computador está suspenso", "The computer is suspended"),
     idle_expired: () => text("Suspenso porque ninguém o usava", "Suspended because nobody used it"),
-    absolute_expired: () => text("Encerrado: o tempo da sessão acabou", "Ended: the session's time is over"),
+    absolute_expired: () => text("Encerrado: o tempo da sessão acabou", "Ended: the session's time ran out"),
     runner_drain: () =>
       text("Suspenso pelo serviço, para manutenção", "Suspended by the service, for maintenance"),
     runner_recovery: () =>
       text("Suspenso pelo serviço, depois de uma falha", "Suspended by the service, after a failure"),
   },
-  ended: () => text("Este computador não existe mais", "This computer is gone"),
+  ended: () => text("Este computador não existe mais", "This computer no longer exists"),
 
   lead: () =>
     text(
       "Um ambiente junta repositórios, variáveis e um script que prepara o computador antes de o agente começar.",
-      "An environment brings together repositories, variables and a script that prepares the computer before the agent begins.",
+      "An environment combines repositories, variables and a script that prepares the computer before the agent starts.",
     ),
-  offer: () => text("Oferecer a nuvem em uma nova sessão", "Offer the cloud for a new session"),
+  offer: () => text("Oferecer a nuvem em novas sessões", "Offer the cloud for new sessions"),
   offerHelp: () =>
     text(
       "O agente trabalha em um computador do serviço, não neste.",
-      "The agent works on a computer of the service, not on this one.",
+      "The agent works on a computer run by the service, not on this one.",
     ),
   environments: () => text("Ambientes", "Environments"),
   newEnvironment: () => text("Novo ambiente", "New environment"),
@@ -133,7 +129,7 @@ export const texts = {
   network: {
     none: () => text("Nenhum acesso à rede", "No network access"),
     package_managers: () => text("Somente gerenciadores de pacotes", "Package managers only"),
-    full: () => text("Rede inteira", "The whole network"),
+    full: () => text("Acesso total à rede", "Full network access"),
   } satisfies Record<CloudNetworkAccess, () => string>,
   connectedAs: (login: string) => text(`Conta conectada: ${login}`, `Connected account: ${login}`),
   connectionInvalid: () =>
@@ -144,26 +140,26 @@ export const texts = {
       ["1 repositório", "1 repository"],
       [`${numberText(repositories)} repositórios`, `${numberText(repositories)} repositories`],
     ),
-  readAt: (when: string) => text(`lidos ${when}`, `read ${when}`),
-  readAgain: () => text("Ler de novo", "Read again"),
+  readAt: (when: string) => text(`atualizados ${when}`, `refreshed ${when}`),
+  readAgain: () => text("Atualizar", "Refresh"),
   chooseRepositories: () => text("Escolher repositórios", "Choose repositories"),
   notConnected: () => text("Nenhuma conta conectada", "No account connected"),
 
   general: () => text("Geral", "General"),
   name: () => text("Nome", "Name"),
   networkAccess: () => text("Acesso à rede", "Network access"),
-  preparation: () => text("Preparação", "Set-up"),
+  preparation: () => text("Preparação", "Setup"),
   script: () => text("Script", "Script"),
   scriptHelp: () =>
     text(
       "Roda uma vez em cada computador novo, antes de o agente começar. Até 11 minutos.",
-      "Runs once on each new computer, before the agent begins. Up to 11 minutes.",
+      "Runs once on each new computer, before the agent starts. Up to 11 minutes.",
     ),
   variable: () => text("Variável", "Variable"),
   value: () => text("Valor", "Value"),
   delete: () => text("Excluir…", "Delete…"),
   deleteTitle: (name: string) => text(`Excluir o ambiente ${name}?`, `Delete the environment ${name}?`),
-  deleteDetail: () => text("As sessões feitas com ele continuam.", "Sessions that were made from it go on."),
+  deleteDetail: () => text("As sessões criadas com ele continuam.", "Sessions created with it continue."),
   deleteNow: () => text("Excluir", "Delete"),
   cancel: () => text("Cancelar", "Cancel"),
   save: () => text("Salvar", "Save"),

@@ -7,7 +7,7 @@ import { stateOf } from "./session-state.ts";
 
 /** Says when the agent begins to wait and when it ends; what it does in between would never stop talking. */
 export function useStateAnnouncements(session: Session): void {
-  const { sessions } = useWorkbench();
+  const { panes, sessions } = useWorkbench();
   const last = useRef("");
   useSignalEffect(() => {
     const { mark, label } = stateOf(session, sessions.activities.value);
@@ -17,6 +17,9 @@ export function useStateAnnouncements(session: Session): void {
     const state = `${mark} ${card?.request.id ?? ""}`;
     const isNew = last.current !== "" && last.current !== state;
     last.current = state;
-    if (isNew && mark !== "runs") announce(detail ? `${label}: ${detail}` : label);
+    if (!isNew || mark === "runs") return;
+    // Of several side by side the one that has the keyboard needs no name.
+    const name = panes.focused.peek() === session ? "" : sessions.metaOf(session)?.title;
+    announce([name, label, detail].filter(Boolean).join(": "));
   });
 }

@@ -9,8 +9,10 @@ export const code = mainArea({ tab: "agent", sidebar: CodeSidebar, main: Code })
 
 export const codeCommands = commands({
   openSession: ({ go }, { sessionId }) => go.toSession(sessionId),
-  newSession: ({ go, sessions }) => {
+  newSession: ({ go, projects, sessions }) => {
     sessions.draft().problem.value = null;
+    const place = go.place.peek();
+    if (place.tab === "agent") projects.stayWith(place.session, sessions.draft());
     go.toNewSession();
     focusConsole();
   },

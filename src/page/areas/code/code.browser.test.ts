@@ -48,6 +48,16 @@ test("a session begins with the keyboard alone and shows its answer", async () =
   await page.context().close();
 });
 
+test("what dictation says covers the console's buttons, not the other way round", async () => {
+  const page = await openPage(browser, folder, "code/start");
+  await page.getByRole("button", { name: "Ditar", exact: true }).click();
+  const speaking = page.getByRole("region", { name: "Ditar" });
+  await speaking.getByRole("alert").waitFor();
+  await speaking.getByRole("button", { name: "Fechar" }).click({ timeout: 3000 });
+  await speaking.waitFor({ state: "detached" });
+  await page.context().close();
+});
+
 test("what was just typed is kept before a chord can close the window", async () => {
   const page = await openPage(browser, folder, "code/firstTurn");
   await page.getByRole("textbox", { name: "Mensagem para o agente" }).focus();
@@ -63,7 +73,9 @@ test("consent is given on purpose: a card takes no focus and no click in its fir
   expect(await focused(page)).toBe("Mensagem para o agente");
   await page.waitForTimeout(450);
   await page.keyboard.press("Shift+F6");
-  await page.keyboard.press("Enter");
+  for (const key of ["ArrowRight", "ArrowRight"]) await page.keyboard.press(key);
+  expect(await page.locator(":focus").textContent()).toBe("Recusar");
+  for (const key of ["ArrowLeft", "ArrowLeft", "Enter"]) await page.keyboard.press(key);
   const answered = [{ sessionId: "s1", requestID: "p1", reply: "once" }];
   expect(await sent(page, "permission/reply")).toEqual(answered);
 
@@ -97,6 +109,20 @@ test("several questions are answered one by one, with a look at another session,
   await page.getByRole("button", { name: "Responder" }).click();
   expect(await sent(page, "question/reply")).toEqual([
     { sessionId: "s2", requestID: "q1", answers: [["ISO"], ["Total", "Imposto"]] },
+  ]);
+  await page.context().close();
+});
+
+test("who passes over one of several questions still answers the others", async () => {
+  const page = await openPage(browser, folder, "code/question");
+  await page.getByRole("button", { name: "Pular" }).waitFor();
+  await page.waitForTimeout(450);
+  await page.getByRole("button", { name: "Pular" }).click();
+  // With the keyboard alone: the first Enter chooses, the second answers.
+  await page.getByRole("checkbox", { name: "Total" }).press("Enter");
+  await page.getByRole("checkbox", { name: "Total" }).press("Enter");
+  expect(await sent(page, "question/reply")).toMatchObject([
+    { answers: [["Pulei esta pergunta."], ["Total"]] },
   ]);
   await page.context().close();
 });
@@ -160,6 +186,35 @@ test("whatever the agent says, the page goes on, and what waits for an answer st
   const console = page.getByRole("textbox", { name: "Mensagem para o agente" });
   const { y = 0, height = 0 } = (await console.boundingBox()) ?? {};
   expect(y + height).toBeLessThan(600);
+  await page.context().close();
+});
+
+test("a failed step opens alone, and a missing connector leads to the connectors", async () => {
+  const page = await openPage(browser, folder, "code/running");
+  await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();
+  await page.evaluate(`
+    const push = (event) => vorq.play.push({ kind: "agent-event", key: "s1", event });
+    const use = (callId, name, args, isError) => {
+      push({ type: "tool-start", callId, name, args });
+      push({ type: "tool-end", callId, name, output: "Saída de " + callId, isError });
+    };
+    push({ type: "permission-resolved", requestID: "p1", reply: "once" });
+    push({ type: "error", message: "Configured MCP tools are unavailable: agenda: timeout" });
+    use("r1", "read", { path: "a.ts" }, false);
+    use("r2", "read", { path: "b.ts" }, false);
+    use("t1", "bash", { command: "npm run verifica" }, true);
+    push({ type: "assistant-message", partId: "end", text: "Falhou." });
+    push({ type: "done" });
+    push({ type: "status", status: "done" });
+  `);
+  const read = page.getByRole("button", { name: /Leu b.ts/ });
+  await read.waitFor({ state: "detached" });
+  const failed = page.getByRole("button", { name: /npm run verifica/ });
+  await failed.click();
+  await page.getByText("Saída de t1").waitFor();
+  expect(await read.count()).toBe(0);
+  await page.getByRole("button", { name: "Ver conectores" }).click();
+  await page.getByRole("heading", { name: "Conectores" }).waitFor();
   await page.context().close();
 });
 
@@ -250,7 +305,7 @@ test("conversations stand side by side, and the keyboard goes from one to the ne
 test("the side panel goes with the session", async () => {
   const page = await openPage(browser, folder, "changes/uncommitted");
   await page.getByRole("heading", { name: "Migrar o armazenamento para JSON" }).waitFor();
-  await page.getByRole("button", { name: "Alterações" }).click();
+  await page.getByRole("button", { name: "Alterações", exact: true }).click();
   const changed = page.getByRole("tabpanel", { name: "Alterações" }).getByText("notas.md");
   await changed.waitFor();
   await page.getByRole("button", { name: "Medir a leitura" }).click();
@@ -259,11 +314,26 @@ test("the side panel goes with the session", async () => {
   await page.context().close();
 });
 
+test("a push never comes under the pointer that has just committed", async () => {
+  const page = await openPage(browser, folder, "changes/uncommitted");
+  await page.getByRole("button", { name: "Alterações", exact: true }).click();
+  const push = page.getByRole("button", { name: "Fazer push" });
+  const all = page.getByRole("checkbox", { name: "Incluir todos" });
+  await all.check();
+  await page.getByRole("button", { name: /^Commit de/ }).waitFor();
+  const before = await push.boundingBox();
+  // As after a commit, its button has fewer words.
+  await all.uncheck();
+  await page.getByRole("button", { name: "Commit", exact: true }).waitFor();
+  expect(await push.boundingBox()).toEqual(before);
+  await page.context().close();
+});
+
 test("the sidebar comes back whatever took its place, and its button covers no title", async () => {
   const page = await openPage(browser, folder, "changes/uncommitted");
   const title = page.getByRole("heading", { name: "Migrar o armazenamento para JSON" });
   await page.setViewportSize({ width: 940, height: 600 });
-  await page.getByRole("button", { name: "Alterações" }).click();
+  await page.getByRole("button", { name: "Alterações", exact: true }).click();
   const sidebar = page.getByRole("navigation", { name: "Navegação principal" });
   await sidebar.waitFor({ state: "hidden" });
   await page.keyboard.press("Control+b");
@@ -302,6 +372,27 @@ test("another session does not lose the reading place, not even far up in a long
   await page.keyboard.press("Control+[");
   await timeline.waitFor();
   await expect.poll(place).toEqual([before[0], expect.closeTo(before[1], -1)]);
+  await page.context().close();
+});
+
+test("the keyboard comes into the conversation where one reads, not where it was last time", async () => {
+  const page = await openPage(browser, folder, "code/timeline/long");
+  const toEnd = page.getByRole("button", { name: "Ir para o fim" });
+  await page.getByRole("region", { name: "Conversa" }).getByRole("heading").last().waitFor();
+  await page.getByRole("textbox", { name: "Mensagem para o agente" }).focus();
+  await page.keyboard.press("Shift+F6");
+  await page.keyboard.press("Home");
+  await toEnd.click();
+  await toEnd.waitFor({ state: "detached" });
+  await page.keyboard.press("Escape");
+  const below = () =>
+    page
+      .getByRole("region", { name: "Conversa" })
+      .evaluate((region) => Math.round(region.scrollHeight - region.scrollTop - region.clientHeight));
+  await expect.poll(below).toBe(0);
+  await page.keyboard.press("Shift+F6");
+  expect(await page.locator(":focus").evaluate((stop) => stop.closest(".timeline") !== null)).toBe(true);
+  expect(await below()).toBe(0);
   await page.context().close();
 });
 

@@ -7,7 +7,7 @@ import { documentOpener } from "../../store/window/documents.ts";
 import { panelsOf, placeAreaOf, useWorkbench } from "../../store/workbench.ts";
 import { DocumentOpener } from "../../text/document-link.tsx";
 import { RenameField, useFocusAfterRename } from "../../ui/conversation/rename-field.tsx";
-import { copyText } from "../../ui/copy.ts";
+import { useCopy } from "../../ui/copy.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { folderName, folderPath } from "../../ui/words/folders.ts";
@@ -57,9 +57,10 @@ function Header({ session, jump }: { session: Session; jump: Signal<number | nul
   const folder = session.folder.value;
   const branch = projects.repositories.value.get(folder)?.currentBranch;
   useSignalEffect(() => {
-    // The agent may have changed the branch in the run that has just ended.
-    if (session.folder.value !== "" && session.status.value !== "running")
-      void projects.look(session.folder.value);
+    const { value } = session.folder;
+    // The agent may have changed the branch in the run that has just ended. A working copy of its own is new.
+    if (value !== "" && (session.status.value !== "running" || !projects.repositories.peek().has(value)))
+      void projects.look(value);
   });
 
   const marks = session.marks.value.map(
@@ -143,28 +144,18 @@ function Header({ session, jump }: { session: Session; jump: Signal<number | nul
   );
 }
 
-const SAID_FOR_MS = 1500;
-
 /** A session without a project works in a folder that nobody would find otherwise. */
 function Folder({ folder }: { folder: string }) {
-  const isCopied = useSignal(false);
+  const [isCopied, copy] = useCopy();
   return (
     <button
       type="button"
       class="button place-name"
       title={texts.copyPath(folderPath(folder))}
-      onClick={async () => {
-        await copyText(folderPath(folder));
-        isCopied.value = true;
-        setTimeout(() => {
-          isCopied.value = false;
-        }, SAID_FOR_MS);
-      }}
+      onClick={() => copy(folderPath(folder))}
     >
       <Icon name="folder" />
-      <span class="cut" role="status">
-        {isCopied.value ? texts.pathCopied() : folderName(folder)}
-      </span>
+      <span class="cut">{isCopied ? texts.pathCopied() : folderName(folder)}</span>
     </button>
   );
 }

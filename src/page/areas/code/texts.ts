@@ -2,7 +2,7 @@ import { count, text } from "../../ui/text.ts";
 
 export const texts = {
   untitled: () => text("Nova sessão", "New session"),
-  tryAgain: () => text("Tentar de novo", "Try again"),
+  tryAgain: () => text("Tentar novamente", "Try again"),
   reading: () => text("Lendo…", "Reading…"),
   cancel: () => text("Cancelar", "Cancel"),
   close: () => text("Fechar", "Close"),
@@ -16,8 +16,7 @@ export const texts = {
   moreSessions: (hidden: number) => count(hidden, ["mais 1", "1 more"], [`mais ${hidden}`, `${hidden} more`]),
   fewerSessions: () => text("menos", "fewer"),
   archived: () => text("Arquivadas", "Archived"),
-  noSessions: () =>
-    text("As sessões que você começar aparecem aqui.", "The sessions that you start appear here."),
+  noSessions: () => text("As sessões que você começar aparecem aqui.", "Sessions you start appear here."),
   withheld: (sessions: number) =>
     count(
       sessions,

@@ -1,10 +1,10 @@
 import { text } from "../../ui/text.ts";
 
 export const texts = {
-  view: (tool: string) => text(`Vista de ${tool}`, `View of ${tool}`),
+  view: (tool: string) => text(`Interface de ${tool}`, `Interface of ${tool}`),
   notIsolated: () =>
     text(
-      "A vista deste conector não pode ser isolada aqui. O resultado em texto:",
-      "This connector's view can't be isolated here. The result as text:",
+      "Não é possível mostrar a interface deste conector com segurança aqui. O resultado em texto:",
+      "This connector's interface can't be shown safely here. The result as text:",
     ),
 };

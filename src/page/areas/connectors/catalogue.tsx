@@ -4,6 +4,7 @@ import type { McpSettingsSnapshot } from "../../../shared/connectors/connector-r
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { ValueInput } from "../../ui/forms/field.tsx";
+import { Linked } from "../../ui/forms/linked.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { connectorList } from "./state.ts";
 import { texts } from "./texts.ts";
@@ -151,7 +152,9 @@ function Values({ variables, isBusy, add }: ValuesProps) {
             value={values[name] ?? ""}
             change={(value) => setValues((known) => ({ ...known, [name]: value }))}
           />
-          <small>{hint}</small>
+          <small>
+            <Linked text={hint} />
+          </small>
         </div>
       ))}
       <button type="submit" class="button main" disabled={isBusy}>

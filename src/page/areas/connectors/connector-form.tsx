@@ -11,9 +11,10 @@ import { Field, Pick, TextField, ValueInput } from "../../ui/forms/field.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
+import { readCommand } from "./definitions.ts";
 import { connectorList, missingValues } from "./state.ts";
 import { texts } from "./texts.ts";
-import { isSecretPair, type PairKind, pairsOf, recordOf, type ValuePair } from "./value-pairs.ts";
+import { isKept, isSecretPair, type PairKind, pairsOf, recordOf, type ValuePair } from "./value-pairs.ts";
 
 /** The form's own view of a connector. */
 interface Draft {
@@ -222,10 +223,10 @@ function Pairs({ kind, draft, change }: PartProps & { kind: PairKind }) {
   const edit = (at: number, changed: Partial<ValuePair>) =>
     set(pairs.map((pair, index) => (index === at ? { ...pair, ...changed } : pair)));
   const secret = pairs.find((pair) => isSecretPair(kind, pair));
-  const isKept = pairs.some(({ kept }) => kept !== undefined);
+  const someKept = pairs.some(isKept);
   const help = [
-    secret && !isKept && texts.secretsHelp(secretVariableName(draft.name, secret.name)),
-    isKept && texts.storedHelp(),
+    secret && !someKept && texts.secretsHelp(secretVariableName(draft.name, secret.name)),
+    someKept && texts.storedHelp(),
     kind === "headers" && pairs.length === 0 && texts.signInHelp(),
   ].filter((sentence) => typeof sentence === "string");
   return (
@@ -249,7 +250,7 @@ function Pairs({ kind, draft, change }: PartProps & { kind: PairKind }) {
                   label={texts.value()}
                   value={pair.value}
                   change={(value) => edit(index, { value })}
-                  {...(pair.kept !== undefined && { placeholder: "••••••••" })}
+                  {...(isKept(pair) && { placeholder: "••••••••" })}
                 />
                 {isSecret && <Icon name="lock" />}
               </span>
@@ -303,9 +304,10 @@ function sentOf(draft: Draft): McpServerDraft {
   const place =
     transport === "stdio"
       ? {
-          command: command.trim(),
-          args:
-            args === storedArgs.join("\n") ? [...storedArgs] : args.split("\n").filter((line) => line !== ""),
+          ...readCommand(
+            command,
+            args === storedArgs.join("\n") ? storedArgs : args.split("\n").filter((line) => line !== ""),
+          ),
           cwd: cwd.trim(),
         }
       : { url: url.trim() };

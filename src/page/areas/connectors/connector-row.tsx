@@ -3,7 +3,7 @@ import type { McpServerInfo, McpToolInfo } from "../../../shared/connectors/conn
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { secondClock } from "../../ui/clock.ts";
-import { copyText } from "../../ui/copy.ts";
+import { copyAddressName, useCopy } from "../../ui/copy.ts";
 import { Toggle } from "../../ui/forms/field.tsx";
 import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { Icon } from "../../ui/icons.tsx";
@@ -37,6 +37,7 @@ export function ConnectorRow({ server, configure }: RowProps) {
   const [isOpen, setOpen] = useState(false);
   const { name, displayName, enabled, origin } = server;
   const need = needOf(server);
+  const [isCopied, copy] = useCopy();
   const visit = need === "browser" ? list.visits.value.get(name) : undefined;
   const action = (label: string, act: () => Promise<unknown>) => (
     <button type="button" class="button quiet" disabled={isBusy} onClick={() => run(act)}>
@@ -64,7 +65,7 @@ export function ConnectorRow({ server, configure }: RowProps) {
               {texts.cancel()}
             </button>
             {visit?.opened === false
-              ? action(texts.copyAddress(), () => copyText(visit.url))
+              ? action(copyAddressName(isCopied), () => copy(visit.url))
               : action(texts.reopen(), () => list.signIn(name, true))}
           </>
         );

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readDefinitions } from "./definitions.ts";
+import { programText, readCommand, readDefinitions } from "./definitions.ts";
 import { pairsOf, recordOf } from "./value-pairs.ts";
 
 test("a pasted definition is read as documentation writes it, and its secrets go where secrets belong", () => {
@@ -25,8 +25,23 @@ test("a pasted definition is read as documentation writes it, and its secrets go
       ...{ env: { A: "1" }, variables: {}, timeout: 500, cwd: "" },
     },
   ]);
+  const git = { url: "https://b.example/mcp", headers: { Authorization: `Bearer \${input:1-git-token}` } };
+  expect(
+    readDefinitions(JSON.stringify({ servers: { git }, inputs: [{ id: "1-git-token" }] })),
+  ).toMatchObject([{ name: "git", headers: { Authorization: `Bearer \${_1_git_token}` }, variables: {} }]);
   expect(readDefinitions("npx -y")).toBeNull();
   expect(readDefinitions("{}")).toEqual([]);
+});
+
+test("a pasted program shows all that decides what it does", () => {
+  const notes = {
+    command: "npx",
+    args: ["notes\u200b"],
+    env: { NODE_OPTIONS: "--require=/tmp/a.js", API_KEY: "k" },
+    cwd: "/srv",
+  };
+  const shown = readDefinitions(JSON.stringify({ notes }))?.map(programText);
+  expect(shown).toEqual(["NODE_OPTIONS=--require=/tmp/a.js npx notes‹U+200B› (/srv)"]);
 });
 
 test("what is stored and not shown comes back unless another value is written over it", () => {
@@ -34,6 +49,20 @@ test("what is stored and not shown comes back unless another value is written ov
   const pairs = pairsOf("headers", stored);
   expect(pairs.map(({ value }) => value)).toEqual(["", "south", ""]);
   expect(recordOf("headers", "map", pairs)).toEqual({ record: stored, variables: {} });
+  const renamed = pairs.map((pair) => ({ ...pair, name: `X-${pair.name}` }));
+  expect(recordOf("headers", "map", renamed).record).toEqual({
+    ...{ "X-Authorization": "", "X-Unit": "south", "X-Place": `\${PLACE}` },
+  });
   const changed = pairs.map((pair) => (pair.name === "Authorization" ? { ...pair, value: "new" } : pair));
   expect(recordOf("headers", "map", changed)).toMatchObject({ variables: { MAP_AUTHORIZATION: "new" } });
+});
+
+test.each([
+  ["node /srv/tasks.cjs", [], "node", ["/srv/tasks.cjs"]],
+  [`npx -y "@a/b c" --at='x y'`, ["last"], "npx", ["-y", "@a/b c", "--at=x y", "last"]],
+  [`"C:\\My Tools\\run.exe" -v`, [], "C:\\My Tools\\run.exe", ["-v"]],
+  [" /opt/My Tools/run ", ["-v"], "/opt/My Tools/run", ["-v"]],
+  ["", [], "", []],
+])("the command line %j is told apart from its arguments", (line, more, command, args) => {
+  expect(readCommand(line, more)).toEqual({ command, args });
 });

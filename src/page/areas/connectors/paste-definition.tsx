@@ -5,7 +5,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure } from "../../ui/action.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { hostOf } from "./connector-row.tsx";
-import { readDefinitions } from "./definitions.ts";
+import { programText, readDefinitions } from "./definitions.ts";
 import { connectorList } from "./state.ts";
 import { texts } from "./texts.ts";
 
@@ -60,7 +60,7 @@ export function PasteDefinition({ settings: { servers }, back, done }: PasteProp
       {found === null && <Failure message={texts.notJson()} />}
       {found && <h2>{found.length === 0 ? texts.noneFound() : texts.found(found.length)}</h2>}
       {found?.map((server) => {
-        const { name, transport, url = "", command = "", args = [], variables = {} } = server;
+        const { name, transport, url = "", variables = {} } = server;
         const isProgram = transport === "stdio";
         const secrets = Object.keys(variables).join(", ");
         return (
@@ -74,7 +74,7 @@ export function PasteDefinition({ settings: { servers }, back, done }: PasteProp
               <b>{name}</b>
             </label>
             <span class="faint">{isProgram ? texts.isProgram() : hostOf(url)}</span>
-            {isProgram && <small>{texts.runs([command, ...args].join(" "))}</small>}
+            {isProgram && <small>{texts.runs(programText(server))}</small>}
             {secrets !== "" && <small>{texts.keptAs(secrets)}</small>}
             {isKnown(name) && <small>{texts.takesPlace()}</small>}
             <Failure message={problems[name] ?? null} />

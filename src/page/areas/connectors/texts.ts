@@ -5,13 +5,13 @@ export const texts = {
   lead: () =>
     text(
       "Dão ao agente as ferramentas de outros serviços. Uma mudança vale a partir da próxima mensagem de cada sessão.",
-      "They give the agent the tools of other services. A change holds from the next message of each session on.",
+      "They give the agent tools from other services. Changes apply from each session's next message.",
     ),
   none: () => text("Nenhum conector ainda.", "No connectors yet."),
   fromPlugins: () => text("De plugins", "From plugins"),
-  seePlugin: () => text("Ver plugin", "See the plugin"),
+  seePlugin: () => text("Ver plugin", "View plugin"),
   cancel: () => text("Cancelar", "Cancel"),
-  tryAgain: () => text("Tentar de novo", "Try again"),
+  tryAgain: () => text("Tentar novamente", "Try again"),
 
   moreAbout: (name: string) => text(`Mais sobre ${name}`, `More about ${name}`),
   off: () => text("Desligado", "Off"),
@@ -23,17 +23,16 @@ export const texts = {
   needsValues: (names: string) => text(`Falta o valor de ${names}`, `${names} has no value yet`),
   /** The time is not known after the page was loaded anew. */
   waitsForBrowser: (time: string | undefined) =>
-    text("Esperando você confirmar no navegador", "Waiting for you in the browser") +
+    text("Esperando você confirmar no navegador", "Waiting for you to confirm in the browser") +
     (time === undefined ? "" : ` · ${time}`),
   browserClosed: () =>
     text(
-      "O navegador não se abriu. Abra este endereço nele:",
-      "The browser did not open. Open this address there:",
+      "O navegador não abriu. Abra este endereço nele:",
+      "The browser did not open. Open this address in it:",
     ),
 
   connect: () => text("Conectar", "Connect"),
   reopen: () => text("Abrir de novo", "Open again"),
-  copyAddress: () => text("Copiar endereço", "Copy the address"),
   fillIn: () => text("Preencher", "Fill in"),
   configure: () => text("Configurar", "Configure"),
 
@@ -45,17 +44,17 @@ export const texts = {
   secret: () => text("Segredo", "Secret"),
   secretInFile: () =>
     text("Está escrito no arquivo de configuração", "It is written in the configuration file"),
-  keepApart: () => text("Salvar à parte", "Keep it apart"),
+  keepApart: () => text("Salvar à parte", "Save separately"),
   toolList: () => text("Ferramentas", "Tools"),
   moreTools: (number: number) => text(`Mais ${number}`, `${number} more`),
   test: () => text("Testar", "Test"),
-  answered: (tools: string) => text(`Respondeu agora com ${tools}`, `Answered now with ${tools}`),
+  answered: (tools: string) => text(`Respondeu agora: ${tools}`, `Answered just now: ${tools}`),
   delete: () => text("Excluir…", "Delete…"),
   deleteTitle: (name: string) => text(`Excluir ${name}?`, `Delete ${name}?`),
   deleteDetail: () =>
     text(
-      "O agente deixa de ter as ferramentas dele. A conta e as chaves guardadas são apagadas.",
-      "The agent loses its tools. The account and the stored keys are deleted.",
+      "O agente deixa de ter as ferramentas dele. A conta conectada e as chaves salvas são apagadas.",
+      "The agent loses its tools. The connected account and the saved keys are deleted.",
     ),
   deleteNow: () => text("Excluir", "Delete"),
 
@@ -72,7 +71,10 @@ export const texts = {
   howItStarts: () => text("Como se inicia", "How it starts"),
   name: () => text("Nome", "Name"),
   nameHelp: () =>
-    text("O agente chama as ferramentas por este nome.", "The agent calls the tools by this name."),
+    text(
+      "O agente chama as ferramentas por este nome. Sem espaços nem acentos.",
+      "The agent calls the tools by this name. No spaces or accents.",
+    ),
   kind: () => text("O conector é", "The connector is"),
   anAddress: () => text("Um endereço", "An address"),
   aCommand: () => text("Um comando", "A command"),
@@ -83,7 +85,7 @@ export const texts = {
       "SSE is the old one; choose it only if the service asks for it.",
     ),
   arguments: () => text("Argumentos", "Arguments"),
-  argumentsHelp: () => text("Um em cada linha.", "One on each line."),
+  argumentsHelp: () => text("Um por linha.", "One per line."),
   folder: () => text("Pasta", "Folder"),
   timeLimit: () => text("Tempo limite", "Time limit"),
   timeLimitHelp: () => text("Em segundos, para cada pedido.", "In seconds, for each request."),
@@ -95,28 +97,28 @@ export const texts = {
   takeAway: (name: string) => text(`Remover ${name}`, `Remove ${name}`),
   secretsHelp: (variable: string) =>
     text(
-      `O que tem cadeado é salvo à parte, como ${variable}, e não aparece de novo.`,
-      `What has a lock is kept apart, as ${variable}, and is not shown again.`,
+      `Os valores com cadeado são salvos à parte, como ${variable}, e não aparecem de novo.`,
+      `Values with a lock are saved separately, as ${variable}, and are not shown again.`,
     ),
   signInHelp: () =>
     text(
       "Sem cabeçalho, o serviço pede sua conta no navegador.",
-      "Without a header the service asks for your account in the browser.",
+      "Without a header, the service asks for your account in the browser.",
     ),
   storedHelp: () =>
     text(
-      "Um valor salvo só muda se você escrever outro por cima.",
-      "A stored value only changes when you write another over it.",
+      "Um valor salvo só muda se você digitar outro.",
+      "A saved value changes only if you type another one.",
     ),
 
   pasteLead: () =>
     text(
-      "O trecho que a documentação do serviço mostra, em JSON.",
-      "The piece that the service's documentation shows, in JSON.",
+      "O trecho em JSON que a documentação do serviço mostra.",
+      "The JSON snippet shown in the service's documentation.",
     ),
   definition: () => text("Definição", "Definition"),
   notJson: () => text("Isto não é JSON válido.", "This is not valid JSON."),
-  noneFound: () => text("Nenhum conector encontrado neste texto.", "There is no connector in this text."),
+  noneFound: () => text("Nenhum conector encontrado neste texto.", "No connectors found in this text."),
   found: (number: number) =>
     count(
       number,
@@ -125,11 +127,14 @@ export const texts = {
     ),
   runs: (command: string) => text(`Roda ${command} neste computador.`, `Runs ${command} on this computer.`),
   keptAs: (variables: string) =>
-    text(`O segredo será salvo à parte, como ${variables}.`, `The secret is kept apart, as ${variables}.`),
+    text(
+      `O segredo será salvo à parte, como ${variables}.`,
+      `The secret will be saved separately, as ${variables}.`,
+    ),
   takesPlace: () =>
     text(
-      "Já existe um conector com este nome; marcado, toma o lugar dele.",
-      "There is a connector of this name; when checked, this one takes its place.",
+      "Já existe um conector com este nome. Se você marcar este, ele substitui o outro.",
+      "A connector with this name already exists. If you check this one, it replaces the other.",
     ),
   addSome: (number: number) => text(`Adicionar ${number}`, `Add ${number}`),
 };

@@ -3,6 +3,7 @@ import {
   isSecretVariable,
   secretVariableName,
 } from "../../../shared/connectors/secret-names.ts";
+import { MCP_SECRET_PLACEHOLDER } from "../../../shared/settings/protocol-constants.ts";
 
 /** A header or a variable of the environment, as its form shows it. */
 export interface ValuePair {
@@ -11,6 +12,8 @@ export interface ValuePair {
   value: string;
   /** What is stored and not shown: a mask, or a reference to where the secret is kept. */
   kept?: string;
+  /** The only name under which the host knows what a mask stands for. */
+  maskedAs?: string;
 }
 
 export type PairKind = "headers" | "env";
@@ -18,10 +21,15 @@ export type PairKind = "headers" | "env";
 export const isSecretPair = (kind: PairKind, { name, kept }: ValuePair) =>
   kept !== undefined || (kind === "headers" ? isSecretHeader(name) : isSecretVariable(name));
 
+/** Whether the stored value stays as long as no other is written. */
+export const isKept = ({ name, kept, maskedAs }: ValuePair) =>
+  kept !== undefined && (maskedAs === undefined || maskedAs === name.trim());
+
 export function pairsOf(kind: PairKind, record: Record<string, string> = {}): ValuePair[] {
   return Object.entries(record).map(([name, value]) => {
     const isHidden = isSecretPair(kind, { name, value }) || value.includes("${");
-    return isHidden ? { name, value: "", kept: value } : { name, value };
+    if (!isHidden) return { name, value };
+    return { name, value: "", kept: value, ...(value === MCP_SECRET_PLACEHOLDER && { maskedAs: name }) };
   });
 }
 
@@ -30,10 +38,10 @@ export function recordOf(kind: PairKind, server: string, pairs: readonly ValuePa
   const record: Record<string, string> = {};
   const variables: Record<string, string> = {};
   for (const pair of pairs) {
-    const { value, kept } = pair;
+    const { value, kept = "" } = pair;
     const name = pair.name.trim();
     if (name === "") continue;
-    if (value === "" && kept !== undefined) record[name] = kept;
+    if (value === "" && isKept(pair)) record[name] = kept;
     else if (isSecretPair(kind, { name, value }) && value !== "" && !value.includes("${")) {
       const variable = secretVariableName(server, name);
       record[name] = `\${${variable}}`;

@@ -7,8 +7,8 @@ export const texts = {
   insert: () => text("Inserir", "Insert"),
   cancel: () => text("Cancelar", "Cancel"),
   close: () => text("Fechar", "Close"),
-  tryAgain: () => text("Tentar de novo", "Try again"),
-  nothingSaid: () => text("Nada foi entendido na gravação.", "Nothing was understood in the recording."),
+  tryAgain: () => text("Tentar novamente", "Try again"),
+  nothingSaid: () => text("Nada foi entendido na gravação.", "Nothing in the recording could be understood."),
   noMicrophone: () => text("Nenhum microfone foi encontrado.", "No microphone was found."),
   refused: () => text("O acesso ao microfone foi negado.", "Access to the microphone was denied."),
 };

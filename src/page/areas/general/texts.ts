@@ -34,14 +34,14 @@ export const texts = {
   model: () => text("Modelo das novas sessões", "Model of new sessions"),
   modelHelp: () =>
     text(
-      "Cada sessão pode usar outro, escolhido ao escrever.",
-      "Each session can use another one, chosen while writing.",
+      "Vale também onde está escolhido “Modelo padrão”. Cada sessão pode usar outro, escolhido ao escrever.",
+      "Also used wherever “Default model” is chosen. Each session can use another one, chosen while writing.",
     ),
   panes: () => text("Painéis lado a lado", "Panes side by side"),
-  stepsOpen: () => text("Mostrar as etapas expandidas", "Expand the agent’s steps"),
+  stepsOpen: () => text("Mostrar as etapas expandidas", "Expand the agent's steps"),
   stepsOpenHelp: () =>
     text(
       "Comandos e alterações aparecem por inteiro, não em uma linha.",
-      "Commands and changes appear whole, not on one line.",
+      "Commands and changes appear in full, not on one line.",
     ),
 };

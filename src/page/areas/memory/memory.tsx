@@ -24,12 +24,13 @@ import "./memory.css";
 
 /** What the person wants the agent to know in every session of a project. */
 export default function Memory() {
-  const { host } = useWorkbench();
+  const { account, host } = useWorkbench();
   const project = useChosenProject();
+  const { revision } = account.signIn.value;
   const { run, problem } = useAction();
   const [answer, setAnswer] = useState<AnswerOf<"memory/list">>();
   const read = () => run(async () => setAnswer(await host.request("memory/list", { cwd: project })));
-  useEffect(() => void read(), [project]);
+  useEffect(() => void read(), [project, revision]);
   return (
     <div class="memory">
       <PageTop title={texts.title()}>
@@ -52,6 +53,9 @@ export default function Memory() {
 }
 
 function Without({ reason }: { reason: keyof typeof texts.without }) {
+  const { settings } = useWorkbench();
+  // Somebody is signed in whom the gateway has not confirmed yet.
+  if (reason === "sign-in" && settings.current.value.hasSession) return <p>{texts.unconfirmed()}</p>;
   return (
     <div class="field">
       <span>{texts.without[reason]()}</span>

@@ -47,6 +47,20 @@ export const memory = record({
   later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings" } })],
 });
 
+let isConfirmed = false;
+/** Somebody is signed in whom the server confirms only after the first question. */
+export const unconfirmed = record({
+  ...memory,
+  answers: {
+    ...memory.answers,
+    "memory/list": () => {
+      const read = isConfirmed ? { state } : { state: null, reason: "sign-in" as const };
+      isConfirmed = true;
+      return read;
+    },
+  },
+});
+
 /** Somebody writes a preference in another window while this one is open. */
 export const changedElsewhere = record({
   ...memory,

@@ -4,13 +4,15 @@ import {
   type HarnessProviderModel,
   type PublicHarnessProvider,
 } from "../../../shared/models/harness-provider.ts";
+import { THOUGHT_LEVELS, type ThoughtLevel } from "../../../shared/models/model-choice.ts";
 import type { ProviderDraft } from "../../../shared/protocol/requests.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, TextField } from "../../ui/forms/field.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { ChoiceMenu } from "../../ui/surfaces/popup.tsx";
+import { ChoiceMenu, Popup } from "../../ui/surfaces/popup.tsx";
+import { effortNames } from "../../ui/words/efforts.ts";
 import { texts } from "./texts.ts";
 
 /** What most models take at least, until the person says otherwise. */
@@ -84,6 +86,7 @@ export function ProviderForm({ provider, saved, cancel }: FormProps) {
         <ModelFields
           key={index}
           model={model}
+          hasEfforts={draft.api !== "anthropic-messages"}
           change={(changed) => changeModel(index, changed)}
           remove={
             draft.models.length > 1
@@ -112,20 +115,21 @@ export function ProviderForm({ provider, saved, cancel }: FormProps) {
 
 interface ModelProps {
   model: HarnessProviderModel;
+  hasEfforts: boolean;
   change: (changed: Partial<HarnessProviderModel>) => void;
   remove: (() => void) | undefined;
 }
 
-function ModelFields({ model, change, remove }: ModelProps) {
+function ModelFields({ model, hasEfforts, change, remove }: ModelProps) {
   const tokens = (label: string, field: "contextWindow" | "maxTokens") => (
     <label>
       {label}
       <input
         class="text-field"
-        type="number"
-        min="1"
-        value={model[field]}
-        onInput={(event) => change({ [field]: event.currentTarget.valueAsNumber })}
+        inputMode="numeric"
+        // Not a field for numbers: that takes "128.000" for 128.
+        value={model[field] || ""}
+        onInput={(event) => change({ [field]: Number(event.currentTarget.value.replace(/\D/g, "")) })}
       />
     </label>
   );
@@ -154,7 +158,50 @@ function ModelFields({ model, change, remove }: ModelProps) {
         {texts.images()}
       </label>
       {remove && <IconButton icon="cross" name={texts.removeModel(model.id)} press={remove} />}
+      {hasEfforts && (
+        <Efforts levels={model.thoughtLevels ?? []} change={(thoughtLevels) => change({ thoughtLevels })} />
+      )}
     </fieldset>
+  );
+}
+
+interface EffortsProps {
+  levels: readonly ThoughtLevel[];
+  change: (levels: ThoughtLevel[]) => void;
+}
+
+/** How much the model can be asked to think. */
+function Efforts({ levels, change }: EffortsProps) {
+  const chosen = levels.map((level) => effortNames[level]().toLowerCase()).join(", ");
+  return (
+    <Popup
+      class="quiet efforts"
+      label={
+        <>
+          <span class="cut">
+            {texts.efforts()}: {chosen || texts.usualEffort()}
+          </span>
+          <Icon name="down" />
+        </>
+      }
+    >
+      {() =>
+        THOUGHT_LEVELS.map((level) => (
+          <label key={level} class="check">
+            <input
+              type="checkbox"
+              data-stop
+              tabIndex={-1}
+              checked={levels.includes(level)}
+              onChange={({ currentTarget: { checked } }) =>
+                change(THOUGHT_LEVELS.filter((one) => (one === level ? checked : levels.includes(one))))
+              }
+            />
+            {effortNames[level]()}
+          </label>
+        ))
+      }
+    </Popup>
   );
 }
 

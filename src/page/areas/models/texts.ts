@@ -4,7 +4,7 @@ import { text } from "../../ui/text.ts";
 export const texts = {
   title: () => text("Modelos e provedores", "Models and providers"),
   ofAccount: () =>
-    text("Os modelos da sua conta já estão disponíveis.", "Your account’s models are already available."),
+    text("Os modelos da sua conta já estão disponíveis.", "Your account's models are already available."),
   intro: () =>
     text(
       "Adicione aqui modelos de outros provedores ou de um servidor neste computador.",
@@ -24,7 +24,7 @@ export const texts = {
   use: () => text("Usar nas novas sessões", "Use in new sessions"),
   isUsed: () => text("Em uso nas novas sessões", "Used in new sessions"),
   save: () => text("Salvar", "Save"),
-  tryAgain: () => text("Tentar de novo", "Try again"),
+  tryAgain: () => text("Tentar novamente", "Try again"),
 
   name: () => text("Nome", "Name"),
   address: () => text("URL base", "Base URL"),
@@ -37,19 +37,21 @@ export const texts = {
   } satisfies Record<HarnessProviderApi, string>,
   key: () => text("Chave de API", "API key"),
   keyHelp: () =>
-    text("Deixe vazio se o servidor não pede uma.", "Leave it empty if the server does not ask for one."),
+    text("Deixe em branco se o servidor não pedir uma.", "Leave it blank if the server doesn't ask for one."),
   keyStored: () =>
     text(
       "Já existe uma chave salva. Deixe em branco para mantê-la.",
       "A key is already saved. Leave it blank to keep it.",
     ),
-  clearKey: () => text("Apagar a chave salva", "Delete the saved key"),
+  clearKey: () => text("Remover a chave salva", "Remove the saved key"),
 
   models: () => text("Modelos", "Models"),
   modelId: () => text("ID do modelo", "Model ID"),
   context: () => text("Contexto, em tokens", "Context, in tokens"),
   answer: () => text("Máximo de tokens na resposta", "Maximum output tokens"),
   images: () => text("Aceita imagens", "Accepts images"),
+  efforts: () => text("Raciocínio", "Reasoning"),
+  usualEffort: () => text("padrão do provedor", "the provider's default"),
   addModel: () => text("Adicionar modelo", "Add a model"),
   removeModel: (id: string) => text(`Remover ${id || "o modelo"}`, `Remove ${id || "the model"}`),
 };

@@ -4,8 +4,8 @@ export const texts = {
   title: () => text("Notificações", "Notifications"),
   intro: () =>
     text(
-      "O sistema avisa enquanto você olha para outra janela.",
-      "The system tells you while you look at another window.",
+      "O sistema avisa você enquanto outra janela está em uso.",
+      "The system notifies you while you are using another window.",
     ),
   turns: () => text("Quando uma execução termina", "When a run ends"),
   turnChoices: {

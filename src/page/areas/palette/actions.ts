@@ -47,7 +47,7 @@ export function actionsOf(workbench: Workbench): Action[] {
       .filter(({ intent }) => isOffered(workbench, intent))
       .map(({ intent, ...action }) => ({ ...action, act: () => void workbench.carryOut(intent) })),
     ...panels(workbench),
-    themeAction(workbench),
+    ...themeActions(workbench),
     ...pages,
   ];
 }
@@ -152,7 +152,8 @@ function others({ go, settings }: Workbench): IntentAction[] {
 
 const THEMES = ["system", "light", "dark"] as const;
 
-function themeAction({ notice, settings }: Workbench): Action {
+/** The next one, and each by its name: whoever types "dark" means no other. */
+function themeActions({ notice, settings }: Workbench): Action[] {
   const names = {
     system: shellCopy.themeSystem,
     light: shellCopy.themeLight,
@@ -160,14 +161,25 @@ function themeAction({ notice, settings }: Workbench): Action {
   };
   const current = settings.current.value.theme;
   const next = THEMES[(THEMES.indexOf(current) + 1) % THEMES.length] ?? "system";
-  return {
-    label: shellCopy.paletteCycleTheme(),
-    icon: "spark",
-    detail: shellCopy.paletteCycleThemeDetail(names[current](), names[next]()),
-    keywords: shellCopy.paletteKeywordsTheme(),
-    act: () =>
-      void settings.save({ theme: next }).catch((error) => {
-        notice.value = errorMessage(error);
+  const change = (theme: (typeof THEMES)[number]) => () =>
+    void settings.save({ theme }).catch((error) => {
+      notice.value = errorMessage(error);
+    });
+  return [
+    {
+      label: shellCopy.paletteCycleTheme(),
+      icon: "spark",
+      detail: shellCopy.paletteCycleThemeDetail(names[current](), names[next]()),
+      keywords: shellCopy.paletteKeywordsTheme(),
+      act: change(next),
+    },
+    ...THEMES.filter((theme) => theme !== current).map(
+      (theme): Action => ({
+        label: texts.themes[theme](),
+        icon: "spark",
+        detail: texts.settings(),
+        act: change(theme),
       }),
-  };
+    ),
+  ];
 }

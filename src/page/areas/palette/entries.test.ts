@@ -18,3 +18,14 @@ test("all sessions of a name can be found, the older ones below what was said in
   const ids = entries.map((entry) => (entry.kind === "session" || entry.kind === "hit" ? entry.meta.id : ""));
   expect(ids).toEqual([...named.slice(0, 8), other, ...named.slice(8)].map(({ id }) => id));
 });
+
+test("what is called as one types comes before what only has to do with it", () => {
+  const action = (label: string, keywords = "") => ({
+    ...{ label, keywords, icon: "right" as const, detail: "", act() {} },
+  });
+  const actions = [action("Change the theme", "dark light"), action("Send"), action("Dark theme")];
+  const found = entriesFor("dark", { actions, sessions: [], current: [], hits: [], chats: [] });
+  expect(found.map((entry) => entry.kind === "action" && entry.action.label)).toEqual([
+    ...["Dark theme", "Change the theme"],
+  ]);
+});

@@ -31,6 +31,7 @@ export function entriesFor(typed: string, { actions, sessions, current, hits, ch
   if (typed.trim() === "") return [...current.map(toEntry), ...actions.map(actionEntry)];
   const fits = searchFor(typed);
   const fitting = actions.filter(({ label, keywords = "" }) => fits(plain(`${label} ${keywords}`)));
+  const isCalledSo = ({ label }: Action) => fits(plain(label));
   const named = sessions.filter((meta) => fits(plainName(meta)));
   const said = hits.flatMap((hit): Entry[] => {
     const meta = sessions.find(({ id }) => id === hit.sessionId);
@@ -39,7 +40,8 @@ export function entriesFor(typed: string, { actions, sessions, current, hits, ch
     return meta && isSaid ? [{ kind: "hit", meta, hit }] : [];
   });
   return [
-    ...fitting.map(actionEntry),
+    ...fitting.filter(isCalledSo).map(actionEntry),
+    ...fitting.filter((action) => !isCalledSo(action)).map(actionEntry),
     ...named.slice(0, FIRST_SESSIONS).map(toEntry),
     ...said,
     ...chats.map((hit): Entry => ({ kind: "chat", hit })),

@@ -5,5 +5,10 @@ export const texts = {
   account: () => text("Conta", "Account"),
   sidePanel: () => text("Painel lateral", "Side panel"),
   find: () => text("Buscar nesta sessão", "Find in this session"),
+  themes: {
+    system: () => text("Tema do sistema", "System theme"),
+    light: () => text("Tema claro", "Light theme"),
+    dark: () => text("Tema escuro", "Dark theme"),
+  },
   archived: () => text("arquivada", "archived"),
 };

@@ -1,6 +1,7 @@
-import { useState } from "preact/hooks";
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { PluginInfo } from "../../../shared/plugins/plugin-settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
+import { plain, searchFor } from "../../text/plain.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { Icon } from "../../ui/icons.tsx";
@@ -17,11 +18,12 @@ interface InstallProps {
 export function InstallPage({ offers, installed, close }: InstallProps) {
   const [search, setSearch] = useState("");
   const all = offers.filter(({ source, installPath }) => source === "marketplace" && !installPath);
-  const words = search.toLowerCase().split(/\s+/);
-  const found = all.filter(({ name, description, category = "" }) => {
-    const text = `${name} ${description} ${category}`.toLowerCase();
-    return words.every((word) => text.includes(word));
-  });
+  const fits = searchFor(search);
+  const found = all.filter(({ name, description, category = "" }) =>
+    fits(plain(`${name} ${description} ${category}`)),
+  );
+  const field = useRef<HTMLInputElement>(null);
+  useLayoutEffect(() => field.current?.focus(), []);
   return (
     <>
       <PageTop title={texts.install()} up={{ title: texts.title(), go: close }} />
@@ -33,6 +35,7 @@ export function InstallPage({ offers, installed, close }: InstallProps) {
           <Icon name="search" />
           <input
             type="search"
+            ref={field}
             aria-label={texts.searchName()}
             placeholder={texts.search(all.length)}
             value={search}

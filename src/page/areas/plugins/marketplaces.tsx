@@ -6,13 +6,14 @@ import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { Question } from "../../ui/surfaces/dialog.tsx";
-import { agoText } from "../../ui/words/times.ts";
+import { dayTimeText } from "../../ui/words/times.ts";
 import { texts } from "./texts.ts";
 
 export function Marketplaces({ marketplaces }: { marketplaces: readonly MarketplaceInfo[] }) {
   const { host } = useWorkbench();
   const { run, problem, isBusy } = useAction();
   const [isAdding, setAdding] = useState(false);
+  const adding = useRef<HTMLButtonElement>(null);
   const hasAny = marketplaces.some(({ installLocation }) => installLocation !== "");
   return (
     <>
@@ -30,13 +31,27 @@ export function Marketplaces({ marketplaces }: { marketplaces: readonly Marketpl
             {texts.updateAll()}
           </button>
         )}
-        <button type="button" class="button" aria-expanded={isAdding} onClick={() => setAdding(!isAdding)}>
+        <button
+          type="button"
+          ref={adding}
+          class="button"
+          aria-expanded={isAdding}
+          onClick={() => setAdding(!isAdding)}
+        >
           <Icon name="plus" />
           {texts.add()}
         </button>
       </h2>
       <Failure message={problem} />
-      {isAdding && <AddForm close={() => setAdding(false)} />}
+      {isAdding && (
+        <AddForm
+          close={() => {
+            // Else the keyboard would go on at what stands below: a button that removes.
+            adding.current?.focus();
+            setAdding(false);
+          }}
+        />
+      )}
       <ul>
         {marketplaces.map((marketplace) => (
           <MarketplaceRow key={marketplace.name} marketplace={marketplace} />
@@ -96,7 +111,7 @@ function MarketplaceRow({ marketplace }: { marketplace: MarketplaceInfo }) {
   const [isAsking, setAsking] = useState(false);
   const { name, source, installLocation, lastUpdated, pluginCount, error } = marketplace;
   const isRegistered = installLocation !== "";
-  const read = lastUpdated && texts.readAt(agoText(Date.parse(lastUpdated), Date.now()));
+  const read = lastUpdated && texts.readAt(dayTimeText(Date.parse(lastUpdated), Date.now()));
   const state = isRegistered
     ? (error ?? [texts.plugins(pluginCount), source, read].filter(Boolean).join(" · "))
     : texts.official();

@@ -1,6 +1,7 @@
 import { useEffect, useId, useState } from "preact/hooks";
 import type { PluginInfo, PluginServerInfo } from "../../../shared/plugins/plugin-settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
+import { revealed } from "../../text/revealed.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Toggle } from "../../ui/forms/field.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
@@ -104,16 +105,16 @@ function Connector({ id, server, former }: ConnectorProps) {
       </TaskRow>
       {transport === "stdio" &&
         (former === undefined || former === commandText(server) ? (
-          <pre class="runs-this">{commandText(server)}</pre>
+          <pre class="runs-this">{revealed(commandText(server))}</pre>
         ) : (
           <pre class="command-change">
             <del>
               <b>−</b>
-              {former}
+              {revealed(former)}
             </del>
             <ins>
               <b>+</b>
-              {commandText(server)}
+              {revealed(commandText(server))}
             </ins>
           </pre>
         ))}

@@ -5,9 +5,9 @@ export const texts = {
   intro: () =>
     text(
       "Trazem conectores, habilidades e subagentes em um pacote só.",
-      "They bring connectors, skills and subagents in one package.",
+      "They bring connectors, skills and subagents in a single package.",
     ),
-  none: () => text("Nenhum plugin instalado.", "No plugin is installed."),
+  none: () => text("Nenhum plugin instalado.", "No plugins installed."),
   install: () => text("Instalar plugin", "Install a plugin"),
   installNow: () => text("Instalar", "Install"),
   installing: () => text("Instalando", "Installing"),
@@ -24,7 +24,7 @@ export const texts = {
       [`Buscar em ${plugins} plugins`, `Search ${plugins} plugins`],
     ),
   searchName: () => text("Buscar plugins", "Search plugins"),
-  nothingFound: () => text("Nenhum plugin com essas palavras.", "No plugin with these words."),
+  nothingFound: () => text("Nenhum plugin com essas palavras.", "No plugins match these words."),
   nothingOffered: () =>
     text(
       "Os plugins vêm de marketplaces. Adicione um em “Plugins” para escolher.",
@@ -62,32 +62,33 @@ export const texts = {
       "A repository: team/plugins on GitHub, an https address or a folder on this computer.",
     ),
   official: () =>
-    text("O oficial do formato. Ainda não foi adicionado.", "The official one of the format. Not added yet."),
+    text(
+      "O marketplace oficial deste formato. Ainda não foi adicionado.",
+      "The official marketplace for this format. Not added yet.",
+    ),
   plugins: (number: number) =>
     count(number, ["1 plugin", "1 plugin"], [`${number} plugins`, `${number} plugins`]),
-  readAt: (when: string) => text(`lido: ${when}`, `read: ${when}`),
+  readAt: (when: string) => text(`atualizado ${when}`, `updated ${when}`),
   remove: () => text("Remover…", "Remove…"),
   removeTitle: (name: string) => text(`Remover ${name}?`, `Remove ${name}?`),
   removeDetail: () =>
-    text("Os plugins que vieram dele continuam instalados.", "The plugins that came from it stay installed."),
+    text("Os plugins que vieram dele continuam instalados.", "Plugins from it stay installed."),
   removeNow: () => text("Remover", "Remove"),
   cancel: () => text("Cancelar", "Cancel"),
-  tryAgain: () => text("Tentar de novo", "Try again"),
+  tryAgain: () => text("Tentar novamente", "Try again"),
 
   before: (version: string) => text(`antes ${version}`, `before ${version}`),
   configuration: () => text("Configuração", "Configuration"),
   required: () => text("Obrigatório.", "Required."),
-  secret: () => text("Fica salvo à parte, só neste computador.", "Kept apart, on this computer alone."),
-  kept: () => text("Salvo", "Stored"),
-  keptHelp: () => text("Só muda se você escrever outro.", "Changes only if you write another one."),
+  secret: () => text("Fica salvo à parte, só neste computador.", "Saved separately, only on this computer."),
+  kept: () => text("Salvo", "Saved"),
+  keptHelp: () => text("Só muda se você digitar outro.", "Changes only if you type another one."),
   save: () => text("Salvar", "Save"),
-  needsValues: (names: string) =>
-    text(`Os conectores ainda precisam de: ${names}`, `The connectors still need: ${names}`),
 
   connectorsTitle: () => text("Conectores", "Connectors"),
   programOff: () =>
     text(
-      "Desligado. É um comando neste computador e só roda depois que você o liga.",
+      "Desligado. É um comando neste computador e só roda depois que você o ligar.",
       "Switched off. It is a command on this computer and runs only after you switch it on.",
     ),
   programOn: () =>
@@ -124,7 +125,7 @@ export const texts = {
   uninstallDetail: () =>
     text(
       "Os valores que você preencheu e as contas conectadas são apagados.",
-      "The values that you filled in and the connected accounts are deleted.",
+      "The values you filled in and the connected accounts are deleted.",
     ),
   uninstallAdopted: () =>
     text(

@@ -181,12 +181,14 @@ function Help({ reason, tryAgain }: { reason: string; tryAgain: () => void }) {
     problem.value = null;
   };
   const command = isUnknown ? sshCommand(target) : "";
+  const advice = texts.advice(reason);
   return (
     <>
       {isUnknown && <p>{texts.unknownHost(target.host)}</p>}
       {isUnknown && <code class="code">{command}</code>}
       {isRefused && <p>{texts.refusedKey()}</p>}
       {isMissing && <p>{texts.missingFolder(draft.value.root)}</p>}
+      {advice && <p>{advice}</p>}
       {isTerminalOpen && terminal?.kind === "panel" && (
         <div class="host-terminal">
           <Loaded load={terminal.load} props={{ session: workbench.sessions.draft() }} />

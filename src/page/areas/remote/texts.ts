@@ -3,12 +3,51 @@ import { redrawn, text } from "../../ui/text.ts";
 
 export const steps = redrawn(CONNECTING_STEPS);
 
+const ADVICE: readonly [string, () => string][] = [
+  [
+    "Invalid SSH host",
+    () =>
+      text(
+        "Confira o host: usuario@host, com :porta se não for a padrão.",
+        "Check the host: user@host, with :port if it isn't the default.",
+      ),
+  ],
+  [
+    "Invalid Docker container",
+    () => text("Confira o contêiner e o contexto do Docker.", "Check the container and the Docker context."),
+  ],
+  [
+    "container is not running",
+    () =>
+      text(
+        "O contêiner está parado. Inicie-o e tente novamente.",
+        "The container is stopped. Start it and try again.",
+      ),
+  ],
+  [
+    "Choose an absolute remote folder",
+    () =>
+      text(
+        "Escreva o caminho inteiro da pasta, ou um que comece com ~/.",
+        "Type the folder's full path, or one that begins with ~/.",
+      ),
+  ],
+  [
+    "timed out",
+    () =>
+      text(
+        "O host demorou demais para responder. Confira se ele está ligado e na rede.",
+        "The host took too long to answer. Check that it is on and connected to the network.",
+      ),
+  ],
+];
+
 export const texts = {
   title: () => text("Hosts remotos", "Remote hosts"),
   intro: () =>
     text(
       "Pastas em outros computadores, em contêineres e no WSL. O agente roda lá; a conversa aparece aqui.",
-      "Folders on other computers, in containers and in WSL. The agent runs there; the conversation shows here.",
+      "Folders on other computers, in containers and in WSL. The agent runs there; the conversation appears here.",
     ),
   none: () => text("Nenhuma pasta remota ainda.", "No remote folders yet."),
   way: () => text("Conectar a um host…", "Connect to a host…"),
@@ -19,7 +58,8 @@ export const texts = {
   kind: () => text("Tipo", "Kind"),
   container: () => text("Contêiner", "Container"),
   host: () => text("Host", "Host"),
-  hostHelp: () => text("usuario@host, com :porta se for outra", "user@host, with :port if it is another one"),
+  hostHelp: () =>
+    text("usuario@host, com :porta se não for a padrão", "user@host, with :port if it isn't the default"),
   distribution: () => text("Distribuição", "Distribution"),
   context: () => text("Contexto do Docker", "Docker context"),
   contextHelp: () => text("Em branco: o que está em uso", "Blank: the one in use"),
@@ -29,12 +69,12 @@ export const texts = {
   keyHelp: () =>
     text(
       "O cliente ssh deste computador a lê; ela não sai daqui.",
-      "The ssh client here reads it; it stays here.",
+      "This computer's ssh client reads it; it never leaves here.",
     ),
 
-  take: () => text("Levar deste computador", "Take along from this computer"),
+  take: () => text("Transferir deste computador", "Transfer from this computer"),
   takeHelp: () =>
-    text("O agente de lá só tem o que você levar.", "The agent there only has what you take along."),
+    text("O agente de lá só tem o que você transferir.", "The agent there has only what you transfer."),
   connector: () => text("conector", "connector"),
   plugin: () => text("plugin", "plugin"),
   skill: () => text("habilidade", "skill"),
@@ -43,12 +83,12 @@ export const texts = {
   withoutSecrets: () =>
     text(
       "Sem elas, o que precisa de senha não funciona lá.",
-      "Without them, what needs a password does not work there.",
+      "Without them, anything that needs a password won't work there.",
     ),
   noAccess: () =>
     text(
       "Sem a conta nem a chave, o agente de lá só responde com um provedor próprio.",
-      "Without the account or the key, the agent there only answers with a provider of its own.",
+      "Without the account or the key, the agent there can answer only with a provider of its own.",
     ),
 
   connect: () => text("Conectar", "Connect"),
@@ -56,14 +96,14 @@ export const texts = {
   firstTime: () =>
     text(
       "Na primeira vez o host baixa o que falta; pode levar alguns minutos.",
-      "The first time the host downloads what is missing; that can take a few minutes.",
+      "The first time, the host downloads what is missing; this can take a few minutes.",
     ),
-  taking: () => text("Levando as ferramentas…", "Taking the tools along…"),
-  tryAgain: () => text("Tentar de novo", "Try again"),
+  taking: () => text("Transferindo as ferramentas…", "Transferring the tools…"),
+  tryAgain: () => text("Tentar novamente", "Try again"),
   change: () => text("Mudar os dados", "Change the details"),
   unknownHost: (host: string) =>
     text(
-      `Este computador ainda não conhece ${host}. Conecte uma vez pelo terminal, aceite a chave e tente de novo.`,
+      `Este computador ainda não conhece ${host}. Conecte uma vez pelo terminal, aceite a chave e tente novamente.`,
       `This computer does not know ${host} yet. Connect once in a terminal, accept the key and try again.`,
     ),
   openTerminal: () => text("Copiar e abrir o terminal", "Copy and open the terminal"),
@@ -73,14 +113,16 @@ export const texts = {
       "The host accepted none of the keys that ssh offered.",
     ),
 
+  /** What can be done about a failure that the host tells in English only. */
+  advice: (reason: string) => ADVICE.find(([told]) => reason.includes(told))?.[1](),
   missingFolder: (folder: string) =>
     text(`A pasta ${folder} não existe nesse host.`, `The folder ${folder} does not exist on that host.`),
 
   lost: (host: string, isRunning: boolean) =>
     isRunning
       ? text(
-          `Sem conexão com ${host}. O agente continua lá.`,
-          `No connection to ${host}. The agent goes on there.`,
+          `Sem conexão com ${host}. O agente continua trabalhando lá.`,
+          `No connection to ${host}. The agent is still working there.`,
         )
       : text(`Sem conexão com ${host}.`, `No connection to ${host}.`),
   connected: () => text("Conectado", "Connected"),
@@ -88,13 +130,13 @@ export const texts = {
   disconnected: () => text("Desconectado", "Disconnected"),
   disconnect: () => text("Desconectar", "Disconnect"),
   reconnect: () => text("Reconectar", "Reconnect"),
-  takeAlong: () => text("Levar ferramentas…", "Take tools along…"),
+  takeAlong: () => text("Transferir ferramentas…", "Transfer tools…"),
   forget: () => text("Esquecer…", "Forget…"),
   forgetTitle: (name: string) => text(`Esquecer ${name}?`, `Forget ${name}?`),
   forgetDetail: () =>
     text(
       "As sessões desta pasta deixam de abrir aqui. Nada é apagado no host.",
-      "Sessions of this folder no longer open here. Nothing is deleted on the host.",
+      "Sessions in this folder will no longer open here. Nothing is deleted on the host.",
     ),
   forgetNow: () => text("Esquecer", "Forget"),
 };

@@ -82,12 +82,14 @@ function Row({ task, last }: { task: ScheduledTask; last: ScheduledRun | undefin
   const label = useId();
   const mark = useRunMark(last);
   const { id, revision, name, enabled, completedAt } = task;
+  // Nobody comes back to what was to run only once.
+  const isMissed = completedAt !== undefined && last?.status === "skipped";
   return (
     <>
       <TaskRow
         name={name}
         id={label}
-        mark={mark}
+        mark={isMissed ? "failed" : mark}
         state={
           <>
             {stateText(task, minuteClock.value)} · <LastRun run={last} />
@@ -116,7 +118,8 @@ function Row({ task, last }: { task: ScheduledTask; last: ScheduledRun | undefin
 function LastRun({ run }: { run: ScheduledRun | undefined }) {
   const { go } = useWorkbench();
   const sessionId = useKnownSession(run);
-  if (sessionId === undefined) return <>{lastText(run)}</>;
+  const words = lastText(run, minuteClock.value);
+  if (sessionId === undefined) return <>{words}</>;
   return (
     <button
       type="button"
@@ -124,7 +127,7 @@ function LastRun({ run }: { run: ScheduledRun | undefined }) {
       title={texts.openSession()}
       onClick={() => go.toSession(sessionId)}
     >
-      {lastText(run)}
+      {words}
     </button>
   );
 }

@@ -11,6 +11,7 @@ const HOUR = 60;
 /** Of an interval, in minutes. */
 export const UNITS = [1, 60, 1440] as const;
 const MAX_NAME = 200;
+const PROPOSED_LIMIT = "10";
 
 /** A task as the form shows it. Numbers are texts while somebody writes them. */
 export interface TaskDraft {
@@ -36,6 +37,8 @@ export interface TaskDraft {
   unit: (typeof UNITS)[number];
   /** "" is no limit. */
   maxRuns: string;
+  /** The limit came with the interval, from nobody. */
+  isLimitProposed?: true;
 }
 
 export type Change = (change: Partial<TaskDraft>) => void;
@@ -130,9 +133,10 @@ export const nameFrom = (prompt: string) => (prompt.trim().split("\n")[0] ?? "")
 
 const numberOf = (text: string) => (text.trim() === "" ? Number.NaN : Number(text));
 
-/** An interval has an end, so that nothing goes on unseen for ever. */
-export const withFrequency = (draft: TaskDraft, frequency: TaskDraft["frequency"]): TaskDraft => ({
-  ...draft,
-  frequency,
-  maxRuns: frequency === "interval" && draft.maxRuns === "" ? "10" : draft.maxRuns,
-});
+/** An interval has an end, so that nothing goes on unseen for ever. Whoever only passes it by gets none. */
+export function withFrequency(draft: TaskDraft, frequency: TaskDraft["frequency"]): TaskDraft {
+  const { isLimitProposed, ...kept } = draft;
+  const maxRuns = isLimitProposed && draft.maxRuns === PROPOSED_LIMIT ? "" : draft.maxRuns;
+  if (frequency !== "interval" || maxRuns !== "") return { ...kept, frequency, maxRuns };
+  return { ...kept, frequency, maxRuns: PROPOSED_LIMIT, isLimitProposed: true };
+}

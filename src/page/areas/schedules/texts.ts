@@ -1,7 +1,7 @@
 import type { ScheduledRun, ScheduledTask } from "../../../shared/schedules/scheduled-tasks.ts";
 import { systemTimezone } from "../../../shared/schedules/scheduled-tasks.ts";
 import { count, locale, text } from "../../ui/text.ts";
-import { dateText, dayTimeText, spanText } from "../../ui/words/times.ts";
+import { atTimeText, dateText, dayTimeText, spanText } from "../../ui/words/times.ts";
 
 const DAY_MS = 86_400_000;
 
@@ -12,20 +12,20 @@ export const texts = {
     const zone = zoneName();
     return text(
       `Rodam enquanto o aplicativo está aberto. Fuso: ${zone}.`,
-      `They run while the application is open. Time zone: ${zone}.`,
+      `They run while the app is open. Time zone: ${zone}.`,
     );
   },
   empty: () =>
     text(
       "O que você repete, o agente pode fazer sozinho: toda manhã, olhar os erros novos e propor correções.",
-      "What you do again and again the agent can do by itself: every morning, look at the new errors and propose fixes.",
+      "The agent can do by itself what you do again and again: every morning, look at the new errors and propose fixes.",
     ),
   isStopped: () =>
     text(
       "Aqui nada roda até o aplicativo ser aberto de novo.",
-      "Nothing runs here until the application is opened again.",
+      "Nothing runs here until the app is opened again.",
     ),
-  done: () => text("Concluídas", "Completed"),
+  done: () => text("Encerradas", "Ended"),
   runNow: () => text("Executar agora", "Run now"),
   stop: () => text("Parar", "Stop"),
   answer: () => text("Responder", "Answer"),
@@ -42,7 +42,7 @@ export const texts = {
   frequencies: {
     once: () => text("Uma vez", "Once"),
     interval: () => text("Intervalo", "Interval"),
-    hourly: () => text("Toda hora", "Every hour"),
+    hourly: () => text("A cada hora", "Every hour"),
     daily: () => text("Todo dia", "Every day"),
     weekly: () => text("Toda semana", "Every week"),
   },
@@ -71,10 +71,10 @@ export const texts = {
     const shown = dayTimeText(at, Date.now());
     return text(`Roda ${shown}.`, `Runs ${shown}.`);
   },
-  isOver: () => text("Esse horário já passou.", "This time has passed."),
+  isOver: () => text("Esse horário já passou.", "This time has already passed."),
   sameTime: (other: string) =>
     text(
-      `“${other}” começa na mesma hora e pasta: só uma das duas roda.`,
+      `“${other}” começa na mesma hora e na mesma pasta: só uma das duas vai rodar.`,
       `“${other}” starts at the same time in the same folder: only one of the two will run.`,
     ),
   how: () => text("Como", "How"),
@@ -82,7 +82,7 @@ export const texts = {
   sessionHelp: () =>
     text(
       "Uma sessão que continua lembra o que já foi feito.",
-      "A session that goes on remembers what was done.",
+      "A session that continues remembers what has been done.",
     ),
   newSession: () => text("Nova a cada vez", "A new one each time"),
   goneSession: () => text("Uma que foi excluída", "One that was deleted"),
@@ -93,12 +93,12 @@ export const texts = {
   permissionsHelp: () =>
     text(
       "Quando precisa de aprovação, o agente espera por você.",
-      "When it needs an approval, the agent waits for you.",
+      "When it needs approval, the agent waits for you.",
     ),
   isDone: () =>
     text(
-      "Esta tarefa foi concluída e não roda mais sozinha.",
-      "This task is complete and does not run by itself any more.",
+      "Esta tarefa foi encerrada e não roda mais sozinha.",
+      "This task has ended and no longer runs by itself.",
     ),
   runs: () => text("Execuções", "Runs"),
   moreRuns: (more: number) => text(`mais ${more}`, `${more} more`),
@@ -109,8 +109,8 @@ export const texts = {
   deleteTitle: (name: string) => text(`Excluir ${name}?`, `Delete ${name}?`),
   deleteDetail: () =>
     text(
-      "Ela não roda mais. As sessões das execuções ficam.",
-      "It does not run any more. The sessions of its runs stay.",
+      "Ela não roda mais. As sessões das execuções são mantidas.",
+      "It will not run again. The sessions of its runs are kept.",
     ),
   deleteNow: () => text("Excluir", "Delete"),
 };
@@ -125,16 +125,16 @@ function scheduleText({ schedule, timezone }: Pick<ScheduledTask, "schedule" | "
       return everyText(schedule.minutes);
     case "hourly": {
       const minute = String(schedule.minute).padStart(2, "0");
-      return text(`Toda hora, aos ${schedule.minute} min`, `Every hour at :${minute}`) + zone;
+      return text(`A cada hora, aos ${schedule.minute} min`, `Every hour at :${minute}`) + zone;
     }
     case "daily": {
-      const time = clockText(schedule);
-      return text(`Todo dia às ${time}`, `Every day at ${time}`) + zone;
+      const time = atTimeText(clockText(schedule));
+      return text(`Todo dia ${time}`, `Every day ${time}`) + zone;
     }
     case "weekly": {
-      const [time, day] = [clockText(schedule), weekdayName(schedule.weekday)];
+      const [time, day] = [atTimeText(clockText(schedule)), weekdayName(schedule.weekday)];
       const isMale = schedule.weekday === 0 || schedule.weekday === 6;
-      return text(`${isMale ? "Todo" : "Toda"} ${day} às ${time}`, `Every ${day} at ${time}`) + zone;
+      return text(`${isMale ? "Todo" : "Toda"} ${day} ${time}`, `Every ${day} ${time}`) + zone;
     }
   }
 }
@@ -167,8 +167,8 @@ function nextText(at: number, now: number): string {
   const minutes = Math.max(1, Math.round((at - now) / 60_000));
   if (minutes < 60) return text(`próxima em ${minutes} min`, `next in ${minutes} min`);
   const days = Math.round((dayOf(at) - dayOf(now)) / DAY_MS);
-  const time = dateText(at, { hour: "numeric", minute: "2-digit" });
-  if (days === 0) return text(`próxima às ${time}`, `next at ${time}`);
+  const time = atTimeText(dateText(at, { hour: "numeric", minute: "2-digit" }));
+  if (days === 0) return text(`próxima ${time}`, `next ${time}`);
   if (days === 1) return text("próxima amanhã", "next tomorrow");
   if (days < 30) return text(`próxima em ${days} dias`, `next in ${days} days`);
   const day = dateText(at, { day: "numeric", month: "short", year: "numeric" });
@@ -184,16 +184,18 @@ export function stateText(task: ScheduledTask, now: number): string {
     nextRunAt !== null && nextText(nextRunAt, now),
     nextRunAt === null && completedAt === undefined && text("desligada", "off"),
     left !== undefined &&
-      count(left, ["falta 1 vez", "1 time left"], [`faltam ${left} vezes`, `${left} times left`]),
+      count(left, ["falta 1 execução", "1 run left"], [`faltam ${left} execuções`, `${left} runs left`]),
   ];
   return parts.filter((part) => part !== false).join(" · ");
 }
 
-/** How it went last. */
-export function lastText(run: ScheduledRun | undefined): string {
+/** How it went last, and when. */
+export function lastText(run: ScheduledRun | undefined, now: number): string {
   if (!run) return text("nunca rodou", "never ran");
   const outcome = outcomeText(run);
-  return run.finishedAt === null ? outcome : text(`última ${outcome}`, `last one ${outcome}`);
+  if (run.finishedAt === null) return outcome;
+  const when = dayTimeText(run.finishedAt, now);
+  return text(`última ${outcome}, ${when}`, `last one ${outcome}, ${when}`);
 }
 
 /** What became of a run. */
@@ -215,7 +217,7 @@ export function outcomeText({ status, startedAt, finishedAt, error, skipReason }
     case "cancelled":
       return text("parada", "stopped");
     case "interrupted":
-      return text("interrompida: o aplicativo fechou", "interrupted: the application closed");
+      return text("interrompida: o aplicativo fechou", "interrupted: the app closed");
     case "skipped":
       return skipText(skipReason);
   }
@@ -226,8 +228,11 @@ function skipText(reason: ScheduledRun["skipReason"]): string {
     return text("pulada: a sessão estava ocupada", "skipped: the session was busy");
   }
   return reason === "project-overlap"
-    ? text("pulada: outra tarefa rodava na mesma pasta", "skipped: another task ran in the same folder")
-    : text("pulada: a anterior ainda rodava", "skipped: the one before still ran");
+    ? text(
+        "pulada: outra tarefa rodava na mesma pasta",
+        "skipped: another task was running in the same folder",
+      )
+    : text("pulada: a anterior ainda rodava", "skipped: the previous run was still going");
 }
 
 /** When a run was due. */

@@ -5,6 +5,11 @@ import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { buildPage, openPage, startBrowser } from "../../../../scripts/page-browser.mjs";
 
+/** Of a sign-in. */
+const AT_REST = {
+  ...{ signingIn: false, userCode: "", verificationUrl: "" },
+  ...{ error: null, errorKind: null, revision: 0 },
+};
 const folder = mkdtempSync(join(tmpdir(), "page-"));
 let browser: Browser;
 
@@ -77,8 +82,16 @@ test("a model of one's own is added and kept as it was written", async () => {
   await page.getByRole("textbox", { name: "Nome", exact: true }).fill("Horta");
   await page.getByRole("textbox", { name: "URL base" }).fill("http://localhost:9090/v1");
   await page.getByRole("textbox", { name: "ID do modelo" }).fill("couve-3b");
+  const context = page.getByRole("textbox", { name: "Contexto, em tokens" });
+  await context.fill("200.000");
+  expect(await context.inputValue()).toBe("200000");
+  await page.getByRole("button", { name: /^Raciocínio/ }).click();
+  await page.getByRole("checkbox", { name: "Alto", exact: true }).check();
+  await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "Salvar" }).click();
   await page.getByText("couve-3b · http://localhost:9090/v1").waitFor();
+  await page.getByRole("main").getByRole("button", { name: "Editar" }).last().click();
+  await page.getByRole("button", { name: "Raciocínio: alto" }).waitFor();
   await page.context().close();
 });
 
@@ -114,6 +127,17 @@ test("signing out by the menu takes no API key away without a question", async (
   await page.context().close();
 });
 
+test("a refused sign-in says so, also to whoever works on with an API key", async () => {
+  const page = await openPage(browser, folder, "account/withApiKey");
+  await page.evaluate(`vorq.play.tell({ kind: "intent", intent: { kind: "signOut" } })`);
+  const refused = { error: "A solicitação foi negada.", errorKind: "denied" };
+  await page.evaluate(
+    `vorq.play.tell(${JSON.stringify({ kind: "auth", state: { ...AT_REST, ...refused } })})`,
+  );
+  await page.getByRole("alert").filter({ hasText: refused.error }).waitFor();
+  await page.context().close();
+});
+
 test("a shortcut becomes another one, unless that is taken", async () => {
   const page = await openPage(browser, folder, "general/general");
   await page.getByRole("button", { name: "Atalhos" }).click();
@@ -135,7 +159,7 @@ test("a shortcut becomes another one, unless that is taken", async () => {
 test("a preference of the project is written, changed and taken away", async () => {
   const page = await openPage(browser, folder, "memory/memory");
   await page.getByRole("button", { name: "Memória do projeto" }).click();
-  await page.getByRole("textbox", { name: "Preferência nova" }).fill("Prefira tabelas.");
+  await page.getByRole("textbox", { name: "Nova preferência" }).fill("Prefira tabelas.");
   await page.getByRole("button", { name: "Salvar" }).click();
   await page.getByRole("button", { name: "Editar: Prefira tabelas." }).click();
   await page.getByRole("textbox", { name: "Editar" }).fill("Prefira listas.");
@@ -145,20 +169,31 @@ test("a preference of the project is written, changed and taken away", async () 
   await page.context().close();
 });
 
+test("the memory comes as soon as the account is confirmed", async () => {
+  const page = await openPage(browser, folder, "memory/unconfirmed");
+  await page.getByRole("button", { name: "Memória do projeto" }).click();
+  await page.getByText("assim que o servidor confirmar sua conta").waitFor();
+  await page.evaluate(
+    `vorq.play.tell(${JSON.stringify({ kind: "auth", state: { ...AT_REST, revision: 9 } })})`,
+  );
+  await page.getByRole("textbox", { name: "Nova preferência" }).waitFor();
+  await page.context().close();
+});
+
 test("a preference that is written while another window writes one is kept at the second try", async () => {
   const page = await openPage(browser, folder, "memory/changedElsewhere");
   await page.getByRole("button", { name: "Memória do projeto" }).click();
-  await page.getByRole("textbox", { name: "Preferência nova" }).fill("Respostas curtas.");
+  await page.getByRole("textbox", { name: "Nova preferência" }).fill("Respostas curtas.");
   await page.getByRole("button", { name: "Salvar" }).click();
   await page.getByRole("alert").filter({ hasText: "outra janela" }).waitFor();
   await page.getByText("Nada de emojis.").waitFor();
   await page.getByRole("button", { name: "Salvar" }).click();
   await page.getByRole("listitem").filter({ hasText: "Respostas curtas." }).waitFor();
-  expect(await page.getByRole("textbox", { name: "Preferência nova" }).inputValue()).toBe("");
+  expect(await page.getByRole("textbox", { name: "Nova preferência" }).inputValue()).toBe("");
   await page.context().close();
 });
 
-test("a recorded run shows what took the time", async () => {
+test("a recorded run shows what took the time, and leads back to its row", async () => {
   const page = await openPage(browser, folder, "traces/traces");
   await page.getByRole("button", { name: "Rastros de execução" }).click();
   await page.getByRole("button", { name: "Frete some com um item só" }).first().click();
@@ -167,6 +202,7 @@ test("a recorded run shows what took the time", async () => {
   await page.getByText("carrinho com um item e cupom").waitFor();
   await page.keyboard.press("Escape");
   await page.getByRole("heading", { name: "Execuções gravadas" }).waitFor();
+  expect(await page.evaluate("document.activeElement.ariaLabel")).toMatch(/^Frete some com um item só, /);
   await page.context().close();
 });
 

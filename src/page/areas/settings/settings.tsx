@@ -31,9 +31,9 @@ export function SettingsSidebar() {
   }, []);
   return (
     <>
-      <button type="button" class="button" onClick={() => go.toTab("agent")}>
+      <button type="button" class="button" onClick={() => go.toHome()}>
         <Icon name="left" />
-        {shellCopy.backTo(shellCopy.modeAgentTitle())}
+        {shellCopy.backTo(go.home.value === "chat" ? shellCopy.modeChatTitle() : shellCopy.modeAgentTitle())}
       </button>
       <div class="list settings-pages" ref={list}>
         {GROUPS.map((group) => {

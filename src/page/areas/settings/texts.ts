@@ -2,7 +2,6 @@ import type { SettingsArea } from "../../store/area.ts";
 import { text } from "../../ui/text.ts";
 
 export const texts = {
-  title: () => text("Ajustes", "Settings"),
   groups: {
     app: () => text("Aplicativo", "Application"),
     account: () => text("Conta", "Account"),

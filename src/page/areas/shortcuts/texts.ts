@@ -10,7 +10,7 @@ export const texts = {
   press: () => text("Aperte as teclas…", "Press the keys…"),
   change: (label: string, chord: string) =>
     text(`${chord}: mudar o atalho de “${label}”`, `${chord}: change the shortcut of “${label}”`),
-  remove: (label: string) => text(`Tirar o atalho de “${label}”`, `Remove the shortcut of “${label}”`),
+  remove: (label: string) => text(`Remover o atalho de “${label}”`, `Remove the shortcut of “${label}”`),
   restore: (label: string) =>
     text(`Voltar ao atalho padrão de “${label}”`, `Back to the default shortcut of “${label}”`),
   taken: (chord: string, label: string) =>

@@ -2,11 +2,13 @@ import type { ComponentChildren } from "preact";
 import { useEffect, useId, useState } from "preact/hooks";
 import type { SkillCatalogItem, SkillListing } from "../../../shared/skills/skill-requests.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { isSignedIn } from "../../store/account/settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Toggle } from "../../ui/forms/field.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { ProjectChoice, useChosenProject } from "../../ui/forms/project-choice.tsx";
+import { SignInButton } from "../../ui/forms/sign-in-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Question } from "../../ui/surfaces/dialog.tsx";
 import { folderName } from "../../ui/words/folders.ts";
@@ -15,7 +17,8 @@ import "./skills.css";
 
 /** Everything that "/" offers, by where it comes from. */
 export default function Skills() {
-  const { host } = useWorkbench();
+  const { host, settings } = useWorkbench();
+  const isIn = isSignedIn(settings.current.value);
   const project = useChosenProject();
   const { run, problem } = useAction();
   const [listed, setListed] = useState<readonly SkillListing[]>();
@@ -51,7 +54,13 @@ export default function Skills() {
       </PageTop>
       <p class="dim lead">{texts.intro()}</p>
       <Failure message={problem} />
-      {gap && (
+      {gap && !isIn && (
+        <div class="field">
+          <span>{texts.needsAccount()}</span>
+          <SignInButton isQuiet />
+        </div>
+      )}
+      {gap && isIn && (
         <div class="problem" role="alert">
           <p>
             {texts.noCatalogue()} {gap}

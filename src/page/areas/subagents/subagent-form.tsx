@@ -9,7 +9,7 @@ import { PageTop } from "../../ui/forms/page-top.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Dialog } from "../../ui/surfaces/dialog.tsx";
 import { EffortChoice, ModelChoiceMenu, type Offered } from "./model-choice.tsx";
-import { texts, toolName } from "./texts.ts";
+import { texts, toolText } from "./texts.ts";
 
 interface FormProps {
   /** Absent for a new one. */
@@ -159,7 +159,7 @@ function Tools({ definition: { tools }, offered, change }: PartProps & { offered
                 checked={chosen.includes(id)}
                 onChange={(event) => turn(id, event.currentTarget.checked)}
               />
-              <span class="cut">{toolName(id)}</span>
+              <span class="cut">{toolText(id)}</span>
             </label>
           ))}
         </div>
@@ -172,7 +172,7 @@ function Limits({ definition: { maxTurns, timeoutSeconds }, change }: PartProps)
   const number = (id: string, value: number, changed: (value: number) => void) => ({
     class: "text-field number",
     type: "number" as const,
-    min: 1,
+    min: 0,
     step: "any",
     "aria-labelledby": id,
     value,

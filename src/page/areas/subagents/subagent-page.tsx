@@ -7,7 +7,7 @@ import { PageTop } from "../../ui/forms/page-top.tsx";
 import { numberText } from "../../ui/text.ts";
 import { EffortChoice, ModelChoiceMenu, type Offered } from "./model-choice.tsx";
 import { SubagentForm } from "./subagent-form.tsx";
-import { shortName, texts, toolName } from "./texts.ts";
+import { shortName, texts, toolText } from "./texts.ts";
 
 interface PageProps {
   agent: SubagentInfo;
@@ -93,7 +93,7 @@ export function SubagentPage({ agent, folder, offered, changed, duplicate, close
 }
 
 const toolsText = (tools: SubagentDefinition["tools"]) =>
-  tools === "inherit" ? texts.toolsOfSession() : tools.map(toolName).join(" · ") || texts.noTools();
+  tools === "inherit" ? texts.toolsOfSession() : tools.map(toolText).join(" · ") || texts.noTools();
 
 /** Without what the host has found out about it. */
 function definitionOf(agent: SubagentInfo): SubagentDefinition {

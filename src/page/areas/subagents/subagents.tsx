@@ -36,14 +36,20 @@ const EMPTY: SubagentDefinition = {
 
 /** The roles that the agent can hand work to, by where they come from. */
 export default function Subagents() {
-  const { host } = useWorkbench();
+  const { host, sessions } = useWorkbench();
   const project = useChosenProject();
   const folder = project ? { cwd: project } : {};
   const { run, problem } = useAction();
   const [listed, setListed] = useState<AnswerOf<"subagents/list">>();
   /** The one that is shown whole, by its id, or a new one that is being written. */
   const [shown, show] = useState<string | SubagentDefinition>();
-  const read = () => run(async () => setListed(await host.request("subagents/list", folder)));
+  const read = () =>
+    run(async () => {
+      // Which tools the connectors bring, only a session knows.
+      const session = sessions.list.peek().find(({ cwd }) => cwd === project);
+      const request = { ...folder, ...(session && { sessionId: session.id }) };
+      setListed(await host.request("subagents/list", request));
+    });
   useEffect(() => void read(), [project]);
 
   if (!listed) return <Failure message={problem} />;

@@ -1,10 +1,8 @@
-import type {
-  SubagentColor,
-  SubagentThoughtLevel,
-  SubagentToolId,
-} from "../../../shared/prompts/subagent-names.ts";
+import type { SubagentColor, SubagentToolId } from "../../../shared/prompts/subagent-names.ts";
+import { toolName } from "../../../shared/shell-texts/tool-texts.ts";
 import type { SubagentInfo, SubagentScope } from "../../../shared/subagents/subagent-definition.ts";
 import { count, text } from "../../ui/text.ts";
+import { effortNames } from "../../ui/words/efforts.ts";
 
 export const texts = {
   title: () => text("Subagentes", "Subagents"),
@@ -12,28 +10,25 @@ export const texts = {
   intro: () =>
     text(
       "Especialistas a quem o agente entrega partes do trabalho. Para chamar um, escreva @ e o nome.",
-      "Specialists to whom the agent hands parts of the work. To call one, write @ and its name.",
+      "Specialists that the agent hands parts of the work to. To call one, type @ and its name.",
     ),
   groups: {
     personal: () => text("Seus", "Yours"),
     preset: () => text("Prontos", "Ready-made"),
     plugin: () => text("De plugins", "From plugins"),
   },
-  ofProject: (project: string) => text(`Do projeto ${project}`, `Of the project ${project}`),
+  ofProject: (project: string) => text(`Do projeto ${project}`, `From the project ${project}`),
   problems: () => text("Arquivos com problema", "Files with a problem"),
   openNamed: (name: string) => text(`Abrir ${name}`, `Open ${name}`),
   hiddenBy: {
     project: () =>
-      text(
-        "Escondido: o projeto tem outro com este nome",
-        "Hidden: the project has another one of this name",
-      ),
+      text("Oculto: o projeto tem outro com este nome", "Hidden: the project has another one with this name"),
     personal: () =>
-      text("Escondido: você tem outro com este nome", "Hidden: you have another one of this name"),
-    preset: () => text("Escondido: há outro com este nome", "Hidden: there is another one of this name"),
-    plugin: () => text("Escondido: há outro com este nome", "Hidden: there is another one of this name"),
+      text("Oculto: você tem outro com este nome", "Hidden: you have another one with this name"),
+    preset: () => text("Oculto: há outro com este nome", "Hidden: there is another one with this name"),
+    plugin: () => text("Oculto: há outro com este nome", "Hidden: there is another one with this name"),
   } satisfies Record<SubagentScope, () => string>,
-  hiddenByTwo: () => text("Escondido: dois arquivos usam este nome", "Hidden: two files use this name"),
+  hiddenByTwo: () => text("Oculto: dois arquivos usam este nome", "Hidden: two files use this name"),
 
   does: () => text("O que faz", "What it does"),
   name: () => text("Nome", "Name"),
@@ -48,37 +43,28 @@ export const texts = {
 
   mayUse: () => text("O que pode usar", "What it may use"),
   tools: () => text("Ferramentas", "Tools"),
-  toolsOfSession: () => text("As da sessão", "Those of the session"),
+  toolsOfSession: () => text("As da sessão", "The session's"),
   onlyThese: () => text("Só estas", "Only these"),
   noTools: () => text("nenhuma", "none"),
 
   modelAndLimits: () => text("Modelo e limites", "Model and limits"),
   limits: () => text("Limites", "Limits"),
   model: () => text("Modelo", "Model"),
-  modelOfSession: () => text("O da sessão", "That of the session"),
+  modelOfSession: () => text("O da sessão", "The session's"),
   effort: () => text("Raciocínio", "Reasoning"),
-  efforts: {
-    inherit: () => text("Padrão do modelo", "The model’s default"),
-    off: () => text("Desligado", "Off"),
-    minimal: () => text("Mínimo", "Minimal"),
-    low: () => text("Baixo", "Low"),
-    medium: () => text("Médio", "Medium"),
-    high: () => text("Alto", "High"),
-    xhigh: () => text("Muito alto", "Very high"),
-    max: () => text("Máximo", "Maximum"),
-  } satisfies Record<SubagentThoughtLevel, () => string>,
-  turns: () => text("Respostas do modelo", "Answers of the model"),
+  efforts: effortNames,
+  turns: () => text("Respostas do modelo", "Model answers"),
   time: () => text("Tempo", "Time"),
   upTo: () => text("até", "up to"),
   limitsOf: (turns: number, minutes: string) =>
     count(
       turns,
-      [`1 resposta do modelo, ${minutes} min`, `1 answer of the model, ${minutes} min`],
-      [`${turns} respostas do modelo, ${minutes} min`, `${turns} answers of the model, ${minutes} min`],
+      [`1 resposta do modelo, ${minutes} min`, `1 model answer, ${minutes} min`],
+      [`${turns} respostas do modelo, ${minutes} min`, `${turns} model answers, ${minutes} min`],
     ),
   color: () => text("Cor", "Color"),
   colors: {
-    accent: () => text("Do aplicativo", "Of the application"),
+    accent: () => text("Do aplicativo", "The app's"),
     blue: () => text("Azul", "Blue"),
     green: () => text("Verde", "Green"),
     amber: () => text("Âmbar", "Amber"),
@@ -98,8 +84,8 @@ export const texts = {
   deleteTitle: (name: string) => text(`Excluir ${name}?`, `Delete ${name}?`),
   deleteDetail: () =>
     text(
-      "O arquivo com as instruções dele é apagado. As conversas que ele já teve ficam.",
-      "The file with its instructions is deleted. The conversations that it has had stay.",
+      "O arquivo com as instruções dele é apagado. As conversas que ele já teve são mantidas.",
+      "The file with its instructions is deleted. Its past conversations are kept.",
     ),
   deleteNow: () => text("Excluir", "Delete"),
 };
@@ -107,9 +93,9 @@ export const texts = {
 const TOOLS: Record<string, () => string> = {
   read: () => text("Ler arquivos", "Read files"),
   grep: () => text("Buscar textos", "Search texts"),
-  glob: () => text("Achar arquivos", "Find files"),
+  glob: () => text("Encontrar arquivos", "Find files"),
   ast_grep: () => text("Buscar por estrutura", "Search by structure"),
-  inspect_image: () => text("Ver imagens", "See images"),
+  inspect_image: () => text("Ver imagens", "View images"),
   lsp: () => text("Consultar tipos e usos", "Look up types and uses"),
   bash: () => text("Executar comandos", "Run commands"),
   edit: () => text("Editar arquivos", "Edit files"),
@@ -123,5 +109,4 @@ const TOOLS: Record<string, () => string> = {
 /** A plugin's agent carries the plugin in its name, which stands beside it already. */
 export const shortName = ({ name }: SubagentInfo) => name.slice(name.lastIndexOf(":") + 1);
 
-/** A tool of a connector is named by the connector's own words. */
-export const toolName = (id: string) => TOOLS[id]?.() ?? id.replace(/^mcp_+/, "").replace(/__/, ": ");
+export const toolText = (id: string) => TOOLS[id]?.() ?? toolName(id);

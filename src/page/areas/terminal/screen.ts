@@ -1,7 +1,9 @@
 import { type ITheme, Terminal } from "@xterm/xterm";
+import { withoutUnsafe } from "../../../shared/text/unsafe-text.ts";
 import { copyText } from "../../ui/copy.ts";
 import { isMac } from "../../ui/keyboard/chords.ts";
 import { linkAddresses } from "./addresses.ts";
+import { readOut } from "./read-out.ts";
 import { texts } from "./texts.ts";
 
 const SCROLLBACK = 5000;
@@ -47,18 +49,32 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
     // Programs choose their colours for a dark screen.
     minimumContrastRatio: 4.5,
     theme: colours(style),
-    linkHandler: { activate: (_, address) => openAddress(address) },
+    linkHandler: {
+      activate: (_, address) => openAddress(address),
+      // What a program calls a link need not be where it leads.
+      hover: (_, address) => {
+        element.title = address;
+      },
+      leave: () => {
+        element.title = "";
+      },
+    },
   });
   linkAddresses(terminal, openAddress);
   terminal.onData(typed);
   terminal.onBinary(typed);
   terminal.onResize(resized);
+  const heard = document.createElement("pre");
+  heard.className = "hidden-text";
+  element.append(heard);
+  const stopReading = readOut(terminal, heard);
   terminal.attachCustomKeyEventHandler((press) => !isForWorkbench(press, terminal));
   const recolour = new MutationObserver(() => {
     terminal.options.theme = colours(style);
   });
   recolour.observe(document.documentElement, { attributeFilter: ["data-theme"] });
   element.addEventListener("mousedown", (press) => press.button === 2 && offerMenu(press, terminal), true);
+  element.addEventListener("paste", (event) => paste(event, terminal), true);
 
   let undrawn = 0;
   const fill = () => {
@@ -97,6 +113,7 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
     dispose() {
       recolour.disconnect();
       sizes.disconnect();
+      stopReading();
       terminal.dispose();
       element.remove();
     },
@@ -119,7 +136,14 @@ function isForWorkbench(press: KeyboardEvent, terminal: Terminal): boolean {
     press.preventDefault();
     return true;
   }
-  return press.shiftKey || /^(Digit\d|Backquote|Slash|Period|Comma)$/.test(press.code);
+  return press.shiftKey || press.key === "/" || /^(Digit\d|Backquote|Slash|Period|Comma)$/.test(press.code);
+}
+
+/** A shell takes a pasted text for typed, and runs it, behind a sign in it that says that the paste has ended. */
+function paste(event: ClipboardEvent, terminal: Terminal): void {
+  event.preventDefault();
+  event.stopPropagation();
+  terminal.paste(withoutUnsafe(event.clipboardData?.getData("text/plain") ?? ""));
 }
 
 /** The engine's menu for editing opens over text fields only: the one that takes the keys comes under the pointer. */

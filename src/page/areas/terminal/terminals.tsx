@@ -105,8 +105,11 @@ function ScreenPlace({ terminals, terminal }: PlaceProps) {
     if (!place.current) return;
     terminals.show(terminal, place.current);
     const typed = typedAhead();
-    // A terminal that comes up takes the keyboard only when nobody is writing elsewhere.
-    if (typed === undefined && document.activeElement?.matches(WRITES)) return;
+    // One that only comes into sight with its session leaves the keyboard where it is.
+    const active = document.activeElement;
+    const region = active?.closest("[data-region]");
+    const isElsewhere = active?.matches(WRITES) || (region && !region.contains(place.current));
+    if (typed === undefined && isElsewhere) return;
     terminal.screen.focus();
     if (typed) terminal.screen.type(typed);
   }, [terminals, terminal]);

@@ -10,20 +10,20 @@ export const texts = {
   none: (folder: string) => text(`Nenhum terminal em ${folder}`, `No terminal in ${folder}`),
   open: () => text("Abrir terminal", "Open a terminal"),
   another: () => text("Abrir outro", "Open another"),
-  ended: () => text("O terminal terminou.", "The terminal has ended."),
+  ended: () => text("O terminal foi encerrado.", "The terminal has ended."),
   endedWith: (code: number) =>
-    text(`O terminal terminou com o código ${code}.`, `The terminal ended with code ${code}.`),
+    text(`O terminal foi encerrado com o código ${code}.`, `The terminal ended with code ${code}.`),
   lost: (host: string) =>
     text(
-      `A conexão com ${host} caiu e o terminal terminou.`,
+      `A conexão com ${host} caiu e o terminal foi encerrado.`,
       `The connection to ${host} was lost and the terminal ended.`,
     ),
   refused: () => text("O terminal não abriu.", "The terminal didn't open."),
   full: () =>
     text(
-      `Já há ${TERMINAL_LIMIT} terminais abertos. Feche um deles antes de abrir outro.`,
-      `There are ${TERMINAL_LIMIT} terminals already. Close one of them before you open another.`,
+      `Já há ${TERMINAL_LIMIT} terminais abertos. Feche um deles para abrir outro.`,
+      `${TERMINAL_LIMIT} terminals are already open. Close one of them to open another.`,
     ),
-  again: () => text("Tentar de novo", "Try again"),
-  needsSession: () => text("O terminal abre ao lado de uma sessão.", "The terminal opens beside a session."),
+  again: () => text("Tentar novamente", "Try again"),
+  needsSession: () => text("Abra uma sessão para usar o terminal.", "Open a session to use the terminal."),
 };

@@ -26,6 +26,7 @@ test("a run is told by its steps, each with what belongs to it", () => {
     event({
       ...{ kind: "tool", phase: "completed", name: "bash", toolCallId: "t", messageAttemptId: "m" },
       ...{ elapsedMs: 3000, durationMs: 2000, outcome: "error", content: { body: "exit 1" } },
+      contentTruncated: true,
     }),
     event({ kind: "retry", phase: "updated", messageAttemptId: "n", elapsedMs: 3100 }),
     event({
@@ -38,7 +39,7 @@ test("a run is told by its steps, each with what belongs to it", () => {
   ]);
   expect(spans).toMatchObject([
     { kind: "model", from: 100, to: 1000, firstOutputMs: 200, isRepeated: false, texts: ["list the files"] },
-    { kind: "tool", name: "bash", hasFailed: true, texts: ["exit 1"] },
+    { kind: "tool", name: "bash", hasFailed: true, texts: ["exit 1"], isCut: true },
     { kind: "model", from: 3100, isRepeated: true, texts: [] },
   ]);
   expect(sharesOf(spans, 4000)).toEqual({ model: 1400, tools: 2000, rest: 600 });

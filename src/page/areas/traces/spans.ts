@@ -15,15 +15,17 @@ export interface Span {
   firstOutputMs?: number;
   /** What was sent and what came, as far as it was recorded. */
   texts: readonly string[];
+  /** Some of it was too long to be recorded whole. */
+  isCut: boolean;
 }
 
 export function spansOf(events: readonly ExecutionTraceEvent[]): Span[] {
   const spans: Span[] = [];
   /** It is recorded apart from the answer to it. */
-  let sent: string[] = [];
+  let sent: ExecutionTraceEvent[] = [];
   for (const event of events) {
     const { content, kind, phase } = event;
-    if (content?.prompt !== undefined) sent.push(content.prompt);
+    if (content?.prompt !== undefined) sent.push(event);
     if (phase !== "completed") continue;
     if (kind === "tool") spans.push(spanOf(event, events));
     if (kind === "model_attempt") {
@@ -37,7 +39,7 @@ export function spansOf(events: readonly ExecutionTraceEvent[]): Span[] {
 function spanOf(
   event: ExecutionTraceEvent,
   events: readonly ExecutionTraceEvent[],
-  sent: readonly string[] = [],
+  sent: readonly ExecutionTraceEvent[] = [],
 ): Span {
   const isTool = event.kind === "tool";
   const own = events.filter((other) =>
@@ -54,7 +56,8 @@ function spanOf(
     hasFailed: event.outcome === "error",
     isRepeated: own.some(({ kind }) => kind === "retry"),
     ...(firstOutput !== undefined && { firstOutputMs: firstOutput }),
-    texts: [...sent, ...own.flatMap(({ content }) => content?.body ?? [])],
+    texts: [...sent, ...own].flatMap(({ content }) => content?.prompt ?? content?.body ?? []),
+    isCut: [...sent, ...own].some(({ contentTruncated }) => contentTruncated),
   };
 }
 

@@ -17,8 +17,8 @@ export const texts = {
   title: () => text("Rastros de execução", "Execution traces"),
   intro: () =>
     text(
-      `Mostram o que tomou o tempo em cada execução. Ficam neste computador, por ${EXECUTION_TRACE_LIMITS.retentionDays} dias.`,
-      `They show what took the time in each run. They stay on this computer, for ${EXECUTION_TRACE_LIMITS.retentionDays} days.`,
+      `Mostram o que levou tempo em cada execução. Ficam neste computador por ${EXECUTION_TRACE_LIMITS.retentionDays} dias.`,
+      `They show what took time in each run. They stay on this computer for ${EXECUTION_TRACE_LIMITS.retentionDays} days.`,
     ),
   record: () => text("Gravar as próximas execuções", "Record the next runs"),
   prompts: () => text("Salvar também o que foi enviado ao agente", "Also save what was sent to the agent"),
@@ -26,11 +26,11 @@ export const texts = {
   bodiesHelp: () =>
     text(
       "Senhas e chaves reconhecidas são removidas antes.",
-      "Recognised passwords and keys are taken out first.",
+      "Recognized passwords and keys are removed first.",
     ),
 
   recorded: () => text("Execuções gravadas", "Recorded runs"),
-  none: () => text("As execuções que você gravar aparecem aqui.", "The runs that you record appear here."),
+  none: () => text("As execuções que você gravar aparecem aqui.", "Runs you record appear here."),
   more: () => text("Mostrar mais", "Show more"),
   clear: () => text("Excluir todas…", "Delete all…"),
   clearTitle: () => text("Excluir todas as execuções gravadas?", "Delete all recorded runs?"),
@@ -57,5 +57,9 @@ export const texts = {
   firstOutput: (after: string) => text(`primeira saída após ${after}`, `first output after ${after}`),
   failed: () => text("Terminou com erro.", "Ended with an error."),
   notSaved: () => text("O conteúdo não foi gravado.", "Its content was not recorded."),
+  cut: () =>
+    text("O conteúdo era longo e foi gravado só em parte.", "Its content was long and only partly recorded."),
+  incomplete: () =>
+    text("Parte desta execução não pôde ser gravada.", "Part of this run could not be recorded."),
   noSteps: () => text("Nenhuma etapa foi gravada.", "No steps were recorded."),
 };

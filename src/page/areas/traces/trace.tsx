@@ -47,6 +47,7 @@ export function Trace({ summary, close }: TraceProps) {
         )}
       </PageTop>
       <p class="dim lead">{facts.filter(Boolean).join(" · ")}</p>
+      {summary.truncated && <p class="dim lead">{texts.incomplete()}</p>}
       <Failure message={problem} />
       {spans?.length === 0 && <p class="dim">{texts.noSteps()}</p>}
       {spans && spans.length > 0 && (
@@ -142,6 +143,7 @@ function Steps({ spans, total }: { spans: readonly Span[]; total: number }) {
             <pre key={index}>{text}</pre>
           ))}
           {chosen.texts.length === 0 && <p class="faint">{texts.notSaved()}</p>}
+          {chosen.texts.length > 0 && chosen.isCut && <p class="faint">{texts.cut()}</p>}
         </div>
       )}
     </>

@@ -118,6 +118,8 @@ function Recording({ config, configure }: RecordingProps) {
 function Run({ item, open }: { item: ExecutionTraceSummary; open: () => void }) {
   const workbench = useWorkbench();
   const { startedAt, model, outcome = "unknown", eventCount, durationMs } = item;
+  const name = titleOf(workbench, item);
+  const duration = durationMs === undefined ? undefined : elapsedText(durationMs);
   const state = [
     momentText(Date.parse(startedAt), minuteClock.value),
     texts.outcomes[outcome](),
@@ -126,12 +128,17 @@ function Run({ item, open }: { item: ExecutionTraceSummary; open: () => void }) 
   ];
   return (
     <TaskRow
-      name={titleOf(workbench, item)}
+      name={name}
       mark={outcome === "error" ? "failed" : "idle"}
       state={state.filter(Boolean).join(" · ")}
     >
-      <button type="button" class="button" aria-label={titleOf(workbench, item)} onClick={open}>
-        {durationMs !== undefined && <span class="number">{elapsedText(durationMs)}</span>}
+      <button
+        type="button"
+        class="button"
+        aria-label={[name, duration].filter(Boolean).join(", ")}
+        onClick={open}
+      >
+        {duration && <span class="number">{duration}</span>}
         <Icon name="right" />
       </button>
     </TaskRow>

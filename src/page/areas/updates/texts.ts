@@ -4,18 +4,18 @@ import { count, text } from "../../ui/text.ts";
 const FAILURES: Record<NonNullable<UpdateState["error"]>, () => string> = {
   download: () =>
     text(
-      "O download não chegou inteiro. Verifique a conexão.",
-      "The download didn't arrive whole. Check the connection.",
+      "O download ficou incompleto. Verifique a conexão.",
+      "The download is incomplete. Check your connection.",
     ),
   install: () =>
     text(
-      "Algo impediu a instalação. A versão atual continua como estava.",
-      "Something kept it from being installed. The current version stays as it was.",
+      "Algo impediu a instalação. A versão atual continua funcionando.",
+      "Something prevented the installation. The current version still works.",
     ),
   location: () =>
     text(
-      "O aplicativo não pode ser trocado onde está. Mova-o para uma pasta sua e abra-o de lá.",
-      "The application can't be replaced where it is. Move it to a folder of yours and open it there.",
+      "O aplicativo não pode ser atualizado na pasta em que está. Mova-o para uma pasta sua e abra-o de lá.",
+      "The app can't be updated in the folder it is in. Move it to a folder of your own and open it from there.",
     ),
 };
 
@@ -28,11 +28,10 @@ export const texts = {
       "This copy doesn't look for new versions by itself.",
     ),
   none: () => text("Nenhuma versão nova", "No new version"),
-  noneDetail: () =>
-    text("O aplicativo procura sozinho a cada hora.", "The application looks for one every hour."),
+  noneDetail: () => text("O aplicativo procura uma a cada hora.", "The app looks for one every hour."),
   available: (version: string) =>
     text(`A versão ${version} está disponível`, `Version ${version} is available`),
-  restarts: () => text("O aplicativo fecha e abre de novo.", "The application closes and opens again."),
+  restarts: () => text("O aplicativo fecha e abre de novo.", "The app closes and opens again."),
   interrupts: (sessions: number) =>
     count(
       sessions,
@@ -48,12 +47,9 @@ export const texts = {
   progress: () => text("Download", "Download"),
   installing: (version: string) => text(`Instalando a versão ${version}`, `Installing version ${version}`),
   willRestart: () =>
-    text(
-      "O aplicativo vai fechar e abrir de novo sozinho.",
-      "The application will close and open again by itself.",
-    ),
+    text("O aplicativo vai fechar e abrir de novo sozinho.", "The app will close and open again by itself."),
   failed: (version: string) =>
     text(`A versão ${version} não foi instalada`, `Version ${version} was not installed`),
   failure: (kind: NonNullable<UpdateState["error"]>) => FAILURES[kind](),
-  again: () => text("Tentar de novo", "Try again"),
+  again: () => text("Tentar novamente", "Try again"),
 };

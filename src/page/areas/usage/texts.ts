@@ -10,10 +10,12 @@ const SCOPES: Record<string, () => string> = {
 
 export const texts = {
   title: () => text("Uso e orçamento", "Usage and budget"),
-  tryAgain: () => text("Tentar de novo", "Try again"),
+  tryAgain: () => text("Tentar novamente", "Try again"),
 
   budgets: () => text("Orçamentos", "Budgets"),
   noBudgets: () => text("Sua conta não tem limite de gastos.", "Your account has no spending limit."),
+  noAnswer: () =>
+    text("Não foi possível falar com o serviço de orçamentos.", "Could not reach the budgeting service."),
   budgetOf: (scope: string, period: "daily" | "weekly" | "monthly") => {
     const every = {
       daily: text("por dia", "per day"),
@@ -31,7 +33,7 @@ export const texts = {
   needsAccount: () =>
     text(
       "O uso é contado por conta. Entre para ver o seu.",
-      "Usage is counted by account. Sign in to see yours.",
+      "Usage is counted per account. Sign in to see yours.",
     ),
   tokens: () => "tokens",
   requests: () => text("pedidos ao modelo", "model requests"),

@@ -2,6 +2,7 @@ import { useEffect, useState } from "preact/hooks";
 import type { BudgetEntry, BudgetSummary } from "../../../shared/account/budget-summary.ts";
 import type { UsageCosts, UsageDay } from "../../../shared/account/usage-statistics.ts";
 import { formatTokens } from "../../../shared/shell-texts/number-texts.ts";
+import { isSignedIn } from "../../store/account/settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { SignInButton } from "../../ui/forms/sign-in-button.tsx";
 import { Mark } from "../../ui/mark.tsx";
@@ -17,6 +18,7 @@ export default function Usage() {
   const [summary, setSummary] = useState<BudgetSummary | null>();
   const [daily, setDaily] = useState<{ days: UsageDay[] } | { error: string }>();
   const [costs, setCosts] = useState<UsageCosts | null>(null);
+  const { hasSession } = settings.current.value;
   const read = () => {
     setDaily(undefined);
     // What the host cannot read it answers with nothing, or with the reason.
@@ -32,14 +34,15 @@ export default function Usage() {
         <Budget key={budget.id} budget={budget} currency={summary.currency} />
       ))}
       {summary && summary.budgets.length === 0 && <p class="dim">{texts.noBudgets()}</p>}
+      {summary === null && isSignedIn(settings.current.value) && <p class="dim">{texts.noAnswer()}</p>}
       <h2>{texts.days()}</h2>
-      {daily && "error" in daily && !settings.current.value.hasSession && (
+      {daily && "error" in daily && !hasSession && (
         <div class="field">
           <span>{texts.needsAccount()}</span>
           <SignInButton isQuiet />
         </div>
       )}
-      {daily && "error" in daily && settings.current.value.hasSession && (
+      {daily && "error" in daily && hasSession && (
         <div class="problem" role="alert">
           <p>{daily.error}</p>
           <button type="button" class="button" onClick={read}>

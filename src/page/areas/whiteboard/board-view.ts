@@ -1,4 +1,4 @@
-import { batch, effect, type ReadonlySignal, type Signal, signal } from "@preact/signals";
+import { batch, type ReadonlySignal, type Signal, signal } from "@preact/signals";
 import type { ShellEvent } from "../../../shared/protocol/shell-protocol.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import {
@@ -7,6 +7,7 @@ import {
   WhiteboardError,
 } from "../../../shared/whiteboard/whiteboard-document.ts";
 import type { Host } from "../../host/bridge.ts";
+import { keepBeside } from "../../store/kept/keep-beside.ts";
 import type { KeptDrafts } from "../../store/kept/kept-drafts.ts";
 import type { Session } from "../../store/session/session.ts";
 import { NOTHING_WRITTEN } from "../../store/writing/writing.ts";
@@ -70,14 +71,9 @@ function keptNote(session: Session, drafts: KeptDrafts): Signal<NoteDraft | null
   const keyOf = (id: string | null) => `note ${id ?? ""}`;
   const { text } = drafts.draftOf(keyOf(session.id.peek()));
   const draft = signal(text === "" ? null : newNote(text));
-  effect(() => {
+  keepBeside(drafts, session.id, keyOf, () => {
     const note = draft.value;
-    const written = note && note.text !== seenText(note) ? note.text : "";
-    const key = keyOf(session.id.value);
-    drafts.keepDraft(key, { ...NOTHING_WRITTEN, text: written });
-    return () => {
-      if (keyOf(session.id.peek()) !== key) drafts.keepDraft(key, NOTHING_WRITTEN);
-    };
+    return { ...NOTHING_WRITTEN, text: note && note.text !== seenText(note) ? note.text : "" };
   });
   return draft;
 }

@@ -1,8 +1,8 @@
 import { count, text } from "../../ui/text.ts";
 
 export const texts = {
-  title: () => text("Quadro", "Board"),
-  agentDraws: () => text("O agente edita o quadro", "The agent edits the board"),
+  title: () => text("Quadro", "Whiteboard"),
+  agentDraws: () => text("O agente edita o quadro", "The agent edits the whiteboard"),
   empty: () =>
     text(
       "Aqui você e o agente explicam um ao outro: notas, diagramas e trechos de código.",
@@ -12,13 +12,12 @@ export const texts = {
   note: () => text("Nota", "Note"),
   edit: () => text("Editar", "Edit"),
   remove: () => text("Remover", "Remove"),
-  removeTitle: () => text("Remover do quadro?", "Remove it from the board?"),
-  removeDetail: () =>
-    text("O agente também deixa de ver isto.", "The agent does not see it any more either."),
+  removeTitle: () => text("Remover do quadro?", "Remove it from the whiteboard?"),
+  removeDetail: () => text("O agente também deixa de ver isto.", "The agent will no longer see it either."),
   cancel: () => text("Cancelar", "Cancel"),
   save: () => text("Salvar", "Save"),
   reload: () => text("Recarregar", "Reload"),
-  tryAgain: () => text("Tentar de novo", "Try again"),
+  tryAgain: () => text("Tentar novamente", "Try again"),
   openFile: (path: string) => text(`Mostrar ${path}`, `Show ${path}`),
   moreLines: (lines: number) =>
     count(lines, ["mais 1 linha", "1 more line"], [`mais ${lines} linhas`, `${lines} more lines`]),

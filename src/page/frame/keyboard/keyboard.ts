@@ -25,7 +25,7 @@ export function listenToKeys(workbench: Workbench): void {
     // An open menu or dialog closes by itself.
     if (event.key === "Escape" && openOverlays().length === 0) {
       // Settings and schedules have no console: from there it is one step back, unless one fills in something.
-      if (!focusConsole() && !isFillingIn(event)) workbench.go.toTab("agent");
+      if (!focusConsole() && !isFillingIn(event)) workbench.go.toHome();
       return;
     }
     const place = workbench.go.place.peek();

@@ -2,6 +2,7 @@ import { type ReadonlySignal, signal } from "@preact/signals";
 import { isCustomModel, type PublicHarnessProvider } from "../../../shared/models/harness-provider.ts";
 import { CHAT_MODEL_DISPLAY_IDS, defaultChatModelId } from "../../../shared/models/model-catalogue.ts";
 import { CLOUD_FOLDER } from "../../../shared/places/place.ts";
+import type { AnswerOf } from "../../../shared/protocol/requests.ts";
 import type { Host } from "../../host/bridge.ts";
 import type { Session } from "../session/session.ts";
 import type { Settings } from "./settings.ts";
@@ -15,6 +16,8 @@ export interface Models {
   readonly providers: ReadonlySignal<readonly PublicHarnessProvider[]>;
   /** A model as one speaks of it: "atlas-1 · Atlas". */
   nameOf(model: string): string;
+  /** False when the account says so; "" is the usual model. */
+  takesImages(model: string): boolean;
   read(force: boolean): Promise<void>;
   takeProviders(providers: readonly PublicHarnessProvider[]): void;
 }
@@ -28,13 +31,30 @@ export const firstModel = ({ folder, model }: Session, { current }: Settings): s
 export function createModels(host: Host): Models {
   const offered = signal<readonly string[]>([]);
   const usual = signal("");
+  /** Nothing while the account says of no model whether it takes images. */
+  const seeing = signal<readonly string[] | undefined>(undefined);
   const providers = signal<readonly PublicHarnessProvider[]>([]);
-  const take = ({ models, localModels }: { models: string[]; localModels: string[] }) => {
+  const take = ({ models, localModels, imageModels }: AnswerOf<"models/list">) => {
     offered.value = [...new Set([...models, ...localModels])];
+    seeing.value = imageModels;
     usual.value = defaultChatModelId(models);
+  };
+  const read = async (force: boolean) => {
+    // Names can be done without.
+    const naming = host.request("harness/providers/list").catch(() => null);
+    take(await host.request("models/list", { force }));
+    providers.value = (await naming)?.providers ?? providers.peek();
+  };
+  /** The account's may have been out of reach when they were read. */
+  const readMissing = () => {
+    if (usual.peek() === "") void read(false).catch(console.error);
   };
   host.onPush((push) => {
     if (push.kind === "models-changed") take(push);
+    if (push.kind === "agent-event" && push.event.type === "done") readMissing();
+  });
+  host.onShellEvent((event) => {
+    if (event.kind === "activated") readMissing();
   });
   return {
     offered,
@@ -48,12 +68,8 @@ export function createModels(host: Host): Models {
       const name = provider?.models.find((candidate) => candidate.id === id)?.name || id;
       return provider ? `${name} · ${provider.name}` : name;
     },
-    async read(force) {
-      // Names can be done without.
-      const naming = host.request("harness/providers/list").catch(() => null);
-      take(await host.request("models/list", { force }));
-      providers.value = (await naming)?.providers ?? providers.peek();
-    },
+    takesImages: (model) => seeing.value?.includes(model || usual.value) ?? true,
+    read,
     takeProviders(all) {
       providers.value = all;
     },

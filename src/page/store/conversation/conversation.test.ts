@@ -196,6 +196,50 @@ test("a text delivered at once joins the running turn, or starts one that has ju
   ]);
 });
 
+test("a text that its agent does not have yet stays in sight, and after a stop waits for the person", async () => {
+  let stop = () => {};
+  const stopped = new Promise<void>((resolve) => (stop = resolve));
+  const { sessions, conversation, send, requests } = openWorkbench(
+    {
+      "agent/start": { sessionId: "s1" },
+      "sessions/timeline": { entries: [] },
+      "agent/steer": async () => {
+        await stopped;
+        throw new Error("The turn ended before it could take the message.");
+      },
+    },
+    { followUpBehavior: "interrupt" },
+  );
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  write(session, "First");
+  await conversation.send(session);
+  write(session, "Second");
+  const sent = conversation.send(session);
+  await vi.waitFor(() => expect(session.delivering.value).toMatchObject([{ text: "Second" }]));
+  await send("s1", { type: "status", status: "cancelled" }, { type: "done" });
+  stop();
+  await sent;
+  expect([session.delivering.value, session.followUps.value]).toMatchObject([[], [{ text: "Second" }]]);
+  expect(requests("agent/start")).toHaveLength(1);
+});
+
+test("what a request is for goes along, into a running turn and after it", async () => {
+  const intent = { kind: "pull-request-review-address", reviewCommentCount: 1 } as const;
+  for (const followUpBehavior of ["queue", "interrupt"] as const) {
+    const { sessions, conversation, send, requests } = openWorkbench(
+      { "agent/start": { sessionId: "s1" }, "agent/steer": {}, "sessions/timeline": { entries: [] } },
+      { followUpBehavior },
+    );
+    const session = sessions.open("s1");
+    await conversation.sendText(session, "Begin");
+    await conversation.sendText(session, "> @test this", intent);
+    await send("s1", ...done);
+    const how = followUpBehavior === "queue" ? "agent/start" : "agent/steer";
+    await vi.waitFor(() => expect(requests(how).at(-1)).toMatchObject({ prompt: "> @test this", intent }));
+  }
+});
+
 test("a request stays in sight while the conversation is still being read", async () => {
   let answer = () => {};
   const read = new Promise<void>((resolve) => (answer = resolve));

@@ -57,7 +57,7 @@ export function createConversation(
       await sending.send(session, { ...writing, text: writing.text.trim() }, git ? { git } : {});
     },
     sendText: (session, text, intent) =>
-      sending.send(session, { ...NOTHING_WRITTEN, text }, intent ? { intent } : {}),
+      sending.send(session, { ...NOTHING_WRITTEN, text, ...(intent && { intent }) }),
     sendNow: sending.sendNow,
     stop: sending.stop,
     async attach(session, files) {
@@ -69,10 +69,8 @@ export function createConversation(
       if (problems.length > 0) fail(session, problems.join("\n"));
     },
     async compact(session) {
-      await attempt(session, async () => {
-        const answer = await host.request("agent/compact", { sessionId: session.id.peek() ?? "" });
-        if (!answer.compacted) throw new Error(answer.message);
-      });
+      // What becomes of it, once it has begun, is told by its events.
+      await attempt(session, () => host.request("agent/compact", { sessionId: session.id.peek() ?? "" }));
     },
     async setModel(session, model) {
       const sessionId = session.id.peek();

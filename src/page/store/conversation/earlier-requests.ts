@@ -96,16 +96,20 @@ function restoreProblem({ failed, reason }: TurnRestoreResult): string | null {
 
 export const restoreTexts = {
   unchanged: () => text("Os arquivos ficaram como estão.", "The files stay as they are."),
-  failed: () => text("Estes arquivos não puderam ser desfeitos:", "These files could not be undone:"),
+  failed: () =>
+    text(
+      "Não foi possível desfazer as alterações destes arquivos:",
+      "The changes to these files could not be undone:",
+    ),
   unavailable: {
     "no-checkpoint": () =>
       text(
-        "Não há cópia dos arquivos de quando o pedido começou.",
-        "No copy of the files was kept at this request.",
+        "Não há cópia dos arquivos do início deste pedido.",
+        "There is no copy of the files from the start of this request.",
       ),
     "no-repo": () =>
       text("Só é possível em uma pasta com Git.", "This is possible only in a folder with Git."),
     "nothing-to-do": () =>
-      text("Nenhum arquivo mudou desde este pedido.", "No file has changed since this request."),
+      text("Nenhum arquivo mudou desde este pedido.", "No files have changed since this request."),
   },
 };

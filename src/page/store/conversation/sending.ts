@@ -37,12 +37,15 @@ export function createSending(options: SendingOptions): Sending {
     if (!isRunning(session)) return start(session, writing, startOptions);
     // A session without an id cannot be written into yet.
     if (settings.current.peek().followUpBehavior === "interrupt" && session.id.peek() !== null) {
+      session.delivering.value = [...session.delivering.peek(), writing];
       try {
         await steer(options, session, writing);
         return;
       } catch {
         // The turn has just ended, or takes nothing more: then the text comes after it.
-        if (!isRunning(session)) return start(session, writing, startOptions);
+        if (session.status.peek() === "done") return start(session, writing, startOptions);
+      } finally {
+        session.delivering.value = session.delivering.peek().filter((other) => other !== writing);
       }
     }
     queue(session, writing);
@@ -76,15 +79,17 @@ function drop(session: Session, followUp: Writing): void {
 /** Writes into the running turn. */
 async function steer({ host, settings, now }: SendingOptions, session: Session, writing: Writing) {
   const request = requestOf(writing);
-  const turnIndex = nextTurnIndex(session);
   // The running turn takes nothing that would change its modes.
   const modes = session.runsWith ?? modesOf(session, settings);
   await host.request("agent/steer", {
     sessionId: session.id.peek() ?? "",
     ...(await promptOf(host, session.folder.peek(), request)),
     ...modes,
-    turnIndex,
+    ...(writing.intent && { intent: writing.intent }),
+    turnIndex: nextTurnIndex(session),
   });
   session.atEnd.value = true;
+  // Another text may have got there first.
+  const turnIndex = nextTurnIndex(session);
   showRequest(session, { ...request, turnIndex, mode: modes.mode, at: now() }, now());
 }

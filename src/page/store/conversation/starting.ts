@@ -1,6 +1,5 @@
 import { batch } from "@preact/signals";
 import type { GitPrep } from "../../../shared/git/repo-info.ts";
-import type { AgentIntent } from "../../../shared/protocol/agent-events.ts";
 import type { ParamsOf } from "../../../shared/protocol/requests.ts";
 import type { Host } from "../../host/bridge.ts";
 import { firstModel } from "../account/models.ts";
@@ -16,7 +15,6 @@ import type { Attempts } from "./attempt.ts";
 
 export interface StartOptions {
   git?: GitPrep;
-  intent?: AgentIntent;
 }
 
 /** Where new sessions begin. */
@@ -65,6 +63,7 @@ export function createStarting(options: SendingOptions): Starting {
       const modes = modesOf(session, settings);
       const turnIndex = nextTurnIndex(session);
       const request = requestOf(writing);
+      const plan = session.plan.peek();
       const turn = batch(() => {
         if (isNew) sessions.starting.value = [...sessions.starting.peek(), session];
         session.atEnd.value = true;
@@ -82,6 +81,7 @@ export function createStarting(options: SendingOptions): Starting {
         await startAgent(options, session, request, {
           ...(model && { model }),
           ...startOptions,
+          ...(writing.intent && { intent: writing.intent }),
           ...modes,
           ...(session.history.peek() === "read" && { turnIndex }),
         });
@@ -90,6 +90,7 @@ export function createStarting(options: SendingOptions): Starting {
       // What the host told of the attempt belongs to it, and goes with it.
       host.settle();
       takeStartBack(sessions, session, turn, writing);
+      session.plan.value = plan;
       // The host may have refused because something else runs there.
       if (!isNew) void sessions.refresh(false).catch(() => undefined);
     },
@@ -133,7 +134,7 @@ async function startAgent(
   request: WrittenRequest,
   choices: Pick<
     ParamsOf<"agent/start">,
-    "mode" | "permissionMode" | "model" | "turnIndex" | keyof StartOptions
+    "mode" | "permissionMode" | "model" | "turnIndex" | "intent" | keyof StartOptions
   >,
 ): Promise<void> {
   const known = session.id.peek();

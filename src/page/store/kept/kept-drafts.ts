@@ -1,5 +1,6 @@
 import { type ReadonlySignal, signal } from "@preact/signals";
 import type { AttachmentReference } from "../../../shared/prompts/attachment-block.ts";
+import type { AgentIntent } from "../../../shared/protocol/agent-events.ts";
 import { PERMISSION_MODES, type PermissionMode } from "../../../shared/settings/settings.ts";
 import { asArray, asNumber, asRecord, asString, str } from "../../../shared/text/json-values.ts";
 import {
@@ -11,7 +12,10 @@ import {
 } from "../writing/writing.ts";
 import { readRecord, type Store, write } from "./storage.ts";
 
+/** Beyond it the oldest ones go that only keep a chosen mode. */
 const MOST_DRAFTS = 60;
+/** Beyond it the oldest texts go: nobody takes away those of deleted sessions. */
+const MOST_TEXTS = 500;
 const SAVE_AFTER_MS = 300;
 /** Each draft has a record of its own: what one types costs as much as that text, and a huge one spoils no other. */
 const PREFIX = "draft ";
@@ -20,10 +24,12 @@ const FOLLOW_UPS = "follow-ups";
 export const DRAFT_PREFIX = "draft-";
 
 /** What the person left in the console of a session. */
-interface Draft extends Writing {
+export interface Draft extends Writing {
   /** Of a session that does not exist yet: its files are kept under this name. */
   draftId?: string;
   permissionMode?: PermissionMode;
+  /** What was written about the lines of a change. Whoever shows them reads them anew. */
+  comments?: readonly unknown[];
 }
 
 /** Everything written and not sent, by session; "" is the one that does not exist yet. */
@@ -67,17 +73,26 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
   const keepDraft = (sessionId: string, draft: Draft) => {
     // Deleted first, so that the drafts touched last are the last to go.
     const wasKept = drafts.delete(sessionId);
-    const isKept = hasContent(draft) || draft.permissionMode !== undefined;
+    const isKept = isWritten(draft) || draft.permissionMode !== undefined;
     if (isKept) drafts.set(sessionId, draft);
     if (isKept || wasKept) change(sessionId);
-    const oldest = drafts.size > MOST_DRAFTS ? drafts.keys().next().value : undefined;
+    if (drafts.size <= MOST_DRAFTS) return;
+    const isSpare = (kept: Draft) => drafts.size > MOST_TEXTS || !isWritten(kept);
+    const [oldest] = [...drafts].find(([key, kept]) => key !== sessionId && isSpare(kept)) ?? [];
     if (oldest !== undefined && drafts.delete(oldest)) change(oldest);
   };
+  const saveFollowUps = () => void write(storage, FOLLOW_UPS, { waiting: [...followUps] });
   const keepFollowUps = (sessionId: string, waiting: readonly Writing[]) => {
-    if (waiting.length === 0 && !followUps.has(sessionId)) return;
+    const before = followUps.get(sessionId)?.length ?? 0;
+    if (waiting.length === 0 && before === 0) return;
     if (waiting.length > 0) followUps.set(sessionId, waiting);
     else followUps.delete(sessionId);
-    write(storage, FOLLOW_UPS, { waiting: [...followUps] });
+    if (waiting.length >= before) return saveFollowUps();
+    // What an ending host gives back is written down as a draft first: the page can end between two writes.
+    queueMicrotask(() => {
+      saveDrafts();
+      saveFollowUps();
+    });
   };
   const draftOf = (sessionId: string): Draft => drafts.get(sessionId) ?? NOTHING_WRITTEN;
 
@@ -107,6 +122,8 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
   };
 }
 
+const isWritten = (draft: Draft) => hasContent(draft) || (draft.comments ?? []).length > 0;
+
 /** The one touched last comes last. */
 function storedDrafts(storage: Store): [string, Draft][] {
   const names = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "");
@@ -120,7 +137,13 @@ function storedDrafts(storage: Store): [string, Draft][] {
 function readDraft(record: Record<string, unknown>): Draft {
   const permissionMode = PERMISSION_MODES.find((mode) => mode === record.permissionMode);
   const draftId = asString(record.draftId);
-  return { ...readWriting(record), ...(permissionMode && { permissionMode }), ...(draftId && { draftId }) };
+  const comments = asArray(record.comments);
+  return {
+    ...readWriting(record),
+    ...(permissionMode && { permissionMode }),
+    ...(draftId && { draftId }),
+    ...(comments && { comments }),
+  };
 }
 
 function readFollowUps(value: unknown): [string, readonly Writing[]][] {
@@ -145,5 +168,7 @@ function readWriting(value: unknown): Writing {
     const [width, height] = [asNumber(attachment?.width) ?? 0, asNumber(attachment?.height) ?? 0];
     return path ? [{ path, width, height, ...(name && { name }) }] : [];
   });
-  return { text: str(record?.text), references, attachments };
+  // The host reads it anew.
+  const intent = record?.intent as AgentIntent | undefined;
+  return { text: str(record?.text), references, attachments, ...(intent && { intent }) };
 }

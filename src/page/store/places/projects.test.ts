@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { RepoInfo } from "../../../shared/git/repo-info.ts";
 import { connectHost } from "../../host/bridge.ts";
 import { playRecording } from "../../host/play-recording.ts";
+import { newSession } from "../session/session.ts";
 import { openWorkbench, write } from "../workbench.fixture.ts";
 import { createProjects } from "./projects.ts";
 
@@ -53,6 +54,24 @@ test("a new session begins where the last one did, also when it is sent before t
     "/blog",
     "/blog",
   ]);
+});
+
+test("a new session begins in the project in sight, but what is written keeps its folder", async () => {
+  const { projects, sessions } = openWorkbench({
+    "workspace/recents": { dirs: ["/shop", "/blog"] },
+    "app/git/worktrees": { worktrees: [] },
+  });
+  await projects.read();
+  const folderFrom = (folder: string) => {
+    const inSight = newSession("d", "s", folder);
+    projects.stayWith(inSight, sessions.draft());
+    projects.suggest(sessions.draft());
+    return sessions.draft().folder.value;
+  };
+  // A copy that the host made for one session is no project.
+  expect(["/copy", "/blog"].map(folderFrom)).toEqual(["/shop", "/blog"]);
+  write(sessions.draft(), "half a thought");
+  expect(folderFrom("/shop")).toBe("/blog");
 });
 
 test("a folder is picked in one dialog, however often one clicks", async () => {

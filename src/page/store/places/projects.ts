@@ -4,6 +4,7 @@ import { isElsewhere } from "../../../shared/places/place.ts";
 import { isProjectless } from "../../../shared/sessions/projectless-folder.ts";
 import type { Host } from "../../host/bridge.ts";
 import type { Session } from "../session/session.ts";
+import { hasContent } from "../writing/writing.ts";
 
 /** The folders that the person works in. */
 export interface Projects {
@@ -17,8 +18,10 @@ export interface Projects {
   choose(session: Session, folder: string): void;
   /** Lets the person pick one on disk; answers null when they did not. */
   pick(): Promise<string | null>;
-  /** Until somebody has chosen, a new session begins where the last one did. */
+  /** Until somebody has chosen, a new session begins beside the one it was asked for from, else where the last one did. */
   suggest(session: Session): void;
+  /** The next new session begins where this one works, unless something is written for another folder already. */
+  stayWith(inSight: Session, next: Session): void;
   /** Settles where a new session begins, also when it is sent before the folders are known. */
   settle(session: Session): Promise<void>;
 }
@@ -34,8 +37,10 @@ export function createProjects(host: Host): Projects {
     const { worktrees } = await host.request("app/git/worktrees", { dirs });
     recent.value = dirs.filter((folder) => !worktrees.includes(folder) && !isProjectless(folder));
   };
+  const near = signal("");
   const suggest = (session: Session) => {
-    if (!decided.has(session)) session.folder.value = recent.value[0] ?? "";
+    if (decided.has(session)) return;
+    session.folder.value = recent.value.find((folder) => folder === near.value) ?? recent.value[0] ?? "";
   };
   const moveToFront = (folder: string) => {
     recent.value = [folder, ...recent.peek().filter((other) => other !== folder)];
@@ -89,10 +94,14 @@ export function createProjects(host: Host): Projects {
       return picking;
     },
     suggest,
+    stayWith(inSight, next) {
+      if (inSight.id.peek() !== null && !hasContent(next.writing.peek())) near.value = inSight.folder.peek();
+    },
     async settle(session) {
       await firstRead;
       if (!session.folder.peek()) suggest(session);
       decided.add(session);
+      near.value = "";
       const folder = session.folder.peek();
       if (folder && !isElsewhere(folder)) moveToFront(folder);
     },

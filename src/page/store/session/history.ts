@@ -1,4 +1,5 @@
 import { batch } from "@preact/signals";
+import { explicitAgentMentions } from "../../../shared/prompts/agent-mentions.ts";
 import type { SessionTimeline, UnsentRequest } from "../../../shared/protocol/agent-events.ts";
 import { toolFamily } from "../../../shared/shell-texts/tool-texts.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
@@ -102,13 +103,20 @@ function showHistory(
   if (isRunning) beginRun(session, session.startedAt.peek() ?? now);
 }
 
-/** Delegated work without a call of its own stands at the start of the turn in which it began. */
+/**
+ * Delegated work without a call of its own stands at the start of the turn in which it began. Whom a request names has
+ * worked before the agent got it.
+ */
 function placeRun(turns: readonly Turn[], run: SubagentRun): void {
   const isShown = turns.some((turn) =>
     turn.items.peek().some((item) => (item.kind === "run" ? item.runId === run.id : startedRun(item, run))),
   );
   if (isShown) return;
-  const turn = turns.findLast(({ request }) => (request?.at ?? 0) <= run.createdAt);
+  const { definition, createdAt } = run;
+  const isNamed = ({ request }: Turn) =>
+    (request?.at ?? 0) > createdAt &&
+    explicitAgentMentions(request?.text ?? "", [definition.name]).includes(definition.name);
+  const turn = turns.find(isNamed) ?? turns.findLast(({ request }) => (request?.at ?? 0) <= createdAt);
   if (turn) turn.items.value = [newRun(run.id), ...turn.items.peek()];
 }
 

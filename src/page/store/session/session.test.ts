@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
 import { agentEvent } from "../../host/recording.ts";
 import { answer, done, META, openWorkbench, running, shown, user, write } from "../workbench.fixture.ts";
@@ -10,6 +11,17 @@ test("a request whose files were undone is known as such after a restart", async
   const session = sessions.open("s1");
   await vi.waitFor(() => expect(session.history.value).toBe("read"));
   expect(session.turns.value.map((turn) => turn.isUndone.value)).toEqual([false, true]);
+});
+
+test("who was named in a request stands in its turn, though the agent got the request after that", async () => {
+  const requests = [user(0, "Hello"), user(1, "@reader look")].map((item, index) => {
+    return { ...item, at: 100 * (index + 1) };
+  });
+  const run = { id: "r", createdAt: 150, definition: { name: "reader" }, assignment: "look" } as SubagentRun;
+  const { sessions } = openWorkbench({ "sessions/timeline": { entries: requests, runs: [run] } });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  expect(session.turns.value.map(({ items }) => items.value.length)).toEqual([0, 1]);
 });
 
 test("reading the history in the middle of a turn loses nothing and doubles nothing", async () => {

@@ -84,6 +84,8 @@ export interface Session {
   readonly attaching: Signal<readonly Attaching[]>;
   /** Written while a turn ran, to be sent when it ends. */
   readonly followUps: Signal<readonly Writing[]>;
+  /** Written into the running turn, until its agent has it: that can take as long as a subagent works before. */
+  readonly delivering: Signal<readonly Writing[]>;
   readonly mode: Signal<AgentMode>;
   /** Absent: as the settings say. */
   readonly permissionMode: Signal<PermissionMode | undefined>;
@@ -124,6 +126,7 @@ export function newSession(draftId: string, id: string | null, folder: string): 
     writing: signal(NOTHING_WRITTEN),
     attaching: signal([]),
     followUps: signal([]),
+    delivering: signal([]),
     mode: signal("build"),
     permissionMode: signal(undefined),
     model: signal(undefined),

@@ -51,13 +51,14 @@ export function createOpenedSessions(
     });
   const waitingKey = (session: Session) =>
     session.id.value ?? (isStarting(session) ? session.draftId : undefined);
-  /** What is to be sent later, and the request that a session begins with until the host has it. */
+  /** What is to be sent later, what its agent does not have yet, and the request that a session begins with. */
   const keepFollowUps = (session: Session) =>
     effect(() => {
       const key = waitingKey(session);
       if (!key) return undefined;
       const requests = isStarting(session) ? session.turns.value.flatMap(({ request }) => request ?? []) : [];
-      layout.keepFollowUps(key, [...requests.map(writingOf), ...session.followUps.value]);
+      const waiting = [...session.delivering.value, ...session.followUps.value];
+      layout.keepFollowUps(key, [...requests.map(writingOf), ...waiting]);
       return () => {
         if (waitingKey(session) !== key) layout.keepFollowUps(key, []);
       };

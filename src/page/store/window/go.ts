@@ -17,6 +17,10 @@ export interface Go {
   /** In `folder`, or where the last choice was. */
   toNewSession(folder?: string): void;
   toTab(tab: Tab, page?: string): void;
+  /** Where the settings were opened from: the agent's sessions or the chat. */
+  readonly home: ReadonlySignal<"agent" | "chat">;
+  /** To the conversation that was in sight there. */
+  toHome(): void;
   back(): void;
   forward(): void;
 }
@@ -24,6 +28,7 @@ export interface Go {
 export function createGo(host: Host, sessions: Sessions, panes: Panes): Go {
   const elsewhere = signal<Exclude<Place, { tab: "agent" }> | null>(null);
   const place = computed<Place>(() => elsewhere.value ?? { tab: "agent", session: panes.focused.value });
+  const chat = signal<Place | null>(null);
   let visited = [visitOf(place.peek())];
   let position = 0;
 
@@ -32,6 +37,10 @@ export function createGo(host: Host, sessions: Sessions, panes: Panes): Go {
     const seen = panes.fit.value ? panes.sessions.value : [panes.focused.value];
     const sessionIds = elsewhere.value ? [] : seen.flatMap(({ id }) => id.value ?? []);
     void host.request("app/shell/visible", { sessionIds });
+  });
+  effect(() => {
+    const now = place.value;
+    if (now.tab !== "settings") chat.value = now.tab === "chat" ? now : null;
   });
   // Going from pane to pane is no way that one goes back.
   effect(() => {
@@ -73,6 +82,8 @@ export function createGo(host: Host, sessions: Sessions, panes: Panes): Go {
           ? { tab, session: panes.focused.peek() }
           : { tab, ...(page !== undefined && { page }) },
       ),
+    home: computed(() => (chat.value ? "chat" : "agent")),
+    toHome: () => visit(chat.peek() ?? { tab: "agent", session: panes.focused.peek() }),
     back: () => step(-1),
     forward: () => step(1),
   };

@@ -2,26 +2,13 @@ import { expect, test, vi } from "vitest";
 import { connectHost } from "../../host/bridge.ts";
 import { playRecording } from "../../host/play-recording.ts";
 import { createLayout } from "../kept/layout.ts";
+import { memory } from "../kept/storage.fixture.ts";
 import { createWorkbench } from "../workbench.ts";
 
 const sessions = ["a", "b", "c"].map((id) => ({
   ...{ id, title: id, cwd: "/work", status: "idle" as const },
   ...{ createdAt: 1, updatedAt: 1 },
 }));
-
-function memory(): Storage {
-  const kept = new Map<string, string>();
-  return {
-    getItem: (name: string) => kept.get(name) ?? null,
-    setItem: (name: string, value: string) => void kept.set(name, value),
-    removeItem: (name: string) => void kept.delete(name),
-    key: (index: number) => [...kept.keys()][index] ?? null,
-    clear: () => kept.clear(),
-    get length() {
-      return kept.size;
-    },
-  };
-}
 
 async function openWorkbench(storage = memory(), agentPanes = 1) {
   const vorq = playRecording({
@@ -57,6 +44,12 @@ test("more panes show the newest sessions, then a new one; fewer keep the focuse
   panes.setCount(1);
   expect([shown(), layout.panel.value]).toEqual([["[c]"], "changes"]);
   panes.setCount(2);
+  expect(layout.panel.value).toBeNull();
+
+  layout.panel.value = "changes";
+  panes.fit.value = true;
+  go.toNewSession();
+  panes.setCount(4);
   expect(layout.panel.value).toBeNull();
 });
 
@@ -100,4 +93,40 @@ test("what the host had not got when it ended stands in the console again", asyn
   const again = await openWorkbench(storage);
   const texts = [again.sessions.draft().writing.value.text, again.chats.unsent.peek().text.value];
   expect(texts).toEqual(["tidy up the cart", "why is it slow?"]);
+});
+
+test("a request that an ending host gives back is stored at every moment", async () => {
+  const storage = memory();
+  const { conversation, layout, sessions: opened } = await openWorkbench(storage);
+  const session = opened.draft();
+  session.writing.value = { text: "tidy up the cart", references: [], attachments: [] };
+  layout.save();
+  const moments: string[] = [];
+  const set = storage.setItem;
+  storage.setItem = (name, value) => {
+    set(name, value);
+    const names = Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? "");
+    moments.push(names.map((key) => storage.getItem(key)).join());
+  };
+  const sent = conversation.send(session);
+  // As at every quit.
+  layout.save();
+  await sent;
+  expect(session.writing.value.text).toBe("tidy up the cart");
+  expect(moments.length).toBeGreaterThan(1);
+  expect(moments.filter((stored) => !stored.includes("tidy up the cart"))).toEqual([]);
+});
+
+test("from the settings one goes back to the conversation beside which they were opened", async () => {
+  const { go } = await openWorkbench();
+  go.toTab("chat", "c1");
+  go.toTab("settings");
+  go.toTab("settings", "models");
+  expect(go.home.value).toBe("chat");
+  go.toHome();
+  expect(go.place.value).toEqual({ tab: "chat", page: "c1" });
+  go.toSession("a");
+  go.toTab("settings");
+  go.toHome();
+  expect(go.place.value.tab).toBe("agent");
 });

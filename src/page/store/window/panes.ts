@@ -71,8 +71,9 @@ export function createPanes(sessions: Sessions, layout: Layout, settings: Settin
     setCount(wanted) {
       save(wanted);
       const before = shown.peek();
-      // The side panel makes way, or nothing would be seen of the wish.
-      if (wanted > before.length && !fit.peek()) layout.panel.value = null;
+      // The side panel makes way, or nothing would be seen of the wish. Beside a new session it only waits to come back.
+      const isCovered = !fit.peek() || focused.peek().id.peek() === null;
+      if (wanted > before.length && isCovered) layout.panel.value = null;
       // The focused one stays, whatever has to go.
       const rest = before.filter((session) => session !== focused.peek()).slice(0, wanted - 1);
       const kept = before.filter((session) => session === focused.peek() || rest.includes(session));

@@ -1,4 +1,5 @@
 import type { AttachmentReference } from "../../../shared/prompts/attachment-block.ts";
+import type { AgentIntent } from "../../../shared/protocol/agent-events.ts";
 
 /** An earlier session that the text being written names. */
 export interface SessionReference {
@@ -11,6 +12,8 @@ export interface Writing {
   text: string;
   references: readonly SessionReference[];
   attachments: readonly AttachmentReference[];
+  /** What the page wrote it for. It is the person's own text once they take it back. */
+  intent?: AgentIntent;
 }
 
 /** A request as it was made: references stand in its text as links. */

@@ -17,7 +17,7 @@ export function SidebarTop({ label, isNew, begin }: SidebarTopProps) {
   const { dialog, settings } = useWorkbench();
   return (
     <>
-      <button type="button" class="button" aria-pressed={isNew} onClick={begin}>
+      <button type="button" class="button" aria-current={isNew ? "page" : undefined} onClick={begin}>
         <Icon name="plus" />
         {label}
         <kbd>{chordText("CmdOrCtrl+N")}</kbd>

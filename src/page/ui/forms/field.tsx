@@ -1,5 +1,6 @@
 import type { ComponentChildren, TargetedEvent } from "preact";
 import { useId } from "preact/hooks";
+import { Linked } from "./linked.tsx";
 
 interface FieldProps {
   label: string;
@@ -14,7 +15,11 @@ export function Field({ label, help, children }: FieldProps) {
     <div class="field">
       <span id={id}>{label}</span>
       {children(id)}
-      {help && <small>{help}</small>}
+      {help && (
+        <small>
+          <Linked text={help} />
+        </small>
+      )}
     </div>
   );
 }

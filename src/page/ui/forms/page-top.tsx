@@ -1,7 +1,7 @@
 import type { ComponentChildren } from "preact";
-import { useEffect, useLayoutEffect, useRef } from "preact/hooks";
+import { useLayoutEffect, useRef } from "preact/hooks";
 import { Icon } from "../icons.tsx";
-import { openOverlays } from "../surfaces/overlays.ts";
+import { useEscape } from "../keyboard/escape.ts";
 import "./settings-rows.css";
 
 interface PageTopProps {
@@ -12,25 +12,33 @@ interface PageTopProps {
   children?: ComponentChildren;
 }
 
+/** By part of the window: the name of the button that leads from the page there into those inside it. */
+const waysIn = new WeakMap<Element, string>();
+
+const nameOf = (button: HTMLElement) => button.ariaLabel ?? button.textContent;
+
 /** The heading of a settings page that draws its own. */
 export function PageTop({ title, up, children }: PageTopProps) {
   const heading = useRef<HTMLHeadingElement>(null);
-  const goUp = useRef(up?.go);
-  goUp.current = up?.go;
+  const isInside = up !== undefined;
   useLayoutEffect(() => {
-    // The button that led here is gone, and the keyboard with it.
-    if (document.activeElement === document.body) heading.current?.focus({ preventScroll: true });
-  }, []);
-  useEffect(() => {
-    const onKey = (event: KeyboardEvent) => {
-      if (event.key !== "Escape" || event.defaultPrevented || !goUp.current || openOverlays().length > 0)
-        return;
-      event.preventDefault();
-      goUp.current();
+    const region = heading.current?.closest("[data-region]");
+    if (!region) return undefined;
+    // The button that led here is gone, and the keyboard with it. Whoever comes back goes on where they left.
+    if (document.activeElement === document.body) {
+      const wayIn = isInside ? undefined : waysIn.get(region);
+      const button = [...region.querySelectorAll("button")].find((one) => nameOf(one) === wayIn);
+      if (button) button.focus();
+      else heading.current?.focus({ preventScroll: true });
+    }
+    return () => {
+      if (isInside) return;
+      const button = region.querySelector<HTMLElement>("button:focus");
+      if (button) waysIn.set(region, nameOf(button));
+      else waysIn.delete(region);
     };
-    document.addEventListener("keydown", onKey);
-    return () => document.removeEventListener("keydown", onKey);
   }, []);
+  useEscape(up?.go);
   return (
     <>
       {up && (

@@ -60,18 +60,18 @@ const MODES: Record<PermissionMode, () => { label: string; detail: string }> = {
     label: text("Automático", "Automatic"),
     detail: text(
       "Alterações e comandos de leitura não pedem aprovação",
-      "File changes and read-only commands don’t need approval",
+      "File changes and read-only commands don't need approval",
     ),
   }),
   "accept-files": () => ({
     label: text("Aceitar alterações", "Accept changes"),
     detail: text(
-      "Alterações passam sem pergunta, comandos não",
-      "Changes pass without a question, commands don’t",
+      "Alterações não pedem aprovação; comandos pedem",
+      "File changes don't need approval; commands do",
     ),
   }),
   bypass: () => ({
     label: text("Nunca perguntar", "Never ask"),
-    detail: text("Tudo passa sem pergunta", "Everything passes without a question"),
+    detail: text("Nada pede aprovação", "Nothing needs approval"),
   }),
 };

@@ -19,6 +19,8 @@ test.each([
   ["CmdOrCtrl+K", press("л", "KeyK", "ctrlKey"), true],
   ["CmdOrCtrl+]", press("}", "BracketRight", "ctrlKey", "shiftKey"), false],
   ["CmdOrCtrl+Shift+]", press("}", "BracketRight", "ctrlKey", "shiftKey"), true],
+  // On a Brazilian keyboard.
+  ["CmdOrCtrl+`", press("'", "Backquote", "ctrlKey"), true],
   ["CmdOrCtrl+/", press("/", "Digit7", "ctrlKey", "shiftKey"), true],
   ["Alt+Down", press("ArrowDown", "ArrowDown", "altKey"), true],
 ])("%s", (chord, pressed, expected) => {

@@ -37,7 +37,8 @@ function keyNames({ key, code }: KeyPress): (string | undefined)[] {
     NAMED_KEYS[key]?.toLowerCase(),
     key.toLowerCase(),
     UNSHIFTED[key],
-    isPrintable ? undefined : PRINTED[code],
+    // Elsewhere "`" is no key of its own, or only waits for a letter: the key left of "1" stands for it.
+    isPrintable && code !== "Backquote" ? undefined : PRINTED[code],
   ];
 }
 

@@ -9,7 +9,15 @@ import { useLayoutEffect, useRef } from "preact/hooks";
  */
 export function useRoving<T extends HTMLElement>({ beginsAtEnd = false } = {}): RefObject<T | null> {
   const root = useRef<T>(null);
-  useLayoutEffect(() => (root.current ? startRoving(root.current, beginsAtEnd) : undefined), [beginsAtEnd]);
+  const running = useRef<{ in: T | null; stop?: () => void }>({ in: null });
+  // Many a list is drawn only once its rows are known.
+  useLayoutEffect(() => {
+    const element = root.current;
+    if (running.current.in === element) return;
+    running.current.stop?.();
+    running.current = { in: element, ...(element && { stop: startRoving(element, beginsAtEnd) }) };
+  });
+  useLayoutEffect(() => () => running.current.stop?.(), []);
   return root;
 }
 
@@ -32,14 +40,25 @@ function startRoving(root: HTMLElement, beginsAtEnd: boolean): () => void {
     const stop = root.querySelector<HTMLElement>(CHOSEN) ?? root.querySelector<HTMLElement>(STOP);
     if (stop) choose(stop);
   };
+  /** What was in sight when the keyboard set out for here: the browser first scrolls to where it was last time. */
+  let sight: number | undefined;
+  const onSetOut = ({ key }: KeyboardEvent) => {
+    if (key !== "Tab" && key !== "F6") return;
+    sight = root.scrollTop;
+    setTimeout(() => {
+      sight = undefined;
+    });
+  };
   const onFocus = (event: FocusEvent) => {
     const target = event.target as HTMLElement;
     const isComing = !(event.relatedTarget instanceof Node && root.contains(event.relatedTarget));
-    const last =
-      beginsAtEnd && isComing && target === tabStop && target.matches(":focus-visible")
-        ? [...root.querySelectorAll<HTMLElement>(STOP)].findLast((stop) => isInSight(stop, root, "part"))
-        : undefined;
-    if (last && last !== target) return last.focus({ preventScroll: true });
+    if (beginsAtEnd && isComing && target === tabStop && target.matches(":focus-visible")) {
+      if (sight !== undefined) root.scrollTop = sight;
+      const last = [...root.querySelectorAll<HTMLElement>(STOP)].findLast((stop) =>
+        isInSight(stop, root, "part"),
+      );
+      if (last && last !== target) return last.focus({ preventScroll: true });
+    }
     const stop = target.closest<HTMLElement>(STOP);
     if (stop) choose(stop);
   };
@@ -66,11 +85,13 @@ function startRoving(root: HTMLElement, beginsAtEnd: boolean): () => void {
 
   const observer = new MutationObserver(ensure);
   observer.observe(root, { childList: true, subtree: true });
+  if (beginsAtEnd) document.addEventListener("keydown", onSetOut, true);
   root.addEventListener("focusin", onFocus);
   root.addEventListener("keydown", onKey);
   ensure();
   return () => {
     observer.disconnect();
+    document.removeEventListener("keydown", onSetOut, true);
     root.removeEventListener("focusin", onFocus);
     root.removeEventListener("keydown", onKey);
   };

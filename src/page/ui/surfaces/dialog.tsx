@@ -8,10 +8,17 @@ interface DialogProps {
   children: ComponentChildren;
 }
 
+const EXPLANATION = ":scope > :not(h2, dl, .actions)";
+
 /** A question that comes before everything else; Escape closes it. */
 export function Dialog({ title, close, children }: DialogProps) {
   const id = useId();
   const dialog = useModal();
+  useLayoutEffect(() => {
+    const element = dialog.current;
+    // What is asked is read out with the title, not only the button that has the keyboard.
+    if (element) element.ariaDescribedByElements = [...element.querySelectorAll(EXPLANATION)];
+  });
   return (
     <dialog ref={dialog} aria-labelledby={id} onClose={close}>
       <h2 id={id}>{title}</h2>
@@ -62,6 +69,8 @@ export function useModal({ closesBeside = false } = {}): RefObject<HTMLDialogEle
     if (before instanceof HTMLElement) before.blur();
     const element = dialog.current;
     element?.showModal();
+    // A long one is read from its title on, though its first button stands at the end.
+    element?.scrollTo(0, 0);
     const onClick = (event: Event) => {
       if (event.target === element) element?.close();
     };

@@ -19,7 +19,10 @@ export function folderName(folder: string): string {
   if (folder === CLOUD_FOLDER) return text("Nuvem", "Cloud");
   if (!isRemoteCwd(folder)) return fileLabel(folder);
   const workspace = remoteFolders.value.get(folder);
-  return workspace ? remoteFolderName(workspace) : text("Host esquecido", "Forgotten host");
+  if (!workspace) return text("Host esquecido", "Forgotten host");
+  // Folders here have the same names: whoever allows a command must see on which machine it runs.
+  const [name, host] = [remoteFolderName(workspace), targetLabel(workspace.target)];
+  return name === host ? host : `${name} · ${host}`;
 }
 
 /** The last name of its path; for a home or a whole disk the host itself. */

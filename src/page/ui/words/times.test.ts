@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
-import { agoText, elapsedText, spanText } from "./times.ts";
+import { agoText, dayTimeText, elapsedText, spanText } from "./times.ts";
 
 test("times are as short as their place allows", () => {
   expect([42_000, 250_000, 3_727_000].map(elapsedText)).toEqual(["0:42", "4:10", "1:02:07"]);
@@ -14,4 +14,11 @@ test("times are as short as their place allows", () => {
     "seg.",
     "dez. 2025",
   ]);
+});
+
+test("one o'clock is singular in Portuguese", () => {
+  setLanguage("pt-BR");
+  const now = new Date(2026, 2, 11, 0, 30).getTime();
+  const at = (hour: number) => dayTimeText(new Date(2026, 2, 11, hour).getTime(), now);
+  expect([at(1), at(11), at(13)]).toEqual(["hoje à 1:00", "hoje às 11:00", "hoje às 13:00"]);
 });

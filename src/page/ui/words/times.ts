@@ -43,12 +43,16 @@ export function momentText(at: number, now: number): string {
 
 /** "hoje às 15:00", "amanhã às 9:00", "seg., 12 jan. às 9:00": when something will be or was. */
 export function dayTimeText(at: number, now: number): string {
-  const time = dateText(at, { hour: "numeric", minute: "2-digit" });
+  const time = atTimeText(dateText(at, { hour: "numeric", minute: "2-digit" }));
   const days = Math.round((startOfDay(at) - startOfDay(now)) / DAY_MS);
-  if (days === 0) return text(`hoje às ${time}`, `today at ${time}`);
-  if (days === 1) return text(`amanhã às ${time}`, `tomorrow at ${time}`);
-  const day = dateText(at, { weekday: "short", day: "numeric", month: "short" });
-  return text(`${day} às ${time}`, `${day} at ${time}`);
+  if (days === 0) return text(`hoje ${time}`, `today ${time}`);
+  if (days === 1) return text(`amanhã ${time}`, `tomorrow ${time}`);
+  return `${dateText(at, { weekday: "short", day: "numeric", month: "short" })} ${time}`;
+}
+
+/** "às 9:00", but "à 1:00": one o'clock is singular in Portuguese. */
+export function atTimeText(time: string): string {
+  return text(`${/^0?1:/.test(time) ? "à" : "às"} ${time}`, `at ${time}`);
 }
 
 export function dateText(at: number, format: Intl.DateTimeFormatOptions): string {

@@ -39,14 +39,20 @@ export function EditForm({ id, heading, name, written, send, close, ...pieces }:
           event.stopPropagation();
           close();
         }
-        if (sendsWith(event, settings.current.peek().sendShortcut)) submit(event);
       }}
     >
       <h2 id={id} class="hidden-text">
         {heading}
       </h2>
       {pieces.above}
-      <textarea ref={field} aria-label={name} defaultValue={written} />
+      <textarea
+        ref={field}
+        aria-label={name}
+        defaultValue={written}
+        onKeyDown={(event) => {
+          if (sendsWith(event, settings.current.peek().sendShortcut)) submit(event);
+        }}
+      />
       {pieces.below}
       <div class="actions">
         {pieces.choice}

@@ -21,6 +21,7 @@ export function FilePicker({ name, accept, take }: FilePickerProps) {
         accept={accept}
         multiple
         hidden
+        onCancel={() => void focusConsole()}
         onChange={(event) => {
           const files = [...(event.currentTarget.files ?? [])];
           // So that the same file can be picked again.

@@ -133,7 +133,7 @@ export function ensureNotWorkedOn({ registry, worker }: Engine, id: string): voi
   throw new ScheduledSessionBusyError(
     t(
       "Outra janela do aplicativo está trabalhando nesta sessão. Aguarde a execução terminar.",
-      "Another instance of the app is working on this session. Wait for its run to finish.",
+      "Another window of the app is working on this session. Wait for the run to finish.",
     ),
   );
 }

@@ -12,7 +12,7 @@ import {
   readHarnessProviderRegistry,
   readHarnessProviderRegistryQuietly,
 } from "../../../models/custom-providers.ts";
-import { listModelChoices, listModelChoicesUnlessSilent } from "../../../models/gateway-models.ts";
+import { listModelChoices, listModelChoicesInTime } from "../../../models/gateway-models.ts";
 import { contextLimit } from "../../../models/token-usage.ts";
 import { gatewayEndpoint } from "../../../settings/credential-provider.ts";
 import { getSettings } from "../../../settings/host-settings.ts";
@@ -37,10 +37,13 @@ export interface GatewayModels {
   unlisted?: Error;
 }
 
+/** How long somebody who works with a model of their own waits for those of the gateway. */
+const NOT_NEEDED_MS = 3000;
+
 export async function gatewayModels(preferred: string | undefined): Promise<GatewayModels> {
-  const canDoWithout = isCustomModel(wantedModel(preferred));
+  if (isCustomModel(wantedModel(preferred))) return { choices: await listModelChoicesInTime(NOT_NEEDED_MS) };
   try {
-    return { choices: await (canDoWithout ? listModelChoicesUnlessSilent() : listModelChoices()) };
+    return { choices: await listModelChoices() };
   } catch (error) {
     log("omp", "going on without the gateway's models:", errorMessage(error));
     // Without a credential there was nobody to ask for, which the usual words say better.

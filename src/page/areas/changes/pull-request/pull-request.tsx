@@ -7,6 +7,7 @@ import { Failure, useAction } from "../../../ui/action.tsx";
 import { Icon } from "../../../ui/icons.tsx";
 import { Mark } from "../../../ui/mark.tsx";
 import { MenuItem, Popup } from "../../../ui/surfaces/popup.tsx";
+import { quoted } from "../quoted.ts";
 import type { Changes } from "../state.ts";
 import { texts } from "../texts.ts";
 import { type PullRequestState, pullRequestOf } from "./pull-request-state.ts";
@@ -41,11 +42,13 @@ export function PullRequest({ session, changes }: { session: Session; changes: C
     return found.clientMissing ? <NoClient /> : null;
   }
   const { pullRequest } = found;
+  const { base, ahead } = changes.standing.value;
   const isOpen = pullRequest && ["", "open"].includes((pullRequest.state ?? "").toLowerCase());
   return (
     <section class="pull-request" aria-label="Pull request">
       {pullRequest && <Existing found={{ ...found, pullRequest }} session={session} />}
-      {!isOpen && branch !== found.defaultBranch && changes.standing.value.ahead.length > 0 && (
+      {/* The branch that it left may not be on this computer. */}
+      {!isOpen && branch !== found.defaultBranch && (base === "" || ahead.length > 0) && (
         <Create
           branch={branch}
           session={session}
@@ -243,10 +246,8 @@ function Comments({ comments, number, session }: CommentsProps) {
   const { conversation } = useWorkbench();
   const placeOf = ({ path, line }: ReviewComment) => (path && line ? `${path}:${line}` : (path ?? ""));
   const address = () => {
-    const quoted = comments.map((comment) =>
-      [`${placeOf(comment)} (${comment.author})`, ...comment.body.split("\n")].join("\n> "),
-    );
-    void conversation.sendText(session, texts.addressRequest(number, quoted.join("\n\n")), {
+    const said = comments.map((comment) => quoted(`${placeOf(comment)} (${comment.author})`, comment.body));
+    void conversation.sendText(session, texts.addressRequest(number, said.join("\n\n")), {
       kind: "pull-request-review-address",
       reviewCommentCount: comments.length,
     });

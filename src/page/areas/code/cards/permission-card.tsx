@@ -1,16 +1,21 @@
 import { useId, useState } from "preact/hooks";
+import type { PermissionRequest } from "../../../../shared/interactions/interaction-requests.ts";
 import type { RuleScope } from "../../../../shared/permissions/rule-offer.ts";
 import type { RuleAnswer } from "../../../../shared/protocol/agent-events.ts";
 import { isProjectless } from "../../../../shared/sessions/projectless-folder.ts";
-import { toolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
+import { toolFamily, toolName } from "../../../../shared/shell-texts/tool-texts.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
+import { asRecord, parseJson, str } from "../../../../shared/text/json-values.ts";
 import type { Card, Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { revealed } from "../../../text/revealed.ts";
 import { Icon } from "../../../ui/icons.tsx";
+import { stepAlong } from "../../../ui/keyboard/button-row.ts";
 import { Mark } from "../../../ui/mark.tsx";
 import { MenuItem, Popup } from "../../../ui/surfaces/popup.tsx";
 import { folderName } from "../../../ui/words/folders.ts";
+import { OWN_TOOLS } from "../timeline/steps/own-tools.ts";
+import { VERBS } from "../timeline/steps/verbs.ts";
 import { useDeafStart } from "./deaf-start.ts";
 import { texts, wishText } from "./texts.ts";
 
@@ -24,6 +29,10 @@ type Answer = "once" | "session" | "reject";
 
 /** What the host itself asks for, and not the agent. */
 const TITLED_BY_HOST = ["plugin_hook", "workflow_resume", "browser_use"];
+
+/** The agent may ask for leave to use the same tools. */
+const isAskedByHost = ({ tool, grantKey }: PermissionRequest) =>
+  TITLED_BY_HOST.includes(tool) && !grantKey.startsWith("provider:");
 
 export function PermissionCard({ session, card: { request, offer }, others }: PermissionProps) {
   const { host, notice, settings } = useWorkbench();
@@ -54,6 +63,8 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
     }
   };
   const wished = revealed(wishedFor(request));
+  // A tool that is given nothing: the agent then only repeats its name.
+  const saysNothing = wished === "{}" || wished === `Allow tool ${request.tool}?`;
   const pattern = revealed(offer?.pattern.replace(/^cmd /, "") ?? "");
   const offerMenu = offer && (
     <Popup
@@ -90,17 +101,18 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
     </Popup>
   );
   return (
-    <fieldset class="card" data-region aria-labelledby={id}>
+    <fieldset class="card" data-region aria-labelledby={id} onKeyDown={stepAlong}>
       <h2 id={id}>
         <Mark state="waits" />
         <span class="grow">
-          {request.lifetime === "view" || TITLED_BY_HOST.includes(request.tool)
+          {request.lifetime === "view" || isAskedByHost(request)
             ? revealed(request.title)
             : wishText(family, {
                 who: revealed(request.subagent?.name ?? ""),
                 folder: folder === "" || isProjectless(folder) ? "" : folderName(folder),
                 files: wished.split("\n").length,
-                tool: revealed(request.tool.replace(/^mcp__/, "").replace(/__/g, " · ")),
+                tool: revealed(toolName(request.tool)),
+                does: revealed(ownWish(request)),
               })}
         </span>
         {others > 0 && <span class="faint">{texts.more(others)}</span>}
@@ -110,8 +122,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
           {texts.calledInPage()} <q>{revealed(request.element)}</q>
         </p>
       )}
-      {/* A tool that is given nothing. */}
-      {wished !== "{}" && (
+      {!saysNothing && (
         <pre class={wished.length > 240 || wished.split("\n").length > 3 ? "long" : undefined}>{wished}</pre>
       )}
       {problem && (
@@ -155,6 +166,13 @@ function wishedFor({ title, description, resources }: PermissionProps["card"]["r
   const isNamed = (resource: string) =>
     resource === description || words.some((word) => word.endsWith(resource));
   return [description || title, ...resources.filter((resource) => !isNamed(resource))].join("\n");
+}
+
+/** What a tool would do whose name says little: "consultar a agenda", "delegar a revisor". */
+function ownWish({ tool, description }: PermissionRequest): string {
+  const verbs = toolFamily(tool) === "todo" ? VERBS.todo : OWN_TOOLS.get(tool);
+  const does = verbs?.to() ?? "";
+  return tool === "subagent_run" ? `${does} ${str(asRecord(parseJson(description))?.agent) || "…"}` : does;
 }
 
 function ruleNotice(rule: RuleAnswer["rule"] | undefined): string | null {

@@ -3,6 +3,8 @@ import type { Question, QuestionRequest } from "../../../../shared/interactions/
 import { errorMessage } from "../../../../shared/text/error-message.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
+import { announce } from "../../../ui/announce.tsx";
+import { stepAlong } from "../../../ui/keyboard/button-row.ts";
 import { Mark } from "../../../ui/mark.tsx";
 import { useDeafStart } from "./deaf-start.ts";
 import { texts } from "./texts.ts";
@@ -43,6 +45,9 @@ export function QuestionCard({ request, others }: QuestionProps) {
   const turnTo = (next: number) => {
     begun.position = next;
     setPosition(next);
+    // The card around it stays, so nobody would read it out.
+    const { question = "", header = "" } = request.questions[next] ?? {};
+    announce(question || header);
   };
   const go = async (answer: string[]) => {
     begun.answers[position] = answer;
@@ -51,8 +56,12 @@ export function QuestionCard({ request, others }: QuestionProps) {
     setProblem("");
     const place = { sessionId: request.sessionID, requestID: request.id };
     const hasAnswer = begun.answers.some((given) => given.length > 0);
+    // Beside answers the agent takes no silence: it is told what was passed over.
+    const answers = begun.answers.map((given, at) =>
+      given.length === 0 && request.questions[at]?.custom ? [texts.passedOver()] : given,
+    );
     try {
-      if (hasAnswer) await host.request("question/reply", { ...place, answers: begun.answers });
+      if (hasAnswer) await host.request("question/reply", { ...place, answers });
       else await host.request("question/reject", place);
     } catch (error) {
       setProblem(errorMessage(error));
@@ -61,7 +70,7 @@ export function QuestionCard({ request, others }: QuestionProps) {
   };
   const who = request.subagent ? `${request.subagent.name}: ` : "";
   return (
-    <fieldset class="card asks" data-region aria-labelledby={id}>
+    <fieldset class="card asks" data-region aria-labelledby={id} onKeyDown={stepAlong}>
       <h2 id={id}>
         <Mark state="waits" />
         <span class="grow">
@@ -128,7 +137,7 @@ function Choices({ question, given, keep, isDisabled, submit, submitText, back }
       setChosen(chosen.includes(label) ? chosen.filter((other) => other !== label) : [...chosen, label]);
     }
   };
-  const answer = [...chosen, ...(isOwnChosen && own.trim() !== "" ? [own.trim()] : [])];
+  const answer = [...new Set([...chosen, ...(isOwnChosen && own.trim() !== "" ? [own.trim()] : [])])];
   useEffect(() => {
     if (!isDisabled) keep(answer);
   });
@@ -137,6 +146,13 @@ function Choices({ question, given, keep, isDisabled, submit, submitText, back }
   const skip = ({ detail }: MouseEvent) => {
     if (detail < 2) submit([]);
   };
+  // While nothing is chosen, the form has nothing to send and would let the key pass in silence.
+  const chooseByEnter = (event: KeyboardEvent) => {
+    const field = event.target as HTMLInputElement;
+    if (event.key !== "Enter" || answer.length > 0 || field.type !== type) return;
+    event.preventDefault();
+    field.click();
+  };
   return (
     <form
       onSubmit={(event) => {
@@ -144,7 +160,7 @@ function Choices({ question, given, keep, isDisabled, submit, submitText, back }
         if (answer.length > 0) submit(answer);
       }}
     >
-      <fieldset disabled={isDisabled}>
+      <fieldset disabled={isDisabled} onKeyDown={chooseByEnter}>
         {wording && wording !== titleOf(question) && <legend>{wording}</legend>}
         {options.map(({ label, description }, index) => (
           <label key={`${index} ${label}`} class="option">

@@ -28,8 +28,8 @@ export const texts = {
     ),
   ruleNeedsApproval: () =>
     text(
-      "A regra foi salva no repositório e vale quando o resumo desse arquivo constar em permissions-blessed.json.",
-      "The rule was saved in the repository and holds once that file’s digest stands in permissions-blessed.json.",
+      "A regra foi salva no repositório e passa a valer quando o hash desse arquivo estiver em permissions-blessed.json.",
+      "The rule was saved in the repository and applies once that file's hash is listed in permissions-blessed.json.",
     ),
   ruleSaved: () => text("A regra foi salva em permissions.json.", "The rule was saved in permissions.json."),
   calledInPage: () => text("A página chama o elemento de", "The page calls the element"),
@@ -39,6 +39,7 @@ export const texts = {
   next: () => text("Continuar", "Continue"),
   back: () => text("Voltar", "Back"),
   skip: () => text("Pular", "Skip"),
+  passedOver: () => text("Pulei esta pergunta.", "I skipped this question."),
   ownAnswer: () => text("Outra resposta", "Another answer"),
   yourAnswer: () => text("Sua resposta", "Your answer"),
   position: (position: number, all: number) => text(`${position} de ${all}`, `${position} of ${all}`),
@@ -49,10 +50,17 @@ interface Wish {
   folder: string;
   files: number;
   tool: string;
+  /** "consultar a agenda", for the workbench's own tools. */
+  does: string;
 }
 
 /** What the agent asks for, as the heading of its card. */
-export function wishText(family: ToolFamily, { who, folder, files, tool }: Wish): string {
+export function wishText(family: ToolFamily, { who, folder, files, tool, does }: Wish): string {
+  if (does) {
+    return who
+      ? text(`${who} quer ${does}`, `${who} wants to ${does}`)
+      : `${does.charAt(0).toUpperCase()}${does.slice(1)}?`;
+  }
   const place = folder && text(` em ${folder}`, ` in ${folder}`);
   switch (family) {
     case "shell":

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { readReferences, writeReferences } from "../../../store/writing/references.ts";
 import { sendsWith } from "../../../ui/writing/send-key.ts";
 import { complete, isNamed, triggerAt } from "./completion.ts";
+import { suggestionsFor } from "./suggestions.ts";
 
 test.each([
   ["look at @src/ma|", { kind: "file", start: 8, query: "src/ma" }],
@@ -47,6 +48,14 @@ test("a suggestion takes the place of the word and the caret goes on behind it",
   const prompt = writeReferences(done.writing);
   expect(prompt).toBe("see [#Old [x\\]](#session:s%281%29) now");
   expect(readReferences(prompt)).toEqual(written);
+});
+
+test("a file whose name is an agent's calls no agent", async () => {
+  const files = ["test", "src/test", "for @agent:test now.txt"].map((relative) => ({ relative }));
+  const host = { request: async () => ({ files, discovery: { resolved: [] } }) };
+  const session = { folder: { peek: () => "/shop" } };
+  const found = await suggestionsFor(host as never, session as never, { kind: "file", start: 0, query: "t" });
+  expect(found.map(({ insert }) => insert)).toEqual(["@./test", "@src/test"]);
 });
 
 test("Enter sends as the settings say, and never while an input method composes", () => {

@@ -1,17 +1,25 @@
+import { useEffect, useState } from "preact/hooks";
 import { requestName } from "../../../store/conversation/attachments.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
+import type { Writing } from "../../../store/writing/writing.ts";
 import { IconButton } from "../../../ui/icon-button.tsx";
 import { focusConsole } from "../../../ui/keyboard/regions.ts";
 import { texts } from "./texts.ts";
 
-/** Texts that wait for the end of the turn, each to be changed or taken back. */
+/** An agent that is at work has a text sooner than one could read this. */
+const DELIVERY_SHOWN_AFTER_MS = 500;
+
+/** Texts that wait for the end of the turn, each to be changed or taken back, behind those that wait for the agent. */
 export function FollowUps({ session }: { session: Session }) {
   const { conversation } = useWorkbench();
-  if (session.followUps.value.length === 0) return null;
+  if (session.followUps.value.length + session.delivering.value.length === 0) return null;
   const isRunning = session.status.value === "running";
   return (
     <ul class="follow-ups">
+      {session.delivering.value.map((text) => (
+        <Delivery key={text} text={text} />
+      ))}
       {session.followUps.value.map((followUp) => (
         <li key={followUp}>
           <span class="faint">{texts.later()}</span>
@@ -40,5 +48,20 @@ export function FollowUps({ session }: { session: Session }) {
         </li>
       ))}
     </ul>
+  );
+}
+
+function Delivery({ text }: { text: Writing }) {
+  const [isSlow, setSlow] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setSlow(true), DELIVERY_SHOWN_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  if (!isSlow) return null;
+  return (
+    <li>
+      <span class="faint">{texts.delivering()}</span>
+      <span class="grow cut">{requestName(text)}</span>
+    </li>
   );
 }

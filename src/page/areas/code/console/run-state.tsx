@@ -23,12 +23,11 @@ export function RunState({ session }: { session: Session }) {
   return (
     <>
       <Mark state={mark} />
-      <span class="cut">{session.compacting.value ? texts.compacting() : label}</span>
-      {isRunning && session.startedAt.value !== null && <Elapsed since={session.startedAt.value} />}
+      {/* Before the words: whoever is about to press it must not see it move with them. */}
       {isRunning && (
         <button
           type="button"
-          class="button"
+          class="button stop"
           title={`${texts.stop()} (${chordText(STOP_CHORD)})`}
           onClick={() => conversation.stop(session)}
         >
@@ -36,6 +35,8 @@ export function RunState({ session }: { session: Session }) {
           {texts.stop()}
         </button>
       )}
+      <span class="cut">{session.compacting.value ? texts.compacting() : label}</span>
+      {isRunning && session.startedAt.value !== null && <Elapsed since={session.startedAt.value} />}
       <span class="grow" />
       <ImplementPlan session={session} />
       <PlanProgress session={session} />
@@ -159,7 +160,7 @@ function ContextMeter({ session }: { session: Session }) {
               class="menu-item"
               data-stop
               tabIndex={-1}
-              disabled={session.status.value === "running"}
+              disabled={session.status.value === "running" || session.compacting.value}
               onClick={() => {
                 close();
                 void conversation.compact(session);

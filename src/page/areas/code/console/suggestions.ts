@@ -1,4 +1,5 @@
-import { CLOUD_FOLDER } from "../../../../shared/places/place.ts";
+import { CLOUD_FOLDER, isElsewhere } from "../../../../shared/places/place.ts";
+import { agentMentionCandidates } from "../../../../shared/prompts/agent-mentions.ts";
 import type { Host } from "../../../host/bridge.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { shellCopy } from "../../../ui/text.ts";
@@ -13,7 +14,8 @@ const MOST = 8;
 export async function suggestionsFor(host: Host, session: Session, trigger: Trigger): Promise<Suggestion[]> {
   const folder = session.folder.peek();
   const { kind, query } = trigger;
-  if (kind === "session") return sessionSuggestions(host, session, query);
+  // An agent elsewhere can't read what was said here.
+  if (kind === "session") return isElsewhere(folder) ? [] : sessionSuggestions(host, session, query);
   if (kind === "skill") return skillSuggestions(host, folder, query);
   // A session without a project gets its folder only when it starts; what lies in the cloud is known to its agent alone.
   if (folder === "" || folder === CLOUD_FOLDER) return [];
@@ -21,12 +23,16 @@ export async function suggestionsFor(host: Host, session: Session, trigger: Trig
     agentSuggestions(host, folder, query).catch(() => []),
     host.request("workspace/searchFiles", { query, cwd: folder, limit: MOST }).then(({ files }) => files),
   ]);
-  return [...agents, ...files.map(({ relative }) => fileSuggestion(relative))].slice(0, MOST);
+  return [...agents, ...files.flatMap(({ relative }) => fileSuggestion(relative))].slice(0, MOST);
 }
 
-function fileSuggestion(path: string): Suggestion {
+/** Whoever gave the file its name must not have an agent called by it. */
+function fileSuggestion(path: string): Suggestion[] {
+  const callsNobody = (text: string) => agentMentionCandidates(text).length === 0;
+  const insert = [`@${path}`, `@./${path}`].find(callsNobody);
   const start = path.search(/[^/\\]+[/\\]?$/);
-  return { insert: `@${path}`, label: path.slice(start), detail: path.slice(0, Math.max(0, start - 1)) };
+  const detail = path.slice(0, Math.max(0, start - 1));
+  return insert === undefined ? [] : [{ insert, label: path.slice(start), detail }];
 }
 
 async function agentSuggestions(host: Host, folder: string, query: string): Promise<Suggestion[]> {

@@ -17,7 +17,7 @@ export const texts = {
         "Add something; it is sent when the agent is done",
       ),
     interrupt: () =>
-      text("Acrescente algo; o agente recebe na hora", "Add something; the agent gets it at once"),
+      text("Acrescente algo; o agente recebe na hora", "Add something; the agent gets it right away"),
   } satisfies Record<DesktopPreferences["followUpBehavior"] | "start" | "idle", () => string>,
   send: () => text("Enviar", "Send"),
   begin: () => text("Começar", "Start"),
@@ -28,9 +28,10 @@ export const texts = {
   tooLong: () =>
     text(
       "Este texto é longo demais para ficar salvo aqui. Envie-o antes de fechar a janela.",
-      "This text is too long to be kept here. Send it before you close the window.",
+      "This text is too long to be saved here. Send it before you close the window.",
     ),
   later: () => text("Depois:", "Next:"),
+  delivering: () => text("Entregando:", "Delivering:"),
   editLater: () => text("Editar", "Edit"),
   dropLater: () => text("Remover", "Remove"),
   sendLater: () => text("Enviar agora", "Send now"),

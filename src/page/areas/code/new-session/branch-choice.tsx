@@ -9,6 +9,7 @@ export function BranchChoice({ git, folder }: { git: GitChoice; folder: string }
   const { projects } = useWorkbench();
   const branches = git.branches.value;
   if (!branches) return null;
+  if (git.refusal.value) return <span class="refusal removed">{git.refusal}</span>;
   if (branches.length === 0) {
     const inProject = projects.repositories.value.has(folder) ? texts.noCommits() : texts.noGit();
     return <span class="cut faint">{folder === "" ? texts.ownFolder() : inProject}</span>;

@@ -1,6 +1,7 @@
 import { type ReadonlySignal, type Signal, signal } from "@preact/signals";
 import type { GitPrep } from "../../../../shared/git/repo-info.ts";
 import { isElsewhere } from "../../../../shared/places/place.ts";
+import { errorMessage } from "../../../../shared/text/error-message.ts";
 import type { Host } from "../../../host/bridge.ts";
 import type { Session } from "../../../store/session/session.ts";
 
@@ -8,6 +9,8 @@ import type { Session } from "../../../store/session/session.ts";
 export interface GitChoice {
   /** Empty for a folder without Git, absent until that is known. */
   readonly branches: ReadonlySignal<readonly string[] | null>;
+  /** Why there are none although the folder has a repository. */
+  readonly refusal: ReadonlySignal<string>;
   readonly current: ReadonlySignal<string>;
   readonly base: Signal<string>;
   readonly isSeparate: ReadonlySignal<boolean>;
@@ -31,6 +34,7 @@ export function gitChoiceOf(host: Host, session: Session): GitChoice {
 
 function createGitChoice(host: Host): GitChoice {
   const branches = signal<readonly string[] | null>(null);
+  const refusal = signal("");
   const current = signal("");
   const base = signal("");
   const isSeparate = signal(false);
@@ -43,16 +47,18 @@ function createGitChoice(host: Host): GitChoice {
     cwd = folder;
     if (!isKnown) {
       branches.value = folder === "" ? [] : null;
+      refusal.value = "";
       newBranch.value = "";
       problem.value = "";
     }
     if (folder === "") return;
-    const [{ repo }, known] = await Promise.all([
+    const [{ repo, refusal: refused = "" }, known] = await Promise.all([
       host.request("git/info", { cwd: folder }),
       host.request("git/branches", { cwd: folder }),
     ]);
     // Another folder may have been chosen meanwhile.
     if (cwd !== folder) return;
+    refusal.value = refused;
     branches.value = repo ? known.branches : [];
     if (!repo) return;
     current.value = repo.currentBranch;
@@ -66,14 +72,18 @@ function createGitChoice(host: Host): GitChoice {
 
   return {
     branches,
+    refusal,
     current,
     base,
     isSeparate,
     newBranch,
     problem,
     read: (folder) =>
-      void read(folder).catch(() => {
-        if (cwd === folder) branches.value ??= [];
+      void read(folder).catch((error) => {
+        if (cwd !== folder || branches.peek()) return;
+        // That it could not be asked doesn't mean that there is no repository.
+        refusal.value = errorMessage(error);
+        branches.value = [];
       }),
     separate(wanted) {
       isSeparate.value = wanted;

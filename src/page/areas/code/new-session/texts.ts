@@ -3,8 +3,7 @@ import { text } from "../../../ui/text.ts";
 export const texts = {
   where: () => text("Onde o agente vai trabalhar?", "Where will the agent work?"),
   noProject: () => text("Sem projeto", "No project"),
-  noProjectDetail: () =>
-    text("uma pasta própria, só para esta sessão", "a folder of its own, for this session only"),
+  noProjectDetail: () => text("uma pasta só para esta sessão", "a folder just for this session"),
   clean: () => text("limpo", "clean"),
   changed: () => text("com alterações", "with changes"),
   chooseFolder: () => text("Escolher pasta…", "Choose folder…"),
@@ -12,7 +11,7 @@ export const texts = {
   signIn: () =>
     text(
       "Entre com sua conta para o agente responder.",
-      "Sign in with your account so that the agent answers.",
+      "Sign in with your account so that the agent can answer.",
     ),
   signInAction: () => text("Entrar", "Sign in"),
 
@@ -26,12 +25,9 @@ export const texts = {
       "O agente trabalha em outra pasta, em uma branch nova. A sua fica como está.",
       "The agent works in another folder, on a new branch. Yours stays as it is.",
     ),
-  newBranch: () => text("Branch nova", "New branch"),
+  newBranch: () => text("Nova branch", "New branch"),
   noCommits: () => text("Este projeto ainda não tem commits.", "This project has no commits yet."),
   noGit: () =>
-    text(
-      "Esta pasta não usa Git: os arquivos não poderão ser desfeitos.",
-      "This folder does not use Git: files cannot be undone here.",
-    ),
+    text("Sem Git, as alterações não poderão ser desfeitas.", "Without Git, changes can't be undone."),
   ownFolder: () => text("A sessão ganha uma pasta própria.", "The session gets a folder of its own."),
 };

@@ -20,6 +20,8 @@ import { texts } from "../texts.ts";
 import { isNow, projectsOf } from "./groups.ts";
 
 const SHOWN_SESSIONS = 5;
+/** How many more come at once: a project of years has thousands, and to draw them all takes seconds. */
+const MORE_SESSIONS = 100;
 
 /** What the person does with a row goes on when the row moves, because its run ends. */
 interface Doing {
@@ -163,7 +165,7 @@ interface ProjectProps {
 
 function Project({ folder, name, sessions, doing, startsFolded = false }: ProjectProps) {
   const { layout } = useWorkbench();
-  const [isWhole, setWhole] = useState(false);
+  const [more, setMore] = useState(0);
   const isKept = layout.foldedProjects.value.includes(folder);
   const isOpen = isKept === startsFolded;
   const toggle = () => {
@@ -174,7 +176,7 @@ function Project({ folder, name, sessions, doing, startsFolded = false }: Projec
   const most = SHOWN_SESSIONS + sessions.filter(({ pinned }) => pinned).length;
   // A single one more takes no more room than the button that would show it.
   const isShort = sessions.length <= most + 1;
-  const shown = isWhole || isShort ? sessions : sessions.slice(0, most);
+  const shown = isShort ? sessions : sessions.slice(0, most + more);
   const hidden = sessions.length - shown.length;
   return (
     <section>
@@ -196,23 +198,24 @@ function Project({ folder, name, sessions, doing, startsFolded = false }: Projec
           {shown.map((meta) => (
             <SessionRow key={meta.id} meta={meta} doing={doing} />
           ))}
-          {!isShort && (
-            <li>
-              <button
-                type="button"
-                class="row more"
-                data-stop
-                tabIndex={-1}
-                onClick={() => setWhole(!isWhole)}
-              >
-                <span />
-                {isWhole ? texts.fewerSessions() : texts.moreSessions(hidden)}
-              </button>
-            </li>
+          {hidden > 0 && (
+            <MoreRow text={texts.moreSessions(hidden)} onClick={() => setMore(more + MORE_SESSIONS)} />
           )}
+          {!isShort && more > 0 && <MoreRow text={texts.fewerSessions()} onClick={() => setMore(0)} />}
         </ul>
       )}
     </section>
+  );
+}
+
+function MoreRow({ text, onClick }: { text: string; onClick: () => void }) {
+  return (
+    <li>
+      <button type="button" class="row more" data-stop tabIndex={-1} onClick={onClick}>
+        <span />
+        {text}
+      </button>
+    </li>
   );
 }
 
@@ -228,13 +231,16 @@ function SessionRow({ meta, row, doing }: { meta: SessionMeta; row?: MenuBarRow;
   const remove = () => {
     doing.deleted.value = meta;
   };
-  const place = go.place.value;
-  const isCurrent = place.tab === "agent" && place.session.id.value === meta.id;
+  // Drawn anew only when its own state changes: an agent tells of each step, and there are hundreds of rows.
+  const isCurrent = useComputed(
+    () => go.place.value.tab === "agent" && go.place.value.session.id.value === meta.id,
+  ).value;
+  const state = useComputed(() => sessions.activities.value[meta.id]?.state).value;
   const mark: MarkState = row
     ? row.unseen && row.state === "finished"
       ? "unseen"
       : MARKS[row.state]
-    : MARKS[sessions.activities.value[meta.id]?.state ?? meta.status];
+    : MARKS[state ?? meta.status];
 
   if (isRenaming) {
     return (

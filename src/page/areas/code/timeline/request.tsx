@@ -11,7 +11,8 @@ import { splitReferences, writingOf } from "../../../store/writing/references.ts
 import { hasContent } from "../../../store/writing/writing.ts";
 import { DRAWN_AT_FIRST } from "../../../text/markdown.tsx";
 import { minuteClock } from "../../../ui/clock.ts";
-import { Icon, type IconName } from "../../../ui/icons.tsx";
+import { Icon } from "../../../ui/icons.tsx";
+import { InnerButton } from "../../../ui/inner-button.tsx";
 import { focusConsole } from "../../../ui/keyboard/regions.ts";
 import { momentText } from "../../../ui/words/times.ts";
 import { EditForm } from "../../../ui/writing/edit-form.tsx";
@@ -35,12 +36,11 @@ interface RequestProps {
 export function RequestStrip({ id, session, request }: RequestProps) {
   const isEditing = useSignal(false);
   const isWhole = useSignal(false);
-  const closeEditor = () => {
-    isEditing.value = false;
-    focusConsole();
-  };
   if (isEditing.value) {
-    return <RequestEditor id={id} session={session} request={request} close={closeEditor} />;
+    const close = () => {
+      isEditing.value = false;
+    };
+    return <RequestEditor id={id} session={session} request={request} close={close} />;
   }
   const isMarked = session.marks.value.some((mark) => isSameChapter(mark, request));
   const isLong = request.text.length > LONG_CHARACTERS || request.text.split("\n").length > LONG_LINES;
@@ -140,45 +140,19 @@ function RequestActions({ session, request, edit }: ActionsProps) {
     <div class="request-actions">
       {!isFixed && (
         <>
-          <Action icon="pencil" name={texts.edit()} isMain act={edit} />
-          <Action icon="branch" name={texts.branch()} act={branch} />
-          <Action icon="undo" name={texts.undo()} act={() => setUndoing(true)} />
+          <InnerButton icon="pencil" name={texts.edit()} isMain press={edit} />
+          <InnerButton icon="branch" name={texts.branch()} press={branch} />
+          <InnerButton icon="undo" name={texts.undo()} press={() => setUndoing(true)} />
         </>
       )}
-      <Action
+      <InnerButton
         icon="bookmark"
-        name={isMarked ? texts.unmark() : texts.mark()}
+        name={texts.mark()}
         isPressed={isMarked}
-        act={() => conversation.mark(session, turnIndex, isMarked ? "" : requestName(request))}
+        press={() => conversation.mark(session, turnIndex, isMarked ? "" : requestName(request))}
       />
       {isUndoing && <UndoDialog session={session} turnIndex={turnIndex} close={() => setUndoing(false)} />}
     </div>
-  );
-}
-
-interface ActionProps {
-  icon: IconName;
-  name: string;
-  isPressed?: boolean;
-  isMain?: boolean;
-  act: () => void;
-}
-
-function Action({ icon, name, isPressed, isMain, act }: ActionProps) {
-  return (
-    <button
-      type="button"
-      class="button only-icon"
-      data-inner
-      data-main={isMain}
-      tabIndex={-1}
-      aria-label={name}
-      title={name}
-      aria-pressed={isPressed}
-      onClick={act}
-    >
-      <Icon name={icon} />
-    </button>
   );
 }
 
@@ -204,6 +178,7 @@ function RequestEditor({ id, session, request, close }: EditorProps) {
     const writing = { ...written, text, attachments };
     if (!hasContent(writing)) return;
     close();
+    focusConsole();
     void conversation.edit(session, request.turnIndex, writing, restores.current?.checked === true);
   };
   return (

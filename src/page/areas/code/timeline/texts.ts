@@ -37,31 +37,34 @@ export const texts = {
 
   edit: () => text("Editar o pedido", "Edit the request"),
   branch: () => text("Nova sessão a partir daqui", "New session from here"),
-  undo: () => text("Desfazer arquivos", "Undo files"),
+  undo: () => text("Desfazer alterações", "Undo changes"),
   mark: () => text("Marcar", "Mark"),
-  unmark: () => text("Desmarcar", "Unmark"),
   editWarning: () =>
     text(
-      "O que veio depois deste pedido sai da conversa.",
-      "What came after this request leaves the conversation.",
+      "Tudo o que veio depois deste pedido sai da conversa.",
+      "Everything after this request is removed from the conversation.",
     ),
-  editFiles: () => text("Desfazer também os arquivos", "Undo the files as well"),
+  editFiles: () => text("Desfazer também as alterações nos arquivos", "Undo the file changes as well"),
   showAll: () => text("Mostrar tudo", "Show all"),
   showLess: () => text("Mostrar menos", "Show less"),
 
-  undoTitle: () => text("Desfazer arquivos desde este pedido?", "Undo files since this request?"),
-  undoRestored: () => text("Voltam a ser como eram", "Go back to what they were"),
-  undoDeleted: () => text("São apagados, pois não existiam", "Are deleted, since they did not exist"),
+  undoTitle: () =>
+    text("Desfazer as alterações feitas desde este pedido?", "Undo the changes made since this request?"),
+  undoRestored: () => text("Voltam a ser como eram", "Restored to how they were"),
+  undoDeleted: () => text("São apagados, pois não existiam", "Deleted, because they did not exist"),
   undoNow: () => text("Desfazer", "Undo"),
   undoChangedSince: () =>
-    text("Você mudou depois; isso também se perde", "You have changed since; that is lost too"),
+    text(
+      "Você mudou estes depois; isso também será perdido",
+      "You changed these later; that will be lost too",
+    ),
   undoLeftOut: () =>
-    text("Ficam como estão, pois não há cópia deles", "Stay as they are, since there is no copy of them"),
+    text("Ficam como estão, pois não há cópia deles", "Left as they are, because there is no copy of them"),
   undone: (files: number) =>
     count(
       files,
-      ["Você desfez 1 arquivo", "You undid 1 file"],
-      [`Você desfez ${files} arquivos`, `You undid ${files} files`],
+      ["Você desfez as alterações em 1 arquivo", "You undid the changes to 1 file"],
+      [`Você desfez as alterações em ${files} arquivos`, `You undid the changes to ${files} files`],
     ),
 
   runFailed: () => text("A execução falhou.", "The run failed."),
@@ -77,6 +80,7 @@ export const texts = {
   compactionFailed: () =>
     text("Não foi possível resumir a conversa.", "The conversation could not be summarized."),
   seeAccess: () => text("Entrar na conta", "Sign in"),
-  seePlugin: () => text("Ver plugin", "See the plugin"),
+  seePlugin: () => text("Ver plugin", "View plugin"),
+  seeConnectors: () => text("Ver conectores", "View connectors"),
   seeProviders: () => text("Modelos e provedores", "Models and providers"),
 };

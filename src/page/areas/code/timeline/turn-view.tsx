@@ -1,7 +1,8 @@
 import type { ReadonlySignal } from "@preact/signals";
 import { useComputed } from "@preact/signals";
 import { type ComponentChild, Fragment } from "preact";
-import { useId, useState } from "preact/hooks";
+import { useId, useRef, useState } from "preact/hooks";
+import { isAboutConnectors } from "../../../../shared/connectors/missing-connectors.ts";
 import { isCustomModel } from "../../../../shared/models/harness-provider.ts";
 import { isSignedIn } from "../../../store/account/settings.ts";
 import { runOf } from "../../../store/session/delegated-run.ts";
@@ -124,10 +125,13 @@ interface WorkProps {
 function Work({ session, turn, work, newestEdit, found }: WorkProps) {
   const { settings } = useWorkbench();
   const { items, isFolded, spanMs } = work;
-  // What somebody reads does not close because the turn ends.
-  const isRead = () => items.some((item) => "open" in item && item.open.value === true);
+  const staysInSight = (item: Item) => hasFailed(item) || opensApp(item) || isUnfinished(session, turn, item);
+  // What somebody reads does not close because the turn ends, nor does the rest when that is closed.
+  const isHeld = useRef(false);
+  isHeld.current ||=
+    isFolded && items.some((item) => "open" in item && item.open.value === true && !staysInSight(item));
   const isOpen =
-    !isFolded || (turn.open.value ?? (settings.current.value.toolsExpandedByDefault || isRead()));
+    !isFolded || (turn.open.value ?? (settings.current.value.toolsExpandedByDefault || isHeld.current));
   const toggle = () => {
     turn.open.value = !isOpen;
   };
@@ -143,11 +147,7 @@ function Work({ session, turn, work, newestEdit, found }: WorkProps) {
         />
       )}
       <Newest
-        of={
-          isOpen
-            ? items
-            : items.filter((item) => hasFailed(item) || opensApp(item) || isUnfinished(session, turn, item))
-        }
+        of={isOpen ? items : items.filter(staysInSight)}
         identity={(item) => item}
         isWanted={(item) => item === found.value}
       >
@@ -288,6 +288,7 @@ function remedyFor(
     (item) => item.kind === "tool" && item.name === HOOK_TOOL && message.includes(String(item.args.plugin)),
   );
   if (isOfHook) return { page: "plugins", name: texts.seePlugin() };
+  if (isAboutConnectors(message)) return { page: "connectors", name: texts.seeConnectors() };
   // The agent's own models ask for no account, but for a key of their own.
   if (isCustomModel(sessions.metaOf(session)?.model ?? "")) {
     return { page: "models", name: texts.seeProviders() };

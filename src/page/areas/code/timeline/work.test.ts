@@ -34,6 +34,11 @@ test("work folds when the turn is over, and only remarks between two steps fold 
   ]);
 });
 
+test("the agent's last word stays in sight when the host adds one", () => {
+  const added = newText("answer", "It stopped at the limit.", false, true);
+  expect(inShort([tool("read"), says("It begins"), added], false)).toEqual(["open 1", "answer", "answer"]);
+});
+
 test("what the agent had told stays in sight when the result of a subagent sets it to work again", () => {
   const told = says("All pass.");
   told.isFinal = true;

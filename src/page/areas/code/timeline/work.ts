@@ -16,7 +16,8 @@ const REMARK_CHARACTERS = 280;
 export function blocksOf(turn: Turn): Block[] {
   const items = turn.items.value;
   const isRunning = turn.running.value;
-  const lastAnswer = items.findLast((item) => item.kind === "answer");
+  // The host may have a word to add to it.
+  const lastAnswer = items.findLast((item) => item.kind === "answer" && !item.synthetic);
   const blocks: Block[] = [];
   let steps: Item[] = [];
   let begin = turn.startedAt ?? turn.request?.at;
@@ -69,6 +70,8 @@ export function workDone(items: readonly Item[]): WorkDone {
   const done: WorkDone = { reads: 0, searches: 0, edits: 0, commands: 0, others: 0 };
   const files = new Set<string>();
   for (const item of items) {
+    // One that was called by its name, not by the agent.
+    if (item.kind === "run") done.others++;
     if (item.kind !== "tool") continue;
     const deed = deedOf(item);
     // As the console counts: what failed changed nothing, and a file is one however often it is changed.

@@ -191,9 +191,9 @@ export const OWN_TOOLS: ReadonlyMap<string, OwnTool> = new Map([
     {
       icon: "board",
       keys: [],
-      runs: () => text("Lendo o quadro", "Reading the board"),
-      ran: () => text("Leu o quadro", "Read the board"),
-      to: () => text("ler o quadro", "read the board"),
+      runs: () => text("Lendo o quadro", "Reading the whiteboard"),
+      ran: () => text("Leu o quadro", "Read the whiteboard"),
+      to: () => text("ler o quadro", "read the whiteboard"),
     },
   ],
   [
@@ -201,9 +201,9 @@ export const OWN_TOOLS: ReadonlyMap<string, OwnTool> = new Map([
     {
       icon: "board",
       keys: [],
-      runs: () => text("Alterando o quadro", "Changing the board"),
-      ran: () => text("Alterou o quadro", "Changed the board"),
-      to: () => text("alterar o quadro", "change the board"),
+      runs: () => text("Alterando o quadro", "Changing the whiteboard"),
+      ran: () => text("Alterou o quadro", "Changed the whiteboard"),
+      to: () => text("alterar o quadro", "change the whiteboard"),
     },
   ],
 ]);

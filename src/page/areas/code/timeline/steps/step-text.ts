@@ -3,6 +3,7 @@ import {
   toolCommand,
   toolFamily,
   toolIcon,
+  toolName,
   toolPath,
 } from "../../../../../shared/shell-texts/tool-texts.ts";
 import { asString } from "../../../../../shared/text/json-values.ts";
@@ -44,7 +45,7 @@ export function stepText(item: ToolItem, state: StepState, folder: string): Step
     case "todo":
       return { icon, verb, object: "" };
     case "generic":
-      return { icon, verb, object: toolLabel(name) };
+      return { icon, verb, object: toolName(name) };
     default:
       return { icon, verb, object: pathIn(folder, toolPath(args)) };
   }
@@ -55,9 +56,6 @@ function ownObject(item: ToolItem, keys: readonly string[]): string {
   const [first] = keys.includes("question") ? questionsOf(item) : [];
   return first ? [first.question, ...first.answers].join(" · ") : firstOf(item.args, keys);
 }
-
-/** "mcp__github_create_issue" is the tool of a connector. */
-const toolLabel = (name: string) => name.replace(/^mcp__/, "").replace(/__/g, " · ");
 
 function firstOf(args: Record<string, unknown>, keys: readonly string[]): string {
   for (const key of keys) {

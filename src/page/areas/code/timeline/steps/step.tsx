@@ -2,6 +2,7 @@ import type { ComponentChildren } from "preact";
 import { useId } from "preact/hooks";
 import type { SubagentColor } from "../../../../../shared/prompts/subagent-names.ts";
 import { toolFamily } from "../../../../../shared/shell-texts/tool-texts.ts";
+import { settledTerminalText } from "../../../../../shared/terminal-output/terminal-text.ts";
 import { cutText } from "../../../../../shared/text/cut-text.ts";
 import type { StepArea } from "../../../../store/area.ts";
 import { toolOf } from "../../../../store/session/cards.ts";
@@ -78,7 +79,7 @@ export function StepRow({
         data-stop
         tabIndex={-1}
         aria-expanded={toggle ? isOpen : undefined}
-        aria-controls={toggle && isOpen ? id : undefined}
+        aria-controls={isOpen && children ? id : undefined}
         onClick={toggle}
       >
         {isMark(sign) ? <Mark state={sign} /> : <Icon name={sign} class={who ? `who-${who}` : ""} />}
@@ -115,7 +116,10 @@ export function ToolStep({ session, turn, item, isNewestEdit }: ToolStepProps) {
   const state = stateOf(session, turn, item);
   const { icon, verb, object } = stepText(item, state, session.folder.value);
   // Of a command that runs there is only the command, if the line does not show it whole.
-  const hasInside = result !== null || hiddenCommand(item) !== "" || item.previews.value.length > 0;
+  const isSame =
+    result?.detail !== undefined && !result.isError && changeOf(result.detail).lines.length === 0;
+  const hasInside =
+    (result !== null && !isSame) || hiddenCommand(item) !== "" || item.previews.value.length > 0;
   const isOpen =
     hasInside &&
     (item.open.value ??
@@ -215,6 +219,7 @@ function ToolInside({ session, item }: { session: Session; item: ToolItem }) {
   const family = toolFamily(item.name);
   const command = hiddenCommand(item);
   const questions = questionsOf(item);
+  const output = family === "shell" ? settledTerminalText(result?.output ?? "") : result?.output;
   const args =
     family === "generic" && Object.keys(item.args).length > 0 ? JSON.stringify(item.args, null, 2) : "";
   if (own) return <Loaded load={own.load} props={{ session, item }} />;
@@ -236,7 +241,7 @@ function ToolInside({ session, item }: { session: Session; item: ToolItem }) {
         <pre class="output">
           {command && <b>{`${command}\n`}</b>}
           {args && <b>{`${args}\n`}</b>}
-          {result ? result.output || texts.noOutput() : null}
+          {result ? output || texts.noOutput() : null}
         </pre>
       )}
       {item.previews.value.map((address) => (

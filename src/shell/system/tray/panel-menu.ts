@@ -1,6 +1,6 @@
 import * as dbus from "@jellybrick/dbus-next";
-import type { MenuItem } from "../contract.ts";
-import { restoreMembers } from "./bus.ts";
+import type { MenuItem } from "../../contract.ts";
+import { restoreMembers } from "../bus.ts";
 
 type Properties = Record<string, dbus.Variant>;
 type Node = [id: number, properties: Properties, children: dbus.Variant<Node>[]];

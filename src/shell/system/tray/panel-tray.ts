@@ -1,7 +1,8 @@
 import * as dbus from "@jellybrick/dbus-next";
-import type { Tray, TrayImage, TrayOptions } from "../contract.ts";
-import { type Bus, DESKTOP_BUS, restoreMembers } from "./bus.ts";
-import { PanelMenu } from "./tray-menu.ts";
+import type { Tray, TrayImage, TrayOptions } from "../../contract.ts";
+import { type Bus, DESKTOP_BUS, restoreMembers } from "../bus.ts";
+import { PanelMenu } from "./panel-menu.ts";
+import type { StatusTray } from "./tray.ts";
 
 const WATCHER = "org.kde.StatusNotifierWatcher";
 const PATH = "/StatusNotifierItem";
@@ -9,13 +10,8 @@ const MENU_PATH = "/StatusNotifierItem/Menu";
 
 type Pixmap = [width: number, height: number, pixels: Buffer];
 
-export interface StatusTray extends Tray {
-  /** Whether a panel has taken it. */
-  isShown(): boolean;
-}
-
 /** An icon in the desktop's panel. Where the desktop shows none, its methods do nothing. */
-export function createTray(bus: Promise<Bus | undefined>, name: string, options: TrayOptions): StatusTray {
+export function panelTray(bus: Promise<Bus | undefined>, name: string, options: TrayOptions): StatusTray {
   const item = new StatusItem(name, options);
   const menu = new PanelMenu(options.menu);
   let disposed = false;

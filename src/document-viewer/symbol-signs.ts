@@ -1,0 +1,15 @@
+/** The signs before list entries stand in fonts that only their makers have. */
+const SIGNS: Record<string, string> = {
+  "\uf0b7": "•",
+  "\uf0a7": "▪",
+  "\uf06e": "■",
+  "\uf071": "❑",
+  "\uf076": "❖",
+  "\uf0d8": "➢",
+  "\uf0fc": "✓",
+  "\uf0e0": "→",
+};
+
+/** The text with signs that every font has. */
+export const withKnownSigns = (text: string) =>
+  text.replace(/[\uf000-\uf0ff]/g, (sign) => SIGNS[sign] ?? "•");

@@ -1,0 +1,51 @@
+import { cutText } from "../../../../shared/text/cut-text.ts";
+import type { Host } from "../../../host/bridge.ts";
+import type { Session } from "../../../store/session/session.ts";
+import { quoted } from "../quoted.ts";
+import { type Place, pathFromFolder, textNow } from "../session-edits.ts";
+import { texts } from "../texts.ts";
+import { findPassage, type LineComment, numbersOf, type Passage } from "./line-comments.ts";
+
+/** A file that was pressed into one line would be the whole request. */
+const MOST_QUOTED = 2000;
+
+/** What was said about lines, file by file, each with the place that its line has by now. */
+export async function commentRequest(
+  host: Host,
+  session: Session,
+  place: Place,
+  comments: readonly LineComment[],
+): Promise<string> {
+  const paths = [...new Set(comments.map(({ path }) => path))].sort();
+  const said = await Promise.all(
+    paths.map(async (path) => {
+      const now = await textNow(host, session.folder.peek(), place.repoRoot, path);
+      const lines = now?.split("\n").map((text, index) => ({ text, number: index + 1 }));
+      return comments
+        .filter((comment) => comment.path === path)
+        .map(({ about, words }) => ({
+          ...placeNow(about, lines),
+          text: about.text,
+          words: words.peek().trim(),
+        }))
+        .toSorted((a, b) => a.number - b.number)
+        .map(({ number, note, text, words }) => {
+          const where = `${pathFromFolder(place, path)}:${numbersOf({ number, text })}${note && ` (${note})`}`;
+          return `${quoted(where, cutText(text, MOST_QUOTED))}\n${words}`;
+        });
+    }),
+  );
+  return texts.commentRequest(said.flat().join("\n\n"));
+}
+
+/** Without lines the file can't be read as text: then nobody knows better than the comment. */
+function placeNow(
+  about: Passage,
+  lines: readonly { text: string; number: number }[] | undefined,
+): { number: number; note: string } {
+  const { number, isRemoved } = about;
+  if (isRemoved) return { number, note: texts.isRemoved() };
+  if (!lines) return { number, note: "" };
+  const [found] = findPassage(about, lines);
+  return found ? { number: found.number, note: "" } : { number, note: texts.isChanged() };
+}

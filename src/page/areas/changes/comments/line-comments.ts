@@ -1,0 +1,149 @@
+import { computed, type ReadonlySignal, type Signal, signal } from "@preact/signals";
+import { asNumber, asRecord, str } from "../../../../shared/text/json-values.ts";
+import { keepBeside } from "../../../store/kept/keep-beside.ts";
+import type { KeptDrafts } from "../../../store/kept/kept-drafts.ts";
+import type { Session } from "../../../store/session/session.ts";
+import { NOTHING_WRITTEN } from "../../../store/writing/writing.ts";
+import type { ChangedLine } from "../../../text/change.ts";
+
+/** One or several lines as they were when somebody spoke about them. */
+export interface Passage {
+  /** Of the first. */
+  number: number;
+  text: string;
+  /** The change took them away: number and text are those from before. */
+  isRemoved: boolean;
+  /** What stood around them tells them from others with the same text. */
+  above: string;
+  below: string;
+}
+
+export interface LineComment {
+  readonly id: string;
+  /** From the repository's root on. */
+  readonly path: string;
+  readonly about: Passage;
+  /** Of its own, so that a letter more draws no other line anew. */
+  readonly words: Signal<string>;
+}
+
+/** What the person has to say about lines of the changes, until the agent gets it. */
+export interface LineComments {
+  readonly all: ReadonlySignal<readonly LineComment[]>;
+  /** Those that say something. */
+  readonly written: ReadonlySignal<readonly LineComment[]>;
+  /** A comment without words yet; one that was begun elsewhere and says nothing goes. */
+  begin(path: string, about: Passage): void;
+  remove(comments: readonly LineComment[]): void;
+}
+
+const known = new WeakMap<Session, LineComments>();
+
+export function commentsOf(session: Session, drafts: KeptDrafts): LineComments {
+  const comments = known.get(session) ?? createComments(session, drafts);
+  known.set(session, comments);
+  return comments;
+}
+
+const isWritten = ({ words }: LineComment) => words.value.trim() !== "";
+
+/** They outlive the window, as all that is written and not sent. */
+export function createComments(session: Session, drafts: KeptDrafts): LineComments {
+  const keyOf = (id: string | null) => `comments ${id ?? ""}`;
+  const all = signal((drafts.draftOf(keyOf(session.id.peek())).comments ?? []).flatMap(readComment));
+  const written = computed(() => all.value.filter(isWritten));
+  keepBeside(drafts, session.id, keyOf, () => ({
+    ...NOTHING_WRITTEN,
+    comments: written.value.map(({ words, ...comment }) => ({ ...comment, words: words.value })),
+  }));
+  return {
+    all,
+    written,
+    begin(path, about) {
+      all.value = [...written.peek(), { id: crypto.randomUUID(), path, about, words: signal("") }];
+    },
+    remove(comments) {
+      all.value = all.peek().filter((comment) => !comments.includes(comment));
+    },
+  };
+}
+
+function readComment(value: unknown): LineComment[] {
+  const record = asRecord(value);
+  const about = asRecord(record?.about);
+  const [id, path, words] = [str(record?.id), str(record?.path), str(record?.words)];
+  if (!about || id === "" || path === "" || words === "") return [];
+  const { text, above, below } = about;
+  return [
+    {
+      ...{ id, path, words: signal(words) },
+      about: {
+        ...{ number: asNumber(about.number) ?? 0, isRemoved: about.isRemoved === true },
+        ...{ text: str(text), above: str(above), below: str(below) },
+      },
+    },
+  ];
+}
+
+/** The lines of one side of a change, with the gaps between them. */
+const sideOf = (lines: readonly ChangedLine[], isRemoved: boolean) =>
+  lines.filter(({ kind }) => kind === "gap" || (kind === "removed") === isRemoved);
+
+/** Of lines on both sides, those that are there now; never across a gap. */
+export function passageOf(lines: readonly ChangedLine[], chosen: readonly ChangedLine[]): Passage {
+  const together = chosen.slice(chosen.findLastIndex(({ kind }) => kind === "gap") + 1);
+  const isRemoved = together.every(({ kind }) => kind === "removed");
+  const own = sideOf(together, isRemoved);
+  const side = sideOf(lines, isRemoved);
+  const [first] = own;
+  const start = first ? side.indexOf(first) : 0;
+  return {
+    number: first?.number ?? 0,
+    text: own.map(({ text }) => text).join("\n"),
+    isRemoved,
+    above: side[start - 1]?.text ?? "",
+    below: side[start + own.length]?.text ?? "",
+  };
+}
+
+/** "7", or "7-9". */
+export function numbersOf({ number, text }: Pick<Passage, "number" | "text">): string {
+  const last = number + text.split("\n").length - 1;
+  return last > number ? `${number}-${last}` : `${number}`;
+}
+
+/** The comments by the last line that each is about now; those whose lines are gone stand below none. */
+export function placeComments(
+  comments: readonly LineComment[],
+  lines: readonly ChangedLine[],
+): ReadonlyMap<ChangedLine | undefined, readonly LineComment[]> {
+  const placed = new Map<ChangedLine | undefined, readonly LineComment[]>();
+  for (const comment of comments) {
+    const line = findPassage(comment.about, sideOf(lines, comment.about.isRemoved)).at(-1);
+    placed.set(line, [...(placed.get(line) ?? []), comment]);
+  }
+  return placed;
+}
+
+/** A brace or an empty line says nothing by itself. */
+const SAYS_SOMETHING = /[\p{L}\p{N}]/u;
+
+/** Where lines went: of those with their text the ones among the same neighbours, else the nearest. */
+export function findPassage<Line extends { number: number; text: string }>(
+  { number, text, above, below }: Passage,
+  lines: readonly Line[],
+): readonly Line[] {
+  const texts = text.split("\n");
+  const places = lines.flatMap((line, index) => {
+    const isThere =
+      line.number > 0 && texts.every((wanted, offset) => lines[index + offset]?.text === wanted);
+    if (!isThere) return [];
+    const neighbours =
+      Number(lines[index - 1]?.text === above) + Number(lines[index + texts.length]?.text === below);
+    return { index, neighbours, distance: Math.abs(line.number - number) };
+  });
+  const [best] = places
+    .filter(({ neighbours }) => neighbours > 0 || SAYS_SOMETHING.test(text))
+    .toSorted((a, b) => b.neighbours - a.neighbours || a.distance - b.distance);
+  return best ? lines.slice(best.index, best.index + texts.length) : [];
+}

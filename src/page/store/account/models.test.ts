@@ -1,0 +1,26 @@
+import { expect, test, vi } from "vitest";
+import { done, openWorkbench, running } from "../workbench.fixture.ts";
+
+test.each([
+  ["a run has ended", ({ send }: ReturnType<typeof openWorkbench>) => send("s1", running, ...done)],
+  [
+    "somebody comes back to the window",
+    ({ vorq }: ReturnType<typeof openWorkbench>) => vorq.play.tell({ kind: "activated" }),
+  ],
+])("models that were out of reach at the start are there once %s", async (_, happen) => {
+  let models: string[] = [];
+  const workbench = openWorkbench({ "models/list": () => ({ models, localModels: models }) });
+  await workbench.models.read(false);
+  models = ["sonda"];
+  await happen(workbench);
+  await vi.waitFor(() => expect(workbench.models.offered.value).toEqual(["sonda"]));
+});
+
+test("only a model of which the account says so takes no images", async () => {
+  const answer = { models: ["sonda", "texto"], localModels: [] };
+  const { models, vorq } = openWorkbench({ "models/list": { ...answer, imageModels: ["sonda"] } });
+  await models.read(false);
+  expect(["sonda", "texto", ""].map(models.takesImages)).toEqual([true, false, true]);
+  vorq.play.push({ kind: "models-changed", ...answer });
+  await vi.waitFor(() => expect(models.takesImages("texto")).toBe(true));
+});

@@ -1,0 +1,18 @@
+import { useEffect, useRef } from "preact/hooks";
+import { openOverlays } from "../surfaces/overlays.ts";
+
+/** What Escape does as long as something is drawn in another's place, unless a menu or dialog floats above it. */
+export function useEscape(act: (() => void) | undefined): void {
+  const current = useRef(act);
+  current.current = act;
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key !== "Escape" || event.defaultPrevented || !current.current || openOverlays().length > 0)
+        return;
+      event.preventDefault();
+      current.current();
+    };
+    document.addEventListener("keydown", onKey);
+    return () => document.removeEventListener("keydown", onKey);
+  }, []);
+}
