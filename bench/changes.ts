@@ -100,7 +100,7 @@ async function documentCost(): Promise<number> {
     writeFileSync(join(project, "large.pdf"), document);
     await workbench.begin("liste os arquivos");
     await workbench.read(/arquivos?: /);
-    await page.getByRole("button", { name: "Alterações" }).click();
+    await page.getByRole("button", { name: "Alterações", exact: true }).click();
     return await compared(
       DOCUMENT_ROUNDS,
       () => timeInPanel(page),

@@ -2,7 +2,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pageOptions, workbenchPage } from "./page-build.mjs";
-import { findProgram, root } from "./setup.mjs";
+import { BROWSERS, findProgram, root } from "./setup.mjs";
 
 /** Where the shell layer shows the page too: a name that never leaves this computer. */
 const ADDRESS = "http://workbench.localhost/";
@@ -16,8 +16,7 @@ export async function buildPage(folder) {
 export async function startBrowser({ headless = true } = {}) {
   const { chromium } = await import("playwright-core");
   return chromium.launch({
-    executablePath:
-      process.env.VORQ_BROWSER_BIN || findProgram(["chromium", "google-chrome", "microsoft-edge"]),
+    executablePath: process.env.VORQ_BROWSER_BIN || findProgram(BROWSERS),
     headless,
     args: [
       ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),

@@ -17,7 +17,12 @@ import { fileURLToPath } from "node:url";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 
-const BROWSERS = ["chromium", "google-chrome", "microsoft-edge"];
+/** Those that the application looks for. */
+export const BROWSERS = [
+  ...["chromium", "google-chrome", "microsoft-edge"],
+  ...["google-chrome-stable", "microsoft-edge-stable", "chromium-browser"],
+  ...["google-chrome-beta", "google-chrome-unstable", "microsoft-edge-beta", "microsoft-edge-dev"],
+];
 
 /** What the machine must offer: any one of `names`, found in the Debian package `package`. */
 const PROGRAMS = {
@@ -84,7 +89,7 @@ function installMissing(missing) {
   const apt = aptGet();
   if (!apt) {
     stop(
-      `Missing: ${missing.map((program) => program.names.join(" or ")).join(", ")}.\n` +
+      `Missing: ${missing.map((program) => program.names.slice(0, 3).join(" or ")).join(", ")}.\n` +
         `Install ${packages.join(", ")} with your system's package manager and start again.`,
     );
   }

@@ -55,13 +55,18 @@ function hasOwnGateway(file) {
 /** Answers the settings. They name no address: the practice gateway has another one each time. */
 function seedSettings(folder) {
   const file = join(folder, "settings.json");
-  const stored = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : undefined;
-  const { baseUrl, ...settings } = stored ?? { apiKey: "practice" };
-  if (stored && baseUrl === undefined) return settings;
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  writeFileSync(`${file}.new`, `${JSON.stringify(settings, null, 2)}\n`, { mode: 0o600 });
-  renameSync(`${file}.new`, file);
-  return settings;
+  try {
+    const stored = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : undefined;
+    const { baseUrl, ...settings } = stored ?? { apiKey: "practice" };
+    if (stored && baseUrl === undefined) return settings;
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    writeFileSync(`${file}.new`, `${JSON.stringify(settings, null, 2)}\n`, { mode: 0o600 });
+    renameSync(`${file}.new`, file);
+    return settings;
+  } catch {
+    // The application reports a file or folder that it can't use.
+    return {};
+  }
 }
 
 /**

@@ -172,6 +172,7 @@ export async function startDesktop({
       systemDark: shell.theme.dark,
       insetTitleBar: shell.titleBar === "inset",
       customTitleBar: shell.titleBar === "page",
+      leftButtons: shell.leftButtons,
       version: shell.version,
       updatesItself: updatesItself(shell),
       ...(practice && { practice }),

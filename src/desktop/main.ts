@@ -10,9 +10,9 @@ import { prepareFileLock } from "../host/state/file-lock.ts";
 import { brand, productName } from "../shared/brand/brand-record.ts";
 import { getLanguage, setLanguage } from "../shared/language/ui-language.ts";
 import type { DesktopSettings } from "../shared/settings/settings.ts";
-import { errorMessage } from "../shared/text/error-message.ts";
 import type { Shell } from "../shell/contract.ts";
 import { startShell } from "../shell/shell.ts";
+import { startFailureMessage } from "./start-failure.ts";
 
 declare const __VERSION__: string;
 
@@ -76,8 +76,13 @@ try {
 } catch (error) {
   console.error("[desktop] startup failed:", error);
   // Whoever starts the application from an icon sees no log.
-  const text = errorMessage(error);
-  if (shell && !isHeadless) await shell.started.then(() => showFailure(shell as Shell, text)).catch(() => {});
+  const text = startFailureMessage(error);
+  console.error(text);
+  if (!isHeadless) {
+    const { showMessage } = await import("../shell/system/file-pickers.ts");
+    const standing = await shell?.started.then(() => shell).catch(() => undefined);
+    await (standing ? showFailure(standing, text) : showMessage(productName(), text, process.env));
+  }
   await analytics.shutdown(ANALYTICS_LIMIT_MS);
   process.exit(1);
 }

@@ -87,19 +87,21 @@ function refuseFileDrops(): void {
 
 /** Language and colours, set before anything is painted. */
 function showLook({ host, settings }: Pick<Workbench, "host" | "settings">): void {
-  const { systemDark, insetTitleBar } = host.bootstrap;
+  const { systemDark, insetTitleBar, leftButtons = false } = host.bootstrap;
   const root = document.documentElement;
   const showTheme = (isDark: boolean) => {
     root.dataset.theme = isDark ? "dark" : "light";
   };
   showTheme(systemDark);
   root.classList.toggle("inset-title", insetTitleBar);
+  root.classList.toggle("left-buttons", leftButtons);
   effect(() => showLanguage(settings.current.value.language));
   host.onShellEvent((event) => {
     if (event.kind === "system-theme") showTheme(event.systemDark);
+    if (event.kind !== "full-screen") return;
     // In full screen the window has no buttons to leave room for.
-    if (event.kind === "full-screen")
-      root.classList.toggle("inset-title", insetTitleBar && !event.fullScreen);
+    root.classList.toggle("inset-title", insetTitleBar && !event.fullScreen);
+    root.classList.toggle("full-screen", event.fullScreen);
   });
 }
 

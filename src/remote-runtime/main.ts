@@ -25,7 +25,6 @@ async function run(): Promise<void> {
   if (Number(process.versions.node.split(".")[0]) !== REMOTE_NODE_MAJOR) {
     throw new Error(`The remote runtime requires Node.js ${REMOTE_NODE_MAJOR}.`);
   }
-  process.umask(0o077);
   const { isDaemon, ...wanted } = parseRuntimeArguments(argv);
   const root = realpathSync(wanted.root);
   mkdirSync(wanted.store, { recursive: true, mode: 0o700 });
@@ -47,7 +46,10 @@ async function run(): Promise<void> {
   await runDaemon(place);
 }
 
-/** Somebody else may have made the folder first, to read along. */
+/**
+ * Whatever lies in it is for this user alone, while the agent's files in the project get the rights that the person
+ * gives new files there. Somebody else may have made the folder first, to read along.
+ */
 function claimFolder(folder: string, problem: string): void {
   const status = lstatSync(folder);
   if (!status.isDirectory() || (process.getuid && status.uid !== process.getuid())) throw new Error(problem);

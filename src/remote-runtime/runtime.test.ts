@@ -247,15 +247,27 @@ test("a conversation that is too long for one frame arrives with its longest tex
 
 test("one daemon holds a folder until it ends", () => {
   const lock = join(folder, "lock");
-  const release = claimDaemon(lock);
-  expect(claimDaemon(lock)).toBeUndefined();
+  // Stands for the workspace on this process's command line.
+  const workspace = "node";
+  const release = claimDaemon(lock, workspace);
+  expect(claimDaemon(lock, workspace)).toBeUndefined();
   release?.();
   mkdirSync(lock);
-  expect(claimDaemon(lock)).toBeUndefined();
+  expect(claimDaemon(lock, workspace)).toBeUndefined();
   const longAgo = Date.now() / 1000 - 31;
   utimesSync(lock, longAgo, longAgo);
-  expect(claimDaemon(lock)).toBeDefined();
+  expect(claimDaemon(lock, workspace)).toBeDefined();
 });
+
+test.runIf(process.platform === "linux")(
+  "another process with a dead daemon's number holds no folder",
+  () => {
+    const lock = join(folder, "lock");
+    mkdirSync(lock);
+    writeFileSync(join(lock, "owner"), `${process.pid}:before-the-restart`);
+    expect(claimDaemon(lock, "a".repeat(32))).toBeDefined();
+  },
+);
 
 test("a host calls itself the same for good", () => {
   const identity = readServerIdentity(join(folder, "remote"));

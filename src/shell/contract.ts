@@ -29,6 +29,8 @@ export interface Shell {
   readonly folders: ShellFolders;
   /** Who draws the upper edge of a main window: the page all of it, or the system buttons into the page's corner. */
   readonly titleBar: "page" | "inset";
+  /** The desktop has the window's buttons at the left, over the page's title bar. Known once the shell has started. */
+  readonly leftButtons: boolean;
   /** From then on windows can be opened, and `home`, the screens and the system's colours are known. */
   readonly started: Promise<void>;
   /** Address of the workbench document `index.html`, without query and fragment. */

@@ -427,6 +427,7 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
     packaged: options.packaged ?? false,
     folders: { userData: "", resources: "", program: "", ...options.folders },
     titleBar: "page",
+    leftButtons: false,
     started: Promise.resolve(),
     home: "http://workbench.localhost/index.html",
     channels: {

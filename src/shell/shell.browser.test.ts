@@ -18,6 +18,7 @@ import type {
 } from "./contract.ts";
 import { findBrowser } from "./engine/browser-process.ts";
 import type { Frame } from "./frame/frame.ts";
+import type { ShellPage } from "./pages/shell-page.ts";
 import { type ShellOptions, startShell } from "./shell.ts";
 import { driveWorkbench } from "./testing.ts";
 import { pause } from "./waiting.ts";
@@ -298,6 +299,25 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       await soon(() => expect(tab.page.title).toHaveLength(1000));
     });
 
+    it("have the colours that the person chose for the application, also later ones", async () => {
+      shell.theme.source = "dark";
+      const later = window.addTab(shell.partition("later"));
+      for (const one of [tab, later]) {
+        await one.page.load(`${origin}/one`);
+        const session = one.debugger();
+        await session.attach();
+        const expression = "matchMedia('(prefers-color-scheme: dark)').matches";
+        await soon(async () =>
+          expect(await session.send("Runtime.evaluate", { expression })).toMatchObject({
+            result: { value: true },
+          }),
+        );
+        session.detach();
+      }
+      later.close();
+      shell.theme.source = "system";
+    });
+
     it("never open a window, but tell its address", async () => {
       const newWindow = vi.fn();
       tab.page.guard({ newWindow, allow: () => true });
@@ -382,12 +402,18 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       await session.send("Runtime.evaluate", {
         expression: "seen = []; onkeydown = ({ key }) => seen.push(key)",
       });
-      for (const key of ["k", "j"]) {
-        await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key, modifiers: 2 });
-      }
+      await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "k", modifiers: 2 });
+      const detached = new Promise<void>((resolve) => session.onDetach(resolve));
+      session.detach();
+      await detached;
+      tab.page.focus();
+      await soon(() => expect(tab.page.focused).toBe(true));
+      for (const key of ["k", "j"]) (tab.page as ShellPage).press({ key, modifiers: 2, misses: 1 });
       await soon(() => expect(pressed).toHaveBeenCalledTimes(1));
+      await session.attach();
       const seen = await session.send("Runtime.evaluate", { expression: "seen.join()" });
-      expect(seen).toMatchObject({ result: { value: "j" } });
+      // Only the first one was the agent's.
+      expect(seen).toMatchObject({ result: { value: "k,j" } });
     });
   });
 

@@ -11,6 +11,7 @@ import { ShellMenus } from "./menus/shell-menus.ts";
 import { spellCheckerIn } from "./menus/spell-checker.ts";
 import { ChannelTable } from "./pages/channels.ts";
 import { ShellStartError } from "./start-error.ts";
+import { hasLeftButtons } from "./system/window-buttons.ts";
 import { ViewPartition } from "./tabs/view-partition.ts";
 import { ShellTheme } from "./theme.ts";
 import { within } from "./waiting.ts";
@@ -52,6 +53,7 @@ interface ShellEvents {
 }
 
 const QUESTION_LIMIT = 2000;
+const END_LIMIT = 4000;
 
 /** Starts the browser, once in a process. It takes its time: see `Shell.started`. */
 export async function startShell(options: ShellOptions): Promise<Shell> {
@@ -104,11 +106,18 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     returned: () => windows.forEach((window) => void window.returnTo()),
     gaveUp: () => windows.forEach((window) => void window.end()),
   });
-  const started = browser.started.catch((error: Error) => {
-    server.close();
-    profile.release();
-    throw new ShellStartError("browser-failed", error.message);
+  let leftButtons = false;
+  const learning = hasLeftButtons(environment).then((left) => {
+    leftButtons = left;
   });
+  const started = browser.started.then(
+    () => learning,
+    (error: Error) => {
+      server.close();
+      profile.release();
+      throw new ShellStartError("browser-failed", error.message);
+    },
+  );
   // Whoever never opens a window need not know.
   started.catch(() => {});
 
@@ -147,7 +156,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     exiting = true;
     for (const signal of QUIT_SIGNALS) process.off(signal, quit);
     await desktop.close();
-    await browser.end();
+    // One that is still starting ends with this process.
+    await within(browser.end(), END_LIMIT, "The end of the browser").catch(() => {});
     server.close();
     profile.release();
     (options.endProcess ?? process.exit)(code);
@@ -172,6 +182,9 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     packaged,
     folders,
     titleBar: process.platform === "darwin" ? "inset" : "page",
+    get leftButtons() {
+      return leftButtons;
+    },
     started,
     get home() {
       return browser.home;

@@ -27,7 +27,9 @@ export async function driveWorkbench(userData: string, ending = ""): Promise<Dri
     const address = debuggingAddress(join(userData, "engine"));
     // A view that opens later is never told to a connection, and each one costs the browser time.
     if (!address || !(await viewsAt(address)).some(isIt)) return undefined;
-    const browser = await connect(address);
+    // That of an earlier run may end at this very moment.
+    const browser = await connect(address).catch(() => undefined);
+    if (!browser) return undefined;
     const pages = browser.contexts().flatMap((context) => context.pages());
     const page = pages.find((one) => isIt({ url: one.url() }));
     if (page && (await hasLoaded(page))) return { page, close: () => browser.close() };

@@ -19,8 +19,8 @@ export interface ConnectorServer {
   authorization: AuthorizationServer;
   /** The requests so far, with their headers. */
   requests: { method: string; path: string; headers: IncomingMessage["headers"] }[];
-  /** Forgets every session, as a server does that starts anew. */
-  forgetSessions(): void;
+  /** Forgets every session, as a server does that starts anew. Many then answer 400 in place of 404. */
+  forgetSessions(status?: 400 | 404): void;
   close(): void;
 }
 
@@ -32,6 +32,7 @@ export async function startConnectorServer(port?: number): Promise<ConnectorServ
   const sessions = new Set<string>();
   const streams = new Map<string, ServerResponse>();
   let origin = "";
+  let unknownSession = 404;
 
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
     const { method = "", headers } = request;
@@ -65,7 +66,11 @@ export async function startConnectorServer(port?: number): Promise<ConnectorServ
       if (reply) stream?.write(`event: message\ndata: ${JSON.stringify(reply)}\n\n`);
       return void response.writeHead(202).end();
     }
-    if (session !== undefined && !sessions.has(session)) return void response.writeHead(404).end();
+    if (session !== undefined && !sessions.has(session)) {
+      const error = { code: -32_000, message: "Bad Request: No valid session ID provided" };
+      response.writeHead(unknownSession, { "content-type": "application/json" });
+      return void response.end(JSON.stringify({ jsonrpc: "2.0", error, id: null }));
+    }
     const reply = tasks.answer(message);
     if (!reply) return void response.writeHead(202).end();
     const id = session ?? randomUUID();
@@ -85,7 +90,10 @@ export async function startConnectorServer(port?: number): Promise<ConnectorServ
     privateUrl: `${origin}/private/mcp`,
     openSseUrl: `${origin}/open/sse`,
     privateSseUrl: `${origin}/private/sse`,
-    forgetSessions: () => sessions.clear(),
+    forgetSessions(status = 404) {
+      unknownSession = status;
+      sessions.clear();
+    },
     close() {
       server.closeAllConnections();
       server.close();

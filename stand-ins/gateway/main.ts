@@ -18,8 +18,9 @@ const { values } = parseArgs({
   },
 });
 
-// Whoever started it over a channel is gone.
+// Whoever started it over a channel is gone, perhaps before this line.
 process.on("disconnect", () => process.exit(0));
+if (values["handed-over"] && !process.connected) process.exit(0);
 
 /** The port that is open already. */
 const handedOver = () =>

@@ -59,6 +59,31 @@ test("fills in a form, and neither sees nor writes a password", async () => {
   await page.close();
 });
 
+test("uses web components and boxes that a page draws itself, and hears what the page asks", async () => {
+  const page = await visit("components");
+  expect(page.seen().text).toContain("Na sombra");
+  expect(JSON.stringify(page.seen())).not.toContain("segredo");
+  await page.on("fill", "Nome", { text: "Ana" });
+  await page.on("set_checked", "Aceito", { checked: true });
+  await page.on("click", "Salvar");
+  expect(page.seen()).toMatchObject({ title: "Ana,true", text: expect.stringContaining("Nome: Ana") });
+  await page.on("click", "Mais");
+  await page.on("fill", "Nota", { text: "urgente" });
+  expect(page.seen().text).toMatch(/urgente\s+Aberto/);
+  await page.on("click", "Apagar");
+  const dialogs = [{ type: "confirm", text: "Apagar?", accepted: false }];
+  expect(page.seen()).toMatchObject({ title: "false", dialogs });
+  expect(await page.act("read_page")).not.toHaveProperty("dialogs");
+  await page.close();
+});
+
+test("its keys reach the page, also those that the workbench takes from a person", async () => {
+  const page = await visit("keys");
+  for (const key of ["Escape", "Control+k", "a"]) await page.act("press_key", { key });
+  expect(page.seen().title).toBe("-Escape-k-a-");
+  await page.close();
+});
+
 test("refuses what is covered, and what has changed since it was read", async () => {
   const shop = await visit("dialog");
   await expect(shop.on("click", "Comprar")).rejects.toThrow("covered by another element");
@@ -71,6 +96,22 @@ test("refuses what is covered, and what has changed since it was read", async ()
   await expect(moving.on("click", "Pegue-me")).rejects.toThrow("Stale browser reference");
   await expect(moving.act("screenshot")).rejects.toThrow("Page changed while capturing");
   await moving.close();
+});
+
+test("clicks while a clock runs, but not when it would meet something else than was read", async () => {
+  const page = await visit("clock");
+  await page.act("read_page");
+  await pause(50);
+  await page.on("click", "Parar");
+  expect(page.seen().title).toBe("parado");
+  const change = browser.newestTab.debugger();
+  await change.attach();
+  await change.send("Runtime.evaluate", { expression: "order.textContent = 'Pedido 2'" });
+  await expect(page.on("click", "Cancelar")).rejects.toThrow("Stale browser reference");
+  await page.act("read_page");
+  await page.on("click", "Cancelar");
+  expect(page.seen().title).toBe("cancelado");
+  await page.close();
 });
 
 test("reads and writes in a frame of another site", async () => {

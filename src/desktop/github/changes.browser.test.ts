@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -92,6 +92,9 @@ test("in the middle of a merge one still sees what stands in the files", async (
   writeFileSync(join(project, "preco.txt"), "Preço: 13\n");
   git("-c", "user.name=Ana", "-c", "user.email=ana@example.com", "commit", "-am", "other prices");
   expect(() => git("merge", "precos")).toThrow();
+  // As git writes it on Windows.
+  const conflict = readFileSync(join(project, "preco.txt"), "utf8");
+  writeFileSync(join(project, "preco.txt"), conflict.replaceAll("\n", "\r\n"));
   const panel = page.getByRole("complementary", { name: "Alterações" });
   await panel.getByRole("button", { name: /Comparar/ }).click();
   await page.getByRole("menuitemradio", { name: /Ainda sem commit/ }).click();
@@ -99,6 +102,7 @@ test("in the middle of a merge one still sees what stands in the files", async (
   await panel.getByText("em conflito").waitFor();
   await panel.getByTitle("preco.txt").click();
   await panel.getByText("<<<<<<< HEAD").waitFor();
+  expect(await panel.getByText("Preço: 13").count()).toBe(1);
 });
 
 test("what one says about two lines reaches the agent as one request", async () => {

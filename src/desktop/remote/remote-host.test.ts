@@ -37,7 +37,7 @@ const requestsOf = ({ entries }: SessionTimeline) =>
 test("a turn goes on while the connection is lost, and nothing of it is missing afterwards", async () => {
   const desktop = world.desktop();
   const { cwd } = await attach(desktop);
-  const prompt = "rode `until [ -e pronto ]; do sleep 0.1; done`";
+  const prompt = "rode `until [ -e pronto ]; do sleep 0.1; done; umask > direitos`";
   const started = start(desktop, cwd, "lost", prompt);
   const { request } = await desktop.hears("permission-asked");
   const { sessionId } = await started;
@@ -53,6 +53,9 @@ test("a turn goes on while the connection is lost, and nothing of it is missing 
     status: expect.stringMatching("running|done"),
   });
   await desktop.hears("done", before);
+  // What the agent writes is no more private than what the person writes there.
+  const mask = Number.parseInt(readFileSync(world.path("dados/direitos"), "utf8"), 8);
+  expect(mask).toBe(process.umask());
   const timeline = await desktop.harness.timeline(sessionId);
   expect(requestsOf(timeline)).toEqual([prompt]);
   expect(timeline.entries.at(-1)).toMatchObject({

@@ -29,12 +29,22 @@ export function localShell(
 
 function shellProgram(platform: NodeJS.Platform, { COMSPEC, SHELL }: NodeJS.ProcessEnv): string {
   if (platform === "win32") return COMSPEC || "powershell.exe";
-  return SHELL || (existsSync(ZSH) ? ZSH : "/bin/sh");
+  // It may have been removed since the person logged in.
+  if (SHELL && (!SHELL.startsWith("/") || existsSync(SHELL))) return SHELL;
+  return existsSync(ZSH) ? ZSH : "/bin/sh";
 }
 
 function terminalEnvironment(environment: NodeJS.ProcessEnv): Record<string, string> {
   const own = Object.entries(environment).flatMap(([name, value]) =>
     value === undefined ? [] : [[name, value]],
   );
-  return { ...Object.fromEntries(own), TERM: "xterm-256color", COLORTERM: "truecolor" };
+  const { LC_ALL, LC_CTYPE, LANG } = environment;
+  // Whoever is started from an icon may have no language, and programs would then refuse accents.
+  const letters = process.platform === "darwin" ? "UTF-8" : "C.UTF-8";
+  return {
+    ...Object.fromEntries(own),
+    ...(!(LC_ALL || LC_CTYPE || LANG) && { LC_CTYPE: letters }),
+    TERM: "xterm-256color",
+    COLORTERM: "truecolor",
+  };
 }

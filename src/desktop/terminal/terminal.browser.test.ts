@@ -78,3 +78,19 @@ test("nothing in a pasted text passes for typed", async () => {
   await shows("dois^[[201~");
   expect(await page.locator(".xterm-rows").innerText()).toContain("^[[200~um[201~");
 });
+
+test("a program counts the columns of an emoji right, and gets what stands on the keys of another keyboard", async () => {
+  const { page } = workbench;
+  await page.keyboard.press("Control+c");
+  await enter("clear; printf '😀\\033[6n'; cat -v");
+  await shows("^[[1;3R");
+  // Whoever draws the panel wider goes on writing in it.
+  await page.getByRole("separator", { name: "Largura do painel lateral" }).click();
+  await page.evaluate(`{
+    const press = { key: "[", code: "BracketRight", keyCode: 221, ctrlKey: true, bubbles: true, cancelable: true };
+    document.activeElement.dispatchEvent(new KeyboardEvent("keydown", press));
+  }`);
+  await page.keyboard.type("fim");
+  await page.keyboard.press("Enter");
+  await shows("R^[fim");
+});

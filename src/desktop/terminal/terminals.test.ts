@@ -54,6 +54,8 @@ test("a shell runs in the wanted folder or at home, as wide as it is told", asyn
   await vi.waitFor(() => expect(read()).toMatch(/\[3\]$/));
   expect(read()).toContain(`${folder}\r\n30 101\r\nxterm-256color`);
   expect(await spawn({ cwd: join(folder, "gone") })).toMatchObject({ cwd: homedir() });
+  vi.stubEnv("SHELL", join(folder, "gone"));
+  expect((await spawn()).shell).toMatch(/^\/bin\/z?sh$/);
   expect(await Promise.all([spawn({ cols: 0 }), spawn({ rows: 1001 }), spawn({ cols: "80" })])).toEqual([
     null,
     null,

@@ -1,3 +1,4 @@
+import { t } from "../../shared/language/ui-language.ts";
 import { SHELL_CHANNEL } from "../../shared/protocol/ipc-protocol.ts";
 import type { ShellEvent } from "../../shared/protocol/shell-protocol.ts";
 import type { DesktopSettings } from "../../shared/settings/settings.ts";
@@ -13,8 +14,9 @@ const MAX_PENDING_INTENTS = 32;
 /** A page that goes down at every load must not keep the machine busy. */
 const RELOAD_AFTER_MS = 500;
 
-/** The page's title bar, from the last of its menu names on. */
+/** The page's title bar, from the last of its menu names on. They make room for buttons at the left. */
 const TITLE_BAR = { left: 340, height: 32 };
+const LEFT_BUTTONS = 132;
 
 interface MainWindowOptions {
   shell: Shell;
@@ -52,7 +54,9 @@ export class MainWindow implements ShellWindows {
       minWidth: MIN_WIDTH,
       minHeight: MIN_HEIGHT,
       kind: "main",
-      ...(this.#shell.titleBar === "page" && { strip: TITLE_BAR }),
+      ...(this.#shell.titleBar === "page" && {
+        strip: { ...TITLE_BAR, left: TITLE_BAR.left + (this.#shell.leftButtons ? LEFT_BUTTONS : 0) },
+      }),
     });
     this.#window = window;
     this.#isPageReady = false;
@@ -171,14 +175,24 @@ export class MainWindow implements ShellWindows {
         return;
       case "system":
         this.#shell.system.openAddress(target.url).then(
-          (opened) => {
-            if (!opened) console.error("[desktop] could not open the browser:", target.url);
+          (opened) => opened || this.#tellUnopened(target.url),
+          (error) => {
+            console.error("[desktop] could not open the browser:", errorMessage(error));
+            this.#tellUnopened(target.url);
           },
-          (error) => console.error("[desktop] could not open the browser:", errorMessage(error)),
         );
         return;
       default:
     }
+  }
+
+  #tellUnopened(url: string): void {
+    const title = t("O link não abriu", "The link did not open");
+    const text = t(
+      `O sistema não tem um navegador padrão que abra ${url}`,
+      `The system has no default browser that opens ${url}`,
+    );
+    void this.#shell.dialogs.message({ title, text, ...(this.#window && { over: this.#window }) });
   }
 
   #applySpellChecker(): void {

@@ -26,8 +26,8 @@ export function readWindowBounds(folder: string, workAreas: Rect[]): WindowOptio
 /** On a small display the usual size would leave the lower part, where one writes, out of sight. */
 function usualBounds([area]: Rect[]): WindowOptions["bounds"] {
   return {
-    width: Math.max(MIN_WIDTH, Math.min(USUAL_WIDTH, area?.width ?? USUAL_WIDTH)),
-    height: Math.max(MIN_HEIGHT, Math.min(USUAL_HEIGHT, area?.height ?? USUAL_HEIGHT)),
+    width: Math.min(USUAL_WIDTH, area?.width ?? USUAL_WIDTH),
+    height: Math.min(USUAL_HEIGHT, area?.height ?? USUAL_HEIGHT),
   };
 }
 
@@ -66,8 +66,8 @@ function fitted(bounds: Rect, areas: Rect[]): Rect {
   const top = Math.min(...areas.map(({ y }) => y));
   const right = Math.max(...areas.map(({ x, width }) => x + width));
   const bottom = Math.max(...areas.map(({ y, height }) => y + height));
-  const width = Math.max(MIN_WIDTH, Math.min(bounds.width, right - left));
-  const height = Math.max(MIN_HEIGHT, Math.min(bounds.height, bottom - top));
+  const width = Math.min(bounds.width, right - left);
+  const height = Math.min(bounds.height, bottom - top);
   return {
     x: Math.max(left, Math.min(bounds.x, right - width)),
     y: Math.max(top, Math.min(bounds.y, bottom - height)),

@@ -36,9 +36,15 @@ test.each<[string, object]>([
   expect(readWindowBounds(root, [{ x: 0, y: 0, width: 1920, height: 1040 }])).toEqual(bounds);
 });
 
-test("the first window fits a small display", () => {
-  const small = { x: 0, y: 24, width: 1280, height: 776 };
-  expect(readWindowBounds(root, [small])).toEqual({ width: 1280, height: 776 });
+test.each([
+  { x: 0, y: 24, width: 1280, height: 776 },
+  // A usual display at 200 %.
+  { x: 0, y: 0, width: 960, height: 540 },
+])("the first window and a saved one fit a small display", (small) => {
+  const { width, height } = small;
+  expect(readWindowBounds(root, [small])).toEqual({ width, height });
+  writeFileSync(join(root, "window-bounds.json"), '{"x":0,"y":0,"width":1360,"height":900}');
+  expect(readWindowBounds(root, [small])).toEqual(small);
 });
 
 const usual = { webLinkDestination: "system", devLinkDestination: "built-in" } as const;
@@ -139,6 +145,13 @@ test("the page stays at home, and its frames show live previews only", () => {
   page.rules?.newWindow("file:///etc/passwd");
   const opened = shell.calls.filter(({ name }) => name === "openAddress");
   expect(opened.map(({ values }) => values)).toEqual([["https://example.org/"]]);
+});
+
+test("whoever follows a link on a system without a browser is told", async () => {
+  const { shell, current } = openWindow();
+  vi.spyOn(shell.system, "openAddress").mockResolvedValue(false);
+  current().page.rules?.newWindow("https://example.org/");
+  await vi.waitFor(() => expect(shell.calls.map(({ name }) => name)).toContain("message"));
 });
 
 test("a closed window opens again where it stood", () => {

@@ -66,8 +66,10 @@ test("every way to a server brings its tools, and a lost session or a dead progr
   }
   await expect(tools.execute("mcp__a_tasks_finish", { id: 1 }, live())).rejects.toThrow("outside");
 
-  host.server.forgetSessions();
-  expect(textOf(await tools.execute("mcp__a_tasks_list", {}, live()))).toContain("by a");
+  for (const status of [404, 400] as const) {
+    host.server.forgetSessions(status);
+    expect(textOf(await tools.execute("mcp__a_tasks_list", {}, live()))).toContain("by a");
+  }
   // Breaking off a call ends the program that works on it; the next call starts another.
   const stopped = new AbortController();
   const call = tools.execute("mcp__c_tasks_list", {}, stopped.signal);
@@ -118,6 +120,7 @@ test("a server that hangs, dies or talks nonsense costs its own tools alone", as
   const late = `const look = setInterval(() => {
     if (!require("fs").existsSync(${JSON.stringify(go)})) return;
     clearInterval(look);
+    console.log("Tasks at your service\\n[1]");
     require(${JSON.stringify(program)});
   }, 20)`;
   await host.save({ name: "late", transport: "stdio", ...node(late) });
@@ -129,7 +132,7 @@ test("a server that hangs, dies or talks nonsense costs its own tools alone", as
   const tools = await child({ patienceMs: 1500, late: new LateConnectors() });
   // As after a restart.
   const slow = new LateConnectors();
-  expect([...slow].sort()).toEqual(["hangs", "late"]);
+  expect([...slow].sort()).toEqual(["hangs", "late", "talks"]);
   expect(tools.tools.map(({ label }) => label)).toEqual([
     "good: tasks_list",
     "good: tasks_add",
@@ -139,7 +142,7 @@ test("a server that hangs, dies or talks nonsense costs its own tools alone", as
     // Its end is seen at whichever side of it closes first.
     /dies: MCP server (exited|input closed)/,
     /hangs: MCP server is still starting/,
-    /talks: Invalid MCP stdio response/,
+    /talks: MCP server is still starting/,
     /once: MCP server (exited|input closed)/,
   ]) {
     await vi.waitFor(() => expect(tools.failure).toMatch(problem), 5000);
@@ -153,6 +156,34 @@ test("a server that hangs, dies or talks nonsense costs its own tools alone", as
   // The next turn tries again.
   await tools.ready();
   await vi.waitFor(() => expect(tools.tools.map(({ label }) => label)).toContain("once: tasks_add"), 5000);
+});
+
+test("a list of tools may have several pages and names that the agent can't tell apart, or be none at all", async () => {
+  const answering = (answer: string) => ({
+    ...{ transport: "stdio" as const, command: process.execPath },
+    args: [
+      "-e",
+      `require("readline").createInterface(process.stdin).on("line", (line) => {
+        const { id, method, params = {} } = JSON.parse(line);
+        const answer = method === "initialize" ? { result: { protocolVersion: "2099-01-01" } } : ${answer};
+        if (id) console.log(JSON.stringify({ jsonrpc: "2.0", id, ...answer }));
+      })`,
+    ],
+  });
+  const page = `...["sha1", "sha256", params.cursor ?? "first"].map((name) => ({ name, inputSchema: {} }))`;
+  const paged = `{ result: { tools: [${page}], ...(!params.cursor && { nextCursor: "second" }) } }`;
+  await host.save({ name: "paged", ...answering(paged) });
+  await host.save({ name: "prompts", ...answering(`{ error: { code: -32601, message: "?" } }`) });
+  const asked = await host.ask("mcp/test", { name: "paged" });
+  expect(asked.tools.map(({ name }) => name)).toContain("second");
+  expect(await host.ask("mcp/test", { name: "prompts" })).toMatchObject({ ok: true, tools: [] });
+  const tools = await child();
+  expect(tools.tools.map(({ name }) => name)).toEqual([
+    "mcp__paged_sha",
+    "mcp__paged_first",
+    "mcp__paged_second",
+  ]);
+  expect(tools.failure).toBeUndefined();
 });
 
 test("a subagent gets the tools that it was given, all of them or none", async () => {

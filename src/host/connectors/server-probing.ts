@@ -37,7 +37,8 @@ export async function probeInBackground(
   options: ProbeOptions,
 ): Promise<void> {
   const { ok, authRequired, error = "unknown" } = await probeManagedServer(status, server, options);
-  if (!ok) log("mcp", `probe of ${server.name} failed:`, error);
+  // Below the first line stand a program's own words, which may hold anything.
+  if (!ok) log("mcp", `probe of ${server.name} failed:`, error.split("\n")[0]);
   if (ok || authRequired) status.notify();
 }
 

@@ -142,6 +142,15 @@ test("a plugin reaches neither the environment by its address nor this computer 
   expect(await host.ask("mcp/test", { name: "web" })).toMatchObject({ ok: true });
 });
 
+test("why a program ended is told to the person, and not to the log", async () => {
+  const script = `console.error("hello\\n\\x1b[31mError: SHOP_KEY is required\\x1b[0m\\n  at main"); process.exit(1)`;
+  await host.save({ name: "ends", transport: "stdio", command: process.execPath, args: ["-e", script] });
+  const { error } = await host.ask("mcp/test", { name: "ends" });
+  expect(error).toBe("The server exited before answering.\nError: SHOP_KEY is required");
+  await vi.waitFor(() => expect(host.logged.join()).toContain("exited before answering"), 5000);
+  expect(host.logged.join()).not.toContain("SHOP_KEY");
+});
+
 test("a program that is being asked for its tools ends with the host", async () => {
   const mark = join(host.root, "pid");
   const script = `require("fs").writeFileSync(${JSON.stringify(mark)}, String(process.pid)); setInterval(() => {}, 1000)`;

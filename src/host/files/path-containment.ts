@@ -18,6 +18,8 @@ export function pathInside(candidate: string, folder: string): string | null {
 
 /** The same of two absolute paths by their names alone: whoever asks knows that no link stands in them. */
 export function isWithin(folder: string, path: string): boolean {
+  // Lists of hundreds of files ask, and nearly all of them are plain paths below their folder.
+  if (path.startsWith(folder) && path[folder.length] === sep && !path.includes(`${sep}..`)) return true;
   const inside = relative(folder, path);
   return inside !== ".." && !inside.startsWith(`..${sep}`) && !isAbsolute(inside);
 }

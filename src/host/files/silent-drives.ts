@@ -6,6 +6,8 @@ import { isWithin } from "./path-containment.ts";
 
 /** A drive that is well answers in milliseconds, a busy machine needs a while to start who asks. */
 const PATIENCE_MS = 2000;
+/** So long one that has answered is not asked again: whoever types a file's name asks at each letter. */
+const TRUST_MS = 3000;
 const NETWORK_TYPES = /^(nfs4?|cifs|smb3|smbfs|afs|ceph|autofs|davfs|glusterfs|lustre|fuse(\..*)?)$/;
 
 /**
@@ -61,7 +63,11 @@ function mountTable(): string {
   }
 }
 
+/** When each drive answered last. */
+const answered = new Map<string, number>();
+
 async function isAnswering(drive: string, patience: number): Promise<boolean> {
+  if (performance.now() - (answered.get(drive) ?? Number.NEGATIVE_INFINITY) < TRUST_MS) return true;
   const [program, words] =
     process.platform === "win32"
       ? [process.execPath, ["-e", "fs.statSync(process.argv[1])", drive]]
@@ -71,6 +77,7 @@ async function isAnswering(drive: string, patience: number): Promise<boolean> {
   look.unref();
   try {
     await once(look, "exit", { signal: AbortSignal.timeout(patience) });
+    answered.set(drive, performance.now());
     return true;
   } catch (error) {
     look.kill("SIGKILL");

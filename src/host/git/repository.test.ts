@@ -50,6 +50,9 @@ test("a repository that git does not open is told from a folder without one", as
   const root = temporaryRepository({ "src/a.txt": "a" });
   const without = temporaryFolder();
   expect(await repositoryRefusal(join(root, "src"))).toBeUndefined();
+  writeFiles(without, { "worktree/.git": "gitdir: /gone/.git/worktrees/worktree\n", "begun/.git/x": "" });
+  expect(await repositoryRefusal(join(without, "worktree"))).toMatch(/repository: \/gone\/.*\)$/);
+  expect(await repositoryRefusal(join(without, "begun"))).toBeUndefined();
   // As for a repository that belongs to somebody else.
   git(root, "config", "core.repositoryFormatVersion", "99");
   expect(await repositoryRefusal(join(root, "src"))).toMatch(/^Git couldn't open .* \(git: fatal: /);

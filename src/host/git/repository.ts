@@ -4,7 +4,7 @@ import { dirname, join, resolve } from "node:path";
 import type { RepoInfo } from "../../shared/git/repo-info.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { isDirectory } from "../files/is-directory.ts";
-import { canonicalPath } from "../files/path-containment.ts";
+import { canonicalPath, isWithin } from "../files/path-containment.ts";
 import { onAnsweringDrives } from "../files/silent-drives.ts";
 import { failure, timedOutWhy } from "./command/git-failure.ts";
 import { runGit } from "./command/run-git.ts";
@@ -31,12 +31,13 @@ export async function repoInfo(dir: string): Promise<RepoInfo | null> {
 
 /**
  * Why git does not open the repository that the folder lies in: it is missing, or refuses one that belongs to somebody
- * else. Undefined where there is none.
+ * else or has moved away from its worktree. Undefined where there is none.
  */
 export async function repositoryRefusal(dir: string): Promise<string | undefined> {
   if (!isDirectory(dir) || !liesInRepository(dir)) return undefined;
   const asked = await runGit(["rev-parse", "--git-dir"], dir);
-  if (asked.ok || asked.stderr.startsWith("fatal: not a git repository")) return undefined;
+  // One that is named, as in "not a git repository: /gone", is where a worktree's main checkout was.
+  if (asked.ok || asked.stderr.startsWith("fatal: not a git repository (")) return undefined;
   const what = t(
     "O Git não abriu o repositório desta pasta: as alterações não poderão ser desfeitas.",
     "Git couldn't open this folder's repository: changes can't be undone.",
@@ -144,7 +145,9 @@ async function askForFolders(dir: string, timeoutMs?: number): Promise<Repositor
   if (isInside !== "true" || !root || !gitDir || !commonGitDir) return null;
   // Git answers relative to where the folder really is, which a link may hide.
   const here = canonicalPath(dir);
-  return { root, gitDir: resolve(here, gitDir), commonGitDir: resolve(here, commonGitDir) };
+  const folders = { root, gitDir: resolve(here, gitDir), commonGitDir: resolve(here, commonGitDir) };
+  // A git before 2.38 can't be told that a folder which only looks like a repository is none.
+  return isWithin(folders.gitDir, here) ? null : folders;
 }
 
 /** Where `origin` is pushed to. */

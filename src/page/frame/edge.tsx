@@ -29,6 +29,8 @@ export function Edge({ label, width, least, most, grows, resize }: EdgeProps) {
       aria-valuemin={least}
       aria-valuemax={most}
       aria-valuenow={width}
+      // The keyboard stays: the next word was meant for the terminal, not for the agent.
+      onMouseDown={(event) => event.preventDefault()}
       onPointerDown={(event) => {
         grip.current = { x: event.clientX, width };
         event.currentTarget.setPointerCapture(event.pointerId);

@@ -7,12 +7,15 @@ import { isRunning } from "../../host/state/running-process.ts";
 /** A folder without an owner may be one that was just made. */
 const UNOWNED_FOR_MS = 30_000;
 
-/** Makes this process the only daemon of a folder, until the function that it answers is called. */
-export function claimDaemon(lock: string): (() => void) | undefined {
+/**
+ * Makes this process the only daemon of a folder, until the function that it answers is called. The workspace stands on
+ * the command line of each of its daemons.
+ */
+export function claimDaemon(lock: string, workspaceId: string): (() => void) | undefined {
   const owner = join(lock, "owner");
   const identity = `${process.pid}:${randomUUID()}`;
   const isClaimed = withJsonFileLock(`${lock}.json`, () => {
-    if (isHeld(lock, owner)) return false;
+    if (isHeld(lock, owner, workspaceId)) return false;
     rmSync(lock, { recursive: true, force: true });
     mkdirSync(lock, { mode: 0o700 });
     writeFileSync(owner, identity, { flag: "wx", mode: 0o600 });
@@ -25,12 +28,22 @@ export function claimDaemon(lock: string): (() => void) | undefined {
     });
 }
 
-function isHeld(lock: string, owner: string): boolean {
+function isHeld(lock: string, owner: string, workspaceId: string): boolean {
   const status = statSync(lock, { throwIfNoEntry: false });
   if (!status) return false;
   const pid = Number(readOwner(owner).split(":")[0]);
-  if (Number.isInteger(pid) && pid > 1) return isRunning(pid);
+  if (Number.isInteger(pid) && pid > 1) return isRunning(pid) && isDaemonOf(workspaceId, pid);
   return Date.now() - status.mtimeMs < UNOWNED_FOR_MS;
+}
+
+/** After a power cut, or when its container starts again, the number may be that of any process. */
+function isDaemonOf(workspaceId: string, pid: number): boolean {
+  if (process.platform !== "linux") return true;
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(workspaceId);
+  } catch {
+    return false;
+  }
 }
 
 function readOwner(owner: string): string {

@@ -25,7 +25,7 @@ const IDLE_FOR_MS = 15 * 60_000;
 
 /** Serves one folder to any number of desktops, until nobody has needed it for a while. */
 export async function runDaemon(place: DaemonPlace): Promise<void> {
-  const release = claimDaemon(`${place.endpoint}.lock`);
+  const release = claimDaemon(`${place.endpoint}.lock`, place.workspaceId);
   // Another one serves this folder.
   if (!release) return;
   // A failure that nobody saw to costs its own step, not the turns of all sessions here.

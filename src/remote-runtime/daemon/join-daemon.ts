@@ -7,6 +7,7 @@ import { LineReader } from "../../host/streams/line-reader.ts";
 import { REMOTE_MAX_FRAME_BYTES } from "../../shared/sessions/remote-target.ts";
 import { asRecord, asString } from "../../shared/text/json-values.ts";
 import type { DaemonPlace } from "./daemon.ts";
+import { loginPath } from "./login-path.ts";
 
 const LOOK_EVERY_MS = 100;
 const READY_WITHIN_MS = 30_000;
@@ -45,7 +46,7 @@ async function launch(place: DaemonPlace, program: string): Promise<Socket> {
     detached: true,
     stdio: "ignore",
     windowsHide: true,
-    env: { ...process.env, DO_NOT_TRACK: "1" },
+    env: { ...process.env, PATH: await loginPath(process.env), DO_NOT_TRACK: "1" },
   });
   daemon.once("error", () => {
     hasFailed = true;

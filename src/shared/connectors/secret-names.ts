@@ -1,6 +1,6 @@
 // Names under which people keep secrets, in the configuration of a connector.
 
-const SECRET_HEADER = /^(?:authorization|x-api-key|api-key|x-auth-token|x-token|cookie)$/i;
+const SECRET_HEADER = /authorization|cookie|token|secret|api[-_]?key/i;
 const SECRET_ENV_NAME = /token|secret|key|password|passwd|auth|credential|cookie/i;
 
 export const isSecretHeader = (name: string) => SECRET_HEADER.test(name);

@@ -34,6 +34,8 @@ export interface DesktopBootstrap {
   insetTitleBar: boolean;
   /** Linux: the page draws the title bar. */
   customTitleBar: boolean;
+  /** The desktop lays the window's buttons over the left end of that title bar. */
+  leftButtons?: boolean;
   version: string;
   /** It looks for newer versions, and can replace itself. */
   updatesItself?: boolean;

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { accessSync, constants, statSync } from "node:fs";
-import { delimiter, join } from "node:path";
+import { accessSync, constants, realpathSync, statSync } from "node:fs";
+import { basename, delimiter, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { Connection } from "./connection.ts";
 
@@ -14,13 +14,20 @@ export interface BrowserProcess {
 }
 
 const CLOSE_LIMIT = 3000;
-const NAMES = ["chromium", "google-chrome", "microsoft-edge"];
+/** Some systems have only the name with the channel. */
+const NAMES = [
+  ...["chromium", "google-chrome", "microsoft-edge"],
+  ...["google-chrome-stable", "microsoft-edge-stable", "chromium-browser"],
+  ...["google-chrome-beta", "google-chrome-unstable", "microsoft-edge-beta", "microsoft-edge-dev"],
+];
 
 export function findBrowser(environment: NodeJS.ProcessEnv): string | undefined {
   const wanted = environment.VORQ_BROWSER_BIN;
   if (wanted) return isProgram(wanted) ? wanted : undefined;
   const folders = (environment.PATH ?? "").split(delimiter).filter(Boolean);
-  return NAMES.flatMap((name) => folders.map((folder) => join(folder, name))).find(isProgram);
+  const found = NAMES.flatMap((name) => folders.map((folder) => join(folder, name))).filter(isProgram);
+  // A browser from a snap may not write to the hidden folders of the home folder, where its profile lies.
+  return found.find((program) => basename(realpathSync(program)) !== "snap") ?? found[0];
 }
 
 function isProgram(path: string): boolean {

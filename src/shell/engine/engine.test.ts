@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -6,6 +6,7 @@ import { PassThrough } from "node:stream";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { startShell } from "../shell.ts";
 import { ShellStartError } from "../start-error.ts";
+import { findBrowser } from "./browser-process.ts";
 import { Connection } from "./connection.ts";
 import { serveFiles } from "./file-server.ts";
 import { takeProfile, writePreferences } from "./profile.ts";
@@ -82,6 +83,20 @@ describe("the browser's profile", () => {
     second.release();
   });
 
+  it("is still there after a crash and a new name of the computer, but not while another computer has it", async () => {
+    const take = async () => {
+      const profile = await takeProfile(folder);
+      profile.release();
+      return profile.folder;
+    };
+    const first = await take();
+    symlinkSync("oldname-4242", join(first, "SingletonLock"));
+    await vi.waitFor(async () => expect(await take()).toBe(first));
+    symlinkSync("other-4242", join(first, "SingletonLock"));
+    writeFileSync(join(first, "machine"), "another");
+    expect(await take()).toBe(join(folder, "2"));
+  });
+
   it("takes settings in beside what the browser wrote, and out of a damaged file", () => {
     const file = join(folder, "Default/Preferences");
     writePreferences(folder, { spellcheck: { dictionaries: ["pt-BR"] } });
@@ -114,6 +129,15 @@ it("joins messages that come in pieces, and leaves no call waiting when the brow
   fromBrowser.destroy();
   await expect(lost).rejects.toThrow("gone");
   await expect(connection.browser.send("Browser.getVersion")).rejects.toThrow("gone");
+});
+
+it("finds a browser that goes by the name of its channel, rather than one from a snap", () => {
+  writeFileSync(join(folder, "snap"), "", { mode: 0o755 });
+  symlinkSync(join(folder, "snap"), join(folder, "chromium"));
+  expect(findBrowser({ PATH: folder })).toBe(join(folder, "chromium"));
+  const program = join(folder, "google-chrome-stable");
+  symlinkSync(process.execPath, program);
+  expect(findBrowser({ PATH: folder })).toBe(program);
 });
 
 it.runIf(process.platform === "linux")("says why no window can be opened", async () => {

@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { delimiter, join } from "node:path";
+import { inUtf8 } from "../system/programs.ts";
 import { within } from "../waiting.ts";
 import { type BrowserProcess, startBrowser } from "./browser-process.ts";
 import type { Connection, Session } from "./connection.ts";
@@ -179,7 +180,7 @@ function switches(options: EngineOptions): string[] {
     "--disable-features=SegmentationPlatform",
     `--lang=${options.languages[0] ?? "en"}`,
     ...sandbox(),
-    ...(options.headless ? ["--headless=new"] : []),
+    ...(options.headless ? ["--headless=new"] : waylandOnly(options.environment)),
     // A test has no microphone, and must not hear a real one.
     ...(options.testing ? ["--remote-debugging-port=0", "--use-fake-device-for-media-stream"] : []),
   ];
@@ -188,9 +189,13 @@ function switches(options: EngineOptions): string[] {
 /** The engine refuses to start as this user with its sandbox. */
 const sandbox = () => (process.getuid?.() === 0 ? ["--no-sandbox"] : []);
 
+/** Without this the browser looks for the other window system, unless the session says what it is. */
+const waylandOnly = ({ DISPLAY, WAYLAND_DISPLAY }: NodeJS.ProcessEnv) =>
+  process.platform === "linux" && !DISPLAY && WAYLAND_DISPLAY ? ["--ozone-platform=wayland"] : [];
+
 function surroundings({ environment, profile, languages }: EngineOptions): NodeJS.ProcessEnv {
   return {
-    ...environment,
+    ...inUtf8(environment),
     ...(process.platform === "linux" && {
       PATH: [menuPrograms(profile), environment.PATH].filter(Boolean).join(delimiter),
     }),

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
-import { tmpdir } from "node:os";
+import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 
 interface Profile {
@@ -21,7 +21,8 @@ export async function takeProfile(root: string): Promise<Profile> {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     const lock = await lockFolder(folder);
     if (!lock) continue;
-    return { folder, release: () => lock.close() };
+    if (!isElsewhere(folder)) return { folder, release: () => lock.close() };
+    lock.close();
   }
   throw new Error(`Every browser profile in ${root} is in use.`);
 }
@@ -42,6 +43,31 @@ async function lockFolder(folder: string): Promise<Server | undefined> {
   if (lock || (await answers(file))) return lock;
   rmSync(file, { force: true });
   return listen(file);
+}
+
+/**
+ * The browser's own lock outlives a crash, and names a computer: another one that shares this home folder, or this one
+ * before it was renamed. The browser would ask the person, for ever.
+ */
+function isElsewhere(folder: string): boolean {
+  const browserLock = join(folder, "SingletonLock");
+  const note = join(folder, "machine");
+  const machine = read(() => readFileSync("/etc/machine-id", "utf8")) ?? "";
+  const holder = read(() => readlinkSync(browserLock));
+  if (holder !== undefined && holder.slice(0, holder.lastIndexOf("-")) !== hostname()) {
+    if (read(() => readFileSync(note, "utf8")) !== machine) return true;
+    rmSync(browserLock);
+  }
+  writeFileSync(note, machine);
+  return false;
+}
+
+function read(from: () => string): string | undefined {
+  try {
+    return from();
+  } catch {
+    return undefined;
+  }
 }
 
 function listen(path: string): Promise<Server | undefined> {

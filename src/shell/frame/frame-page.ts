@@ -6,15 +6,8 @@ declare const document: PageDocument;
 declare const location: { href: string };
 declare const toShell: (message: string) => void;
 
-/** The window's own page fills the window, at least this large. */
-export interface PageSize {
-  minWidth: number;
-  minHeight: number;
-  /** What moves the window: the page's own strip does not reach it through this frame. */
-  strip?: DragStrip;
-}
-
-type DragStrip = NonNullable<WindowOptions["strip"]>;
+/** What moves the window: the page's own strip does not reach it through this frame. */
+export type DragStrip = NonNullable<WindowOptions["strip"]>;
 
 export interface ViewPlace {
   bounds?: Rect;
@@ -27,7 +20,7 @@ export interface ViewPlace {
 export interface FrameCalls {
   holdsViews(): boolean;
   /** Shows the view that the frame page began with, and answers its id. */
-  showPage(size: PageSize): string;
+  showPage(strip?: DragStrip): string;
   /** A tab above the page, still hidden. */
   addView(id: string, partition: string): void;
   removeView(id: string): void;
@@ -77,7 +70,7 @@ export function framePage(plain: boolean): void {
 
   const frame: FrameCalls = {
     holdsViews: () => "HTMLControlledFrameElement" in globalThis,
-    showPage({ minWidth, minHeight, strip }) {
+    showPage(strip) {
       const view = document.querySelector("controlledframe");
       if (!view) throw new Error("This window has no page.");
       page = view;
@@ -87,8 +80,7 @@ export function framePage(plain: boolean): void {
         if (permission === "media") request.allow();
       });
       view.style.cssText =
-        "position: fixed; border: 0; left: 0; top: 0; width: 100%; height: 100%;" +
-        `min-width: ${minWidth}px; min-height: ${minHeight}px; opacity: 0;`;
+        "position: fixed; border: 0; left: 0; top: 0; width: 100%; height: 100%; opacity: 0;";
       // An empty view is white, whatever colours the window has.
       const appear = () => {
         view.style.opacity = "1";

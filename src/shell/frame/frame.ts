@@ -8,7 +8,7 @@ import { limitContextMenu } from "../pages/context-menu.ts";
 import { guardKeys, returnKeys } from "../pages/keys.ts";
 import type { StrayPress, View } from "../pages/shell-page.ts";
 import { within } from "../waiting.ts";
-import { type FrameCalls, framePage, type PageSize } from "./frame-page.ts";
+import { type DragStrip, type FrameCalls, framePage } from "./frame-page.ts";
 import { OVERLAY_STYLE, type OverlayCalls, overlays } from "./overlays.ts";
 import { scriptText } from "./surrounding.ts";
 
@@ -124,8 +124,8 @@ export class Frame {
   }
 
   /** The view of the window's own page. It shows nothing yet. */
-  async showPage(size: PageSize): Promise<FrameView> {
-    return this.engine.plain ? this.#wholeWindow() : this.#view(await this.call("showPage", size));
+  async showPage(strip?: DragStrip): Promise<FrameView> {
+    return this.engine.plain ? this.#wholeWindow() : this.#view(await this.call("showPage", strip));
   }
 
   /** Puts another view into the window, above the page. It shows nothing yet. */

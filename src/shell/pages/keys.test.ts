@@ -20,6 +20,8 @@ it.each([
   ["CmdOrCtrl+O", press("o", "ca"), false, false],
   // With another alphabet the place of the key counts.
   ["CmdOrCtrl+O", press("щ", "c", "KeyO"), false, true],
+  ["CmdOrCtrl+0", press("à", "c", "Digit0"), false, true],
+  ["CmdOrCtrl+Q", press("'", "c", "KeyQ"), false, false],
   ["CmdOrCtrl+Shift+W", press("W", "cs"), false, true],
   ["CmdOrCtrl+Plus", press("=", "c"), false, true],
   ["CmdOrCtrl++", press("+", "cs"), false, true],

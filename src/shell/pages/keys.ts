@@ -26,6 +26,8 @@ export function guardKeys(reporter: string, topReports: boolean): void {
       if (modified && (event.shiftKey ? editingWithShift : editing).test(event.key)) return;
       event.preventDefault();
       if (!topReports && window === window.top) return;
+      // An agent uses the page, not the application around it: see `timeAhead`.
+      if (Math.round((event.timeStamp - performance.now()) / 3_600_000) === 1) return;
       const { key, code, ctrlKey, metaKey, shiftKey, altKey, repeat } = event;
       const press = { key, code, ctrlKey, metaKey, shiftKey, altKey, repeat, composing: false };
       report?.(JSON.stringify([["key", press]]));
@@ -51,15 +53,16 @@ export function stopWheelZoom(): void {
 }
 
 /**
- * Runs in a tab: presses that the rule picks belong to the host. It cannot be asked in time, so the rule itself
- * runs here, on its argument alone.
+ * Runs in a tab: presses that the rule picks belong to the host, if they are the person's. It cannot be asked in time,
+ * so the rule itself runs here, on its argument alone.
  */
 export function withholdKeys(reporter: string, rule: (press: KeyPress) => boolean): void {
   const report = (globalThis as unknown as Record<string, (message: string) => void>)[reporter];
   window.addEventListener(
     "keydown",
     (event: PageEvent) => {
-      if (!event.isTrusted) return;
+      const isAgents = Math.round((event.timeStamp - performance.now()) / 3_600_000) === 1;
+      if (!event.isTrusted || isAgents) return;
       const { key, code, ctrlKey, metaKey, shiftKey, altKey, repeat, isComposing: composing } = event;
       const press = { key, code, ctrlKey, metaKey, shiftKey, altKey, repeat, composing };
       if (!rule(press)) return;
@@ -129,12 +132,14 @@ export function matchesKeys(press: KeyPress, keys: string, mac = process.platfor
   const pressed = press.key === "+" ? "=" : press.key.toLowerCase();
   const has = (...names: string[]) => names.some((name) => parts.includes(name));
   const main = has("cmdorctrl", "commandorcontrol");
+  // The place of the key counts only where it gives no sign of ours: elsewhere "W" may stand where "Z" is here.
+  const place = /^[!-~]$/.test(press.key) ? undefined : press.code.replace(/^(Key|Digit)/, "").toLowerCase();
   return (
     press.ctrlKey === (has("ctrl", "control") || (main && !mac)) &&
     press.metaKey === (has("cmd", "command", "meta", "super") || (main && mac)) &&
     press.altKey === has("alt", "option") &&
     // The sign itself tells whether Shift is needed: "+" is Shift and "=" on many keyboards.
     (press.shiftKey === has("shift") || !/[a-z0-9]/i.test(key)) &&
-    (pressed === key || press.code.toLowerCase() === `key${key}`)
+    (pressed === key || place === key)
   );
 }

@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
 import { powerShellText } from "./power-shell-text.ts";
-import type { Ended } from "./programs.ts";
+import { type Ended, runProgram } from "./programs.ts";
 
 interface FolderQuestion {
   title: string;
@@ -20,6 +20,7 @@ export interface Picker {
   program: string;
   folder(question: FolderQuestion): string[];
   file(question: FileQuestion): string[];
+  message(title: string, text: string): string[];
 }
 
 /** The user's words go in as arguments of the script, never into its text. */
@@ -48,6 +49,7 @@ const ZENITY: Picker = {
     ...["--file-selection", "--save", "--confirm-overwrite", `--title=${title}`, `--filename=${path}`],
     ...(extension ? [`--file-filter=*.${extension}`] : []),
   ],
+  message: (title, text) => ["--error", "--no-markup", "--width=420", `--title=${title}`, `--text=${text}`],
 };
 
 const KDIALOG: Picker = {
@@ -57,6 +59,7 @@ const KDIALOG: Picker = {
     ...["--title", title, "--getsavefilename", path],
     ...(extension ? [`*.${extension}`] : []),
   ],
+  message: (title, text) => ["--title", title, "--error", text],
 };
 
 const MAC: Picker = {
@@ -69,6 +72,10 @@ const MAC: Picker = {
       title,
       path.slice(path.lastIndexOf("/") + 1),
     ),
+  message: (title, text) => [
+    ...["-e", "on run words", "-e", "display alert (item 1 of words) message (item 2 of words)"],
+    ...["-e", "end run", title, text],
+  ],
 };
 
 const WINDOWS: Picker = {
@@ -88,6 +95,8 @@ const WINDOWS: Picker = {
       path,
       extension ?? "",
     ),
+  message: (title, text) =>
+    powerShell("[void][System.Windows.Forms.MessageBox]::Show($words[1], $words[0])", title, text),
 };
 
 export function pickersOf(platform: NodeJS.Platform): Picker[] {
@@ -108,4 +117,15 @@ export async function pickPath(
     if (ended?.code === 0) return ended.output.replace(/\r?\n$/, "") || null;
   }
   return undefined;
+}
+
+/** Tells the person something where there is no window to tell it in. */
+export async function showMessage(
+  title: string,
+  text: string,
+  environment: NodeJS.ProcessEnv,
+): Promise<void> {
+  const { signal } = new AbortController();
+  const run = (program: string, words: string[]) => runProgram(program, words, environment, signal);
+  await pickPath(pickersOf(process.platform), run, (picker) => picker.message(title, text));
 }

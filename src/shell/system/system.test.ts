@@ -1,12 +1,17 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import * as dbus from "@jellybrick/dbus-next";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { Bus } from "./bus.ts";
 import { pickersOf, pickPath } from "./file-pickers.ts";
 import { DesktopNotifications } from "./notifications.ts";
 import { watchClock, watchPower } from "./power.ts";
+import { runProgram } from "./programs.ts";
 import { createTray } from "./tray/tray.ts";
+import { hasLeftButtons } from "./window-buttons.ts";
 
 describe("the system's file dialogs", () => {
   const folder = { title: "A; B" };
@@ -31,6 +36,30 @@ describe("the system's file dialogs", () => {
     // That system takes printed quotation marks for its own.
     expect(windows?.file({ title, path: "l’art" }).at(-1)).toContain("'l’’art'");
   });
+
+  it.runIf(process.platform === "linux").each([
+    ["C", "C.UTF-8"],
+    ["pt_BR.UTF-8", ""],
+  ])("understand accents in a session with LANG=%s", async (LANG, expected) => {
+    const { signal } = new AbortController();
+    const ended = await runProgram("/bin/sh", ["-c", 'printf %s "$LC_ALL"'], { LANG }, signal);
+    expect(ended?.output).toBe(expected);
+  });
+});
+
+it.runIf(process.platform === "linux").each([
+  ["", "close,minimize:", ":close", true],
+  ["", "menu:minimize,maximize,close", "close:", false],
+  ["ubuntu:GNOME", ":close", "close,maximize:", true],
+  ["GNOME", "close:", "appmenu:close", false],
+])("knows where desktop %j has a window's buttons", async (desktop, written, asked, expected) => {
+  const home = mkdtempSync(join(tmpdir(), "buttons-"));
+  mkdirSync(join(home, "gtk-3.0"));
+  writeFileSync(join(home, "gtk-3.0/settings.ini"), `[Settings]\ngtk-decoration-layout=${written}\n`);
+  writeFileSync(join(home, "gsettings"), `#!/bin/sh\necho "'${asked}'"\n`, { mode: 0o755 });
+  const environment = { XDG_CURRENT_DESKTOP: desktop, XDG_CONFIG_HOME: home, PATH: home };
+  expect(await hasLeftButtons(environment)).toBe(expected);
+  rmSync(home, { recursive: true });
 });
 
 it("notices a sleep by the clock where the system does not tell", () => {

@@ -53,6 +53,7 @@ export class Window implements ShellWindow {
   /** The page has its view in the frame, and tabs may follow. */
   #built = false;
   #frameFocused = false;
+  #maximized = false;
   /** By the application: it knows already. */
   #closing = false;
   #blurTimer: NodeJS.Timeout | undefined;
@@ -132,11 +133,11 @@ export class Window implements ShellWindow {
   }
 
   enterFullScreen(): void {
-    this.#do((frame) => frame.place({ windowState: "fullscreen" }));
+    this.#setFullScreen("fullscreen");
   }
 
   leaveFullScreen(): void {
-    if (this.fullScreen) this.#do((frame) => frame.place({ windowState: "normal" }));
+    if (this.fullScreen) this.#setFullScreen("normal");
   }
 
   /** Windows lights up the taskbar button of a window that asks to the front from behind. */
@@ -177,7 +178,7 @@ export class Window implements ShellWindow {
     });
     this.tabs.add(tab);
     if (this.destroyed) tab.close();
-    else if (this.#frame && this.#built) tab.stand(this.#frame);
+    else if (this.#frame && this.#built) this.#stand(tab, this.#frame);
     return tab;
   }
 
@@ -188,6 +189,7 @@ export class Window implements ShellWindow {
     if (!seen || frame !== this.#frame) return;
     const { windowState = "normal", left = 0, top = 0, width = 0, height = 0 } = seen;
     this.minimized = windowState === "minimized";
+    this.#maximized = windowState === "maximized";
     if (!this.minimized) this.bounds = { x: left, y: top, width, height };
     const fullScreen = windowState === "fullscreen";
     if (fullScreen === this.fullScreen) return;
@@ -195,11 +197,15 @@ export class Window implements ShellWindow {
     this.#events.tell("fullScreen", undefined);
   }
 
-  /** Shows the theme, in the window itself and in the page. */
+  /** Shows the theme, in the window itself and in all its pages. */
   paint(): void {
     const { source, dark } = this.#host.theme;
     this.#frame?.tell("paint", dark);
-    this.page.paint(source === "system" ? undefined : dark);
+    for (const { page } of [this, ...this.tabs]) page.paint(source === "system" ? undefined : dark);
+  }
+
+  #stand(tab: Tab, frame: Frame): void {
+    void tab.stand(frame).then(() => this.paint());
   }
 
   /** The browser went away; `returnTo` brings the window back. */
@@ -251,15 +257,14 @@ export class Window implements ShellWindow {
 
   /** Puts the views into a frame page that has none. */
   async #build(frame: Frame): Promise<void> {
-    const { minWidth = 0, minHeight = 0, strip } = this.#options;
     this.#built = false;
-    const view = await frame.showPage({ minWidth, minHeight, ...(strip && { strip }) });
+    const view = await frame.showPage(this.#options.strip);
     if (frame !== this.#frame) return;
     await this.page.attach(view);
     if (frame !== this.#frame) return;
     this.paint();
     this.#built = true;
-    for (const tab of this.tabs) tab.stand(frame);
+    for (const tab of this.tabs) this.#stand(tab, frame);
   }
 
   #listen(frame: Frame): void {
@@ -305,17 +310,30 @@ export class Window implements ShellWindow {
     });
   }
 
-  /** The window system knows no smallest size, so a window that was made too small grows again. */
+  /** The window system knows no smallest size, so a window that was made too small grows again, within its screen. */
   #keepMinimum(): void {
     const { minWidth = 0, minHeight = 0 } = this.#options;
     clearTimeout(this.#sizeTimer);
-    const { width, height } = this.contentSize;
-    if (this.minimized || this.fullScreen || (width >= minWidth && height >= minHeight)) return;
-    this.#sizeTimer = setTimeout(() => {
-      const wider = Math.max(0, minWidth - this.contentSize.width);
-      const higher = Math.max(0, minHeight - this.contentSize.height);
-      this.setBounds({ width: this.bounds.width + wider, height: this.bounds.height + higher });
-    }, RESIZE_PAUSE);
+    if (this.minimized || this.#maximized || this.fullScreen) return;
+    const { bounds, contentSize } = this;
+    const area = areaOf(bounds, this.#host.workAreas());
+    const missing = (least: number, content: number, whole: number, room = Number.POSITIVE_INFINITY) =>
+      Math.max(0, Math.min(least - content, room - whole));
+    const wider = missing(minWidth, contentSize.width, bounds.width, area?.width);
+    const higher = missing(minHeight, contentSize.height, bounds.height, area?.height);
+    if (wider === 0 && higher === 0) return;
+    this.#sizeTimer = setTimeout(
+      () => this.setBounds({ width: bounds.width + wider, height: bounds.height + higher }),
+      RESIZE_PAUSE,
+    );
+  }
+
+  #setFullScreen(windowState: "fullscreen" | "normal"): void {
+    this.#do(async (frame) => {
+      await frame.place({ windowState });
+      // On a screen without a panel a maximized window keeps its size, and the page tells nothing.
+      await this.readBounds();
+    });
   }
 
   #settleFocus(): void {
@@ -365,6 +383,14 @@ function centred(
     x: x ?? area.x + Math.max(0, Math.round((area.width - width) / 2)),
     y: y ?? area.y + Math.max(0, Math.round((area.height - height) / 2)),
   };
+}
+
+/** The screen on which the middle of the window lies. */
+function areaOf({ x, y, width, height }: Rect, areas: Rect[]): Rect | undefined {
+  const [left, top] = [x + width / 2, y + height / 2];
+  const holds = (area: Rect) =>
+    left >= area.x && left < area.x + area.width && top >= area.y && top < area.y + area.height;
+  return areas.find(holds) ?? areas[0];
 }
 
 const toWindowBounds = ({ x, y, width, height }: Rect) => ({

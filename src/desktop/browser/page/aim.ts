@@ -1,5 +1,5 @@
 import type { RememberingPage } from "./read-page.ts";
-import type { PageDocument, PageElement, PageWindow } from "./surrounding.ts";
+import type { PageDocument, PageElement, PageNode, PageWindow } from "./surrounding.ts";
 
 declare const document: PageDocument;
 declare const window: PageWindow;
@@ -8,8 +8,8 @@ declare const Event: new (name: string, options: { bubbles: boolean }) => unknow
 export interface Aim {
   /** What is to be done with the element. */
   action: "click" | "fill" | "select_option" | "set_checked";
-  /** The page as it was read. */
-  mutation: string;
+  /** The page as it was read. Absent when the element and what is said around it are known to be the same. */
+  mutation?: string;
   /** Without it the topmost element at the point is meant. */
   ref?: string;
   /** In the frame's own pixels. */
@@ -36,9 +36,9 @@ export function aimAt({ action, mutation, ref, point, values = [], text = "", ap
     throw message;
   };
   if (!memory) return fail("Page changed; read the page again");
-  if (memory.mutation() !== mutation) fail("Stale browser reference; read the page again");
-  const found =
-    ref === undefined ? point && document.elementFromPoint(point.x, point.y) : memory.refs.get(ref);
+  if (mutation !== undefined && memory.mutation() !== mutation)
+    fail("Stale browser reference; read the page again");
+  const found = ref === undefined ? point && memory.at(point.x, point.y) : memory.refs.get(ref);
   const element = found?.isConnected ? found : fail("Browser target is no longer visible");
 
   const tellPage = () => {
@@ -60,15 +60,21 @@ export function aimAt({ action, mutation, ref, point, values = [], text = "", ap
     if (!takesText || element.readOnly) fail("Browser target is not an editable text field");
   }
 
-  const box = element.getBoundingClientRect();
+  const box = memory.boxOf(element);
   const { innerWidth, innerHeight } = window;
   const [left, top] = [Math.max(0, box.left), Math.max(0, box.top)];
   const [right, bottom] = [Math.min(innerWidth, box.right), Math.min(innerHeight, box.bottom)];
   const { x, y } = point ?? { x: (left + right) / 2, y: (top + bottom) / 2 };
   const isInside = x >= 0 && y >= 0 && x < innerWidth && y < innerHeight;
   if (!isInside || right <= left || bottom <= top) fail("Browser target is outside the viewport");
-  if (!element.contains(document.elementFromPoint(x, y)))
-    fail("Browser target is covered by another element");
+  const hit = memory.at(x, y);
+  // A link in the label goes its own way.
+  const isLabel =
+    memory.isBox(element) &&
+    !hit?.closest("a, button, input, select, textarea") &&
+    [...(element.labels ?? [])].some((label) => memory.holds(label, hit));
+  const isPressed = isLabel || memory.holds(element, hit);
+  if (!isPressed) fail("Browser target is covered by another element");
 
   if (action === "set_checked" && !element.matches("input[type=checkbox]")) {
     fail("Browser target is not a checkbox");
@@ -124,9 +130,11 @@ export function pageMutation(): string | undefined {
 
 /** Runs in a page: which of the elements that the agent knows lies at the point. */
 export function refAt(x: number, y: number): string | undefined {
-  const refs = [...((globalThis as unknown as RememberingPage).agentMemory?.refs ?? [])];
-  for (let element = document.elementFromPoint(x, y); element; element = element.parentElement) {
-    const known = refs.find(([, one]) => one === element);
+  const memory = (globalThis as unknown as RememberingPage).agentMemory;
+  const refs = [...(memory?.refs ?? [])];
+  let node: PageNode | null | undefined = memory?.at(x, y);
+  for (; node; node = node.assignedSlot ?? node.parentNode ?? node.host) {
+    const known = refs.find(([, one]) => one === node);
     if (known) return known[0];
   }
   return undefined;

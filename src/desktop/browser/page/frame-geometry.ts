@@ -37,11 +37,11 @@ export function frameGeometry(this: PageElement): Box | null {
 }
 
 export function isTopmostAt(this: PageElement, x: number, y: number): boolean {
-  return this.isConnected && document.elementFromPoint(x, y) === this;
+  return this.isConnected && this.getRootNode().elementFromPoint(x, y) === this;
 }
 
 export function hasFocus(this: PageElement): boolean {
-  return document.activeElement === this;
+  return this.getRootNode().activeElement === this;
 }
 
 /** Runs in a page: what the keyboard writes into. */

@@ -3,7 +3,7 @@ import type { BrowserAction } from "../../../host/tools/browser-action.ts";
 import { cutUtf8 } from "../../../shared/text/cut-text.ts";
 import { boundedUtf8Size } from "../../../shared/text/utf8-size.ts";
 import type { Size } from "../../../shell/contract.ts";
-import type { ConsoleEntry } from "./protocol-link.ts";
+import type { ConsoleEntry, PageDialog } from "./protocol-link.ts";
 import type { TabReading } from "./tab-reading.ts";
 
 const MAX_URL_BYTES = 2048;
@@ -52,6 +52,12 @@ export function observation(action: BrowserAction, page: ObservedPage): PageObse
   }
   return told;
 }
+
+/** Without them a click that asked first and got no answer would look like one that did nothing. */
+export const toldDialogs = (dialogs: readonly PageDialog[]): { dialogs?: PageDialog[] } =>
+  dialogs.length > 0
+    ? { dialogs: dialogs.map((dialog) => ({ ...dialog, text: cutBytes(dialog.text, MAX_ENTRY_BYTES) })) }
+    : {};
 
 export const toldConsole = (entries: readonly ConsoleEntry[]): ConsoleEntry[] =>
   entries.slice(-MAX_ENTRIES).map(({ level, text, timestamp }) => ({

@@ -4,7 +4,7 @@ import { type BrowserAction, type ReferenceTarget, VIEWPORT } from "../../../hos
 import type { Point, Size, TabView } from "../../../shell/contract.ts";
 import { aimAt, isChecked, refAt } from "./aim.ts";
 import { pressKey, replaceText } from "./keyboard.ts";
-import { observation, type PageObservation, toldConsole } from "./observation.ts";
+import { observation, type PageObservation, toldConsole, toldDialogs } from "./observation.ts";
 import { type FrameWorld, ProtocolLink } from "./protocol-link.ts";
 import { pagePoint, takeScreenshot } from "./screenshot.ts";
 import { untilScrolled } from "./scrolling.ts";
@@ -54,6 +54,8 @@ export class PageController {
   #screenshot: BrowserScreenshot | null = null;
   /** What the page calls the elements that the agent was told of, by frame and reference. */
   #names: ReadonlyMap<string, string> = new Map();
+  /** The elements as the agent was told of them last, and in which revision. */
+  #told = { revision: -1, elements: new Map<string, string>() };
   #top: FrameWorld | undefined;
   #isCapturing = false;
   /** The page's size that the agent asked for. It stays. */
@@ -185,7 +187,9 @@ export class PageController {
     const { url, title } = this.#tab.view.page;
     this.#top = { contextId: reading.root.contextId };
     this.#names = new Map(reading.elements.map((element) => [nameKey(element), element.name]));
-    return observation(action, { url, title, revision: this.#revision, reading });
+    this.#told = { revision: this.#revision, elements: portraits(reading) };
+    const seen = observation(action, { url, title, revision: this.#revision, reading });
+    return { ...seen, ...toldDialogs(this.#link.dialogs) };
   }
 
   async #capture(action: BrowserAction, first: TabReading, signal: AbortSignal): Promise<PageObservation> {
@@ -212,7 +216,13 @@ export class PageController {
   }
 
   async #act(action: TargetAction, reading: TabReading, signal: AbortSignal): Promise<void> {
-    const seen = { revision: this.#revision, reading, screenshot: this.#screenshot };
+    const { revision, elements } = this.#told;
+    const isAsTold = (target: ReferenceTarget) => {
+      const portrait = elements.get(nameKey(target));
+      const isLast = target.revision === revision && portrait !== undefined;
+      return isLast && portrait === portraits(reading).get(nameKey(target));
+    };
+    const seen = { revision: this.#revision, reading, screenshot: this.#screenshot, isAsTold };
     const { frame, aim } = await findTarget(this.#link, action, seen, signal);
     const hit = await this.#link.run(frame, aimAt, [aim], signal);
     await ensureUncovered(this.#link, frame, toTop(frame, hit), signal);
@@ -307,5 +317,14 @@ export class PageController {
     return `${this.#tab.isShown()}:${size?.width}:${size?.height}`;
   }
 }
+
+/** Each element with its place, its state and its surroundings. */
+const portraits = ({ root, frames, elements }: TabReading) =>
+  new Map(
+    elements.map((element) => {
+      const { page } = frames.get(element.frameId ?? "") ?? root;
+      return [nameKey(element), JSON.stringify([element, page.surroundings[element.ref]])];
+    }),
+  );
 
 const nameKey = ({ ref, frameId = "" }: Pick<ReferenceTarget, "ref" | "frameId">) => `${ref} ${frameId}`;

@@ -3,6 +3,7 @@ import type { ProtocolValue, Remove, TabDebugger } from "../../../shell/contract
 
 const MAX_CONSOLE_ENTRIES = 80;
 const MAX_CONSOLE_TEXT = 2000;
+const MAX_DIALOGS = 4;
 const OBJECTS = "agent";
 /** Only frames: workers of the page are none of the agent's business. */
 const FRAMES = {
@@ -17,6 +18,13 @@ export interface ConsoleEntry {
   text: string;
   /** In milliseconds since 1970. */
   timestamp: number;
+}
+
+/** A question or notice of a page in the browser's own dialog, and whether somebody agreed. */
+export interface PageDialog {
+  type: string;
+  text: string;
+  accepted: boolean;
 }
 
 /** A frame as far as scripts in it need to know it. */
@@ -40,6 +48,8 @@ export class ProtocolLink {
   readonly frameParents = new Map<string, string>();
   readonly #prepared = new Set<string>();
   #console: ConsoleEntry[] = [];
+  /** Of the present action. */
+  #dialogs: PageDialog[] = [];
 
   /** `changed` is told of everything after which references to the page no longer hold. */
   constructor(tab: TabDebugger, ensureActive: (signal: AbortSignal) => void, changed: () => void) {
@@ -58,9 +68,14 @@ export class ProtocolLink {
     return this.#console;
   }
 
+  get dialogs(): readonly PageDialog[] {
+    return this.#dialogs;
+  }
+
   /** File choosers that the agent opens are never shown; `release` gives them back to the person. */
   async connect(signal: AbortSignal): Promise<void> {
     this.#ensureActive(signal);
+    this.#dialogs = [];
     if (!this.#isReady) {
       await this.#debugger.attach();
       await this.command("Page.enable", {}, signal);
@@ -219,6 +234,16 @@ export class ProtocolLink {
         // One that moves into another process keeps its place.
         if (params.reason !== "swap") this.frameParents.delete(str(params.frameId));
         return true;
+      case "Page.javascriptDialogOpening": {
+        const dialog = { type: str(params.type), text: str(params.message), accepted: false };
+        this.#dialogs = [...this.#dialogs.slice(1 - MAX_DIALOGS), dialog];
+        return false;
+      }
+      case "Page.javascriptDialogClosed": {
+        const last = this.#dialogs.at(-1);
+        if (last) last.accepted = params.result === true;
+        return false;
+      }
       case "Runtime.consoleAPICalled":
         this.#log(str(params.type) || "log", consoleText(params.args), asNumber(params.timestamp));
         return false;

@@ -4,6 +4,7 @@ import type {
   PageDocument,
   PageElement,
   PageNode,
+  PageRoot,
   PageStyle,
   PageWindow,
 } from "./surrounding.ts";
@@ -40,17 +41,30 @@ export interface PageReading {
   mutation: string;
   text: string;
   elements: ElementSummary[];
+  /** The same as long as nothing is said differently where an element stands, by its reference. */
+  surroundings: Record<string, string>;
   viewport: { width: number; height: number };
   scroll: { x: number; y: number };
 }
 
 /** Stays in the document, so that elements keep their references. */
 interface PageMemory {
+  id: string;
   document: unknown;
   refs: Map<string, PageElement>;
   /** The document's state at this moment. */
   mutation(): string;
   refOf(element: PageElement): string;
+  /** Changes in a web component are told of by itself alone. */
+  watch(root: PageRoot): void;
+  /** The topmost element at a point, also inside web components. */
+  at(x: number, y: number): PageElement | null;
+  /** A checkbox or radio button. Pages draw their own, and hide the real one in the same place. */
+  isBox(element: PageElement): boolean;
+  /** Where an element is pressed: a box that has no size of its own, by its label. */
+  boxOf(element: PageElement): PageBox;
+  /** Whether one who presses the inner element presses the outer one too. */
+  holds(outer: PageElement, inner: PageElement | null): boolean;
 }
 
 export type RememberingPage = { agentMemory?: PageMemory };
@@ -63,7 +77,8 @@ export function readPage(): PageReading {
   const MAX_OPTIONS = 100;
   const MAX_NAME = 512;
   const MAX_VALUE = 1024;
-  const SHOW_TEXT = 4;
+  const SHOW_ELEMENTS_AND_TEXT = 5;
+  const TEXT_NODE = 3;
   const width = window.innerWidth;
   const height = window.innerHeight;
 
@@ -73,7 +88,7 @@ export function readPage(): PageReading {
   const isDrawn = (element: PageElement) => {
     if (element.closest("[inert], [aria-hidden='true']")) return false;
     const { visibility, display, opacity } = getComputedStyle(element);
-    return visibility !== "hidden" && display !== "none" && opacity !== "0";
+    return visibility !== "hidden" && display !== "none" && (opacity !== "0" || memory.isBox(element));
   };
 
   const remember = (): PageMemory => {
@@ -88,7 +103,9 @@ export function readPage(): PageReading {
     const observer = new MutationObserver(() => {
       version++;
     });
-    observer.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
+    const watch = (root: PageRoot) =>
+      observer.observe(root, { subtree: true, childList: true, attributes: true, characterData: true });
+    watch(document);
     window.addEventListener("resize", () => {
       if (size === sizeKey()) return;
       size = sizeKey();
@@ -102,6 +119,7 @@ export function readPage(): PageReading {
     };
     document.addEventListener("scroll", onScroll, true);
     return {
+      id,
       document,
       refs: new Map(),
       mutation() {
@@ -116,6 +134,29 @@ export function readPage(): PageReading {
         const ref = ids.get(element) ?? `e${next++}`;
         ids.set(element, ref);
         return ref;
+      },
+      watch,
+      at(x, y) {
+        let element = document.elementFromPoint(x, y);
+        for (;;) {
+          const root: PageRoot | null | undefined = element?.shadowRoot;
+          const inner: PageElement | undefined = root?.elementsFromPoint(x, y)[0];
+          if (!inner || inner.getRootNode() !== root) return element;
+          element = inner;
+        }
+      },
+      isBox: (element) => element.matches("input[type=checkbox], input[type=radio]"),
+      boxOf(element) {
+        const box = element.getBoundingClientRect();
+        if ((box.width > 1 && box.height > 1) || !this.isBox(element)) return box;
+        // To find the labels the engine goes through the whole document.
+        const [label] = element.labels ?? [];
+        return label?.getBoundingClientRect() ?? box;
+      },
+      holds(outer, inner) {
+        let node: PageNode | null | undefined = inner;
+        while (node && node !== outer) node = node.assignedSlot ?? node.parentNode ?? node.host;
+        return node === outer;
       },
     };
   };
@@ -133,17 +174,23 @@ export function readPage(): PageReading {
   };
   const textsOf = (elements: Iterable<PageNode | null>) =>
     [...elements].map((element) => element?.textContent ?? "").join(" ");
+  /** What a web component shows in this element without its standing there. */
+  const slottedText = (element: PageElement) =>
+    element.getRootNode() === document
+      ? ""
+      : textsOf([...element.querySelectorAll("slot")].flatMap((slot) => [...(slot.assignedNodes?.() ?? [])]));
   const nameOf = (element: PageElement) => {
     const named = (element.getAttribute("aria-labelledby") ?? "").split(/\s+/).filter(Boolean);
     const name =
       element.getAttribute("aria-label") ||
-      textsOf(named.map((id) => document.getElementById(id))) ||
-      textsOf(element.labels ?? []) ||
+      textsOf(named.map((id) => element.getRootNode().getElementById(id))) ||
+      [...(element.labels ?? [])].map((label) => textsOf([label]) + slottedText(label)).join(" ") ||
       element.getAttribute("alt") ||
       element.getAttribute("title") ||
       element.getAttribute("placeholder") ||
       // biome-ignore lint/performance/useDomNodeTextContent: what one can't see names nothing.
-      element.innerText ||
+      element.innerText?.trim() ||
+      slottedText(element) ||
       (roleOf(element) === "button" && element.value) ||
       "";
     return collapse(name).slice(0, MAX_NAME);
@@ -173,16 +220,27 @@ export function readPage(): PageReading {
   memory.refs.clear();
 
   const pieces: string[] = [];
-  const readText = () => {
-    if (!document.body) return;
-    const walker = document.createTreeWalker(document.body, SHOW_TEXT);
-    const range = document.createRange();
-    const drawn = new Map<PageElement, boolean>();
-    let length = 0;
-    for (let count = 0; count < MAX_TEXT_NODES && length < MAX_TEXT; count++) {
+  const roots: PageRoot[] = [document];
+  const range = document.createRange();
+  const drawn = new Map<PageElement, boolean>();
+  let length = 0;
+  let count = 0;
+  const readText = (top: PageNode) => {
+    const walker = document.createTreeWalker(top, SHOW_ELEMENTS_AND_TEXT);
+    while (count < MAX_TEXT_NODES && length < MAX_TEXT) {
       const node = walker.nextNode();
       if (!node) return;
-      const parent = node.parentElement;
+      if (node.nodeType !== TEXT_NODE) {
+        const element = node as PageElement;
+        const { shadowRoot } = element;
+        if (!shadowRoot || !isDrawn(element)) continue;
+        roots.push(shadowRoot);
+        memory.watch(shadowRoot);
+        readText(shadowRoot);
+        continue;
+      }
+      count++;
+      const parent = node.parentElement ?? node.parentNode?.host;
       const text = collapse(node.textContent ?? "");
       if (!parent || text === "") continue;
       range.selectNodeContents(node);
@@ -198,14 +256,46 @@ export function readPage(): PageReading {
       length += text.length;
     }
   };
-  readText();
+  if (document.body) readText(document.body);
+
+  const CONTROLS = "a, button, select, textarea, [role]";
+  const tellsSomething = new Map<PageElement, boolean>();
+  const told = new Map<PageElement, string>();
+  /** What is said around a control: in its row, its form or its question. A clock may go on there. */
+  const surroundingOf = (element: PageElement) => {
+    let around = element.parentElement;
+    for (; around?.parentElement; around = around.parentElement) {
+      let isTelling = tellsSomething.get(around);
+      if (isTelling === undefined) {
+        const walker = document.createTreeWalker(around, SHOW_ELEMENTS_AND_TEXT);
+        for (let node = walker.nextNode(); node && !isTelling; node = walker.nextNode()) {
+          const isText = node.nodeType === TEXT_NODE && collapse(node.textContent ?? "") !== "";
+          isTelling = isText && !node.parentElement?.closest(CONTROLS);
+        }
+        tellsSomething.set(around, isTelling === true);
+      }
+      if (isTelling) break;
+    }
+    if (!around) return "";
+    const known = told.get(around);
+    if (known !== undefined) return known;
+    const text = collapse(around.textContent ?? "").replace(/\d+(:\d\d)+([.,]\d+)?/g, ":");
+    let sum = 0;
+    for (let at = 0; at < text.length; at++) sum = (Math.imul(sum, 31) + text.charCodeAt(at)) | 0;
+    const surrounding = `${text.length}:${sum}`;
+    told.set(around, surrounding);
+    return surrounding;
+  };
 
   const elements: ElementSummary[] = [];
-  const wanted =
-    "a[href], button, input, textarea, select, [role], [tabindex], [contenteditable='true'], iframe";
-  for (const element of document.querySelectorAll(wanted)) {
+  const surroundings: Record<string, string> = {};
+  const wanted = [
+    "a[href], button, input, textarea, select, summary, iframe, [role], [tabindex]",
+    "[contenteditable]:not([contenteditable='false'])",
+  ].join();
+  for (const element of roots.flatMap((root) => [...root.querySelectorAll(wanted)])) {
     if (elements.length >= MAX_ELEMENTS) break;
-    const box = element.getBoundingClientRect();
+    const box = memory.boxOf(element);
     if (!isInSight(box) || !isDrawn(element)) continue;
     const { localName, type = "", value } = element;
     if (localName === "input" && /^(password|file|hidden)$/.test(type)) continue;
@@ -222,6 +312,7 @@ export function readPage(): PageReading {
     if (localName === "input" && /^(checkbox|radio)$/.test(type)) summary.checked = element.checked === true;
     if (localName === "select") summary.options = optionsOf(element);
     elements.push(summary);
+    surroundings[ref] = `${memory.id}:${surroundingOf(element)}`;
     if (summary.editable && value) pieces.push(`${summary.name}: ${collapse(value).slice(0, MAX_VALUE)}`);
   }
 
@@ -229,6 +320,7 @@ export function readPage(): PageReading {
     mutation,
     text: pieces.join("\n").slice(0, MAX_TEXT),
     elements,
+    surroundings,
     viewport: { width, height },
     scroll: { x: window.scrollX, y: window.scrollY },
   };

@@ -11,9 +11,16 @@ export interface PageBox {
 }
 
 export interface PageNode {
+  readonly nodeType: number;
   readonly isConnected: boolean;
   readonly textContent: string | null;
   readonly parentElement: PageElement | null;
+  readonly parentNode: PageNode | null;
+  /** The place in a web component at which the node is shown. */
+  readonly assignedSlot?: PageNode | null;
+  /** Of a shadow root alone. */
+  readonly host?: PageElement;
+  getRootNode(): PageRoot;
   contains(other: unknown): boolean;
 }
 
@@ -46,7 +53,10 @@ export interface PageElement extends PageNode {
   readonly options?: Iterable<PageOption>;
   readonly labels?: Iterable<PageElement> | null;
   readonly control?: PageElement | null;
-  readonly shadowRoot: { readonly activeElement: PageElement | null } | null;
+  readonly shadowRoot: PageRoot | null;
+  /** Of a slot alone. */
+  assignedNodes?(): Iterable<PageNode>;
+  querySelectorAll(selector: string): Iterable<PageElement>;
   getAttribute(name: string): string | null;
   matches(selector: string): boolean;
   closest(selector: string): PageElement | null;
@@ -55,13 +65,19 @@ export interface PageElement extends PageNode {
   dispatchEvent(event: unknown): boolean;
 }
 
-export interface PageDocument {
-  readonly body: PageNode | null;
-  readonly scrollingElement: PageElement | null;
+/** The document, or the shadow root of a web component. */
+export interface PageRoot extends PageNode {
   readonly activeElement: PageElement | null;
   getElementById(id: string): PageElement | null;
   querySelectorAll(selector: string): Iterable<PageElement>;
   elementFromPoint(x: number, y: number): PageElement | null;
+  /** From the top down, with the slots through which a text of the surrounding is shown. */
+  elementsFromPoint(x: number, y: number): PageElement[];
+}
+
+export interface PageDocument extends PageRoot {
+  readonly body: PageNode | null;
+  readonly scrollingElement: PageElement | null;
   createRange(): { selectNodeContents(node: PageNode): void; getBoundingClientRect(): PageBox };
   createTreeWalker(root: PageNode, show: number): { nextNode(): PageNode | null };
   addEventListener(event: "scroll", listener: (event: { target: unknown }) => void, capture: true): void;

@@ -1,5 +1,5 @@
 import type { BrowserScreenshot } from "../../../host/tools/browser.ts";
-import type { BrowserAction } from "../../../host/tools/browser-action.ts";
+import type { BrowserAction, ReferenceTarget } from "../../../host/tools/browser-action.ts";
 import type { Point } from "../../../shell/contract.ts";
 import { type Aim, pageMutation } from "./aim.ts";
 import { isTopmostAt } from "./frame-geometry.ts";
@@ -17,16 +17,24 @@ interface Seen {
   reading: TabReading;
   /** The last picture of the page as it is. */
   screenshot: BrowserScreenshot | null;
+  /**
+   * Whether an element stands there as the agent was told, whatever goes on elsewhere. On a page with a clock nothing
+   * else could ever be clicked: an agent needs seconds, and a person who is asked for leave as well.
+   */
+  isAsTold(target: ReferenceTarget): boolean;
 }
 
 /** Finds the frame of an action's target, and the place in it that the agent saw. */
 export async function findTarget(
   link: ProtocolLink,
   { action, target, ...more }: TargetAction,
-  { revision, reading, screenshot }: Seen,
+  { revision, reading, screenshot, isAsTold }: Seen,
   signal: AbortSignal,
 ): Promise<{ frame: BrowserFrame; aim: Aim }> {
-  if (target.revision !== revision) throw new Error("Stale browser reference; read the page again");
+  const isKnown = "ref" in target && isAsTold(target);
+  if (target.revision !== revision && !isKnown) {
+    throw new Error("Stale browser reference; read the page again");
+  }
   if (!("ref" in target)) {
     const point = pagePoint(target, screenshot);
     const frame = await frameAt(link, point, reading, signal);
@@ -40,7 +48,8 @@ export async function findTarget(
   const { x, y, width, height } = element.bounds;
   const point = toFrame(frame, { x: x + width / 2, y: y + height / 2 });
   const values = "values" in more ? { values: more.values } : {};
-  return { frame, aim: { action, mutation: frame.page.mutation, ref, point, ...values } };
+  const page = isKnown ? {} : { mutation: frame.page.mutation };
+  return { frame, aim: { action, ...page, ref, point, ...values } };
 }
 
 /** Something in a frame around may lie over the target without the target's own frame knowing. */

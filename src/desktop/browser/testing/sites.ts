@@ -19,11 +19,31 @@ const PAGES: Record<string, string> = {
     <button onclick="cover.remove()" style="margin: 300px">Fechar o aviso</button></div>`,
   moving: `<button id=run onclick="document.title = 'pego'">Pegue-me</button>
     <script>setInterval(() => { run.style.marginLeft = Math.random() * 200 + "px" }, 20)</script>`,
+  clock: `<title>Relógio</title><p id=time>10:00:00</p><button onclick="document.title = 'parado'">Parar</button>
+    <ul><li><span id=order>Pedido 1</span> <button onclick="document.title = 'cancelado'">Cancelar</button></ul>
+    <script>setInterval(() => { time.textContent = new Date().toISOString().slice(11, 19) }, 10)</script>`,
   login: `<title>Entrar</title><label>Usuário <input autofocus></label><label>Senha <input type=password></label>`,
   long: `<title>Longa</title><style>p { height: 3000px; background: linear-gradient(red, blue) }</style>
     <p></p><button onclick="document.title = 'fundo'">No fundo</button>`,
   windows: `<title>Janelas</title><button onclick="for (let i = 0; i < 100; i++) window.open('/form?' + i)">Abrir</button>`,
   hangs: `<title>Parada</title><button onclick="for (;;);">Parar tudo</button>`,
+  components: `<title>Peças</title>
+    <my-form>Salvar</my-form>
+    <label style="position: relative"><input type=checkbox id=own style="position: absolute; width: 1px; height: 1px;
+      opacity: 0"> Aceito</label>
+    <button onclick="document.title = confirm('Apagar?')">Apagar</button>
+    <details><summary>Mais</summary><div contenteditable aria-label=Nota></div>Aberto</details>
+    <script>customElements.define("my-form", class extends HTMLElement {
+      connectedCallback() {
+        const root = this.attachShadow({ mode: "open" });
+        root.innerHTML = "<p>Na sombra</p><label>Nome <input></label><button><slot></slot></button>" +
+          "<input type=password value=segredo>";
+        root.querySelector("button").onclick = () => {
+          document.title = [root.querySelector("input").value, own.checked].join();
+        };
+      }
+    })</script>`,
+  keys: `<title>-</title><script>addEventListener("keydown", ({ key }) => { document.title += key + "-" })</script>`,
   counter: `<title>0</title><button onclick="document.title = Number(document.title) + 1">Contar</button>`,
   empty: "<title>Vazia</title>",
 };

@@ -132,7 +132,11 @@ export function collectProcess(
     });
     child.on("close", (code) => {
       if (code === 0) end(() => resolve(output));
-      else fail(new Error(`Remote command failed (${code ?? "disconnected"}): ${errors.trim()}`));
+      else {
+        // An account that may not log in says so on the other stream.
+        const reason = errors.trim() || output.trim().slice(-KEPT_ERROR_CHARACTERS);
+        fail(new Error(`Remote command failed (${code ?? "disconnected"}): ${reason}`));
+      }
     });
     if (signal?.aborted) {
       cancel();

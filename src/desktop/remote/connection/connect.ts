@@ -132,7 +132,8 @@ async function shakeHands(
   argv: readonly string[],
   signal: AbortSignal,
 ): Promise<RemoteConnection> {
-  const transport = createRemoteTransport(backend.spawn(argv));
+  // A greeting of the host's shell may end without a line feed, and would swallow the first answer.
+  const transport = createRemoteTransport(backend.spawn(["sh", "-c", 'echo; exec "$@"', "sh", ...argv]));
   signal.addEventListener("abort", transport.close, { once: true });
   try {
     const hello = {

@@ -29,7 +29,10 @@ export interface RemoteEnvironment {
 type DockerTarget = Extract<RemoteTarget, { kind: "docker" }>;
 
 const INSPECTED = '{"Id":{{json .Id}},"State":{"Running":{{json .State.Running}}}}';
+/** What the files of the person's shell print comes before it. */
+const BEGINNING = "=== host ===";
 const DETECTION = `set -eu
+printf '\\n%s\\n' '${BEGINNING}'
 uname -s
 uname -m
 printf '%s\\n' "$HOME"
@@ -80,10 +83,12 @@ async function resolveContainer(named: DockerTarget, signal: AbortSignal | undef
 }
 
 export function readEnvironment(printed: string): RemoteEnvironment {
-  const [system = "", machine = "", home = "", node = "", library = ""] = printed
+  const lines = printed
     .trimEnd()
     .split("\n")
     .map((line) => line.replace(/\r$/, ""));
+  const answer = lines.slice(lines.lastIndexOf(BEGINNING) + 1);
+  const [system = "", machine = "", home = "", node = "", library = ""] = answer;
   const platform = ({ Linux: "linux", Darwin: "darwin" } as const)[system];
   const arch = ({ x86_64: "x64", amd64: "x64", aarch64: "arm64", arm64: "arm64" } as const)[machine];
   if (!platform || !arch) {

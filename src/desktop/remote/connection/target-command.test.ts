@@ -23,7 +23,7 @@ test("a command reaches the host as it is written", () => {
   const { command, args } = buildRemoteCommand(target, ["echo", "it's"]);
   expect([command, args[0]]).toEqual(["ssh", "-T"]);
   expect(args).toContain("StrictHostKeyChecking=yes");
-  expect(args.slice(25)).toEqual([
+  expect(args.slice(29)).toEqual([
     ...["-p", "2222", "-l", "dev", "-i", `${homedir()}/keys/id`, "--", "build-box"],
     "'echo' 'it'\\''s'",
   ]);
@@ -42,6 +42,14 @@ test("a command reaches the host as it is written", () => {
   );
 });
 
+test("a script of several lines reaches shells that take none inside quotes", () => {
+  const script = `printf '%s\\n' "it's" '\\' '!'\necho "$1"`;
+  const { args } = buildRemoteCommand({ kind: "ssh", host: "estufa" }, ["sh", "-c", script, "sh", "é"]);
+  const line = args.at(-1) ?? "";
+  expect(line).not.toMatch(/[\n!]/);
+  expect(spawnSync("sh", ["-c", line], { encoding: "utf8" }).stdout).toBe("it's\n\\\n!\né\n");
+});
+
 test("a client learns little of this machine", () => {
   const environment = { Path: "/bin", AWS_SECRET: "x", DOCKER_HOST: "tcp://one" };
   expect(remoteClientEnvironment("ssh", environment)).toEqual({ Path: "/bin" });
@@ -49,7 +57,11 @@ test("a client learns little of this machine", () => {
 });
 
 test.each([
-  ["echo no >&2; exit 3", "Remote command failed (3): no"],
+  ["echo yes; echo no >&2; exit 3", "Remote command failed (3): no"],
+  [
+    "echo This account is not available.; exit 1",
+    "Remote command failed (1): This account is not available.",
+  ],
   ["head -c 2000000 /dev/zero | tr '\\0' x; sleep 9", "Remote command output exceeded its limit"],
   ["sleep 9", "Remote command timed out"],
 ])("%s", async (script, reason) => {
@@ -62,6 +74,8 @@ test("which hosts can be used", () => {
   expect(host("Linux", "x86_64", "/home/ana", "", "glibc 2.28\r")).toEqual({
     ...{ platform: "linux", arch: "x64", home: "/home/ana", node: null },
   });
+  const greeted = host("Welcome!", "Linux", "=== host ===", "Linux", "aarch64", "/root", "", "glibc 2.36");
+  expect(greeted).toMatchObject({ arch: "arm64", home: "/root" });
   expect(host("Darwin", "arm64", "/Users/ana", "/opt/node")).toMatchObject({ node: "/opt/node" });
   expect(() => host("Linux", "armv7l", "/home/ana")).toThrow("Unsupported remote platform: Linux/armv7l.");
   expect(() => host("Linux", "x86_64", "/root", "", "glibc 2.27")).toThrow("glibc 2.28 or later");
@@ -72,7 +86,7 @@ test("a terminal opens in its folder, and only where the host is still the same"
   const guard = { node: "/n", identityFile: "/s/server.json", serverId: "id" };
   const ssh = buildRemoteTerminalCommand({ kind: "ssh", host: "estufa" }, "/srv/dados", undefined, guard);
   expect(ssh.args[0]).toBe("-tt");
-  expect(ssh.args.at(-1)).toMatch(/'\/s\/server.json' 'id' '\/srv\/dados'$/);
+  expect(ssh.args.at(-1)).toMatch(/\/s\/server.json\S+ \S+id\S+ \S+\/srv\/dados\W+$/);
   const token = "b".repeat(64);
   const docker = buildRemoteTerminalCommand({ kind: "docker", container: CONTAINER }, "/app", token);
   expect(docker.args.slice(0, 7)).toEqual([

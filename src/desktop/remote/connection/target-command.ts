@@ -17,6 +17,10 @@ const SSH_OPTIONS = [
   "ControlPath=none",
   "ForwardX11=no",
   "PermitLocalCommand=no",
+  // Who always lands in a terminal multiplexer says so in the client's configuration.
+  "RemoteCommand=none",
+  // Its errors without the host's banner, which would stand before the reason of every failure.
+  "LogLevel=ERROR",
 ];
 
 /** The program of this machine that runs `argv` on the target, of which no field can pass for an option. */
@@ -25,7 +29,7 @@ export function buildRemoteCommand(wanted: RemoteTarget, argv: readonly string[]
   const script = argv.map(quotePosix).join(" ");
   switch (target.kind) {
     case "ssh":
-      return { command: "ssh", args: [...sshArguments(target), script] };
+      return { command: "ssh", args: [...sshArguments(target), forLoginShell(script)] };
     case "wsl":
       return {
         command: "wsl.exe",
@@ -37,6 +41,16 @@ export function buildRemoteCommand(wanted: RemoteTarget, argv: readonly string[]
         args: [...dockerContext(target), "exec", "-i", target.container, "sh", "-c", script],
       };
   }
+}
+
+/**
+ * The person's own shell reads the command first, and C shells take no line feed inside quotes. So `sh` gets a script of
+ * several lines in one, and writes them out again.
+ */
+function forLoginShell(script: string): string {
+  if (!script.includes("\n")) return script;
+  const octal = (character: string) => `\\0${character.charCodeAt(0).toString(8).padStart(3, "0")}`;
+  return `exec sh -c 'eval "exec $(printf %b "$0")"' ${quotePosix(script.replace(/[\\\n!]/g, octal))}`;
 }
 
 /** As one word of a shell's command line, whatever it holds. */

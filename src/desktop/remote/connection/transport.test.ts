@@ -96,7 +96,7 @@ test.each<[string, string | object]>([
 ])("%s ends the connection", async (reason, line) => {
   const waiting = transport.request("waiting");
   waiting.catch(() => undefined);
-  await client.says(line);
+  await client.says("Welcome!", '{"event":{"type":"sessions"}}', line);
   await expect(waiting).rejects.toThrow(reason);
   await transport.closed;
   await expect(transport.request("later")).rejects.toThrow(reason);

@@ -54,6 +54,7 @@ export function createRemoteTransport(
   });
   let errors = "";
   let ended: Error | undefined;
+  let hasBegun = false;
 
   const close = (error: Error) => {
     if (ended) return;
@@ -76,7 +77,6 @@ export function createRemoteTransport(
   };
 
   const receive = (line: string) => {
-    if (line.length === 0) return;
     const value = parseFrame(line);
     const frame = asRecord(value);
     if (frame?.event !== undefined) {
@@ -97,11 +97,22 @@ export function createRemoteTransport(
     }
   };
 
+  /** What the files of the person's shell print there comes before the first frame. */
+  const take = (line: string) => {
+    if (line.length === 0) return;
+    try {
+      receive(line);
+      hasBegun = true;
+    } catch (error) {
+      if (hasBegun) throw error;
+    }
+  };
+
   child.stdout.on("data", (chunk: Buffer) => {
     if (ended) return;
     try {
       const fits = lines.read(chunk, (line) => {
-        receive(line);
+        take(line);
         // A listener may have closed it.
         return !ended;
       });

@@ -1,11 +1,13 @@
 import { ompMcpToolName } from "../../../shared/permissions/mcp-tool-names.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { log } from "../../diagnostics/log.ts";
 import type { ChildConnectors } from "../../engine/state/child-registry.ts";
 import type { HostToolDefinition } from "../../tools/host-tool-definition.ts";
 import { McpApps } from "../apps/app-registry.ts";
 import type { AppSandbox } from "../apps/app-sandbox.ts";
-import { isVisibleTo, mcpToolUiMetadata, modelMcpToolResult } from "../apps/tool-metadata.ts";
+import { isVisibleTo, mcpToolUiMetadata } from "../apps/tool-metadata.ts";
+import { agentMcpToolResult } from "./agent-result.ts";
 import { MAX_BYTES } from "./limits.ts";
 import { PolicyEndpoint } from "./policy-endpoint.ts";
 import type { ListedTool, ServerConnection } from "./server-connection.ts";
@@ -27,7 +29,7 @@ interface ToolRoute {
 /** The connector tools of one child, and its connections, which end with it. */
 export class ChildTools implements ChildConnectors {
   readonly apps: McpApps | undefined;
-  readonly forModel = modelMcpToolResult;
+  readonly forModel = agentMcpToolResult;
   readonly #allowed: ReadonlySet<string> | undefined;
   readonly #tools: HostToolDefinition[] = [];
   readonly #routes = new Map<string, ToolRoute>();
@@ -145,13 +147,16 @@ export class ChildTools implements ChildConnectors {
       modelToolName: ompMcpToolName(name, tool.name),
       ui: mcpToolUiMetadata(tool._meta),
     }));
-    const allowed = usable.filter(({ modelToolName }) => this.#allowed?.has(modelToolName) ?? true);
-    const offered = allowed.filter(({ ui }) => isVisibleTo(ui, "model"));
+    const isOffered = ({ ui }: (typeof usable)[number]) => isVisibleTo(ui, "model");
+    const wanted = usable.filter(({ modelToolName }) => this.#allowed?.has(modelToolName) ?? true);
+    // Names lose their digits, so "sha1" and "sha256" are one: the server does without the second.
+    const allowed = wanted.filter((tool, index) => {
+      const first = wanted.findIndex((one) => isOffered(one) && one.modelToolName === tool.modelToolName);
+      return !isOffered(tool) || first === index;
+    });
+    const offered = allowed.filter(isOffered);
     const definitions = offered.map(({ tool, modelToolName }) => definitionOf(name, tool, modelToolName));
-    const taken = definitions.find(
-      (one, index) =>
-        this.#routes.has(one.name) || definitions.findIndex((other) => other.name === one.name) !== index,
-    );
+    const taken = definitions.find((one) => this.#routes.has(one.name));
     if (taken) throw new Error(`Ambiguous MCP tool name: ${taken.name}`);
     const catalogueBytes = this.#catalogueBytes + sizeOf(offered.map(({ tool }) => tool));
     if (catalogueBytes > MAX_BYTES) throw new Error("MCP tool catalog exceeds the size limit");
@@ -164,6 +169,8 @@ export class ChildTools implements ChildConnectors {
     for (const { tool, modelToolName } of offered) {
       this.#routes.set(modelToolName, { connection, toolName: tool.name });
     }
+    const second = wanted.find((tool) => !allowed.includes(tool));
+    if (second) log("mcp", `${name}: ${second.tool.name} has the same name as another tool; left out`);
     if (offered.length === 0) return;
     this.#endpoint.serve({
       name,

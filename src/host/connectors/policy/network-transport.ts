@@ -38,9 +38,8 @@ export async function networkTransport(
       body: JSON.stringify(frame),
       signal: AbortSignal.any([closing.signal, AbortSignal.timeout(timeout)]),
     });
-    if (answer.status === 404 && session !== undefined) {
-      answer.body.destroy();
-      throw new SessionLost("MCP server returned HTTP 404");
+    if (session !== undefined && (await isSessionLost(answer))) {
+      throw new SessionLost(`MCP server returned HTTP ${answer.status}`);
     }
     ensureSuccess(answer);
     session = answer.headers["mcp-session-id"]?.toString() ?? session;
@@ -50,9 +49,10 @@ export async function networkTransport(
       return;
     }
     await consumeBody(answer, (_, data) => {
-      const message: unknown = JSON.parse(data);
-      version = asString(asRecord(asRecord(message)?.result)?.protocolVersion) ?? version;
-      channel.receive(message);
+      for (const message of [JSON.parse(data)].flat()) {
+        version = asString(asRecord(asRecord(message)?.result)?.protocolVersion) ?? version;
+        channel.receive(message);
+      }
     });
   };
   const channel = new RpcChannel(post, timeout, stringIds);
@@ -103,6 +103,13 @@ function listen(
   });
 }
 
+/** After a restart many servers call a session that they don't know a bad request. */
+async function isSessionLost({ status, body }: HttpAnswer): Promise<boolean> {
+  if (status === 404) body.destroy();
+  if (status !== 400) return status === 404;
+  return /session|initiali[sz]ed/i.test(await readBoundedText(body, MAX_BYTES, tooLarge));
+}
+
 function ensureSuccess({ status, body }: HttpAnswer): void {
   if (status >= 200 && status < 300) return;
   body.destroy();
@@ -113,7 +120,6 @@ async function consumeBody(
   { headers, body }: HttpAnswer,
   receive: (event: string, data: string) => void,
 ): Promise<void> {
-  const tooLarge = () => new Error("MCP response exceeds the size limit");
   if (headers["content-type"]?.includes("text/event-stream")) {
     for await (const { event, data } of readEvents(body, MAX_BYTES, tooLarge)) {
       if (data !== "") receive(event, data);
@@ -123,6 +129,8 @@ async function consumeBody(
   const text = await readBoundedText(body, MAX_BYTES, tooLarge);
   if (text !== "") receive("message", text);
 }
+
+const tooLarge = () => new Error("MCP response exceeds the size limit");
 
 function sameOrigin(address: string, url: string): string {
   const endpoint = new URL(address, url);

@@ -59,7 +59,7 @@ export class RpcChannel {
     const pending = this.#take(id);
     if (!pending) return;
     const error = asRecord(message.error);
-    if (error) pending.reject(new Error(asString(error.message) ?? "MCP request failed"));
+    if (error) pending.reject(new Error(asString(error.message) ?? "MCP request failed", { cause: error }));
     else if (message.result === undefined) pending.reject(new Error("MCP response has no result"));
     else pending.resolve(message.result);
   }

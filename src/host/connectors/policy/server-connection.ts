@@ -1,6 +1,6 @@
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { mcpAppCapabilities, mcpToolUiMetadata } from "../apps/tool-metadata.ts";
-import { MCP_PROTOCOL_VERSION } from "../protocol/protocol-version.ts";
+import { MCP_PROTOCOL_VERSION, METHOD_NOT_FOUND } from "../protocol/protocol-version.ts";
 import { MAX_BYTES, MAX_TOOLS } from "./limits.ts";
 import { SessionLost } from "./network-transport.ts";
 import type { Transport } from "./transport.ts";
@@ -49,9 +49,8 @@ export class ServerConnection {
     let bytes = 0;
     let cursor: string | undefined;
     for (let page = 0; page < MAX_PAGES; page++) {
-      const answer = asRecord(
-        await this.request("tools/list", cursor === undefined ? undefined : { cursor }),
-      );
+      const params = cursor === undefined ? undefined : { cursor };
+      const answer = asRecord(await this.request("tools/list", params).catch(withoutTools));
       const listed = asArray(answer?.tools);
       if (!listed?.every(isTool)) throw new Error("Invalid MCP tool catalog");
       bytes += Buffer.byteLength(JSON.stringify(listed));
@@ -109,6 +108,11 @@ export class ServerConnection {
       throw error;
     }
   }
+}
+
+function withoutTools(error: Error): JsonRecord {
+  if (asRecord(error.cause)?.code === METHOD_NOT_FOUND) return { tools: [] };
+  throw error;
 }
 
 const isTool = (value: unknown): value is ListedTool => typeof asRecord(value)?.name === "string";

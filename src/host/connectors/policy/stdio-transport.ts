@@ -1,5 +1,5 @@
 import { resolve } from "node:path";
-import type { JsonRecord } from "../../../shared/text/json-values.ts";
+import { asRecord, type JsonRecord, parseJson } from "../../../shared/text/json-values.ts";
 import type { Environment } from "../../harness/child/command/environment.ts";
 import { LineReader } from "../../streams/line-reader.ts";
 import { signalServer, startServerProcess } from "../protocol/server-process.ts";
@@ -40,12 +40,8 @@ export function stdioTransport(
   const lines = new LineReader(MAX_BYTES);
   server.stdout.on("data", (chunk: Buffer) => {
     const fits = lines.read(chunk, (line) => {
-      if (line.trim() === "") return true;
-      try {
-        channel.receive(JSON.parse(line));
-      } catch {
-        end("Invalid MCP stdio response");
-      }
+      // Many programs also greet or log here.
+      for (const message of [parseJson(line)].flat()) if (asRecord(message)) channel.receive(message);
       return !signal.aborted;
     });
     if (!fits) end("MCP response exceeds the size limit");

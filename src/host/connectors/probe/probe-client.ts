@@ -3,10 +3,10 @@ import type { McpToolInfo } from "../../../shared/connectors/connector-records.t
 import { entryTransport, type McpServerEntry } from "../../../shared/connectors/server-entry.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import type { Environment } from "../../harness/child/command/environment.ts";
 import { mcpAppCapabilities } from "../apps/tool-metadata.ts";
-import { MCP_PROTOCOL_VERSION } from "../protocol/protocol-version.ts";
+import { MCP_PROTOCOL_VERSION, METHOD_NOT_FOUND } from "../protocol/protocol-version.ts";
 import { boundedTools } from "../servers/tool-list.ts";
 import { connectByHttp } from "./http-probe.ts";
 import { ProbeFailure } from "./probe-failure.ts";
@@ -15,6 +15,7 @@ import { connectByEvents } from "./sse-probe.ts";
 import { connectByPipes } from "./stdio-probe.ts";
 
 const DEFAULT_TIMEOUT_MS = 20_000;
+const MAX_PAGES = 64;
 
 export interface ProbeOptions {
   /** Of a server that is a program on this machine. */
@@ -61,11 +62,11 @@ export async function probeServer(
       clientInfo: { name: productName(), version: "1" },
     });
     await connection.notify("notifications/initialized");
-    const listed = await ask(connection, 2, "tools/list", {});
+    const tools = await askForTools(connection);
     const serverName = asString(asRecord(started?.serverInfo)?.name);
     return {
       ok: true,
-      tools: boundedTools(listed?.tools),
+      tools: boundedTools(tools),
       authRequired: false,
       ...(serverName !== null && { serverName }),
     };
@@ -95,6 +96,18 @@ function connect(entry: McpServerEntry, options: ProbeOptions, signal: AbortSign
   }
 }
 
+async function askForTools(connection: ProbeConnection): Promise<unknown[]> {
+  const tools: unknown[] = [];
+  let cursor: string | null = null;
+  for (let page = 0; page < MAX_PAGES; page++) {
+    const listed = await ask(connection, 2 + page, "tools/list", cursor === null ? {} : { cursor });
+    tools.push(...(asArray(listed?.tools) ?? []));
+    cursor = asString(listed?.nextCursor);
+    if (cursor === null) break;
+  }
+  return tools;
+}
+
 async function ask(
   connection: ProbeConnection,
   id: number,
@@ -103,6 +116,7 @@ async function ask(
 ): Promise<JsonRecord | null> {
   const { error, result } = await connection.request(id, method, params);
   if (!error) return asRecord(result);
+  if (method === "tools/list" && error.code === METHOD_NOT_FOUND) return null;
   const reason = asString(error.message) ?? t("erro desconhecido", "unknown error");
   throw new ProbeFailure(
     t(`O servidor recusou ${method}: ${reason}`, `The server refused ${method}: ${reason}`),

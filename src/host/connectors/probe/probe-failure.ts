@@ -32,7 +32,11 @@ export function statusFailure({ status, headers }: HttpAnswer): ProbeFailure {
     const message = t("O servidor recusou a credencial (403).", "The server refused the credential (403).");
     return new ProbeFailure(message, { status });
   }
-  return new ProbeFailure(t(`O servidor respondeu ${status}.`, `The server answered ${status}.`), { status });
+  const answered = t(`O servidor respondeu ${status}.`, `The server answered ${status}.`);
+  // Nothing is sent to another address than the person's own, but the person may want it.
+  const { location } = headers;
+  const hint = location && t(`Ele indica este endereço: ${location}`, `It names this address: ${location}`);
+  return new ProbeFailure(hint ? `${answered}\n${hint}` : answered, { status });
 }
 
 /** Where the server says that its sign-in is described. */

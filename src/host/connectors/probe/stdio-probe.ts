@@ -1,5 +1,7 @@
+import { stripVTControlCharacters } from "node:util";
 import type { McpServerEntry } from "../../../shared/connectors/server-entry.ts";
 import { t } from "../../../shared/language/ui-language.ts";
+import { cutText } from "../../../shared/text/cut-text.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { scrubHarnessEnvironment } from "../../harness/child/command/environment.ts";
@@ -11,6 +13,8 @@ import { PendingAnswers } from "./rpc-answer.ts";
 
 /** Of what the program writes during the whole probe, on each of its two outputs. */
 const MAX_OUTPUT_BYTES = 1_048_576;
+const MAX_COMPLAINT = 16_384;
+const MAX_REASON = 300;
 
 export function connectByPipes(
   { command, args = [], env, cwd }: McpServerEntry,
@@ -36,7 +40,12 @@ export function connectByPipes(
   signal.addEventListener("abort", stop, { once: true });
 
   server.on("error", (error: NodeJS.ErrnoException) => fail(startFailure(command, error)));
-  server.on("exit", () => fail(new ProbeFailure(exitedEarly())));
+  let complaint = "";
+  server.on("exit", kill);
+  // By now all that it said has been read.
+  server.on("close", () =>
+    answers.fail(new ProbeFailure([exitedEarly(), ...reasonIn(complaint)].join("\n"))),
+  );
   server.stdin.on("error", fail);
   const lines = new LineReader(MAX_OUTPUT_BYTES);
   let written = 0;
@@ -51,6 +60,7 @@ export function connectByPipes(
   let complained = 0;
   server.stderr.on("data", (chunk: Buffer) => {
     complained += chunk.length;
+    if (complaint.length < MAX_COMPLAINT) complaint += chunk.toString("utf8");
     if (complained > MAX_OUTPUT_BYTES) server.stderr.destroy();
   });
 
@@ -95,6 +105,16 @@ function startFailure(command: string, error: NodeJS.ErrnoException): ProbeFailu
   return new ProbeFailure(
     t(`Falha ao executar o comando: ${reason}`, `Failed to run the command: ${reason}`),
   );
+}
+
+/** Most programs that lack something say so before they end, some with much around it. */
+function reasonIn(complaint: string): string[] {
+  const lines = stripVTControlCharacters(complaint)
+    .split("\n")
+    .map((line) => line.trim())
+    .filter((line) => line !== "");
+  const reason = lines.find((line) => /error\b|required|missing|not found|must /i.test(line)) ?? lines.at(-1);
+  return reason === undefined ? [] : [cutText(reason, MAX_REASON)];
 }
 
 const exitedEarly = () => t("O servidor encerrou antes de responder.", "The server exited before answering.");

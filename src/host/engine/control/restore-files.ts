@@ -5,6 +5,7 @@ import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-captur
 import {
   applyRestore,
   changedBetween,
+  liesInOtherRepository,
   planRestore,
   presentTree,
 } from "../../git/checkpoints/checkpoint-restore.ts";
@@ -121,8 +122,11 @@ async function changedPaths(
     const { commit, paths: written = [], replacedPaths = [] } = record;
     const end = record.endCommit ?? startAfter(all, index) ?? present?.tree;
     if (commit && end) pairs.push([commit, end]);
-    for (const path of commit && end ? replacedPaths : [...written, ...replacedPaths]) {
-      paths.add(realLocation(cwd, path));
+    for (const path of replacedPaths) paths.add(realLocation(cwd, path));
+    for (const location of written.map((path) => realLocation(cwd, path))) {
+      // The snapshots tell the others.
+      const isTold = commit && end && !liesInOtherRepository(root, repositoryPath(root, location));
+      if (!isTold) paths.add(location);
     }
   }
   const changed = await changedBetween(root, pairs);

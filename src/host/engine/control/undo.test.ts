@@ -89,6 +89,20 @@ test("files that somebody else has changed since are named", async () => {
   expect((await host.agent.planTurnRestore(id, 0)).changedSince).toEqual(["read.me", "shared.txt"]);
 });
 
+test("what was written in a repository within this one is named as left as it is", async () => {
+  git("init", "--quiet", "library");
+  host.write("library/b.txt", "old\n");
+  const write = (path: string) => ({ tool: "write", args: { path, content: "new\n" } });
+  host.script("tool", [write("library/b.txt"), write("a.txt"), { say: "done" }]);
+  const turn = { ...host.turn("[[play:tool]]"), permissionMode: "bypass" as const };
+  const { sessionId = "" } = await host.agent.start(turn);
+  await host.next("done");
+  expect(await host.agent.planTurnRestore(sessionId, 0)).toMatchObject({
+    deleted: ["a.txt"],
+    leftOut: ["library/b.txt"],
+  });
+});
+
 test("a branch's copy of a turn is nobody else's work", async () => {
   host.script("tool", [{ tool: "write", args: { path: "a.txt", content: "mine" } }, { say: "done" }]);
   const { sessionId: id = "" } = await host.agent.start({

@@ -48,7 +48,10 @@ export async function planRestore(
   for (const path of wanted) {
     const change = changes.get(path);
     // A name that is no text can't be handed to git.
-    if (change && (unknown.has(path) || path.includes("\uFFFD"))) plan.leftOut.push(path);
+    const isUnknown = change
+      ? unknown.has(path) || path.includes("\uFFFD")
+      : liesInOtherRepository(repoRoot, path);
+    if (isUnknown) plan.leftOut.push(path);
     // What isn't there any more can't be lost, whatever git thinks of it by now.
     const isGone = change === "restored" && !entryAt(join(repoRoot, path));
     const isOff = plan.leftOut.includes(path) || (ignored.has(path) && !isGone);
@@ -79,8 +82,8 @@ export async function applyRestore(
     }
     for (const [place, path] of batch.entries()) keepPrivate(join(repoRoot, path), modes[place]);
     if (result.ok) return;
-    if (batch.length > 1 && result.stderr.includes("did not match any file")) {
-      // Git brings back nothing at all when it doesn't know one of the names.
+    if (batch.length > 1 && /did not match any file|could not fetch/.test(result.stderr)) {
+      // Git stops at a name that it doesn't know, and at a file that a partial clone never had.
       const half = Math.ceil(batch.length / 2);
       await restoreBatch(batch.slice(0, half));
       return restoreBatch(batch.slice(half));
@@ -292,10 +295,15 @@ function unique(paths: readonly string[]): string[] {
 function isOwnFile(root: string, path: string): boolean {
   try {
     if (!statSync(join(root, path)).isFile() || liesBehindLink(root, path)) return false;
-    return !parentsOf(path).some((parent) => entryAt(join(root, parent, ".git")));
+    return !liesInOtherRepository(root, path);
   } catch {
     return false;
   }
+}
+
+/** Whether it belongs to a submodule or a clone within this repository, whose snapshots hold nothing of it. */
+export function liesInOtherRepository(root: string, path: string): boolean {
+  return parentsOf(path).some((parent) => entryAt(join(root, parent, ".git")) !== null);
 }
 
 /** A link to a folder is none. */

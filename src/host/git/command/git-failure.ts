@@ -1,4 +1,5 @@
 import { t } from "../../../shared/language/ui-language.ts";
+import { settledTerminalText } from "../../../shared/terminal-output/terminal-text.ts";
 import type { GitResult } from "./git-result.ts";
 import { MAX_OUTPUT_BYTES, TIMEOUT_MS } from "./run-git.ts";
 
@@ -32,5 +33,5 @@ function condense(text: string, limit = 200): string {
 }
 
 export function detailOf(result: GitResult): string {
-  return result.stderr.trim() === "" ? result.spawnError : result.stderr;
+  return settledTerminalText(result.stderr).trim() || result.spawnError;
 }

@@ -1,6 +1,6 @@
 import { linkSync, realpathSync, unlinkSync, writeFileSync } from "node:fs";
 import { type FileHandle, open, readFile, rename, rm, unlink, writeFile } from "node:fs/promises";
-import { join, relative, sep } from "node:path";
+import { join, relative, resolve, sep } from "node:path";
 import type {
   CommitPreview,
   CommitResult,
@@ -9,7 +9,7 @@ import type {
 } from "../../../shared/git/commit-selection.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { guardedHooks, ownHooks } from "./guarded-hooks.ts";
+import { callHook, guardedHooks, ownHooks } from "./guarded-hooks.ts";
 import {
   COMMITTED_FILE,
   fileIdentity,
@@ -63,6 +63,7 @@ export function previewCommitSelection(
         tryGit(
           worktree,
           [
+            ...["-c", "diff.suppressBlankEmpty=false"],
             ...["diff", "--cached", "--no-ext-diff", "--no-textconv", "--no-color", "--find-renames"],
             ...(head === null ? [] : [head]),
             "--",
@@ -171,12 +172,12 @@ async function runCommit({ worktree, state, selection, message, folder, lock }: 
   const messageFile = join(folder, "message");
   const [prepared, hooks] = await Promise.all([
     prepareIndex(worktree, state, selection, index, true),
-    git(worktree, ["rev-parse", "--path-format=absolute", "--git-path", "hooks"], { chosen: true }),
+    git(worktree, ["rev-parse", "--git-path", "hooks"], { chosen: true }),
     writeFile(messageFile, message),
     reserveNote(join(folder, GIT_FILE)),
     reserveNote(join(folder, COMMITTED_FILE)),
   ]);
-  const own = await ownHooks(hooks.replace(/\r?\n$/, ""));
+  const own = await ownHooks(resolve(worktree.root, hooks.replace(/\r?\n$/, "")));
   const tree = async () => (await git(worktree, ["write-tree"], { index })).trim();
   const [wrappers] = await Promise.all([
     guardedHooks(own, { folder, branch, head, tree }),
@@ -194,11 +195,9 @@ async function runCommit({ worktree, state, selection, message, folder, lock }: 
     /** The repository's own last hook finds the index as the commit leaves it. */
     afterwards: async () => {
       if (!own.names.includes("post-commit")) return [];
-      const hook = await tryGit(
-        worktree,
-        ["-c", `core.hooksPath=${own.folder}`, "hook", "run", "--ignore-missing", "post-commit"],
-        { chosen: true, runsHooks: "alone" },
-      );
+      // Not every git that people have can be told to run a hook.
+      const alias = `alias.after-commit=!${callHook(own.folder, "post-commit")}`;
+      const hook = await tryGit(worktree, ["-c", alias, "after-commit"], { chosen: true, runsHooks: true });
       if (hook.ok) return [];
       return [
         t(

@@ -35,7 +35,7 @@ export async function guardedHooks(own: OwnHooks, commit: GuardedCommit): Promis
   const scripts = new Map([[TRANSACTION, transactionScript(own, commit, tree)]]);
   for (const name of own.names) {
     if (name === TRANSACTION || name === "post-commit") continue;
-    const run = call(own.folder, name);
+    const run = callHook(own.folder, name);
     scripts.set(name, tree && BEFORE_COMMIT.includes(name) ? checkedScript(run, tree) : run);
   }
   await Promise.all(
@@ -67,7 +67,7 @@ function isRunnable(path: string): boolean {
 }
 
 /** The repository's hook finds git as it would in a commit by hand. */
-function call(hooks: string, name: string): string {
+export function callHook(hooks: string, name: string): string {
   const { LC_ALL } = process.env;
   // Only what git itself says is read here. A program that takes texts for ASCII may ruin them.
   const language = LC_ALL === undefined ? "unset LC_ALL" : `export LC_ALL=${quoted(LC_ALL)}`;
@@ -113,7 +113,7 @@ trap 'rm -f "$updates"' EXIT
 cat >"$updates" || exit 1
 ${check} <"$updates"
 ${refuse}
-${call(own.folder, TRANSACTION)} <"$updates"`;
+${callHook(own.folder, TRANSACTION)} <"$updates"`;
 }
 
 const complain = (message: string) => `printf '%s\\n' ${quoted(message)} >&2; exit 1`;

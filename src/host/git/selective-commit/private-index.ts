@@ -1,9 +1,10 @@
+import { lstatSync } from "node:fs";
 import { type FileHandle, lstat, readFile, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { CommitSelectionItem } from "../../../shared/git/commit-selection.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { RepositoryState } from "./repository-state.ts";
-import { safePath } from "./safe-path.ts";
+import { about, safePath } from "./safe-path.ts";
 import { git, staleMessage, type Worktree } from "./selection-git.ts";
 import type { StatusEntry } from "./status.ts";
 
@@ -35,7 +36,8 @@ export function validateSelection(
       );
     }
     if (entry.submodule) {
-      throw new Error(
+      throw about(
+        path,
         t(
           "Faça commit das alterações em submódulos pelo terminal.",
           "Commit submodule changes from the terminal.",
@@ -44,7 +46,23 @@ export function validateSelection(
     }
     chosen.add(path);
   }
+  // Git's own commands take only text, so it would stay out of the commit, or in it, unasked.
+  const unnamable = [...entries.values()].find(
+    ({ path, staged }) => (staged || chosen.has(path)) && path.includes("\uFFFD") && !isThere(scope, path),
+  );
+  if (!unnamable) return;
+  throw about(
+    unnamable.path,
+    t(
+      "O nome deste arquivo não está em UTF-8. Renomeie-o ou faça o commit dele pelo terminal.",
+      "This file's name is not in UTF-8. Rename it, or commit it from the terminal.",
+    ),
+  );
 }
+
+/** A name may also hold that character itself. */
+const isThere = ({ repoRoot }: RepositoryState["scope"], path: string) =>
+  lstatSync(join(repoRoot, path), { throwIfNoEntry: false }) !== undefined;
 
 function hasVersion(entry: StatusEntry, source: string): boolean {
   if (source === "staged") return entry.staged;

@@ -4,7 +4,7 @@ import { open, readdir } from "node:fs/promises";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { CommitScope } from "../../../shared/git/commit-selection.ts";
 import { t } from "../../../shared/language/ui-language.ts";
-import { safePath } from "./safe-path.ts";
+import { about, safePath } from "./safe-path.ts";
 import { git, staleMessage, type Worktree } from "./selection-git.ts";
 import { parseStatus, STATUS, type StatusEntry } from "./status.ts";
 
@@ -93,12 +93,13 @@ async function addFiles(snapshot: Hash, root: string, paths: ReadonlySet<string>
     snapshot.update(JSON.stringify([status.mode, status.size, status.mtimeMs]));
     if (status.isSymbolicLink()) snapshot.update(readlinkSync(target));
     if (!status.isFile()) {
-      refuseSpecial(status);
+      refuseSpecial(path, status);
       continue;
     }
     total += status.size;
     if (status.size > MAX_FILE_BYTES || total > MAX_SNAPSHOT_BYTES) {
-      throw new Error(
+      throw about(
+        path,
         t(
           "Os arquivos alterados são grandes demais para este fluxo de commit.",
           "Changed files are too large for this commit flow.",
@@ -117,9 +118,10 @@ async function addFiles(snapshot: Hash, root: string, paths: ReadonlySet<string>
   }
 }
 
-function refuseSpecial(status: Stats): void {
+function refuseSpecial(path: string, status: Stats): void {
   if (status.isDirectory() || status.isSymbolicLink()) return;
-  throw new Error(
+  throw about(
+    path,
     t(
       "Este tipo de arquivo não pode ser incluído no commit.",
       "This file type cannot be included in the commit.",

@@ -9,19 +9,22 @@ import { t } from "../../../shared/language/ui-language.ts";
 export function safePath(root: string, path: string, checked = new Set<string>()): string {
   const parts = path.split("/");
   if (path.includes("\0") || isAbsolute(path) || parts.some((part) => ["", "..", ".git"].includes(part))) {
-    throw new Error(t("O caminho selecionado é inválido.", "The selected path is invalid."));
+    throw about(path, t("O caminho selecionado é inválido.", "The selected path is invalid."));
   }
   const target = resolve(root, path);
   const top = root.endsWith(sep) ? root : root + sep;
   if (!target.startsWith(top) || target === top) {
-    throw new Error(t("O caminho está fora do repositório.", "The path is outside the repository."));
+    throw about(path, t("O caminho está fora do repositório.", "The path is outside the repository."));
   }
   for (let folder = dirname(target); folder.length > root.length && !checked.has(folder); ) {
     if (lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink()) {
-      throw new Error(t("O caminho atravessa um link simbólico.", "The path crosses a symbolic link."));
+      throw about(path, t("O caminho atravessa um link simbólico.", "The path crosses a symbolic link."));
     }
     checked.add(folder);
     folder = dirname(folder);
   }
   return target;
 }
+
+/** One path keeps all others from being listed, so the person has to read which. */
+export const about = (path: string, problem: string) => new Error(`${problem}\n${path}`);

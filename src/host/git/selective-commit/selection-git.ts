@@ -1,4 +1,5 @@
 import { t } from "../../../shared/language/ui-language.ts";
+import { settledTerminalText } from "../../../shared/terminal-output/terminal-text.ts";
 import type { GitResult } from "../command/git-result.ts";
 import { type GitRunOptions, runGit } from "../command/run-git.ts";
 
@@ -17,8 +18,8 @@ export interface Worktree {
 interface GitCall extends Pick<GitRunOptions, "input" | "chosen" | "started"> {
   /** In place of the repository's own index. */
   index?: string;
-  /** It is given no paths, and its hooks may look for some by a pattern. Alone, they speak the person's language. */
-  runsHooks?: boolean | "alone";
+  /** It is given no paths, and its hooks may look for some by a pattern. */
+  runsHooks?: boolean;
 }
 
 /**
@@ -43,7 +44,6 @@ export function tryGit(
     {
       ...(!options.chosen && quiet),
       ...(index !== undefined && { GIT_INDEX_FILE: index }),
-      ...(runsHooks === "alone" && { LC_ALL: process.env.LC_ALL }),
     },
     { ...options, killProcessGroup: true },
   );
@@ -56,7 +56,9 @@ export function gitError({ timedOut, overflowed, stderr, stdout, spawnError }: G
     : overflowed
       ? t("A saída do Git excedeu o limite permitido.", "Git output exceeded the allowed limit.")
       : t("O comando Git falhou.", "The Git command failed.");
-  return new Error([reason, stderr.trim(), stdout.trim(), spawnError].filter(Boolean).join("\n"));
+  // Hooks colour what they say, and write over their progress.
+  const said = [stderr, stdout].map((output) => settledTerminalText(output).trim());
+  return new Error([reason, ...said, spawnError].filter(Boolean).join("\n"));
 }
 
 /** Everybody's first commit on a new machine. */

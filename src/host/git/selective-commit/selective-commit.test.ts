@@ -11,7 +11,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { build } from "esbuild";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { CommitSelectionItem } from "../../../shared/git/commit-selection.ts";
@@ -231,6 +231,49 @@ exit 1`,
   expect(new Set(calls)).toEqual(new Set([`commit-msg ${found}`, `reference-transaction ${found}`]));
 });
 
+test("an older git runs the hooks too, and what they say is read without its colours", async () => {
+  const programs = temporaryFolder();
+  const unknown = `case " $* " in *" hook "* | *" --path-format"*) exit 1;; esac`;
+  const git = join(programs, "git");
+  writeFileSync(git, `#!/bin/sh\n${unknown}\nexport PATH='${process.env.PATH}'\nexec git "$@"\n`);
+  chmodSync(git, 0o755);
+  const root = temporaryRepository({ a: "1" });
+  hook(root, "post-commit", "echo done > .git/seen");
+  hook(root, "commit-msg", "printf '\\033[31mno\\033[0m\\n'; [ -e .git/allowed ]");
+  writeFiles(root, { a: "2" });
+  vi.stubEnv("PATH", `${programs}${delimiter}${process.env.PATH}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect((await commit(root, onDisk("a"))).error).toMatch(/\nno$/);
+  writeFiles(root, { ".git/allowed": "" });
+  expect(await commit(root, onDisk("a"))).toEqual({
+    committed: true,
+    branch: "main",
+    sha: expect.any(String),
+  });
+  expect(readFileSync(join(root, ".git/seen"), "utf8")).toBe("done\n");
+});
+
+test("a file whose name is no text is not left out of a commit in silence", async () => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { a: "2", "own \uFFFD": "" });
+  writeFileSync(Buffer.from(`${root}/caf\xe9`, "latin1"), "");
+  const all = ["a", "own \uFFFD", "caf\uFFFD"].map(onDisk);
+  expect(await commit(root, ...all)).toEqual({
+    committed: false,
+    error: expect.stringMatching(/not in UTF-8.*\ncaf/),
+  });
+  expect(await commit(root, ...all.slice(0, 2))).toMatchObject({ committed: true });
+});
+
+test("a clone or a working copy inside the repository keeps nothing from being committed", async () => {
+  const root = temporaryRepository({ a: "1" });
+  git(root, "worktree", "add", "--quiet", "worktrees/b");
+  git(root, "clone", "--quiet", ".", "clone");
+  writeFiles(root, { a: "2" });
+  expect((await readCommitScope(worktrees, root)).changes).toMatchObject([{ path: "a" }]);
+  expect(await commit(root, onDisk("a"))).toMatchObject({ committed: true });
+});
+
 test("what changed since it was looked at is not committed", async () => {
   const root = temporaryRepository({ a: "1", b: "1" });
   writeFiles(root, { a: "2" });
@@ -280,7 +323,7 @@ test("why nothing can be committed, and what never can", async () => {
   commitAll(root, "b");
   renameSync(join(root, "kept"), join(root, "moved"));
   symlinkSync("moved", join(root, "kept"));
-  await expect(readCommitScope(worktrees, root)).rejects.toThrow("crosses a symbolic link");
+  await expect(readCommitScope(worktrees, root)).rejects.toThrow("crosses a symbolic link.\nkept/b");
   await expect(readCommitScope(worktrees, temporaryFolder())).rejects.toThrow("not a Git repository");
 });
 

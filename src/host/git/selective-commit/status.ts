@@ -51,6 +51,8 @@ export function parseStatus(output: string): Status {
       readHeader(piece, status);
       continue;
     }
+    // A clone or a working copy inside this one: nothing of it can be committed from here.
+    if (piece.startsWith("? ") && piece.endsWith("/")) continue;
     const entry = readEntry(piece, () => pieces.next().value);
     const earlier = known.get(entry.path);
     if (!earlier) {

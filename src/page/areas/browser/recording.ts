@@ -4,11 +4,10 @@ import {
   EMPTY_BROWSER_STATE,
 } from "../../../shared/browser/browser-state.ts";
 import type { BrowserApi } from "../../../shared/protocol/page-bridge-api.ts";
-import { type Recording, record, shellAfter } from "../../host/recording.ts";
+import { type Recording, record } from "../../host/recording.ts";
 import { running } from "../code/recording.ts";
 
 const now = Date.now();
-const opened = shellAfter(100, { kind: "intent", intent: { kind: "toggleBrowser" } });
 const nothing = () => () => {};
 
 const cart: BrowserState = {
@@ -49,7 +48,7 @@ function shows(
 ): Recording {
   return record({
     ...running,
-    later: [...(running.later ?? []), opened],
+    kept: { workbench: { panel: "browser" } },
     browser: {
       getState: async () => page,
       automationState: async () => automation,

@@ -28,6 +28,58 @@ const PROBLEMS: Record<BrowserProblem["code"], () => string> = {
   crashed: () => text("A página parou de funcionar", "The page stopped working"),
 };
 
+/** The engine's own words say it to nobody who forgot to start their server. */
+const FAILED_LOADS: [RegExp, () => string][] = [
+  [
+    /^ERR_CONNECTION_(TIMED_OUT|REFUSED)$/,
+    () =>
+      text(
+        "Nada responde neste endereço. O servidor está rodando?",
+        "Nothing is answering at this address. Is the server running?",
+      ),
+  ],
+  [
+    /^ERR_(EMPTY_RESPONSE|CONNECTION_(RESET|CLOSED))$/,
+    () =>
+      text(
+        "O servidor encerrou a conexão sem responder.",
+        "The server closed the connection without an answer.",
+      ),
+  ],
+  [
+    /^ERR_HTTP_RESPONSE_CODE_FAILURE$/,
+    () =>
+      text(
+        "O servidor respondeu com um erro e sem página.",
+        "The server answered with an error and no page.",
+      ),
+  ],
+  [
+    /^ERR_NAME_NOT_RESOLVED$/,
+    () =>
+      text(
+        "Este endereço não foi encontrado. Confira como está escrito e a sua conexão.",
+        "This address wasn't found. Check how it is written and your connection.",
+      ),
+  ],
+  [
+    /^ERR_CERT_/,
+    () =>
+      text(
+        "O certificado deste servidor não é de confiança. Abra o endereço no seu navegador para decidir.",
+        "This server's certificate isn't trusted. Open the address in your browser to decide.",
+      ),
+  ],
+  [
+    /^ERR_ABORTED$/,
+    () =>
+      text(
+        "Este endereço não traz uma página. Se for um arquivo, baixe-o pelo seu navegador.",
+        "This address brings no page. If it is a file, download it with your browser.",
+      ),
+  ],
+];
+
 const PROFILES_FAILURES: Record<ProfilesFailure, () => string> = {
   "unsupported-platform": () =>
     text(
@@ -102,14 +154,7 @@ export const texts = {
         "Only https addresses and servers on this computer can be opened.",
       );
     }
-    // The engine's own word says it to nobody who forgot to start their server.
-    if (/^ERR_CONNECTION_(TIMED_OUT|REFUSED)$/.test(description)) {
-      return text(
-        "Nada responde neste endereço. O servidor está rodando?",
-        "Nothing is answering at this address. Is the server running?",
-      );
-    }
-    return description;
+    return FAILED_LOADS.find(([reason]) => reason.test(description))?.[1]() ?? description;
   },
   again: () => text("Tentar novamente", "Try again"),
   giveToAgent: () => text("Dar esta página ao agente", "Give this page to the agent"),

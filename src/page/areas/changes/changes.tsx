@@ -233,7 +233,9 @@ function FileOnDisk({ session, scope, change }: FileOnDiskProps) {
           textNow(host, cwd, scope.repoRoot, path),
         ]);
         const before = content ?? (isNew ? "" : undefined);
-        return before === undefined || after === undefined ? null : { path, before, after };
+        if (before === undefined || after === undefined) return null;
+        // Git keeps a text without the line ends that it gives the file on disk.
+        return { path, before, after: before.includes("\r\n") ? after : after.replaceAll("\r\n", "\n") };
       }}
       reason={texts.notCompared()}
     />

@@ -146,8 +146,9 @@ const answers: Recording["answers"] = {
 };
 
 const later = [shellAfter(0, { kind: "intent", intent: { kind: "openSession", sessionId: "s1" } })];
+const kept = { workbench: { panel: "changes" } };
 
-export const uncommitted = record({ answers, later });
+export const uncommitted = record({ answers, later, kept });
 
 const commented = (
   id: string,
@@ -165,6 +166,7 @@ export const withComments = record({
   answers,
   later,
   kept: {
+    ...kept,
     "draft comments s1": {
       comments: [
         commented("c1", 19, "  if (text === null) return missing;", "E se o arquivo estiver vazio?"),
@@ -199,9 +201,11 @@ export const reviewed = record({
     },
   },
   later,
+  kept,
 });
 
 export const withoutClient = record({
   answers: { ...answers, "app/github/pullRequest": { available: false, clientMissing: true } },
   later,
+  kept,
 });

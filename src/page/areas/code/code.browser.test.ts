@@ -305,7 +305,6 @@ test("conversations stand side by side, and the keyboard goes from one to the ne
 test("the side panel goes with the session", async () => {
   const page = await openPage(browser, folder, "changes/uncommitted");
   await page.getByRole("heading", { name: "Migrar o armazenamento para JSON" }).waitFor();
-  await page.getByRole("button", { name: "Alterações", exact: true }).click();
   const changed = page.getByRole("tabpanel", { name: "Alterações" }).getByText("notas.md");
   await changed.waitFor();
   await page.getByRole("button", { name: "Medir a leitura" }).click();
@@ -316,7 +315,6 @@ test("the side panel goes with the session", async () => {
 
 test("a push never comes under the pointer that has just committed", async () => {
   const page = await openPage(browser, folder, "changes/uncommitted");
-  await page.getByRole("button", { name: "Alterações", exact: true }).click();
   const push = page.getByRole("button", { name: "Fazer push" });
   const all = page.getByRole("checkbox", { name: "Incluir todos" });
   await all.check();
@@ -333,7 +331,6 @@ test("the sidebar comes back whatever took its place, and its button covers no t
   const page = await openPage(browser, folder, "changes/uncommitted");
   const title = page.getByRole("heading", { name: "Migrar o armazenamento para JSON" });
   await page.setViewportSize({ width: 940, height: 600 });
-  await page.getByRole("button", { name: "Alterações", exact: true }).click();
   const sidebar = page.getByRole("navigation", { name: "Navegação principal" });
   await sidebar.waitFor({ state: "hidden" });
   await page.keyboard.press("Control+b");

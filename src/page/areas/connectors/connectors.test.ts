@@ -33,6 +33,43 @@ test("a pasted definition is read as documentation writes it, and its secrets go
   expect(readDefinitions("{}")).toEqual([]);
 });
 
+const notes = { name: "notes", transport: "stdio", command: "npx", args: ["-y", "@a/notes-mcp@latest"] };
+const map = { name: "map", transport: "http", url: "https://mcp.map.example/mcp" };
+const keyed = { headers: { MAP_API_KEY: `\${MAP_MAP_API_KEY}` }, variables: { MAP_MAP_API_KEY: "k" } };
+test.each([
+  [`{\n // or "mcpServers"\n "servers": {"notes": {"command": "npx -y @a/notes-mcp@latest",},},\n}`, notes],
+  [`{"mcp": {"notes": {"type": "local", "command": ["npx", "-y", "@a/notes-mcp@latest"]}}}`, notes],
+  [
+    `"x.mcpServers": [{"name": "notes", "command": {"path": "npx", "args": ["-y", "@a/notes-mcp@latest"]}}]`,
+    notes,
+  ],
+  [`$ run --add-mcp '{"name":"notes","command":"npx","args":["-y","@a/notes-mcp@latest"]}'`, notes],
+  [
+    `{"inputs": [{"command": "ask"}], "servers": {"a.example/b/notes": {"command": "npx", "args": ["\${workspaceFolder}/x"]}}}`,
+    { ...notes, args: ["./x"] },
+  ],
+  ["npx -y @a/notes-mcp@latest", { ...notes, name: "a-notes" }],
+  [`node /srv/notes.cjs '{"a": 1}'`, { ...notes, command: "node", args: ["/srv/notes.cjs", '{"a": 1}'] }],
+  [
+    "# One line\nx mcp add -s user notes --env A_KEY=k -- npx -y \\\n  @a/notes-mcp@latest",
+    { ...notes, variables: { NOTES_A_KEY: "k" } },
+  ],
+  [
+    `{"mcpServers": {"map": {"serverUrl": "${map.url}", "headers": {"MAP_API_KEY": "k"}}}}`,
+    { ...map, ...keyed },
+  ],
+  [`x mcp add --transport http map ${map.url} --header "MAP_API_KEY: k"`, { ...map, ...keyed }],
+  [map.url, map],
+  [
+    `{"map": {"url": "http://localhost:3001/sse"}}`,
+    { ...map, transport: "sse", url: "http://localhost:3001/sse" },
+  ],
+])("other programs' documentation is understood: %s", (text, expected) => {
+  const found = readDefinitions(text);
+  expect(found).toHaveLength(1);
+  expect(found?.[0]).toMatchObject(expected);
+});
+
 test("a pasted program shows all that decides what it does", () => {
   const notes = {
     command: "npx",

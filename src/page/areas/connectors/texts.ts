@@ -113,11 +113,15 @@ export const texts = {
 
   pasteLead: () =>
     text(
-      "O trecho em JSON que a documentação do serviço mostra.",
-      "The JSON snippet shown in the service's documentation.",
+      "O trecho em JSON, o comando ou o endereço que a documentação do serviço mostra.",
+      "The JSON snippet, the command or the address shown in the service's documentation.",
     ),
   definition: () => text("Definição", "Definition"),
-  notJson: () => text("Isto não é JSON válido.", "This is not valid JSON."),
+  notJson: () =>
+    text(
+      "Isto não é JSON válido, nem um comando ou endereço.",
+      "This is neither valid JSON nor a command or an address.",
+    ),
   noneFound: () => text("Nenhum conector encontrado neste texto.", "No connectors found in this text."),
   found: (number: number) =>
     count(

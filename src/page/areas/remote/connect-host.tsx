@@ -174,9 +174,10 @@ function Help({ reason, tryAgain }: { reason: string; tryAgain: () => void }) {
   const [isTerminalOpen, setTerminalOpen] = useState(false);
   const target = targetOf(draft.value);
   const terminal = workbench.areas.find((area) => area.kind === "panel" && area.id === "terminal");
-  const isUnknown = target.kind === "ssh" && reason.includes("Host key verification failed");
-  const isRefused = target.kind === "ssh" && reason.includes("Permission denied");
-  const isMissing = reason.includes("ENOENT");
+  const hasOtherKey = target.kind === "ssh" && reason.includes("HOST IDENTIFICATION HAS CHANGED");
+  const isUnknown = target.kind === "ssh" && !hasOtherKey && reason.includes("Host key verification failed");
+  const isRefused = target.kind === "ssh" && reason.includes("Permission denied (");
+  const isMissing = reason.includes("ENOENT") && !reason.startsWith("spawn ");
   const change = () => {
     problem.value = null;
   };
@@ -186,6 +187,7 @@ function Help({ reason, tryAgain }: { reason: string; tryAgain: () => void }) {
     <>
       {isUnknown && <p>{texts.unknownHost(target.host)}</p>}
       {isUnknown && <code class="code">{command}</code>}
+      {hasOtherKey && <p>{texts.changedHost(target.host)}</p>}
       {isRefused && <p>{texts.refusedKey()}</p>}
       {isMissing && <p>{texts.missingFolder(draft.value.root)}</p>}
       {advice && <p>{advice}</p>}

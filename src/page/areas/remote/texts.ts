@@ -33,6 +33,14 @@ const ADVICE: readonly [string, () => string][] = [
       ),
   ],
   [
+    "spawn ssh ENOENT",
+    () =>
+      text(
+        "Falta o cliente ssh neste computador. Instale o OpenSSH e tente novamente.",
+        "This computer has no ssh client. Install OpenSSH and try again.",
+      ),
+  ],
+  [
     "timed out",
     () =>
       text(
@@ -106,11 +114,16 @@ export const texts = {
       `Este computador ainda não conhece ${host}. Conecte uma vez pelo terminal, aceite a chave e tente novamente.`,
       `This computer does not know ${host} yet. Connect once in a terminal, accept the key and try again.`,
     ),
+  changedHost: (host: string) =>
+    text(
+      `${host} mostrou outra chave que a conhecida por este computador. Se o host não foi reinstalado, alguém pode estar no lugar dele. Confirme a nova chave com quem cuida do host antes de remover a antiga.`,
+      `${host} showed another key than the one this computer knows. If the host was not reinstalled, somebody may be in its place. Confirm the new key with whoever runs the host before you remove the old one.`,
+    ),
   openTerminal: () => text("Copiar e abrir o terminal", "Copy and open the terminal"),
   refusedKey: () =>
     text(
-      "O host não aceitou nenhuma das chaves que o ssh ofereceu.",
-      "The host accepted none of the keys that ssh offered.",
+      "O host não aceitou nenhuma das chaves que o ssh ofereceu. Uma chave com senha precisa estar no agente do ssh: abra-a antes com ssh-add. Hosts que pedem senha de login precisam de uma chave: ssh-copy-id a leva para lá.",
+      "The host accepted none of the keys that ssh offered. A key with a passphrase has to be in the ssh agent: unlock it first with ssh-add. Hosts that ask for a login password need a key: ssh-copy-id takes it there.",
     ),
 
   /** What can be done about a failure that the host tells in English only. */

@@ -1,3 +1,4 @@
+import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { type ITheme, Terminal } from "@xterm/xterm";
 import { withoutUnsafe } from "../../../shared/text/unsafe-text.ts";
 import { copyText } from "../../ui/copy.ts";
@@ -46,6 +47,8 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
     fontSize: 12,
     lineHeight: 1.2,
     scrollback: SCROLLBACK,
+    // The widths of characters are not settled yet.
+    allowProposedApi: true,
     // Programs choose their colours for a dark screen.
     minimumContrastRatio: 4.5,
     theme: colours(style),
@@ -61,6 +64,9 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
     },
   });
   linkAddresses(terminal, openAddress);
+  // Programs count two columns for an emoji: with one, what they draw behind it goes astray.
+  terminal.loadAddon(new Unicode11Addon());
+  terminal.unicode.activeVersion = "11";
   terminal.onData(typed);
   terminal.onBinary(typed);
   terminal.onResize(resized);
@@ -68,7 +74,11 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
   heard.className = "hidden-text";
   element.append(heard);
   const stopReading = readOut(terminal, heard);
-  terminal.attachCustomKeyEventHandler((press) => !isForWorkbench(press, terminal));
+  terminal.attachCustomKeyEventHandler(
+    // After AltGr the terminal takes the next key for half a character, even an arrow.
+    (press) =>
+      press.key !== "AltGraph" && !typeControlSign(press, terminal) && !isForWorkbench(press, terminal),
+  );
   const recolour = new MutationObserver(() => {
     terminal.options.theme = colours(style);
   });
@@ -92,6 +102,12 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
   return {
     showIn(place) {
       place.append(element);
+      // Whoever meets its margin means the terminal too.
+      place.onmousedown = (press) => {
+        if (press.target !== place) return;
+        press.preventDefault();
+        terminal.focus();
+      };
       // It measures its letters, so it has to be in sight.
       if (!terminal.element) terminal.open(element);
       fill();
@@ -122,6 +138,24 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
 
 /** The settings say where. */
 const openAddress = (address: string) => void window.open(address, "_blank", "noreferrer");
+
+/** The signs that make a control character with Ctrl alone, "6" in place of "^". */
+const CONTROL_SIGNS: Readonly<Record<string, string>> = {
+  "[": "\x1b",
+  "\\": "\x1c",
+  "]": "\x1d",
+  "6": "\x1e",
+};
+
+/** The terminal goes by the place of a key, and these signs lie elsewhere on every keyboard. */
+function typeControlSign(press: KeyboardEvent, terminal: Terminal): boolean {
+  const character = CONTROL_SIGNS[press.key];
+  if (!character || !press.ctrlKey || press.shiftKey || press.altKey || press.metaKey) return false;
+  if (press.type === "keydown") terminal.input(character);
+  press.preventDefault();
+  press.stopPropagation();
+  return true;
+}
 
 /**
  * What a program can't read as a character belongs to the workbench: its chords but those of Ctrl and a letter, and the

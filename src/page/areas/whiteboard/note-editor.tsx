@@ -37,6 +37,7 @@ export function NoteEditor({ view, draft }: { view: BoardView; draft: NoteDraft 
           }}
           onKeyDown={(event) => {
             if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) void save();
+            if (event.isComposing) return;
             // What somebody has written only goes when they say so.
             if (event.key === "Escape" && text === seenText(draft)) {
               event.preventDefault();

@@ -41,7 +41,8 @@ export function RenameField({ name, title, done, written: kept }: RenameProps) {
       onClick={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
         event.stopPropagation();
-        const isEnter = event.key === "Enter" && !event.isComposing;
+        if (event.isComposing) return;
+        const isEnter = event.key === "Enter";
         if (!isEnter && event.key !== "Escape") return;
         // The same press would do what the title's button does, which gets the focus now.
         event.preventDefault();

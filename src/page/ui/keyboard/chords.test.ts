@@ -22,6 +22,8 @@ test.each([
   // On a Brazilian keyboard.
   ["CmdOrCtrl+`", press("'", "Backquote", "ctrlKey"), true],
   ["CmdOrCtrl+/", press("/", "Digit7", "ctrlKey", "shiftKey"), true],
+  // On a French one.
+  ["CmdOrCtrl+1", press("&", "Digit1", "ctrlKey"), true],
   ["Alt+Down", press("ArrowDown", "ArrowDown", "altKey"), true],
 ])("%s", (chord, pressed, expected) => {
   expect(isChord(pressed, chord, false)).toBe(expected);

@@ -37,8 +37,9 @@ function keyNames({ key, code }: KeyPress): (string | undefined)[] {
     NAMED_KEYS[key]?.toLowerCase(),
     key.toLowerCase(),
     UNSHIFTED[key],
-    // Elsewhere "`" is no key of its own, or only waits for a letter: the key left of "1" stands for it.
-    isPrintable && code !== "Backquote" ? undefined : PRINTED[code],
+    // Elsewhere "`" is no key of its own, or only waits for a letter: the key left of "1" stands for it. And on
+    // French keyboards digits want Shift.
+    isPrintable && !/^(Backquote|Digit\d)$/.test(code) ? undefined : PRINTED[code],
   ];
 }
 

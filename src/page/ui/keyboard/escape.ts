@@ -7,6 +7,8 @@ export function useEscape(act: (() => void) | undefined): void {
   current.current = act;
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
+      // An input method closes its own window with it.
+      if (event.isComposing) return;
       if (event.key !== "Escape" || event.defaultPrevented || !current.current || openOverlays().length > 0)
         return;
       event.preventDefault();

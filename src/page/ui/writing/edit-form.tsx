@@ -35,7 +35,7 @@ export function EditForm({ id, heading, name, written, send, close, ...pieces }:
       class="request editing"
       onSubmit={submit}
       onKeyDown={(event) => {
-        if (event.key === "Escape") {
+        if (event.key === "Escape" && !event.isComposing) {
           event.stopPropagation();
           close();
         }

@@ -98,7 +98,7 @@ function CommentForm({ comment, close }: { comment: LineComment; close: () => vo
         close();
       }}
       onKeyDown={(event) => {
-        if (event.key === "Escape") {
+        if (event.key === "Escape" && !event.isComposing) {
           event.stopPropagation();
           cancel();
         }

@@ -40,6 +40,7 @@ test.each([
     "added 3",
   ],
   ["knows a brace by what is around it", "added 6", AFTER.replace("one {\n  go();\n}", "one"), "added 4"],
+  ["stays at a line that only ends otherwise", "added 5", AFTER.replaceAll("\n", "\r\n"), "added 5"],
   ["loses a line that was written anew", "added 4", AFTER.replace("two {", "too {"), undefined],
   ["takes no other brace for its own", "added 6", "one {\n  x();\n}\n\ntwo\nthree\n", undefined],
   ["keeps to those of several lines that are there now", "removed 2 to added 5", `new\n${AFTER}`, "added 6"],

@@ -89,6 +89,9 @@ function readComment(value: unknown): LineComment[] {
 const sideOf = (lines: readonly ChangedLine[], isRemoved: boolean) =>
   lines.filter(({ kind }) => kind === "gap" || (kind === "removed") === isRemoved);
 
+/** Git often keeps a line without the end that it has on disk. */
+const withoutEnd = (line: { text: string } | undefined) => line?.text.replace(/\r$/, "");
+
 /** Of lines on both sides, those that are there now; never across a gap. */
 export function passageOf(lines: readonly ChangedLine[], chosen: readonly ChangedLine[]): Passage {
   const together = chosen.slice(chosen.findLastIndex(({ kind }) => kind === "gap") + 1);
@@ -99,10 +102,10 @@ export function passageOf(lines: readonly ChangedLine[], chosen: readonly Change
   const start = first ? side.indexOf(first) : 0;
   return {
     number: first?.number ?? 0,
-    text: own.map(({ text }) => text).join("\n"),
+    text: own.map(withoutEnd).join("\n"),
     isRemoved,
-    above: side[start - 1]?.text ?? "",
-    below: side[start + own.length]?.text ?? "",
+    above: withoutEnd(side[start - 1]) ?? "",
+    below: withoutEnd(side[start + own.length]) ?? "",
   };
 }
 
@@ -134,12 +137,12 @@ export function findPassage<Line extends { number: number; text: string }>(
   lines: readonly Line[],
 ): readonly Line[] {
   const texts = text.split("\n");
+  const standing = lines.map(withoutEnd);
   const places = lines.flatMap((line, index) => {
-    const isThere =
-      line.number > 0 && texts.every((wanted, offset) => lines[index + offset]?.text === wanted);
+    const isThere = line.number > 0 && texts.every((wanted, offset) => standing[index + offset] === wanted);
     if (!isThere) return [];
     const neighbours =
-      Number(lines[index - 1]?.text === above) + Number(lines[index + texts.length]?.text === below);
+      Number(standing[index - 1] === above) + Number(standing[index + texts.length] === below);
     return { index, neighbours, distance: Math.abs(line.number - number) };
   });
   const [best] = places

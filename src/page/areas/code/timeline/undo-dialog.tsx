@@ -29,7 +29,9 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
   const undo = async () => {
     setUndoing(true);
     try {
-      const { failed, reason } = await conversation.restore(session, turnIndex);
+      const { failed: untouched, reason } = await conversation.restore(session, turnIndex);
+      // The person has read of the others before.
+      const failed = untouched.filter((path) => !preview?.leftOut?.includes(path));
       if (failed.length === 0 && !reason) return close();
       setProblem(reason ? restoreTexts.unavailable[reason]() : [restoreTexts.failed(), ...failed].join("\n"));
     } catch (error) {
@@ -41,17 +43,17 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
   return (
     <Dialog title={texts.undoTitle()} close={close}>
       {!preview && !problem && <p class="dim">{codeTexts.reading()}</p>}
-      {preview && !preview.available && (
+      {preview && !preview.available && !preview.leftOut && (
         <p>{restoreTexts.unavailable[preview.reason ?? "nothing-to-do"]()}</p>
       )}
       {canUndo && (
         <>
           <Files title={texts.undoRestored()} files={preview.restored} />
           <Files title={texts.undoDeleted()} files={preview.deleted} />
-          <Files title={texts.undoLeftOut()} files={preview.leftOut ?? []} />
           <Files title={texts.undoChangedSince()} files={preview.changedSince ?? []} isWarning />
         </>
       )}
+      {preview && !problem && <Files title={texts.undoLeftOut()} files={preview.leftOut ?? []} />}
       {problem && (
         <p class="problem" role="alert">
           {problem}

@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { ShellStartError } from "../shell/start-error.ts";
+import { startFailureMessage } from "./start-failure.ts";
+
+test.each<[string, Error]>([
+  [
+    "/home/ana/.config",
+    Object.assign(new Error("EACCES: permission denied"), { code: "EACCES", path: "/home/ana/.config" }),
+  ],
+  [
+    "chromium-sandbox",
+    new ShellStartError("browser-failed", "Gone.\n[1:1:ERROR:x.cc(1)] No usable sandbox!"),
+  ],
+])("whoever starts in vain reads about %s", (remedy, error) => {
+  expect(startFailureMessage(error)).toContain(remedy);
+  expect(startFailureMessage(error)).not.toContain("ERROR");
+});

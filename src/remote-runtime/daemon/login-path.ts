@@ -1,0 +1,30 @@
+import { execFile } from "node:child_process";
+import { delimiter } from "node:path";
+
+const BEGINNING = "=== path ===";
+const ANSWER_WITHIN_MS = 5000;
+
+/**
+ * Where programs lie for this person. A command over ssh doesn't read the files in which most people say so, and the
+ * agent would miss what they find in each terminal there. Those files may print, fail or never end.
+ */
+export function loginPath(
+  { SHELL, PATH = "" }: NodeJS.ProcessEnv,
+  timeout = ANSWER_WITHIN_MS,
+): Promise<string> {
+  const script = `echo; echo '${BEGINNING}'; printenv PATH`;
+  return new Promise((settle) => {
+    const shell = execFile(
+      SHELL || "/bin/sh",
+      ["-l", "-i", "-c", script],
+      { timeout, killSignal: "SIGKILL" },
+      (_, printed) => {
+        const lines = printed.split("\n");
+        const found = lines.includes(BEGINNING) ? lines[lines.lastIndexOf(BEGINNING) + 1] : "";
+        const folders = [...(found ?? "").split(delimiter), ...PATH.split(delimiter)];
+        settle([...new Set(folders.filter((folder) => folder !== ""))].join(delimiter));
+      },
+    );
+    shell.stdin?.end();
+  });
+}
