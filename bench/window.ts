@@ -24,7 +24,8 @@ const SETTLED_MS = 12_000;
 
 export const figures: Figure[] = [
   {
-    // From `npm start` with nothing to build to a page one can write in, against the browser alone.
+    // From `npm start` with nothing to build to a page one can write in, against the browser alone. Of it npm, Node.js and
+    // a browser with an empty window of our kind take 2.
     name: "window.start",
     goal: "<=2",
     async measure() {
