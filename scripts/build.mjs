@@ -16,7 +16,7 @@ import { pathToFileURL } from "node:url";
 import { buildConstants } from "./brand.mjs";
 import { buildDocumentViewer } from "./document-viewer.mjs";
 import { pageOptions, workbenchPage } from "./page-build.mjs";
-import { root } from "./setup.mjs";
+import { root, setUp } from "./setup.mjs";
 
 const SOURCE_FOLDERS = ["src", "stand-ins", "gateway-client", "branding"];
 const SOURCE_FILES = [
@@ -132,5 +132,6 @@ function sourceDigest() {
 }
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
+  setUp();
   await build({ force: process.argv.includes("--force") });
 }

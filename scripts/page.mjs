@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { buildPage, openPage, startBrowser } from "./page-browser.mjs";
 import { workbenchPage } from "./page-build.mjs";
-import { root } from "./setup.mjs";
+import { root, setUp } from "./setup.mjs";
 
 const SIZES = [
   { width: 1360, height: 900 },
@@ -21,6 +21,7 @@ if (recordings.length === 0) {
   );
   process.exit(1);
 }
+setUp();
 const folder = mkdtempSync(join(tmpdir(), "workbench-page-"));
 process.on("exit", () => rmSync(folder, { recursive: true, force: true }));
 if (action === "look") await look();

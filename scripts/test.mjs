@@ -5,15 +5,18 @@ import { root, setUp } from "./setup.mjs";
 
 setUp();
 
-const run = (script, ...words) => {
+const run = (script, words = [], advice = "") => {
   const { status } = spawnSync(process.execPath, [script, ...words], { cwd: root, stdio: "inherit" });
-  if (status !== 0) process.exit(status ?? 1);
+  if (status === 0) return;
+  if (advice) console.error(advice);
+  process.exit(status ?? 1);
 };
 
 const wanted = process.argv.slice(2);
 if (wanted.length === 0) {
-  run("node_modules/@biomejs/biome/bin/biome", "ci", "--colors=off", "--diagnostic-level=error", ".");
+  const check = ["ci", "--colors=off", "--diagnostic-level=error", "."];
+  run("node_modules/@biomejs/biome/bin/biome", check, "`npm run format` mends most of this.");
   run("scripts/types.mjs");
 }
 run("scripts/build.mjs");
-run("node_modules/vitest/vitest.mjs", "run", ...wanted);
+run("node_modules/vitest/vitest.mjs", ["run", ...wanted]);

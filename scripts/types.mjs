@@ -1,10 +1,12 @@
 // Checks the types of every surrounding at once; each has its own configuration, so a wrong import fails here.
 import { spawn } from "node:child_process";
-import { root } from "./setup.mjs";
+import { root, setUp } from "./setup.mjs";
+
+setUp();
 
 const compiler = "node_modules/typescript/bin/tsc";
 const projects = [
-  "tsconfig.json",
+  "tsconfig.node.json",
   "src/shared/tsconfig.json",
   "src/page/tsconfig.json",
   "src/page/tsconfig.tests.json",
