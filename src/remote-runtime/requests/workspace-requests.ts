@@ -11,6 +11,7 @@ import { reconstructReviewFile } from "../../host/review/reconstruct-file.ts";
 import { listSkills } from "../../host/skills/skill-list.ts";
 import { skillPrompt } from "../../host/skills/skill-prompt.ts";
 import { t } from "../../shared/language/ui-language.ts";
+import type { RemoteMethod } from "../../shared/protocol/method-tables.ts";
 import { asArray, type JsonRecord, str } from "../../shared/text/json-values.ts";
 import { folderInside } from "./inside.ts";
 
@@ -47,7 +48,7 @@ export function remoteFolderRequests(root: string): (method: string, params: Jso
       display === undefined ? undefined : text(display, MAX_ARGUMENTS),
     ),
   });
-  const handlers: Record<string, Handler> = {
+  const handlers: Record<RemoteMethod, Handler> & Record<string, Handler> = {
     "git/info": folder["git/info"],
     "git/branches": folder["git/branches"],
     "git/commits": ({ cwd, range, limit }) =>

@@ -220,3 +220,8 @@ export type PageMethod = RequestMethod | AppMethod;
 export function isAppMethod(name: unknown): name is AppMethod {
   return typeof name === "string" && Object.hasOwn(APP_METHODS, name);
 }
+
+type Treated<Table, Treatment> = { [M in keyof Table]: Table[M] extends Treatment ? M : never }[keyof Table];
+
+/** What a remote host answers itself. */
+export type RemoteMethod = Treated<typeof METHODS, "remote"> | Treated<typeof APP_METHODS, "remote">;
