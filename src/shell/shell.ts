@@ -140,7 +140,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     theme,
     portuguese,
     nextPageId: () => ++pageIds,
-    openFrame: () => browser.openFrame(),
+    openFrame: (bounds) => browser.openFrame(bounds),
     workAreas: () => workAreas,
     onKey: (press) => menus.press(press),
     onFocus: (window) => events.tell("focus", window),

@@ -20,6 +20,8 @@ export function TitleBar() {
           class="button"
           key={menu}
           aria-haspopup="menu"
+          // The menu "Edit" acts on the field that has the keyboard.
+          onMouseDown={(event) => event.preventDefault()}
           onClick={(event) => {
             const { left: x, bottom: y } = event.currentTarget.getBoundingClientRect();
             const buttons = [...(event.currentTarget.parentElement?.children ?? [])];

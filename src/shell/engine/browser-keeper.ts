@@ -1,3 +1,4 @@
+import type { Protocol } from "devtools-protocol";
 import { Frame } from "../frame/frame.ts";
 import { type Engine, NoFramePages } from "./engine.ts";
 import { HOME } from "./frame-app.ts";
@@ -41,13 +42,13 @@ export class BrowserKeeper {
     });
   }
 
-  async openFrame(): Promise<Frame> {
+  async openFrame(bounds?: Protocol.Browser.Bounds): Promise<Frame> {
     const engine = await this.#engine;
     const ready = this.#ready;
     this.#ready = undefined;
     if (ready) return ready;
     // A step that got lost once has never got lost twice.
-    return this.#open(engine).catch(() => this.#open(engine));
+    return this.#open(engine, bounds).catch(() => this.#open(engine, bounds));
   }
 
   async end(): Promise<void> {
@@ -76,8 +77,8 @@ export class BrowserKeeper {
     }
   }
 
-  async #open(engine: Engine): Promise<Frame> {
-    const frame = await Frame.open(engine);
+  async #open(engine: Engine, bounds?: Protocol.Browser.Bounds): Promise<Frame> {
+    const frame = await Frame.open(engine, bounds);
     await this.#events.frame(frame);
     return frame;
   }

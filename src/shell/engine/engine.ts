@@ -87,6 +87,7 @@ async function prepare(child: BrowserProcess, options: EngineOptions): Promise<E
   const discovering = browser.send("Target.setDiscoverTargets", { discover: true });
   const { plain } = options;
   if (plain) refuseNewWindows(browser);
+  refuseBrowserPages(browser);
   const plainOrigin = `http://${PAGE_HOST}:${options.port}`;
   const origin = plain ? plainOrigin : FRAME_ORIGIN;
   // Without the first the window gets the browser's own title bar.
@@ -131,6 +132,15 @@ function refuseNewWindows(browser: Session): void {
   browser.on("Target.targetCreated", ({ targetInfo: { openerId, targetId } }) => {
     if (openerId) browser.tell("Target.closeTarget", { targetId });
   });
+}
+
+/** Its spelling menu leads to its settings, in a window with an address bar on the application's own profile. */
+function refuseBrowserPages(browser: Session): void {
+  for (const event of ["Target.targetCreated", "Target.targetInfoChanged"] as const) {
+    browser.on(event, ({ targetInfo: { targetId, type, url } }) => {
+      if (type === "page" && /^(?:chrome|edge):/.test(url)) browser.tell("Target.closeTarget", { targetId });
+    });
+  }
 }
 
 async function launch(browser: Session): Promise<void> {

@@ -59,8 +59,10 @@ export class Frame {
   }
 
   /** Opens a window that is still empty. */
-  static async open(engine: Engine): Promise<Frame> {
+  static async open(engine: Engine, bounds?: Protocol.Browser.Bounds): Promise<Frame> {
     const frame = new Frame(engine, await engine.openWindow());
+    // The browser shows it at once, as large as the last one was.
+    if (bounds) frame.place(bounds).catch(() => {});
     const session = frame.#session;
     const events = frame.#events;
     events.on("bounds", (size) => {

@@ -1,3 +1,4 @@
+import type { Protocol } from "devtools-protocol";
 import type {
   KeyPress,
   Partition,
@@ -23,7 +24,7 @@ export interface WindowHost {
   portuguese(): boolean;
   nextPageId(): number;
   /** Opens a window of the browser, or hands out one that stands ready. */
-  openFrame(): Promise<Frame>;
+  openFrame(bounds: Protocol.Browser.Bounds): Promise<Frame>;
   workAreas(): Rect[];
   onKey(press: KeyPress): void;
   onFocus(window: ShellWindow): void;
@@ -236,7 +237,7 @@ export class Window implements ShellWindow {
   async #appear(): Promise<void> {
     const life = ++this.#life;
     try {
-      const frame = await this.#host.openFrame();
+      const frame = await this.#host.openFrame(toWindowBounds(this.bounds));
       if (life !== this.#life) {
         frame.close();
         return;

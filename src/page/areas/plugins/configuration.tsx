@@ -14,8 +14,10 @@ export function Configuration({ plugin }: { plugin: PluginInfo }) {
   const [values, setValues] = useState<Record<string, string>>({});
   const fields = [...plugin.userConfig, ...undeclaredFields(plugin)];
   if (fields.length === 0) return null;
+  // An empty one would delete what is stored.
+  const typed = Object.fromEntries(Object.entries(values).filter(([, value]) => value !== ""));
   const save = async () => {
-    if (await run(() => host.request("plugins/configure", { id: plugin.id, values }))) setValues({});
+    if (await run(() => host.request("plugins/configure", { id: plugin.id, values: typed }))) setValues({});
   };
   return (
     <form
@@ -42,7 +44,7 @@ export function Configuration({ plugin }: { plugin: PluginInfo }) {
       ))}
       <Failure message={problem} />
       <div class="actions">
-        <button type="submit" class="button main" disabled={isBusy || Object.keys(values).length === 0}>
+        <button type="submit" class="button main" disabled={isBusy || Object.keys(typed).length === 0}>
           {texts.save()}
         </button>
       </div>
