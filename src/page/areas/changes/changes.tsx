@@ -41,6 +41,7 @@ function SessionChanges({ session }: { session: Session }) {
   useSignalEffect(() => {
     session.folder.value;
     session.status.value;
+    for (const turn of session.turns.value) turn.isUndone.value;
     void changes.read();
   });
   useEffect(() => {

@@ -23,9 +23,12 @@ export function blocksOf(turn: Turn): Block[] {
   let begin = turn.startedAt ?? turn.request?.at;
 
   const closeWork = (end: number | undefined) => {
+    // Results of subagents may come one after the other, with no work between them.
+    const told = steps.filter((item): item is TextItem => item.kind === "answer");
     const isFolded = !isRunning && steps.filter(isStep).length > 1;
     const spanMs = begin && end && end > begin ? end - begin : null;
-    if (steps.length > 0) blocks.push({ kind: "work", items: steps, isFolded, spanMs });
+    if (steps.length > told.length) blocks.push({ kind: "work", items: steps, isFolded, spanMs });
+    else for (const item of told) blocks.push({ kind: "answer", item });
     steps = [];
   };
   for (const item of items) {

@@ -26,7 +26,9 @@ export function WorkflowStep({ session, turn, item }: WorkflowStepProps) {
   const isRunning = item.result.value === null && turn.running.value;
   const isOpen = item.open.value ?? (isRunning || view.stoppedAt !== undefined);
   const cells = WORKFLOW_STEP_KINDS.flatMap((kind) => view.cells[kind]);
-  const isRefused = cells.length === 0 && item.result.value?.isError === true;
+  // One that was not taken up again still has the steps from before.
+  const since = item.startedAt ?? turn.request?.at ?? 0;
+  const isRefused = item.result.value?.isError === true && cells.every(({ run }) => run.createdAt < since);
   const { verb } = stepText(item, isRunning ? "runs" : isRefused ? "tried" : "ran", session.folder.value);
   const begun = item.startedAt ?? cells.find(({ isFromBefore }) => !isFromBefore)?.run.createdAt;
   const end = isRunning ? secondClock.value : (item.endedAt ?? cells.at(-1)?.run.finishedAt);
