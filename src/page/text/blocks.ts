@@ -1,4 +1,4 @@
-import { Lexer, type Token, type Tokens, type TokensList } from "marked";
+import { Lexer, type Token, Tokenizer, type Tokens, type TokensList } from "marked";
 
 /** A text as Markdown blocks; the same block stays the same object while the text grows. */
 export interface Reading {
@@ -43,7 +43,7 @@ const DEEPEST = 50;
 
 function lex(text: string): Token[] | TokensList {
   try {
-    const blocks = new HastyLexer({ gfm: true }).lex(text);
+    const blocks = new HastyLexer({ gfm: true, tokenizer: new HastyTokenizer() }).lex(text);
     return blocks.map((block) => (isDeeper(block, DEEPEST) ? asItStands(block.raw) : block));
   } catch {
     return [asItStands(text)];
@@ -52,13 +52,48 @@ function lex(text: string): Token[] | TokensList {
 
 /** No prose has paragraphs this long, and looking for emphasis takes the square of their length. */
 const LONGEST_PARAGRAPH = 20_000;
+/** Nor so many signs that could be emphasis: each is compared with all others. */
+const MOST_SIGNS = 1000;
 
 class HastyLexer extends Lexer {
   override inlineTokens(source: string, tokens: Token[] = []): Token[] {
-    if (source.length <= LONGEST_PARAGRAPH) return super.inlineTokens(source, tokens);
+    const isProse = source.length <= LONGEST_PARAGRAPH && (source.match(/[*_~]/g)?.length ?? 0) <= MOST_SIGNS;
+    if (isProse) return super.inlineTokens(source, tokens);
     tokens.push(asItStands(source));
     return tokens;
   }
+}
+
+/** In lines. An item that goes on for longer is a log, and reading it takes the square of its length. */
+const LONGEST_ITEM = 1000;
+const ITEM = /^[ \t]*(?:[*+-]|\d{1,9}[.)])(?:[ \t]|$)/;
+
+class HastyTokenizer extends Tokenizer {
+  override list(source: string) {
+    const end = tooLongItem(source);
+    return end === 0 ? undefined : super.list(source.slice(0, end));
+  }
+}
+
+/** Where the first item that is too long begins, in the list at the beginning of the text. */
+function tooLongItem(source: string): number | undefined {
+  let item = 0;
+  let lines = 0;
+  let isAfterBlank = false;
+  for (let start = 0, end = 0; start < source.length; start = end + 1) {
+    end = source.indexOf("\n", start);
+    if (end < 0) end = source.length;
+    const line = source.slice(start, end);
+    if (ITEM.test(line)) {
+      item = start;
+      lines = 0;
+    } else if (start === 0 || /^(?:```|~~~|#)/.test(line) || (isAfterBlank && /^\S/.test(line))) {
+      // There is no list, or it has ended.
+      return undefined;
+    } else if (++lines > LONGEST_ITEM) return item;
+    isAfterBlank = line.trim() === "";
+  }
+  return undefined;
 }
 
 const asItStands = (raw: string): Token => ({ type: "text", raw, text: raw });

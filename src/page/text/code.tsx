@@ -1,6 +1,6 @@
 import { signal } from "@preact/signals";
 import { useEffect, useMemo, useRef, useState } from "preact/hooks";
-import { plainLines, type Run } from "./code-lines.ts";
+import { MOST_COLOURED, plainLines, type Run } from "./code-lines.ts";
 
 type Highlight = typeof import("./highlight.ts").highlightedLines;
 
@@ -9,11 +9,21 @@ const highlighter = signal<Highlight | null>(null);
 
 /** Up to here colouring fits between two frames; longer code gets its colours when the page has nothing to do. */
 const AT_ONCE = 6000;
+/** The end of long code is coloured by itself while it grows, this much at a time. */
+const GROWN = 1000;
+const STANDS_STILL_MS = 300;
+
+interface Coloured {
+  code: string;
+  lines: readonly Run[][];
+  /** False when its end was coloured without what stands before it. */
+  isWhole: boolean;
+}
 
 /** The lines of a code that may still grow, in colours as soon as there is time for them. */
 export function useCodeLines(code: string, language: string): readonly Run[][] {
   const highlight = highlighter.value;
-  const [late, setLate] = useState<{ code: string; lines: readonly Run[][] }>();
+  const [late, setLate] = useState<Coloured>();
   const isWaiting = useRef(false);
   const newest = useRef(code);
   newest.current = code;
@@ -26,23 +36,37 @@ export function useCodeLines(code: string, language: string): readonly Run[][] {
   }, [highlight]);
 
   const isShort = code.length <= AT_ONCE;
-  useEffect(() => {
-    if (!highlight || isShort || isWaiting.current || late?.code === code) return;
-    isWaiting.current = true;
-    requestIdleCallback(() => {
-      isWaiting.current = false;
-      setLate({ code: newest.current, lines: highlight(newest.current, language) });
-    });
-  }, [highlight, isShort, code, language, late]);
-
-  return useMemo(() => {
+  const begun = late && code.startsWith(late.code) ? late : undefined;
+  const lines = useMemo(() => {
     if (highlight && isShort) return highlight(code, language);
-    const plain = plainLines(code);
-    if (!late || !code.startsWith(late.code)) return plain;
+    if (!highlight || !begun) return plainLines(code);
+    if (begun.code === code) return begun.lines;
     // The last coloured line may have grown since.
-    const settled = late.code === code ? late.lines : late.lines.slice(0, -1);
-    return [...settled, ...plain.slice(settled.length)];
-  }, [highlight, isShort, code, language, late]);
+    const settled = begun.lines.slice(0, -1);
+    const rest = code.slice(begun.code.lastIndexOf("\n") + 1);
+    const isColoured = rest.length <= AT_ONCE && code.length <= MOST_COLOURED;
+    return [...settled, ...(isColoured ? highlight(rest, language) : plainLines(rest))];
+  }, [highlight, isShort, code, language, begun]);
+
+  useEffect(() => {
+    if (!highlight || isShort || isWaiting.current || (late?.code === code && late.isWhole)) return;
+    // What has colours keeps them when the code grows too long for more.
+    if (begun && code.length > MOST_COLOURED) return;
+    if (begun && code.length - begun.code.length > GROWN) return setLate({ code, lines, isWhole: false });
+    const colour = () => {
+      isWaiting.current = true;
+      requestIdleCallback(() => {
+        isWaiting.current = false;
+        const whole = newest.current;
+        setLate({ code: whole, lines: highlight(whole, language), isWhole: true });
+      });
+    };
+    if (!begun) return colour();
+    const timer = setTimeout(colour, STANDS_STILL_MS);
+    return () => clearTimeout(timer);
+  }, [highlight, isShort, begun, code, language, late, lines]);
+
+  return lines;
 }
 
 export function CodeLine({ runs }: { runs: readonly Run[] }) {

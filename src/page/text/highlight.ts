@@ -33,10 +33,7 @@ import swift from "highlight.js/lib/languages/swift";
 import typescript from "highlight.js/lib/languages/typescript";
 import xml from "highlight.js/lib/languages/xml";
 import yaml from "highlight.js/lib/languages/yaml";
-import { plainLines, type Run } from "./code-lines.ts";
-
-/** One long line takes as long as thousands of short ones; past this nobody reads for the colours. */
-const MAX_CHARACTERS = 40_000;
+import { MOST_COLOURED, plainLines, type Run } from "./code-lines.ts";
 
 const LANGUAGES: Record<string, LanguageFn> = {
   bash,
@@ -192,7 +189,7 @@ highlighter.configure({ __emitter: LineEmitter });
 /** The lines of a code in colours. `language` is a language's name or the ending of a file. */
 export function highlightedLines(code: string, language: string): Run[][] {
   const name = languageName(language);
-  if (!name || code.length > MAX_CHARACTERS) return plainLines(code);
+  if (!name || code.length > MOST_COLOURED) return plainLines(code);
   const { _emitter: emitter } = highlighter.highlight(code, { language: name, ignoreIllegals: true });
   return emitter instanceof LineEmitter ? emitter.lines : plainLines(code);
 }

@@ -7,6 +7,7 @@ import { InnerButton } from "../ui/inner-button.tsx";
 import { text } from "../ui/text.ts";
 import { NOTHING_READ, type Reading, readBlocks, readOn } from "./blocks.ts";
 import { CodeLine, useCodeLines } from "./code.tsx";
+import type { Run } from "./code-lines.ts";
 import { CodeSpan } from "./document-link.tsx";
 
 interface MarkdownProps {
@@ -240,6 +241,9 @@ function Link({ address, children }: { address: string; children: ComponentChild
   );
 }
 
+/** Each of these pieces is laid out by itself: where code grows, only the last one is looked at again. */
+const LINES_TOGETHER = 25;
+
 function CodeBlock({ code, language }: { code: string; language: string }) {
   const lines = useCodeLines(code, language);
   const [isCopied, copy] = useCopy();
@@ -247,11 +251,8 @@ function CodeBlock({ code, language }: { code: string; language: string }) {
     <div class="code-block">
       <pre>
         <code>
-          {lines.map((runs, index) => (
-            <span key={index}>
-              <CodeLine runs={runs} />
-              {"\n"}
-            </span>
+          {Array.from({ length: Math.ceil(lines.length / LINES_TOGETHER) }, (_, index) => (
+            <Lines key={index} lines={lines.slice(index * LINES_TOGETHER, (index + 1) * LINES_TOGETHER)} />
           ))}
         </code>
       </pre>
@@ -262,4 +263,24 @@ function CodeBlock({ code, language }: { code: string; language: string }) {
       />
     </div>
   );
+}
+
+function Lines({ lines }: { lines: readonly (readonly Run[])[] }) {
+  const drawn = useRef<{ lines: readonly (readonly Run[])[]; drawing: ComponentChildren } | null>(null);
+  const before = drawn.current?.lines;
+  const isSame = before?.length === lines.length && lines.every((line, index) => line === before[index]);
+  if (!isSame) {
+    const drawing = (
+      <span class="lines">
+        {lines.map((runs, index) => (
+          <span key={index}>
+            <CodeLine runs={runs} />
+            {"\n"}
+          </span>
+        ))}
+      </span>
+    );
+    drawn.current = { lines, drawing };
+  }
+  return drawn.current?.drawing;
 }

@@ -30,6 +30,15 @@ test("a text that cannot be read or drawn for its depth is shown as it stands", 
   }
 });
 
+test.each([
+  ["a log behind a list's item", `- first\n- a\n${" a\n".repeat(60_000)}`, ["list", "paragraph"]],
+  ["signs without end", "*a_".repeat(6600), ["paragraph"]],
+])("%s is read at once", (_, text, types) => {
+  const begun = performance.now();
+  expect(readBlocks(text).blocks.map(({ type }) => type)).toEqual(types);
+  expect(performance.now() - begun).toBeLessThan(1000);
+});
+
 test("nothing in a command can hide what it does", () => {
   const cases = [
     ["echo 'é 日本 👩‍💻 ✔️'\r\n\tls", "echo 'é 日本 👩‍💻 ✔️'\n\tls"],
