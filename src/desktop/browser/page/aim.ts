@@ -1,5 +1,5 @@
 import type { RememberingPage } from "./read-page.ts";
-import type { PageDocument, PageElement, PageNode, PageWindow } from "./surrounding.ts";
+import type { PageBox, PageDocument, PageElement, PageNode, PageWindow } from "./surrounding.ts";
 
 declare const document: PageDocument;
 declare const window: PageWindow;
@@ -64,7 +64,12 @@ export function aimAt({ action, mutation, ref, point, values = [], text = "", ap
   const { innerWidth, innerHeight } = window;
   const [left, top] = [Math.max(0, box.left), Math.max(0, box.top)];
   const [right, bottom] = [Math.min(innerWidth, box.right), Math.min(innerHeight, box.bottom)];
-  const { x, y } = point ?? { x: (left + right) / 2, y: (top + bottom) / 2 };
+  const middle = (area: PageBox) => ({ x: (area.left + area.right) / 2, y: (area.top + area.bottom) / 2 });
+  const center = point ?? { x: (left + right) / 2, y: (top + bottom) / 2 };
+  // The middle of a link that runs over two lines lies beside it.
+  const lines = ref === undefined ? [] : [...element.getClientRects()].map(middle);
+  const isOn = ({ x, y }: { x: number; y: number }) => memory.holds(element, memory.at(x, y));
+  const { x, y } = isOn(center) || lines.length < 2 ? center : (lines.find(isOn) ?? center);
   const isInside = x >= 0 && y >= 0 && x < innerWidth && y < innerHeight;
   if (!isInside || right <= left || bottom <= top) fail("Browser target is outside the viewport");
   const hit = memory.at(x, y);
@@ -121,11 +126,6 @@ export function aimAt({ action, mutation, ref, point, values = [], text = "", ap
     }
   }
   return { x, y, checked: element.checked === true, isFilled: format !== undefined };
-}
-
-/** Runs in a page: changes with the document, its size and how far it is scrolled. */
-export function pageMutation(): string | undefined {
-  return (globalThis as unknown as RememberingPage).agentMemory?.mutation();
 }
 
 /** Runs in a page: which of the elements that the agent knows lies at the point. */

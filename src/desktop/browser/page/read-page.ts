@@ -258,7 +258,17 @@ export function readPage(): PageReading {
   };
   if (document.body) readText(document.body);
 
-  const CONTROLS = "a, button, select, textarea, [role]";
+  const roles = (...names: string[]) => names.map((name) => `[role=${name}]`);
+  const CONTROLS = [
+    ...["a", "button", "select", "textarea"],
+    ...roles("button", "link", "tab", "menuitem", "option", "checkbox", "switch", "radio"),
+    ...roles("combobox", "textbox"),
+  ].join();
+  /** Beyond these nothing is said about a control in particular. */
+  const LANDMARKS = [
+    ...["main", "nav", "header", "footer", "aside"],
+    ...roles("main", "navigation", "banner", "toolbar", "tablist"),
+  ].join();
   const tellsSomething = new Map<PageElement, boolean>();
   const told = new Map<PageElement, string>();
   /** What is said around a control: in its row, its form or its question. A clock may go on there. */
@@ -275,6 +285,7 @@ export function readPage(): PageReading {
         tellsSomething.set(around, isTelling === true);
       }
       if (isTelling) break;
+      if (around.matches(LANDMARKS)) return "";
     }
     if (!around) return "";
     const known = told.get(around);

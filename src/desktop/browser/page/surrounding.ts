@@ -61,6 +61,7 @@ export interface PageElement extends PageNode {
   matches(selector: string): boolean;
   closest(selector: string): PageElement | null;
   getBoundingClientRect(): PageBox;
+  getClientRects(): Iterable<PageBox>;
   focus(): void;
   dispatchEvent(event: unknown): boolean;
 }

@@ -1,8 +1,8 @@
 import type { BrowserScreenshot } from "../../../host/tools/browser.ts";
 import type { BrowserAction, ReferenceTarget } from "../../../host/tools/browser-action.ts";
 import type { Point } from "../../../shell/contract.ts";
-import { type Aim, pageMutation } from "./aim.ts";
-import { isTopmostAt } from "./frame-geometry.ts";
+import type { Aim } from "./aim.ts";
+import { frameGeometry, isTopmostAt } from "./frame-geometry.ts";
 import type { ProtocolLink } from "./protocol-link.ts";
 import { pagePoint } from "./screenshot.ts";
 import type { BrowserFrame, TabReading } from "./tab-reading.ts";
@@ -60,14 +60,23 @@ export async function ensureUncovered(
   signal: AbortSignal,
 ): Promise<void> {
   for (let frame = target; frame.parent; frame = frame.parent) {
-    const { parent } = frame;
     if (!(await isTopmost(link, frame, point, signal))) {
       throw new Error("Browser frame is covered by another element");
     }
-    if ((await link.run(parent, pageMutation, [], signal)) !== parent.page.mutation) {
+    if (await hasMoved(link, frame, signal)) {
       throw new Error("Stale browser reference; read the page again");
     }
   }
+}
+
+/** The page around a frame may change as it likes while the frame stands where the agent saw it. */
+async function hasMoved(link: ProtocolLink, frame: BrowserFrame, signal: AbortSignal): Promise<boolean> {
+  const { parent, owner } = frame;
+  if (!parent || !owner) return false;
+  const place = await link.callOn(owner, frameGeometry, [], signal);
+  if (!place) return true;
+  const { x, y } = toTop(parent, place);
+  return Math.abs(x - frame.x) > 1 || Math.abs(y - frame.y) > 1;
 }
 
 /** The first frame inside another one that passes a test. */
