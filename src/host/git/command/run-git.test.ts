@@ -72,6 +72,14 @@ test("a time-out stops what git started as well", async () => {
   expect(alive()).toBe(before);
 });
 
+test("a hook that takes too long brings back what it had set aside", async () => {
+  const hook = `echo work >"$0.txt"; mv "$0.txt" "$0.aside"; trap 'mv "$0.aside" "$0.txt"; exit 1' INT; sleep 30`;
+  const { folder, environment } = fakeGit(hook);
+  const result = await runGit([], folder, 300, environment, { killProcessGroup: true });
+  expect(result).toMatchObject({ ok: false, timedOut: true });
+  expect(existsSync(join(folder, "git.txt"))).toBe(true);
+});
+
 test("on Windows the tree is ended by the system's own tool", async () => {
   const calls: unknown[] = [];
   const run = ((file: string, args: string[], _options: object, done: () => void) => {

@@ -21,6 +21,8 @@ export interface GitRunOptions {
   input?: string;
   /** The person chose this very action, so the repository's hooks and remotes take part. */
   chosen?: boolean;
+  /** How long what is stopped may take to tidy up. */
+  graceMs?: number;
   /** Told which process runs, as soon as it does. */
   started?: (pid: number) => void;
 }
@@ -117,7 +119,7 @@ export function runGit(
     };
     const timer = setTimeout(() => {
       timedOut = true;
-      stop(KILL_GRACE_MS);
+      stop(options.graceMs ?? KILL_GRACE_MS);
     }, timeoutMs);
     timer.unref();
 

@@ -2,6 +2,7 @@ import { type ChildProcess, execFile } from "node:child_process";
 import { setTimeout as wait } from "node:timers/promises";
 
 const TASKKILL_TIMEOUT_MS = 10_000;
+const LOOK_MS = 50;
 
 /**
  * Stops a process with all that it started. Elsewhere than on Windows the process must lead its own group:
@@ -23,16 +24,19 @@ export async function stopProcessTree(
     return;
   }
   if (graceMs > 0) {
-    signalGroup(pid, "SIGTERM");
-    await wait(graceMs);
+    // As Ctrl+C does it: hooks that have set the person's other changes aside then bring them back.
+    signalGroup(pid, "SIGINT");
+    const end = performance.now() + graceMs;
+    while (performance.now() < end && signalGroup(pid, 0)) await wait(LOOK_MS);
   }
   signalGroup(pid, "SIGKILL");
 }
 
-function signalGroup(leader: number, signal: NodeJS.Signals): void {
+/** False when nothing is left of the group. */
+function signalGroup(leader: number, signal: NodeJS.Signals | 0): boolean {
   try {
-    process.kill(-leader, signal);
+    return process.kill(-leader, signal);
   } catch {
-    // Nothing is left of the group.
+    return false;
   }
 }

@@ -4,6 +4,7 @@ import type { GitResult } from "../command/git-result.ts";
 import { type GitRunOptions, runGit } from "../command/run-git.ts";
 
 const COMMIT_TIMEOUT_MS = 120_000;
+const HOOK_GRACE_MS = 15_000;
 
 /** A working tree that one operation has to itself. */
 export interface Worktree {
@@ -45,7 +46,7 @@ export function tryGit(
       ...(!options.chosen && quiet),
       ...(index !== undefined && { GIT_INDEX_FILE: index }),
     },
-    { ...options, killProcessGroup: true },
+    { ...options, killProcessGroup: true, ...(runsHooks && { graceMs: HOOK_GRACE_MS }) },
   );
 }
 
