@@ -13,6 +13,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { log } from "../../host/diagnostics/log.ts";
+import { flushFile } from "../../host/files/private-file.ts";
 import { forgetPrompts } from "../../host/sessions/transcripts/prompt-index.ts";
 import type { ChatConversation, ChatConversationMeta } from "../../shared/chat/chat.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
@@ -93,6 +94,7 @@ function appendWhole(file: string, text: string): { before: Stats; after: Stats 
       if (fstatSync(descriptor).size === before.size + written) ftruncateSync(descriptor, before.size);
       throw error;
     }
+    flushFile(file);
     return { before, after: fstatSync(descriptor) };
   } finally {
     closeSync(descriptor);

@@ -1,5 +1,16 @@
 import { randomUUID } from "node:crypto";
-import { closeSync, fchmodSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  close,
+  closeSync,
+  fchmodSync,
+  fsync,
+  fsyncSync,
+  open,
+  openSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { basename, dirname, join } from "node:path";
 
 /**
@@ -13,6 +24,8 @@ export function writePrivateFile(file: string, text: string, temporary = tempora
       // The process's mask may have taken rights away.
       fchmodSync(descriptor, 0o600);
       writeFileSync(descriptor, text);
+      // The new name may reach the disk before the text: after a power failure the file would be empty.
+      fsyncSync(descriptor);
     } finally {
       closeSync(descriptor);
     }
@@ -25,3 +38,10 @@ export function writePrivateFile(file: string, text: string, temporary = tempora
 
 const temporaryFor = (file: string) =>
   join(dirname(file), `.${basename(file)}.${process.pid}.${randomUUID()}.tmp`);
+
+/** Has what was written to the file, also by another process, outlive a power failure. Nobody waits for it. */
+export function flushFile(file: string): void {
+  open(file, "r+", (error, descriptor) => {
+    if (!error) fsync(descriptor, () => close(descriptor, () => {}));
+  });
+}

@@ -11,7 +11,7 @@ import {
   parseJson,
 } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
-import { writePrivateFile } from "../../files/private-file.ts";
+import { flushFile, writePrivateFile } from "../../files/private-file.ts";
 import { ensureDir } from "../../state/state-directory.ts";
 import { type TurnRecord, type TurnRecords, withoutTurn } from "./turn-records.ts";
 
@@ -101,6 +101,7 @@ export class TurnLog {
         return true;
       }
       appendFileSync(this.#file(sessionId), text);
+      flushFile(this.#file(sessionId));
       known.size += Buffer.byteLength(text);
       change(known.records);
       return true;

@@ -1,5 +1,7 @@
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { flushFile } from "../../files/private-file.ts";
 import { productHarnessError } from "../../harness/child/harness-names.ts";
+import { transcriptOf } from "../../sessions/transcripts/transcript-file.ts";
 import { declineAll } from "../cards/open-cards.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { noOutputNote } from "../messages.ts";
@@ -48,6 +50,8 @@ export function finishTurn(
   // What subagents did for a stopped request belongs to it: whoever stops the agent gives it the request first.
   if (!run.cancelled || !run.delegated || run.sent) takeBackUnsent(engine, session, run);
   engine.registry.touchSession(session.id);
+  const transcript = transcriptOf(engine.registry.getEntry(session.id)?.raw);
+  if (transcript) flushFile(transcript);
   if (message) emit(session.id, { type: "error", message }, turnId);
   emit(session.id, { type: "status", status: outcome }, turnId);
   emit(session.id, { type: "done" }, turnId);

@@ -30,7 +30,7 @@ interface RestoreOutcome {
 
 /**
  * What bringing these paths back to the checkpoint means. Where git cannot tell, the answer leans to leaving
- * files alone: an unknown path is neither deleted nor, when it may be ignored, touched at all.
+ * files alone: neither an unknown path is deleted nor one that may be ignored.
  */
 export async function planRestore(
   { commit, repoRoot, leftOut: unknownThen = [] }: CapturedCheckpoint,
@@ -52,9 +52,8 @@ export async function planRestore(
       ? unknown.has(path) || path.includes("\uFFFD")
       : liesInOtherRepository(repoRoot, path);
     if (isUnknown) plan.leftOut.push(path);
-    // What isn't there any more can't be lost, whatever git thinks of it by now.
-    const isGone = change === "restored" && !entryAt(join(repoRoot, path));
-    const isOff = plan.leftOut.includes(path) || (ignored.has(path) && !isGone);
+    // What the checkpoint holds comes back, also when the turn had git ignore it.
+    const isOff = plan.leftOut.includes(path) || (ignored.has(path) && change !== "restored");
     const isNeeded = change === "restored" || (change === "deleted" && isOwnFile(repoRoot, path));
     plan[change && isNeeded && !isOff ? change : "unchanged"].push(path);
   }

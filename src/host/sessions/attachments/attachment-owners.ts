@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, asString } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
-import { readJson, withJsonFileLock, writeJson } from "../../state/json-file.ts";
+import { readJsonResult, withJsonFileLock, writeJson } from "../../state/json-file.ts";
 import { storeRoot } from "../../state/state-directory.ts";
 import type { SessionKeeper } from "../kept/session-keeper.ts";
 import { storedSessions } from "../registry-store.ts";
@@ -24,7 +24,7 @@ export const attachmentDir = (key: string) => join(attachmentRoot(), segmentOf(k
 
 /** Every folder with files that this conversation shows. */
 export const attachmentFolders = (key: string) =>
-  foldersOf(readOwners(), segmentOf(key)).map(([folder]) => join(attachmentRoot(), folder));
+  foldersOf(readOwners() ?? new Map(), segmentOf(key)).map(([folder]) => join(attachmentRoot(), folder));
 
 /** Gives the files of a draft to the session it became, or those of a session to its new id. */
 export const claimAttachments = (previousKey: string, sessionId: string) =>
@@ -72,15 +72,15 @@ function foldersOf(owners: Owners, owner: string): [string, string[]][] {
 
 /**
  * Removes what has belonged to no session for long, and answers how many folders. Sessions that can't be read keep
- * their files, and while the whole registry can't be read everything stays.
+ * their files, and while the whole registry or the owners can't be read everything stays.
  */
 export function sweepAttachments(now = Date.now(), maximumAge = SWEEP_AFTER_MS): number {
   const root = attachmentRoot();
   const names = existsSync(root) ? readdirSync(root) : [];
   const sessions = storedSessions();
-  if (names.length === 0 || !sessions) return 0;
-  const live = new Set(Object.keys(sessions).map(segmentOf));
   const owners = readOwners();
+  if (names.length === 0 || !sessions || !owners) return 0;
+  const live = new Set(Object.keys(sessions).map(segmentOf));
 
   let removed = 0;
   for (const name of names) {
@@ -114,6 +114,7 @@ function changeOwners(change: (owners: Owners) => void): void {
   try {
     withJsonFileLock(file, () => {
       const owners = readOwners();
+      if (!owners) throw new Error(`${OWNERS_FILE} can't be read`);
       const before = JSON.stringify([...owners]);
       change(owners);
       if (JSON.stringify([...owners]) === before) return;
@@ -129,10 +130,13 @@ function changeOwners(change: (owners: Owners) => void): void {
   }
 }
 
-function readOwners(): Owners {
-  const stored = asRecord(readJson(join(attachmentRoot(), OWNERS_FILE))) ?? {};
+/** Null when the file can't be read: to take that for "no owners" would remove what sessions show. */
+function readOwners(): Owners | null {
+  const read = readJsonResult(join(attachmentRoot(), OWNERS_FILE));
+  const stored = read.status === "ok" ? asRecord(read.value) : null;
+  if (!stored && read.status !== "missing") return null;
   const owners: Owners = new Map();
-  for (const [folder, value] of Object.entries(stored)) {
+  for (const [folder, value] of Object.entries(stored ?? {})) {
     const shownBy = (asArray(value) ?? [value]).flatMap((owner) => asString(owner) || []);
     if (shownBy.length > 0) owners.set(folder, shownBy);
   }

@@ -194,7 +194,7 @@ describe("abandoned files", () => {
     expect(kept("d1", "s1", "s2", "young")).toEqual(["young"]);
   });
 
-  test("stay while the registry, or their session in it, can't be read", () => {
+  test("stay while the registry, their session in it, or their owners can't be read", () => {
     keep("s1");
     const registry = join(root, "store/sessions.json");
     writeFileSync(registry, "{");
@@ -202,6 +202,10 @@ describe("abandoned files", () => {
     writeFileSync(registry, JSON.stringify({ s1: { harness: "of a later version" } }));
     expect(sweepAttachments()).toBe(0);
     rmSync(registry);
+    const owners = join(attachmentRoot(), ".owners.json");
+    writeFileSync(owners, "");
+    expect(sweepAttachments()).toBe(0);
+    rmSync(owners);
     expect(sweepAttachments()).toBe(1);
   });
 });
