@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { RealHost } from "../real-host.fixture.ts";
 
@@ -19,4 +20,15 @@ test("an agent that is named in a running turn works once, also when the turn en
   await host.agent.start({ ...host.turn(request, 1), sessionId: id });
   expect((await host.conversation(id)).at(-2)).toBe(`1: ${request}`);
   expect(host.agent.listSubagentRuns(id)).toMatchObject([{ status: "completed" }]);
+});
+
+test("what a named agent wrote can be undone, though the second name is no agent's", async () => {
+  execFileSync("git", ["init", "-q"], { cwd: host.cwd });
+  host.write("price.txt", "99\n");
+  host.script("edit", [{ tool: "write", args: { path: "price.txt", content: "1\n" } }, { say: "written" }]);
+  const prompt = "@agent:implement @agent:tset [[play:edit]] set the price";
+  const { sessionId: id } = await host.agent.start({ ...host.turn(prompt), permissionMode: "bypass" });
+  await host.next("done");
+  expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ restored: ["price.txt"] });
+  expect(host.read("price.txt")).toBe("99\n");
 });

@@ -5,6 +5,7 @@ import {
 } from "../../../shared/prompts/agent-mentions.ts";
 import { withoutSkillText } from "../../../shared/prompts/prompt-text.ts";
 import { REQUESTED_RESULT_START } from "../../../shared/prompts/subagent-results.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
 import { subagentSummary } from "../host-tools/subagent-tools.ts";
 import type { AgentMentions } from "../state/subagent-access.ts";
@@ -47,7 +48,13 @@ export function namedAgents(obtain: () => SubagentManager): AgentMentions {
           ...{ agent, assignment, mode: "foreground" as const },
           ...(hasSkill && { context: prompt }),
         };
-        const summary = subagentSummary(await subagents.run(session.id, request, run.turnId));
+        const summary = await subagents
+          .run(session.id, request, run.turnId)
+          .then(subagentSummary, (error: unknown) => {
+            // What one of them has written can be undone only with a request that reaches the agent.
+            if (results.size === 0) throw error;
+            return { agent, status: "failed", error: errorMessage(error) };
+          });
         results.set(agent, `${REQUESTED_RESULT_START}${agent} result:\n${JSON.stringify(summary)}`);
       }
       if (run.outcome === "done") late.set(session.id, { prompt, results, at: Date.now() });
