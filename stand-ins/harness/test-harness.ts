@@ -100,9 +100,6 @@ const models = (baseUrl: string, api: string) => `providers:
         contextWindow: 128000
         maxTokens: 32768
         input: [text, image]
-        thinking:
-          mode: effort
-          efforts: ["low","high"]
       - id: "other"
         name: "Other"
         contextWindow: 128000

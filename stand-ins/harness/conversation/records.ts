@@ -7,12 +7,16 @@ export interface TextPart {
 interface ThinkingPart {
   type: "thinking";
   thinking: string;
+  seal?: Seal;
 }
+/** What a server gave with a part and wants to see again, as it was, with the next request. */
+export type Seal = JsonRecord;
 export interface ToolCallPart {
   type: "toolCall";
   id: string;
   name: string;
   arguments: JsonRecord;
+  seal?: Seal;
 }
 interface ImagePart {
   type: "image";
@@ -36,11 +40,13 @@ export interface UserMessage {
   content: string;
   timestamp: number;
 }
-interface AssistantMessage {
+export interface AssistantMessage {
   role: "assistant";
   content: AssistantPart[];
   usage: ModelUsage;
   model: string;
+  /** Absent in older conversations. */
+  provider?: string;
   stopReason: StopReason;
   errorMessage?: string;
   timestamp: number;

@@ -1,8 +1,9 @@
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
-import type { Message, ModelUsage, ToolDefinition, ToolResultMessage } from "../conversation/records.ts";
+import type { Message, ModelUsage, ToolDefinition } from "../conversation/records.ts";
 import type { Model } from "../start/config-files.ts";
 import { askCompletions } from "./completions.ts";
 import type { MessageDraft } from "./draft.ts";
+import { sendable } from "./history.ts";
 import { askMessages } from "./messages.ts";
 import { askResponses } from "./responses.ts";
 
@@ -36,23 +37,8 @@ export async function askModel(
   draft: MessageDraft,
   signal: AbortSignal,
 ): Promise<Outcome> {
-  const messages = withEveryResult(question.messages);
+  const messages = sendable(question.messages, question.model);
   const outcome = await PROTOCOLS[question.model.api]({ ...question, messages }, draft, signal);
   draft.closeAll();
   return outcome;
-}
-
-/** Every protocol demands a result for every call; a process that was killed has left some without. */
-function withEveryResult(messages: readonly Message[]): Message[] {
-  const answered = new Set(messages.flatMap((one) => (one.role === "toolResult" ? [one.toolCallId] : [])));
-  return messages.flatMap((message): Message[] => {
-    if (message.role !== "assistant") return [message];
-    const lost = message.content.filter((part) => part.type === "toolCall" && !answered.has(part.id));
-    return [message, ...lost.map((part) => interrupted(part as { id: string; name: string }))];
-  });
-}
-
-function interrupted({ id, name }: { id: string; name: string }): ToolResultMessage {
-  const content = [{ type: "text" as const, text: "The call was interrupted; its effect is unknown." }];
-  return { role: "toolResult", toolCallId: id, toolName: name, content, isError: true, timestamp: 0 };
 }

@@ -6,7 +6,15 @@ import {
   type JsonRecord,
   str,
 } from "../../../src/shared/text/json-values.ts";
-import { failureMarked, type Message, type ModelUsage, NO_USAGE, textOf } from "../conversation/records.ts";
+import {
+  type AssistantMessage,
+  failureMarked,
+  type Message,
+  type ModelUsage,
+  NO_USAGE,
+  type ResultPart,
+  textOf,
+} from "../conversation/records.ts";
 import type { Outcome, Question } from "./ask-model.ts";
 import type { MessageDraft } from "./draft.ts";
 import { errorText, ModelFailure, postForEvents } from "./event-stream.ts";
@@ -21,7 +29,7 @@ export async function askCompletions(
     key ? { authorization: `Bearer ${key}` } : {},
     {
       model: model.id,
-      messages: [{ role: "system", content: instructions }, ...messages.flatMap(chatMessages)],
+      messages: [{ role: "system", content: instructions }, ...chatMessages(messages)],
       ...(tools.length > 0 ? { tools: tools.map((tool) => ({ type: "function", function: tool })) } : {}),
       ...(effort ? { reasoning_effort: effort } : {}),
       [limitName(model)]: model.maxTokens,
@@ -47,6 +55,7 @@ export async function askCompletions(
 
 function takeDelta(delta: JsonRecord, draft: MessageDraft): void {
   draft.thinking("thinking", str(delta.reasoning_content) || str(delta.reasoning));
+  if (str(delta.reasoning_content)) draft.seal("thinking", { field: "reasoning_content" });
   if (str(delta.content)) {
     draft.close("thinking");
     draft.text("text", str(delta.content));
@@ -61,6 +70,8 @@ function takeDelta(delta: JsonRecord, draft: MessageDraft): void {
       if (!name) throw new ModelFailure("The model called a tool without naming it.");
       draft.call(index, asString(call?.id) ?? `call_${crypto.randomUUID()}`, name);
     }
+    const seal = asRecord(call?.extra_content);
+    if (seal) draft.seal(index, { extra_content: seal });
     draft.callArguments(index, str(named?.arguments));
   }
 }
@@ -73,22 +84,36 @@ function readUsage(event: JsonRecord): ModelUsage | undefined {
   return { input, output: asNumber(usage.completion_tokens) ?? 0, cacheRead, cacheWrite: 0 };
 }
 
-function chatMessages(message: Message): JsonRecord[] {
-  if (message.role === "user") return [{ role: "user", content: message.content }];
-  if (message.role === "toolResult") {
-    const result = {
-      role: "tool",
-      tool_call_id: message.toolCallId,
-      content: textOf(failureMarked(message)),
-    };
-    const images = message.content.flatMap((part) =>
-      part.type === "image"
-        ? [{ type: "image_url", image_url: { url: `data:${part.mimeType};base64,${part.data}` } }]
-        : [],
-    );
-    // Tool results carry text only in this protocol.
-    return images.length > 0 ? [result, { role: "user", content: images }] : [result];
+function chatMessages(messages: readonly Message[]): JsonRecord[] {
+  const sent: JsonRecord[] = [];
+  let images: JsonRecord[] = [];
+  // Results carry text only in this protocol, and nothing may stand between those of one answer.
+  const showImages = () => {
+    if (images.length > 0) sent.push({ role: "user", content: images });
+    images = [];
+  };
+  for (const message of messages) {
+    if (message.role === "toolResult") {
+      const content = textOf(failureMarked(message));
+      sent.push({ role: "tool", tool_call_id: message.toolCallId, content });
+      images.push(...message.content.flatMap(imageOf));
+    } else {
+      showImages();
+      sent.push(
+        ...(message.role === "user" ? [{ role: "user", content: message.content }] : answerOf(message)),
+      );
+    }
   }
+  showImages();
+  return sent;
+}
+
+function imageOf(part: ResultPart): JsonRecord[] {
+  if (part.type !== "image") return [];
+  return [{ type: "image_url", image_url: { url: `data:${part.mimeType};base64,${part.data}` } }];
+}
+
+function answerOf(message: AssistantMessage): JsonRecord[] {
   const calls = message.content.flatMap((part) =>
     part.type === "toolCall"
       ? [
@@ -96,13 +121,16 @@ function chatMessages(message: Message): JsonRecord[] {
             id: part.id,
             type: "function",
             function: { name: part.name, arguments: JSON.stringify(part.arguments) },
+            ...part.seal,
           },
         ]
       : [],
   );
   const content = textOf(message.content);
   if (calls.length === 0) return content === "" ? [] : [{ role: "assistant", content }];
-  return [{ role: "assistant", content: content || null, tool_calls: calls }];
+  const thought = message.content.find((part) => part.type === "thinking" && part.seal?.field);
+  const thinking = thought?.type === "thinking" ? { reasoning_content: thought.thinking } : {};
+  return [{ role: "assistant", content: content || null, ...thinking, tool_calls: calls }];
 }
 
 /** The protocol's first home and its newer models want the limit under another name. */

@@ -1,5 +1,5 @@
 import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
-import type { AssistantPart, ToolCallPart } from "../conversation/records.ts";
+import type { AssistantPart, Seal, ToolCallPart } from "../conversation/records.ts";
 
 /** What a part reports while it is streamed. */
 type PartEvent = (event: JsonRecord) => void;
@@ -45,6 +45,12 @@ export class MessageDraft {
     if (open.part.type !== "thinking") return;
     open.part.thinking += delta;
     this.#report({ type: "thinking_delta", contentIndex: open.index, delta });
+  }
+
+  /** Keeps what a server wants back with a part; one that is sealed without a text is made for it. */
+  seal(key: string | number, seal: Seal): void {
+    const open = this.#parts.get(key) ?? this.#open(key, { type: "thinking", thinking: "" });
+    if (open.part.type !== "text") open.part.seal = { ...open.part.seal, ...seal };
   }
 
   call(key: string | number, id: string, name: string): void {

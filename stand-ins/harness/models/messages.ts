@@ -15,8 +15,8 @@ export async function askMessages(
     { "anthropic-version": "2023-06-01", ...(key ? { "x-api-key": key } : {}) },
     {
       model: model.id,
-      system: instructions,
-      messages: alternate(messages),
+      system: [{ type: "text", text: instructions, ...REMEMBERED }],
+      messages: markTurns(alternate(messages)),
       ...(tools.length > 0
         ? {
             tools: tools.map(({ name, description, parameters }) => ({
@@ -46,6 +46,18 @@ export async function askMessages(
   throw new ModelFailure("The model's answer ended before it was complete.");
 }
 
+/** Up to such a mark the server keeps what it has read, and takes a tenth of the price for it next time. */
+const REMEMBERED = { cache_control: { type: "ephemeral" } };
+
+/** The last turn for the next request, the one before for this: a server looks back over 20 parts only. */
+function markTurns(turns: Turn[]): Turn[] {
+  for (const turn of turns.filter(({ role }) => role === "user").slice(-2)) {
+    const last = turn.content.pop();
+    if (last) turn.content.push({ ...last, ...REMEMBERED });
+  }
+  return turns;
+}
+
 function takeBlock(event: JsonRecord, draft: MessageDraft): void {
   const index = asNumber(event.index);
   if (index === null) return;
@@ -53,8 +65,10 @@ function takeBlock(event: JsonRecord, draft: MessageDraft): void {
   const block = asRecord(event.content_block);
   if (block?.type === "tool_use") draft.call(index, str(block.id), str(block.name));
   else if (block?.type === "text") draft.text(index, str(block.text));
+  else if (block?.type === "redacted_thinking") draft.seal(index, { redacted: str(block.data) });
   const delta = asRecord(event.delta);
-  if (delta?.type === "text_delta") draft.text(index, str(delta.text));
+  if (delta?.type === "signature_delta") draft.seal(index, { signature: str(delta.signature) });
+  else if (delta?.type === "text_delta") draft.text(index, str(delta.text));
   else if (delta?.type === "thinking_delta") draft.thinking(index, str(delta.thinking));
   else if (delta?.type === "input_json_delta") draft.callArguments(index, str(delta.partial_json));
 }
@@ -70,9 +84,14 @@ function addUsage(usage: ModelUsage, value: unknown): ModelUsage {
   };
 }
 
+interface Turn {
+  role: string;
+  content: JsonRecord[];
+}
+
 /** The protocol wants the two sides to take turns, and results to come back from the user's side. */
-function alternate(messages: readonly Message[]): JsonRecord[] {
-  const turns: { role: string; content: JsonRecord[] }[] = [];
+function alternate(messages: readonly Message[]): Turn[] {
+  const turns: Turn[] = [];
   for (const message of messages) {
     const role = message.role === "assistant" ? "assistant" : "user";
     const content = blocks(message);
@@ -81,7 +100,7 @@ function alternate(messages: readonly Message[]): JsonRecord[] {
     if (last?.role === role) last.content.push(...content);
     else turns.push({ role, content });
   }
-  return turns.map((turn) => ({ ...turn }));
+  return turns;
 }
 
 function blocks(message: Message): JsonRecord[] {
@@ -93,12 +112,18 @@ function blocks(message: Message): JsonRecord[] {
       if (part.type === "toolCall") {
         return [{ type: "tool_use", id: part.id, name: part.name, input: part.arguments }];
       }
-      return part.type === "text" && part.text.trim() !== "" ? [{ type: "text", text: part.text }] : [];
+      if (part.type === "thinking") {
+        const { redacted, signature } = part.seal ?? {};
+        if (redacted) return [{ type: "redacted_thinking", data: redacted }];
+        return signature ? [{ type: "thinking", thinking: part.thinking, signature }] : [];
+      }
+      return part.text.trim() === "" ? [] : [{ type: "text", text: part.text }];
     });
   }
+  // Blank texts are refused, and an empty file gives one.
   const content = message.content.map((part) =>
     part.type === "text"
-      ? { type: "text", text: part.text }
+      ? { type: "text", text: part.text.trim() === "" ? "(empty)" : part.text }
       : { type: "image", source: { type: "base64", media_type: part.mimeType, data: part.data } },
   );
   return [{ type: "tool_result", tool_use_id: message.toolCallId, content, is_error: message.isError }];

@@ -29,6 +29,7 @@ export async function askResponses(
       ...(effort ? { reasoning: { effort, summary: "auto" } } : {}),
       max_output_tokens: model.maxTokens,
       store: false,
+      ...(model.efforts.length > 0 ? { include: ["reasoning.encrypted_content"] } : {}),
       stream: true,
       ...body,
     },
@@ -59,7 +60,8 @@ function inputItems(message: Message): JsonRecord[] {
       const json = JSON.stringify(part.arguments);
       return [{ type: "function_call", call_id: part.id, name: part.name, arguments: json }];
     }
-    if (part.type !== "text" || part.text === "") return [];
+    if (part.type === "thinking") return part.seal ? [{ type: "reasoning", ...part.seal }] : [];
+    if (part.text === "") return [];
     return [{ role: "assistant", content: part.text }];
   });
 }
@@ -175,6 +177,10 @@ export class ResponsesReader {
     const item = asRecord(event.item);
     if (!announced || !item) throw invalid(`item ${index} was completed without being announced`);
     announced.closed = true;
+    if (item.type === "reasoning" && asString(item.encrypted_content)) {
+      const { id, summary = [], encrypted_content } = item;
+      this.#draft.seal(`${index}.0`, { id, summary, encrypted_content });
+    }
     if (item.type !== "function_call") return;
     if (!asString(item.id) || !asString(item.status)) throw invalid(`call ${index} has no id or no status`);
     this.#draft.close(String(index), str(item.arguments));

@@ -2,6 +2,7 @@ import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { type ModelUsage, NO_USAGE, type StopReason, type ToolDefinition } from "../conversation/records.ts";
 import { askModel } from "../models/ask-model.ts";
 import { MessageDraft } from "../models/draft.ts";
+import { offerable } from "../models/tool-schemas.ts";
 import { sendFrame } from "../output.ts";
 import { type Session, thinkingLevel } from "../session.ts";
 import { NATIVE_TOOLS } from "../tools/native-tools.ts";
@@ -39,6 +40,7 @@ export function closeMessage(
     content,
     usage,
     model: session.model.id,
+    provider: session.model.provider,
     stopReason,
     ...(errorMessage ? { errorMessage } : {}),
     timestamp: Date.now(),
@@ -93,11 +95,9 @@ function offeredTools({ start, hostTools }: Session): ToolDefinition[] {
   const native = NATIVE_TOOLS.filter(
     ({ name }) => start.tools.includes(name) && !start.config.switchedOff.has(name),
   );
-  return [...native, ...hostTools].map(({ name, description, parameters }) => ({
-    name,
-    description,
-    parameters,
-  }));
+  return [...native, ...hostTools].map(({ name, description, parameters }) =>
+    offerable({ name, description, parameters }),
+  );
 }
 
 function instructions({ start }: Session): string {

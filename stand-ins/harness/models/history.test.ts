@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import { type Message, NO_USAGE } from "../conversation/records.ts";
+import type { Model } from "../start/config-files.ts";
+import { sendable } from "./history.ts";
+
+const model = {
+  id: "m",
+  provider: "p",
+  api: "openai-responses",
+  input: ["text", "image"],
+} as unknown as Model;
+const picture = (bytes: string) =>
+  ({ type: "image", data: Buffer.from(bytes, "latin1").toString("base64"), mimeType: "image/png" }) as const;
+const seal = { signature: "s" };
+const conversation = [
+  { role: "user", content: "Look.", timestamp: 0 },
+  {
+    ...{ role: "assistant", model: "m", provider: "p", stopReason: "toolUse", usage: NO_USAGE, timestamp: 0 },
+    content: [
+      { type: "thinking", thinking: "Hm.", seal },
+      { type: "toolCall", id: "read:0", name: "read", arguments: {} },
+    ],
+  },
+  {
+    ...{ role: "toolResult", toolCallId: "read:0", toolName: "read", isError: false, timestamp: 0 },
+    content: [picture("\xff\xd8\xff\xe0 a photo"), picture("version https://git-lfs")],
+  },
+] as Message[];
+
+test("what was read once never has a server refuse the conversation", () => {
+  const [, answer, result] = sendable(conversation, model);
+  expect(result?.content).toMatchObject([{ mimeType: "image/jpeg" }, { text: /No picture/ }]);
+  expect(answer?.content).toMatchObject([{ seal }, { id: expect.stringMatching(/^[\w-]+$/) }]);
+
+  const [, others, words] = sendable(conversation, { ...model, id: "other", input: ["text"] });
+  expect(words?.content).toMatchObject([{ text: /can't see/ }, { text: /No picture/ }]);
+  expect(others?.content).toHaveLength(1);
+});
