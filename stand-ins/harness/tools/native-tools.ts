@@ -95,10 +95,17 @@ export const NATIVE_TOOLS: readonly NativeTool[] = [
   },
   {
     name: "grep",
-    description: "Search the files for a regular expression; gives path, line number and line.",
-    parameters: object({ pattern: text("The expression."), path: text("The file or folder to search.") }, [
-      "pattern",
-    ]),
+    description:
+      "Search the files for a regular expression (PCRE); gives path, line number and line. What git ignores is left out unless `path` names it.",
+    parameters: object(
+      {
+        pattern: text("The expression."),
+        path: text("The file or folder to search."),
+        files: text("Only files that match this pattern, such as `*.ts`."),
+        ignore_case: { type: "boolean" },
+      },
+      ["pattern"],
+    ),
     run: searchText,
   },
   {

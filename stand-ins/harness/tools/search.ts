@@ -1,107 +1,127 @@
-import { readdirSync, readFileSync, statSync } from "node:fs";
-import { join, relative, resolve } from "node:path";
+import { execFile, spawn } from "node:child_process";
+import { statSync } from "node:fs";
+import { basename, dirname, join, relative, resolve } from "node:path";
+import { createInterface } from "node:readline";
+import { promisify } from "node:util";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
-import { type ToolResult, textResult } from "../conversation/records.ts";
+import { failedResult, type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
 
-/** In a working copy of its own ".git" is a file. */
-const SKIPPED = new Set([".git", "node_modules"]);
-const MAX_WALKED = 100_000;
 const MAX_FILES = 500;
-const MAX_HITS = 300;
-const MAX_SEARCHED_BYTES = 2 * 1024 * 1024;
+const MAX_HITS = 200;
+const MAX_CHARACTERS = 30_000;
 const MAX_LINE = 500;
+const MAX_LIST_BYTES = 64 * 1024 * 1024;
+/** What a repository sets for its people must neither run a program nor change the form of the answer. */
+const SETTINGS = ["core.fsmonitor=false", "color.grep=never", "grep.column=false", "grep.fullName=false"];
+const GIT = SETTINGS.flatMap((setting) => ["-c", setting]);
 
-export function findFiles(args: JsonRecord, { cwd, signal }: CallSurroundings): ToolResult {
-  const base = resolve(cwd, String(args.path ?? "."));
-  const pattern = String(args.pattern);
-  const matches = globExpression(pattern);
-  const found = walk(base, signal).filter((file) => {
-    const path = slashed(relative(base, file));
-    // A pattern without a folder finds the name anywhere.
-    return matches.test(pattern.includes("/") ? path : path.slice(path.lastIndexOf("/") + 1));
+export async function findFiles(args: JsonRecord, surroundings: CallSurroundings): Promise<ToolResult> {
+  const { cwd } = surroundings;
+  const place = await placeOf(args.path, surroundings);
+  const given = String(args.pattern).replace(/^\.\//, "");
+  const pattern = given.startsWith(`${place.folder}/`) ? given.slice(place.folder.length + 1) : given;
+  // A pattern without a folder finds the name anywhere.
+  const wanted = `:(glob)${pattern.includes("/") ? "" : "**/"}${pattern}`;
+  const words = place.isTracked
+    ? ["ls-files", "-coz", "--exclude-standard", "--", ...choices(wanted)]
+    : ["grep", "-lz", "--no-index", "-e", "", "--", ...choices(wanted), ...WITHOUT_PACKAGES];
+  const names = await git(words, place.folder, surroundings.signal);
+  const found = [...new Set(names.split("\0"))].flatMap((name) => {
+    const file = join(place.folder, name);
+    const status = name === "" ? undefined : statSync(file, { throwIfNoEntry: false });
+    return status?.isFile() ? [{ file, changed: status.mtimeMs }] : [];
   });
   if (found.length === 0) return textResult("No files found.");
-  const newest = found
-    .map((file) => ({ file, changed: statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0 }))
-    .sort((a, b) => b.changed - a.changed || (a.file < b.file ? -1 : 1));
-  const lines = newest.slice(0, MAX_FILES).map(({ file }) => slashed(relative(cwd, file)));
+  found.sort((a, b) => b.changed - a.changed || (a.file < b.file ? -1 : 1));
+  const lines = found.slice(0, MAX_FILES).map(({ file }) => relative(cwd, file));
   if (found.length > MAX_FILES) lines.push(`[${found.length - MAX_FILES} more files]`);
-  return textResult(lines.join("\n"));
+  return textResult(slashed(lines.join("\n")));
 }
 
-export function searchText(args: JsonRecord, { cwd, signal }: CallSurroundings): ToolResult {
-  const base = resolve(cwd, String(args.path ?? "."));
-  const expression = searchExpression(String(args.pattern));
-  const files = statSync(base).isDirectory() ? walk(base, signal) : [base];
+export async function searchText(args: JsonRecord, surroundings: CallSurroundings): Promise<ToolResult> {
+  const place = await placeOf(args.path, surroundings);
+  const files = args.files === undefined ? "**" : String(args.files);
+  const where = place.name
+    ? [`:(literal)${place.name}`]
+    : choices(`:(glob)${files.includes("/") ? "" : "**/"}${files}`);
+  const look = (kind: string) => {
+    const words = [`-znI${kind}`, place.isTracked ? "--untracked" : "--no-index"];
+    if (args.ignore_case === true) words.push("-i");
+    words.push("-e", String(args.pattern), "--", ...where, ...(place.isTracked ? [] : WITHOUT_PACKAGES));
+    return hitsOf(words, place.folder, surroundings);
+  };
+  let { hits, complaint } = await look("P");
+  // Some systems bring a git that knows extended expressions only.
+  if (complaint.includes("USE_LIBPCRE")) ({ hits, complaint } = await look("E"));
+  if (hits.length > 0) return textResult(hits.join("\n"));
+  return complaint ? failedResult(complaint.trim()) : textResult("No matches.");
+}
+
+async function hitsOf(words: string[], folder: string, { cwd, signal }: CallSurroundings) {
+  const child = spawn("git", [...GIT, "grep", ...words], {
+    ...{ cwd: folder, stdio: ["ignore", "pipe", "pipe"], signal },
+  });
+  const ended = new Promise<void>((done) => child.on("error", () => done()).on("close", () => done()));
+  let complaint = "";
+  child.stderr.on("data", (text) => {
+    complaint += text;
+  });
   const hits: string[] = [];
-  for (const file of files) {
-    if (hits.length > MAX_HITS || signal.aborted) break;
-    if ((statSync(file, { throwIfNoEntry: false })?.size ?? Number.POSITIVE_INFINITY) > MAX_SEARCHED_BYTES)
-      continue;
-    const text = readFileSync(file, "utf8");
-    if (text.includes("\0")) continue;
-    text.split("\n").forEach((line, index) => {
-      if (expression.test(line.slice(0, 4 * MAX_LINE))) {
-        hits.push(`${slashed(relative(cwd, file))}:${index + 1}: ${line.slice(0, MAX_LINE)}`);
-      }
-    });
+  let size = 0;
+  for await (const line of createInterface({ input: child.stdout })) {
+    const [name = "", number, ...text] = line.split("\0");
+    // The rest of a line with a carriage return in it.
+    if (number === undefined) continue;
+    const hit = `${slashed(relative(cwd, join(folder, name)))}:${number}: ${text.join("").slice(0, MAX_LINE)}`;
+    size += hit.length;
+    if (hits.length === MAX_HITS || size > MAX_CHARACTERS) {
+      hits.push("[more matches left out: search for less, or in fewer files]");
+      child.kill();
+      break;
+    }
+    hits.push(hit);
   }
-  if (hits.length === 0) return textResult("No matches.");
-  if (hits.length > MAX_HITS) hits.splice(MAX_HITS, hits.length, "[more matches left out]");
-  return textResult(hits.join("\n"));
+  await ended;
+  return { hits, complaint };
 }
 
-function walk(folder: string, signal: AbortSignal): string[] {
-  const files: string[] = [];
-  const folders = [folder];
-  for (let next = folders.pop(); next !== undefined && !signal.aborted; next = folders.pop()) {
-    let entries: import("node:fs").Dirent[];
-    try {
-      entries = readdirSync(next, { withFileTypes: true });
-    } catch (error) {
-      // A folder below may be closed to us; the one that was asked for must not be.
-      if (next === folder) throw error;
-      continue;
+const WITHOUT_PACKAGES = [":(exclude,glob)**/node_modules/**"];
+
+/**
+ * Where to look. What the project's git ignores is left out, unless the model names a folder that is ignored
+ * itself; without git all is looked at.
+ */
+async function placeOf(path: unknown, { cwd, signal }: CallSurroundings) {
+  const target = resolve(cwd, String(path ?? "."));
+  const isFolder = statSync(target).isDirectory();
+  const folder = isFolder ? target : dirname(target);
+  const name = isFolder ? undefined : basename(target);
+  const ignored = await git(["check-ignore", "-q", name ?? "."], folder, signal).then(
+    () => true,
+    ({ code }) => code !== 1,
+  );
+  return { folder, name, isTracked: !ignored };
+}
+
+async function git(words: string[], cwd: string, signal: AbortSignal): Promise<string> {
+  const run = promisify(execFile);
+  return (await run("git", [...GIT, ...words], { cwd, signal, maxBuffer: MAX_LIST_BYTES })).stdout;
+}
+
+/** Git's patterns know no `{a,b}`, and might lead out of the folder that was asked for. */
+function choices(pattern: string): string[] {
+  const group = /\{([^{}]*)\}/.exec(pattern);
+  if (!group) {
+    if (/^(?:\/|\w:)|(?:^|[\\/])\.\.(?:[\\/]|$)/.test(pattern.replace(/^:\(glob\)(?:\*\*\/)?/, ""))) {
+      throw new Error("A pattern must stay in its folder; name another folder in `path`.");
     }
-    for (const entry of entries) {
-      if (SKIPPED.has(entry.name)) continue;
-      if (entry.isFile()) files.push(join(next, entry.name));
-      else if (entry.isDirectory()) folders.push(join(next, entry.name));
-    }
-    if (files.length > MAX_WALKED) break;
+    return [pattern];
   }
-  return files.sort();
+  const [whole, inner = ""] = group;
+  return inner.split(",").flatMap((one) => choices(pattern.replace(whole, () => one)));
 }
 
 function slashed(path: string): string {
   return path.replaceAll("\\", "/");
-}
-
-/** `**` crosses folders, `*` and `?` don't, `{a,b}` offers a choice. */
-function globExpression(pattern: string): RegExp {
-  let depth = 0;
-  const source = pattern.replace(/^\.\//, "").replace(/\*\*\/|\*\*|[*?{},]|[.+^$()|[\]\\]/g, (token) => {
-    if (token === "{") depth++;
-    if (token === "}") depth--;
-    const meanings: Record<string, string> = {
-      "**/": "(?:.*/)?",
-      "**": ".*",
-      "*": "[^/]*",
-      "?": "[^/]",
-      "{": "(?:",
-      "}": ")",
-      ",": depth > 0 ? "|" : ",",
-    };
-    return meanings[token] ?? `\\${token}`;
-  });
-  return new RegExp(`^${source}$`);
-}
-
-function searchExpression(pattern: string): RegExp {
-  try {
-    return new RegExp(pattern);
-  } catch {
-    return new RegExp(pattern.replace(/[.*+?^${}()|[\]\\]/g, "\\$&"));
-  }
 }
