@@ -268,23 +268,14 @@ test("scripts play tools, requests, raw frames and false answers", async () => {
   ]);
 });
 
-test("a model server of the third protocol can be used as well", async () => {
+/** A model server of the third protocol; `blockOf` gives the only part of each answer, as it is streamed. */
+async function messagesServer(blockOf: (round: number) => [content_block: JsonRecord, delta: JsonRecord]) {
   const received: JsonRecord[] = [];
-  const blocks = [
-    [
-      { type: "tool_use", id: "t1", name: "read", input: {} },
-      { type: "input_json_delta", partial_json: '{"path":"a.txt"}' },
-    ],
-    [
-      { type: "text", text: "" },
-      { type: "text_delta", text: "It says hello." },
-    ],
-  ];
   const server = createServer(async (request, response) => {
     let body = "";
     for await (const chunk of request) body += chunk;
     received.push({ url: request.url, key: request.headers["x-api-key"], body: JSON.parse(body) });
-    const [content_block, delta] = blocks[received.length - 1] ?? [];
+    const [content_block, delta] = blockOf(received.length - 1);
     response.writeHead(200, { "content-type": "text/event-stream" });
     for (const event of [
       { type: "message_start", message: { usage: { input_tokens: 5, output_tokens: 1 } } },
@@ -301,7 +292,22 @@ test("a model server of the third protocol can be used as well", async () => {
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   cleanUps.push(async () => server.close());
   const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
-  const harness = await ready({ baseUrl, api: "anthropic-messages" });
+  return { received, harness: await ready({ baseUrl, api: "anthropic-messages" }) };
+}
+
+const reads = (id: string): [JsonRecord, JsonRecord] => [
+  { type: "tool_use", id, name: "read", input: {} },
+  { type: "input_json_delta", partial_json: '{"path":"a.txt"}' },
+];
+const says = (text: string): [JsonRecord, JsonRecord] => [
+  { type: "text", text: "" },
+  { type: "text_delta", text },
+];
+
+test("a model server of the third protocol can be used as well", async () => {
+  const { received, harness } = await messagesServer((round) =>
+    round === 0 ? reads("t1") : says("It says hello."),
+  );
   writeFileSync(join(harness.folder, "a.txt"), "hello\n");
   const last = await prompt(harness, "What does a.txt say?");
   expect(last).toMatchObject({ content: [{ text: "It says hello." }], usage: { input: 5, output: 9 } });
@@ -316,6 +322,21 @@ test("a model server of the third protocol can be used as well", async () => {
       ],
     },
   });
+});
+
+test("a task of many steps is carried out to its end", async () => {
+  const { harness } = await messagesServer((round) => (round < 60 ? reads(`t${round}`) : says("Done.")));
+  expect(await prompt(harness, "Work.")).toMatchObject({ content: [{ text: "Done." }] });
+});
+
+test("the agent doesn't write over what the person saved since it read the file", async () => {
+  const { harness } = await practising();
+  const file = join(harness.folder, "notes.md");
+  writeFileSync(file, "old\n");
+  await prompt(harness, "read notes.md");
+  writeFileSync(file, "old\nand an hour of work\n");
+  await prompt(harness, "create notes.md with new");
+  expect(readFileSync(file, "utf8")).toContain("an hour of work");
 });
 
 test("a model that can't answer ends the run with the reason", async () => {

@@ -37,6 +37,7 @@ async function serve(given: string[]): Promise<void> {
     start,
     journal,
     guard: createCommandGuard(),
+    seen: new Map(),
     requests: new HostRequests(),
     rules: [],
     conversation: Conversation.create(start.sessionDirectory, cwd),

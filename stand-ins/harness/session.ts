@@ -21,6 +21,7 @@ export interface Session {
   readonly start: Start;
   readonly journal: Journal;
   readonly guard: CommandGuard;
+  readonly seen: Map<string, string>;
   readonly requests: HostRequests;
   /** Scripted answers to the host's commands, oldest first. */
   readonly rules: AnswerRule[];

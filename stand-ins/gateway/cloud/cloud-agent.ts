@@ -158,7 +158,15 @@ export class CloudAgent {
     if (!isInsideProject(String(args.path ?? "."), cwd)) return failedResult("This is not on this computer.");
     try {
       const nobody = async () => undefined;
-      return await tool.run(args, { cwd, signal, images: false, guard() {}, report() {}, ask: nobody });
+      return await tool.run(args, {
+        cwd,
+        signal,
+        images: false,
+        seen: new Map(),
+        guard() {},
+        report() {},
+        ask: nobody,
+      });
     } catch (error) {
       return failedResult(error instanceof Error ? error.message : String(error));
     }

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { dirname, extname, resolve } from "node:path";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
@@ -18,7 +19,7 @@ const IMAGES: Record<string, string> = {
   ".gif": "image/gif",
 };
 
-export function readFileText(args: JsonRecord, { cwd, images }: CallSurroundings): ToolResult {
+export function readFileText(args: JsonRecord, { cwd, images, seen }: CallSurroundings): ToolResult {
   const file = resolve(cwd, String(args.path));
   const status = statSync(file);
   if (status.isDirectory()) {
@@ -30,28 +31,42 @@ export function readFileText(args: JsonRecord, { cwd, images }: CallSurroundings
     return { content: [{ type: "image", data: readFileSync(file).toString("base64"), mimeType }] };
   }
   const text = readText(file);
+  seen.set(file, digestOf(text));
   const lines = text.split("\n");
   if (text.endsWith("\n")) lines.pop();
   const first = Number(args.offset ?? 1) - 1;
   const wanted = lines.slice(first, first + Math.min(Number(args.limit ?? MAX_LINES), MAX_LINES));
+  if (first >= lines.length) return textResult(`[The file has ${lines.length} lines.]`);
   let shown = wanted.join("\n");
   let last = first + wanted.length;
   if (shown.length > MAX_CHARACTERS) {
-    shown = shown.slice(0, MAX_CHARACTERS);
+    const end = shown.lastIndexOf("\n", MAX_CHARACTERS);
+    if (end < 0) {
+      const rest = `[Line ${first + 1} has ${wanted[0]?.length} characters: cut a part out with a command.]`;
+      return textResult(`${shown.slice(0, MAX_CHARACTERS)}\n\n${rest}`);
+    }
+    shown = shown.slice(0, end);
     last = first + shown.split("\n").length;
   }
   const rest = lines.length - last;
   return textResult(rest > 0 ? `${shown}\n\n[${rest} more lines; go on with offset ${last + 1}]` : shown);
 }
 
-export function writeFileText(args: JsonRecord, { cwd }: CallSurroundings): ToolResult {
+export function writeFileText(args: JsonRecord, { cwd, seen }: CallSurroundings): ToolResult {
   const path = String(args.path);
   const file = resolve(cwd, path);
   const exists = statSync(file, { throwIfNoEntry: false })?.isFile() ?? false;
   const before = exists ? readText(file, true) : "";
+  // A person works in the same folder; what they saved since is in no snapshot.
+  if (exists && seen.has(file) && seen.get(file) !== digestOf(before)) {
+    return failedResult(
+      `${path} has changed since you read it: read it again, then change what is to change.`,
+    );
+  }
   const after = String(args.content);
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, after);
+  seen.set(file, digestOf(after));
   const done = exists ? "Replaced" : "Created";
   const lines = after === "" ? 0 : after.replace(/\n$/, "").split("\n").length;
   return textResult(`${done} ${path} (${lines} lines).`, {
@@ -62,7 +77,7 @@ export function writeFileText(args: JsonRecord, { cwd }: CallSurroundings): Tool
   });
 }
 
-export function editFile(args: JsonRecord, { cwd }: CallSurroundings): ToolResult {
+export function editFile(args: JsonRecord, { cwd, seen }: CallSurroundings): ToolResult {
   const path = String(args.path);
   const file = resolve(cwd, path);
   const [oldText, newText] = [String(args.old_text), String(args.new_text)];
@@ -76,12 +91,17 @@ export function editFile(args: JsonRecord, { cwd }: CallSurroundings): ToolResul
   }
   const after = parts.join(newText);
   writeFileSync(file, after);
+  if (seen.get(file) === digestOf(before)) seen.set(file, digestOf(after));
   return textResult(`Changed ${path} in ${places} ${places === 1 ? "place" : "places"}.`, {
     path,
     resolvedPath: file,
     op: "update",
     ...snapshot(before, after),
   });
+}
+
+function digestOf(text: string): string {
+  return createHash("sha256").update(text).digest("base64");
 }
 
 function snapshot(before: string, after: string): JsonRecord {

@@ -12,6 +12,8 @@ export interface CallSurroundings {
   /** Whether the model can look at pictures. */
   images: boolean;
   guard: CommandGuard;
+  /** By file: a digest of its text as the model knows it. */
+  seen: Map<string, string>;
   /** Shows all output so far. */
   report(output: string): void;
   /** Puts a question to the person: the chosen or typed text, or nothing. */
@@ -155,10 +157,15 @@ export function isNativeTool(name: string): boolean {
 export function argumentFault(parameters: JsonRecord, args: JsonRecord): string | undefined {
   const properties = parameters.properties as Record<string, JsonRecord>;
   for (const name of parameters.required as string[]) {
-    if (args[name] === undefined) return `The argument "${name}" is missing.`;
+    if (args[name] === undefined || args[name] === null) return `The argument "${name}" is missing.`;
   }
   for (const [name, value] of Object.entries(args)) {
     const schema = properties[name];
+    // Some models name every argument and leave those empty that they don't need.
+    if (schema && value === null) {
+      delete args[name];
+      continue;
+    }
     if (!schema) return `There is no argument "${name}".`;
     const kind = Array.isArray(value) ? "array" : Number.isInteger(value) ? "integer" : typeof value;
     if (kind !== schema.type) return `The argument "${name}" must be of type ${schema.type}.`;

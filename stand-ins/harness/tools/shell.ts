@@ -5,7 +5,10 @@ import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.
 import { type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
 
-const MAX_OUTPUT = 40_000;
+/** Errors stand at the beginning of an output or at its end. */
+const MAX_HEAD = 8_000;
+const MAX_TAIL = 24_000;
+const MAX_WAIT_MS = 2 ** 31 - 1;
 const REPORT_EVERY_MS = 100;
 const DEFAULT_TIMEOUT_SECONDS = 600;
 /** How long output is still awaited once the command itself has ended: a child may keep the pipe open. */
@@ -34,10 +37,13 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
   if (group) guard("+", group);
   const stop = () => endGroup(child);
   let late = false;
-  const timer = setTimeout(() => {
-    late = true;
-    stop();
-  }, seconds * 1000);
+  const timer = setTimeout(
+    () => {
+      late = true;
+      stop();
+    },
+    Math.min(seconds * 1000, MAX_WAIT_MS),
+  );
   signal.addEventListener("abort", stop, { once: true });
   try {
     const ending = await ended(child);
@@ -70,19 +76,25 @@ function ended(child: ChildProcess): Promise<string | undefined> {
   });
 }
 
-/** Gathers both streams, keeps the newest part, and shows it while the command runs. */
+/** Gathers both streams, keeps both ends, and shows them while the command runs. */
 function collectOutput(child: ChildProcess, report: (output: string) => void): () => string {
+  let head = "";
   let text = "";
   let dropped = 0;
   let waiting: NodeJS.Timeout | undefined;
-  const whole = () => (dropped > 0 ? `[${dropped} characters left out]\n${text}` : text);
+  const whole = () => (dropped > 0 ? `${head}\n[${dropped} characters left out]\n${text}` : head + text);
   for (const stream of [child.stdout, child.stderr]) {
     const decoder = new StringDecoder("utf8");
     stream?.on("data", (chunk: Buffer) => {
       text += decoder.write(chunk);
-      if (text.length > 2 * MAX_OUTPUT) {
-        dropped += text.length - MAX_OUTPUT;
-        text = text.slice(-MAX_OUTPUT);
+      const room = MAX_HEAD - head.length;
+      if (room > 0) {
+        head += text.slice(0, room);
+        text = text.slice(room);
+      }
+      if (text.length > 2 * MAX_TAIL) {
+        dropped += text.length - MAX_TAIL;
+        text = text.slice(-MAX_TAIL);
       }
       waiting ??= setTimeout(() => {
         waiting = undefined;

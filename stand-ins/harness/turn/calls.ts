@@ -22,6 +22,27 @@ interface CallOptions {
   run?: ((report: (output: string) => void) => ToolResult | Promise<ToolResult>) | undefined;
 }
 
+/** Subagents work side by side: the host itself keeps those apart that change files. */
+const INDEPENDENT = new Set(["subagent_run", "subagent_resume", "subagent_wait"]);
+
+/** Carries out the calls of one answer: in their order, but for those that need not wait for each other. */
+export async function carryOutAll(
+  session: Session,
+  calls: readonly ToolCallPart[],
+  faults: ReadonlyMap<string, string>,
+  signal: AbortSignal,
+): Promise<void> {
+  const waiting: Promise<void>[] = [];
+  for (const call of calls) {
+    const isIndependent = INDEPENDENT.has(call.name) && !needsApproval(session, call);
+    if (!isIndependent) await Promise.all(waiting.splice(0));
+    const done = carryOut(session, call, signal, { fault: faults.get(call.id) });
+    if (isIndependent) waiting.push(done);
+    else await done;
+  }
+  await Promise.all(waiting);
+}
+
 /** Carries out one call, from its announcement to its result in the conversation. */
 export async function carryOut(
   session: Session,
@@ -166,6 +187,7 @@ async function runNative(
     signal,
     images: session.model.input.includes("image"),
     guard: session.guard,
+    seen: session.seen,
     report,
     ask: (question, choices) => askPerson(session, question, choices, signal),
   };

@@ -6,7 +6,7 @@ import { offerable } from "../models/tool-schemas.ts";
 import { sendFrame } from "../output.ts";
 import { type Session, thinkingLevel } from "../session.ts";
 import { NATIVE_TOOLS } from "../tools/native-tools.ts";
-import { carryOut } from "./calls.ts";
+import { carryOutAll } from "./calls.ts";
 
 /** A person's message enters the conversation, then is announced. */
 export function takeUserMessage(session: Session, content: string, steering: boolean): void {
@@ -85,9 +85,7 @@ export async function modelRound(
   }
   if (cut) return "length";
   const calls = draft.calls();
-  for (const call of calls) {
-    await carryOut(session, call, signal, { fault: draft.faults.get(call.id) });
-  }
+  await carryOutAll(session, calls, draft.faults, signal);
   return calls.length > 0 ? "toolUse" : "stop";
 }
 
@@ -100,9 +98,14 @@ function offeredTools({ start, hostTools }: Session): ToolDefinition[] {
   );
 }
 
+/** Without the time: the beginning of every request must stay the same for the servers' caches. */
+function today(): string {
+  return new Date().toLocaleDateString("sv");
+}
+
 function instructions({ start }: Session): string {
   const own = [
-    `You are a coding agent. You work in the folder ${start.cwd} (${process.platform}) with the tools you are given; paths are relative to it.`,
+    `You are a coding agent. You work in the folder ${start.cwd} (${process.platform}) with the tools you are given; paths are relative to it. Today is ${today()}.`,
     "Find out before you assume: read what you are about to change. Make the change that was asked for, in the manner of the code around it, and check it where a command can.",
     "When the work is done, say in a few plain sentences what you did and what you saw. Never claim what no tool has shown. Answer in the language of the person.",
   ].join("\n");

@@ -3,7 +3,8 @@ import type { Session } from "../session.ts";
 import { closeMessage, modelRound, openMessage, takeUserMessage } from "./rounds.ts";
 import { playScript, scriptOf } from "./script.ts";
 
-const MAX_ROUNDS = 50;
+/** Large tasks take hundreds; only a model that turns in circles gets here. */
+const MAX_ROUNDS = 2000;
 
 /** Answers one prompt: by the script it names, else as a real agent. */
 export function startRun(session: Session, prompt: string): void {
