@@ -5,6 +5,7 @@ import { sendFrame } from "./output.ts";
 import { type AnswerRule, type HostTool, type Session, thinkingLevel } from "./session.ts";
 import { isNativeTool } from "./tools/native-tools.ts";
 import { startRun } from "./turn/run.ts";
+import { shorten } from "./turn/shorten.ts";
 
 /** A command was refused; the host reads message and code. */
 class Refusal extends Error {
@@ -52,11 +53,17 @@ const COMMANDS: Record<string, Command> = {
   },
   compact: {
     fields: [],
-    carryOut(session) {
+    async carryOut(session) {
       refuseDuringRun(session);
-      const tokensBefore = session.conversation.contextTokens();
-      if (!session.conversation.compact()) throw new Refusal("There is nothing to compact.");
-      return { tokensBefore };
+      const messages = session.conversation.modelMessages();
+      if (messages.every(({ role }) => role === "user")) throw new Refusal("There is nothing to compact.");
+      const controller = new AbortController();
+      const work = shorten(session, controller.signal);
+      const ended = work.then(noted, noted);
+      session.run = { controller, ended };
+      await ended;
+      session.run = undefined;
+      return { tokensBefore: await work };
     },
   },
   get_state: { fields: [], carryOut: stateOf },
@@ -177,6 +184,8 @@ function checkFields({ fields }: Command, type: string, frame: JsonRecord): void
   const missing = fields.find((field) => !field.endsWith("?") && frame[field] === undefined);
   if (missing) throw new Refusal(`${type} needs "${missing}".`);
 }
+
+const noted = () => {};
 
 function refuseDuringRun({ run }: Session): void {
   if (run) throw new Refusal("The agent is at work.");

@@ -71,6 +71,7 @@ export class Conversation {
     const branch = Conversation.create(directory, this.#cwd);
     branch.#createFile();
     for (const { message } of this.entries.slice(0, end)) branch.append(message);
+    if (this.#compaction && this.#compaction.from <= end) branch.#shorten(this.#compaction);
     return branch;
   }
 
@@ -104,32 +105,27 @@ export class Conversation {
     return [{ role: "user", content: summary, timestamp: 0 }, ...messages.slice(from)];
   }
 
-  /** Replaces all before the last request by a summary; false when there is nothing before it. */
-  compact(): boolean {
-    const from = this.entries.findLastIndex(({ message }) => message.role === "user");
-    if (from <= (this.#compaction?.from ?? 0)) return false;
-    const lines = this.entries.slice(0, from).flatMap(({ message }) => {
-      if (message.role === "toolResult") return [];
-      const text = message.role === "user" ? message.content : textOf(message.content);
-      return text.trim() === "" ? [] : [`${message.role}: ${text.trim().slice(0, 400)}`];
-    });
-    const summary = `Earlier in this conversation, shortened:\n${lines.join("\n")}`;
-    this.#write({ type: "compaction", from, summary });
-    this.#compaction = { from, summary };
-    return true;
+  /** From now on the model reads `summary` in place of all that there is. */
+  compact(summary: string): void {
+    this.#shorten({ from: this.entries.length, summary });
+  }
+
+  #shorten(compaction: { from: number; summary: string }): void {
+    this.#write({ type: "compaction", ...compaction });
+    this.#compaction = compaction;
   }
 
   /** The tokens that the next request will take, as far as known. */
   contextTokens(): number {
+    const from = this.#compaction?.from ?? 0;
     const last = this.entries.findLastIndex(
       ({ message }) => message.role === "assistant" && message.usage.input + message.usage.output > 0,
     );
     const message = this.entries[last]?.message;
-    if (message?.role === "assistant" && last >= (this.#compaction?.from ?? 0)) {
-      const { input, output, cacheRead, cacheWrite } = message.usage;
-      return input + output + cacheRead + cacheWrite;
-    }
-    return Math.ceil(JSON.stringify(this.modelMessages()).length / 4);
+    if (message?.role !== "assistant" || last < from) return estimate(this.modelMessages());
+    const { input, output, cacheRead, cacheWrite } = message.usage;
+    const since = this.entries.slice(last + 1).map((entry) => entry.message);
+    return input + output + cacheRead + cacheWrite + estimate(since);
   }
 
   #take(record: JsonRecord): void {
@@ -166,6 +162,13 @@ export class Conversation {
     }
     this.#written = true;
   }
+}
+
+/** Some four characters make a token; a picture takes a thousand or two, however large its file. */
+function estimate(messages: readonly Message[]): number {
+  if (messages.length === 0) return 0;
+  const text = JSON.stringify(messages, (key, value) => (key === "data" ? "x".repeat(6000) : value));
+  return Math.ceil(text.length / 4);
 }
 
 /** The record of a line, or nothing for one that a dying process left unfinished. */

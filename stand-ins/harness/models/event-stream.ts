@@ -19,7 +19,7 @@ export async function* postForEvents(
   const target = new URL(url);
   const request = target.protocol === "https:" ? (await import("node:https")).request : requestHttp;
   const bytes = Buffer.from(JSON.stringify(body));
-  const response = await new Promise<import("node:http").IncomingMessage>((resolve, reject) => {
+  const response = await new Promise<import("node:http").IncomingMessage>(function post(resolve, reject) {
     const exchange = request(target, {
       method: "POST",
       headers: {
@@ -31,7 +31,10 @@ export async function* postForEvents(
       signal,
     });
     exchange.on("response", resolve);
-    exchange.on("error", (error) => {
+    exchange.on("error", (error: NodeJS.ErrnoException) => {
+      // The server had just closed the connection of the request before: this one never reached it.
+      if (exchange.reusedSocket && error.code === "ECONNRESET" && !signal.aborted)
+        return post(resolve, reject);
       reject(signal.aborted ? error : new ModelFailure(`${target.host} can't be reached: ${error.message}`));
     });
     exchange.end(bytes);
@@ -42,13 +45,25 @@ export async function* postForEvents(
     response.destroy();
     throw new ModelFailure("The model's answer is no event stream.");
   }
+  let isComplete = false;
   try {
-    yield* readEvents(response);
+    for await (const event of readEvents(response.iterator({ destroyOnReturn: false }))) {
+      isComplete = LAST_EVENTS.has(String(event.type));
+      yield event;
+    }
+    isComplete = true;
   } catch (error) {
     if (signal.aborted || error instanceof ModelFailure) throw error;
     throw new ModelFailure(`The model's answer broke off: ${(error as Error).message}`);
+  } finally {
+    // Read to its end, the connection serves the next request too; whoever gave up early wants no more of it.
+    if (isComplete) response.resume();
+    else response.destroy();
   }
 }
+
+/** After these nothing more is read. */
+const LAST_EVENTS = new Set(["message_stop", "response.completed", "response.incomplete"]);
 
 async function* readEvents(chunks: AsyncIterable<Buffer>): AsyncGenerator<JsonRecord> {
   const decoder = new StringDecoder("utf8");

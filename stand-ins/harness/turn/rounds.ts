@@ -1,6 +1,12 @@
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
-import { type ModelUsage, NO_USAGE, type StopReason, type ToolDefinition } from "../conversation/records.ts";
-import { askModel } from "../models/ask-model.ts";
+import {
+  type ModelUsage,
+  NO_USAGE,
+  type StopReason,
+  type ToolDefinition,
+  textOf,
+} from "../conversation/records.ts";
+import { askModel, type Question } from "../models/ask-model.ts";
 import { MessageDraft } from "../models/draft.ts";
 import { offerable } from "../models/tool-schemas.ts";
 import { sendFrame } from "../output.ts";
@@ -58,24 +64,13 @@ export async function modelRound(
   body?: JsonRecord,
 ): Promise<StopReason> {
   const draft = openMessage(session);
-  const level = thinkingLevel(session);
-  let cut: boolean;
+  let stopReason: StopReason;
   try {
-    const outcome = await askModel(
-      {
-        model: session.model,
-        key: session.start.keyOf(session.model),
-        effort: level === "off" ? undefined : level,
-        instructions: instructions(session),
-        messages: session.conversation.modelMessages(),
-        tools: offeredTools(session),
-        ...(body ? { body } : {}),
-      },
-      draft,
-      signal,
-    );
-    cut = outcome.cut;
-    const stopReason = cut ? "length" : draft.calls().length > 0 ? "toolUse" : "stop";
+    const outcome = await askModel({ ...questionOf(session), ...(body ? { body } : {}) }, draft, signal);
+    const lastCall = draft.calls().at(-1);
+    stopReason = lastCall ? "toolUse" : "stop";
+    if (outcome.cut && lastCall && !isCutAgain(session)) draft.faults.set(lastCall.id, CUT);
+    else if (outcome.cut) stopReason = "length";
     closeMessage(session, draft, stopReason, outcome.usage);
   } catch (error) {
     const reason = signal.aborted ? "aborted" : "error";
@@ -83,10 +78,31 @@ export async function modelRound(
     closeMessage(session, draft, reason, NO_USAGE, signal.aborted ? undefined : message);
     return reason;
   }
-  if (cut) return "length";
-  const calls = draft.calls();
-  await carryOutAll(session, calls, draft.faults, signal);
-  return calls.length > 0 ? "toolUse" : "stop";
+  if (stopReason === "toolUse") await carryOutAll(session, draft.calls(), draft.faults, signal);
+  return stopReason;
+}
+
+const CUT =
+  "Your answer reached its limit within this call, so it was not carried out. Write less at once: a long file in several parts.";
+
+function isCutAgain({ conversation }: Session): boolean {
+  const results = conversation.entries.flatMap(({ message }) =>
+    message.role === "toolResult" ? [message] : [],
+  );
+  return results.length >= 2 && results.slice(-2).every(({ content }) => textOf(content) === CUT);
+}
+
+/** All that the model is asked with. */
+export function questionOf(session: Session): Question {
+  const level = thinkingLevel(session);
+  return {
+    model: session.model,
+    key: session.start.keyOf(session.model),
+    effort: level === "off" ? undefined : level,
+    instructions: instructions(session),
+    messages: session.conversation.modelMessages(),
+    tools: offeredTools(session),
+  };
 }
 
 function offeredTools({ start, hostTools }: Session): ToolDefinition[] {
@@ -107,6 +123,8 @@ function instructions({ start }: Session): string {
   const own = [
     `You are a coding agent. You work in the folder ${start.cwd} (${process.platform}) with the tools you are given; paths are relative to it. Today is ${today()}.`,
     "Find out before you assume: read what you are about to change. Make the change that was asked for, in the manner of the code around it, and check it where a command can.",
+    "Calls that don't need each other's results belong into one answer. Each command runs in a new shell without a terminal: `cd` and variables don't last, and what should go on running belongs into the background. Commit, push and delete only what you were asked to.",
+    "Files that the person attached are listed at the end of their message: look at them with `read`.",
     "When the work is done, say in a few plain sentences what you did and what you saw. Never claim what no tool has shown. Answer in the language of the person.",
   ].join("\n");
   return start.instructions ? `${own}\n\n${start.instructions}` : own;

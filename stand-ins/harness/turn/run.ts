@@ -2,6 +2,7 @@ import { sendFrame } from "../output.ts";
 import type { Session } from "../session.ts";
 import { closeMessage, modelRound, openMessage, takeUserMessage } from "./rounds.ts";
 import { playScript, scriptOf } from "./script.ts";
+import { isNearlyFull, shortenAloud, wasTooLong } from "./shorten.ts";
 
 /** Large tasks take hundreds; only a model that turns in circles gets here. */
 const MAX_ROUNDS = 2000;
@@ -32,7 +33,12 @@ async function perform(session: Session, script: string, signal: AbortSignal): P
 
 async function converse(session: Session, signal: AbortSignal): Promise<false> {
   for (let round = 0; round < MAX_ROUNDS; round++) {
-    const stop = await modelRound(session, signal);
+    if (isNearlyFull(session)) await shortenAloud(session, signal);
+    let stop = await modelRound(session, signal);
+    if (stop === "error" && wasTooLong(session)) {
+      await shortenAloud(session, signal);
+      stop = await modelRound(session, signal);
+    }
     if (signal.aborted) {
       if (stop !== "aborted") closeMessage(session, openMessage(session), "aborted");
       return false;
