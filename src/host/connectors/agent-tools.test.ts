@@ -7,6 +7,8 @@ import { TestConnectors } from "./connectors.fixture.ts";
 import { LateConnectors } from "./late-connectors.ts";
 import type { ChildTools } from "./policy/child-tools.ts";
 import { restrictMcpConfiguration } from "./policy/policy-server.ts";
+import { ServerConnection } from "./policy/server-connection.ts";
+import { connect } from "./policy/transport.ts";
 import { setCustomMcpServerEnabled } from "./servers/server-registry.ts";
 
 let host: TestConnectors;
@@ -156,6 +158,13 @@ test("a server that hangs, dies or talks nonsense costs its own tools alone", as
   // The next turn tries again.
   await tools.ready();
   await vi.waitFor(() => expect(tools.tools.map(({ label }) => label)).toContain("once: tasks_add"), 5000);
+});
+
+test("a program that logs without end loses its connection, and holds nobody up", async () => {
+  const script = "const more = () => process.stdout.write('y\\n'.repeat(50_000), more); more();";
+  const entry = { command: process.execPath, args: ["-e", script] };
+  const floods = new ServerConnection((closing) => connect(entry, host.root, closing), false);
+  await expect(floods.listTools()).rejects.toThrow("Invalid MCP stdio response");
 });
 
 test("a list of tools may have several pages and names that the agent can't tell apart, or be none at all", async () => {

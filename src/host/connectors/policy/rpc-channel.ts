@@ -1,5 +1,6 @@
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { replyTo } from "../protocol/messages.ts";
 import { MAX_REQUESTS } from "./limits.ts";
 
 type RpcId = string | number;
@@ -70,21 +71,16 @@ export class RpcChannel {
     for (const id of [...this.#pending.keys()]) this.#take(id)?.reject(this.#failure);
   }
 
-  /** A server may ask whether we are there, and nothing else. */
   #answer(id: RpcId, method: string): void {
     if (this.#inbound >= MAX_REQUESTS) {
       this.fail(new Error("MCP server request limit exceeded"));
       return;
     }
-    const outcome =
-      method === "ping"
-        ? { result: {} }
-        : { error: { code: -32_601, message: "Server requests are unavailable" } };
     const answered = () => {
       this.#inbound -= 1;
     };
     this.#inbound += 1;
-    this.#send({ jsonrpc: "2.0", id, ...outcome }).then(answered, answered);
+    this.#send({ jsonrpc: "2.0", id, ...replyTo(method) }).then(answered, answered);
   }
 
   #take(id: RpcId): PendingRequest | undefined {

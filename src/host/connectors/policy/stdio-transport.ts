@@ -1,7 +1,8 @@
 import { resolve } from "node:path";
-import { asRecord, type JsonRecord, parseJson } from "../../../shared/text/json-values.ts";
+import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import type { Environment } from "../../harness/child/command/environment.ts";
 import { LineReader } from "../../streams/line-reader.ts";
+import { readMessages } from "../protocol/messages.ts";
 import { signalServer, startServerProcess } from "../protocol/server-process.ts";
 import { MAX_BYTES } from "./limits.ts";
 import { RpcChannel } from "./rpc-channel.ts";
@@ -38,10 +39,14 @@ export function stdioTransport(
   signal.addEventListener("abort", close, { once: true });
 
   const lines = new LineReader(MAX_BYTES);
+  /** What the program has written since its last message. */
+  let chatter = 0;
   server.stdout.on("data", (chunk: Buffer) => {
     const fits = lines.read(chunk, (line) => {
-      // Many programs also greet or log here.
-      for (const message of [parseJson(line)].flat()) if (asRecord(message)) channel.receive(message);
+      const messages = readMessages(line);
+      chatter = messages.length > 0 ? 0 : chatter + line.length + 1;
+      if (chatter > MAX_BYTES) end("Invalid MCP stdio response");
+      for (const message of messages) channel.receive(message);
       return !signal.aborted;
     });
     if (!fits) end("MCP response exceeds the size limit");

@@ -1,12 +1,13 @@
 import type { McpServerEntry } from "../../../shared/connectors/server-entry.ts";
 import { t } from "../../../shared/language/ui-language.ts";
-import type { JsonRecord } from "../../../shared/text/json-values.ts";
+import { asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { exchange, type HttpAnswer } from "../../http/http-exchange.ts";
 import { readBoundedText, readEvents } from "../protocol/answer-body.ts";
+import { readMessages } from "../protocol/messages.ts";
 import { MCP_PROTOCOL_VERSION } from "../protocol/protocol-version.ts";
 import type { ProbeConnection, ProbeOptions } from "./probe-client.ts";
 import { answerTooLarge, noUrl, ProbeFailure, statusFailure, streamTooLarge } from "./probe-failure.ts";
-import { parseRpc, type RpcAnswer } from "./rpc-answer.ts";
+import { answerIn, type RpcAnswer, repliesTo } from "./rpc-answer.ts";
 
 /** Of an answer, and of one event of a stream. */
 export const MAX_ANSWER_BYTES = 1_048_576;
@@ -19,11 +20,12 @@ export function connectByHttp(
   const { url } = entry;
   if (!url) throw noUrl();
   let session: string | undefined;
+  let version: string | undefined;
   const post = (message: JsonRecord) =>
     exchange(url, {
       method: "POST",
       headers: {
-        ...remoteHeaders(entry, options, session),
+        ...remoteHeaders(entry, options, session, version),
         "content-type": "application/json",
         accept: "application/json, text/event-stream",
       },
@@ -34,7 +36,15 @@ export function connectByHttp(
     async request(id, method, params) {
       const answer = successful(await post({ id, method, params }));
       session ??= answer.headers["mcp-session-id"]?.toString();
-      return readAnswer(answer, id);
+      const read = await readAnswer(answer, id, (reply) => {
+        post(reply).then(
+          ({ body }) => body.destroy(),
+          () => undefined,
+        );
+      });
+      // The first answer says in which version both go on.
+      version ??= asString(asRecord(read.result)?.protocolVersion) ?? undefined;
+      return read;
     },
     async notify(method) {
       const { body } = await post({ method });
@@ -42,7 +52,7 @@ export function connectByHttp(
     },
     async close() {
       if (session === undefined) return;
-      const headers = remoteHeaders(entry, options, session);
+      const headers = remoteHeaders(entry, options, session, version);
       // A server that does not let a session be ended forgets it by itself.
       await exchange(url, { method: "DELETE", headers, signal }).then(
         ({ body }) => body.destroy(),
@@ -63,6 +73,7 @@ export function remoteHeaders(
   { headers = {} }: McpServerEntry,
   { authorization }: ProbeOptions,
   session?: string,
+  version = MCP_PROTOCOL_VERSION,
 ): Record<string, string> {
   const isAuthorization = ([name]: [string, string]) => name.toLowerCase() === "authorization";
   const own = Object.entries(headers);
@@ -70,22 +81,30 @@ export function remoteHeaders(
   return {
     ...Object.fromEntries(own.filter((header) => !isAuthorization(header))),
     ...(credential !== undefined && { authorization: credential }),
-    "mcp-protocol-version": MCP_PROTOCOL_VERSION,
+    "mcp-protocol-version": version,
     ...(session !== undefined && { "mcp-session-id": session }),
   };
 }
 
-async function readAnswer({ headers, body }: HttpAnswer, id: number): Promise<RpcAnswer> {
+async function readAnswer(
+  { headers, body }: HttpAnswer,
+  id: number,
+  reply: (message: JsonRecord) => void,
+): Promise<RpcAnswer> {
   if (headers["content-type"]?.includes("text/event-stream")) {
     for await (const { event, data } of readEvents(body, MAX_ANSWER_BYTES, streamTooLarge)) {
-      const answer = event === "message" ? parseRpc(data, id) : null;
+      if (event !== "message") continue;
+      const messages = readMessages(data);
+      for (const message of repliesTo(messages)) reply(message);
+      const answer = answerIn(messages, id);
       if (answer) return answer;
     }
     throw new ProbeFailure(
       t("O servidor encerrou o fluxo sem responder.", "The server closed the stream without answering."),
     );
   }
-  const answer = parseRpc(await readBoundedText(body, MAX_ANSWER_BYTES, answerTooLarge), id);
+  const text = await readBoundedText(body, MAX_ANSWER_BYTES, answerTooLarge);
+  const answer = answerIn(readMessages(text), id);
   if (answer) return answer;
   throw new ProbeFailure(t("Resposta inválida do servidor.", "Invalid response from the server."));
 }

@@ -1,26 +1,38 @@
-import { asRecord, type JsonRecord, parseJson } from "../../../shared/text/json-values.ts";
+import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { readMessages, replyTo } from "../protocol/messages.ts";
 
 export interface RpcAnswer {
   result?: unknown;
   error?: JsonRecord;
 }
 
-/** The answer to the question with this number, alone or among others; null when the text holds none. */
-export function parseRpc(text: string, id: number): RpcAnswer | null {
-  const value = parseJson(text);
-  const answer = (Array.isArray(value) ? value : [value]).map(asRecord).find((message) => message?.id === id);
+/** The answer to the question with this number; null when there is none among the messages. */
+export function answerIn(messages: readonly JsonRecord[], id: number): RpcAnswer | null {
+  const answer = messages.find((message) => message.id === id && message.method === undefined);
   if (!answer) return null;
   const error = asRecord(answer.error);
   return { result: answer.result, ...(error && { error }) };
 }
 
+/** What to tell a server that asks something itself: it may wait for that. */
+export const repliesTo = (messages: readonly JsonRecord[]): JsonRecord[] =>
+  messages.flatMap(({ id, method }) =>
+    id !== undefined && typeof method === "string" ? [{ id, ...replyTo(method) }] : [],
+  );
+
 /** The questions that wait for an answer on a connection that carries all of them. */
 export class PendingAnswers {
+  readonly #reply: (message: JsonRecord) => unknown;
   readonly #waiting = new Map<
     number,
     { resolve: (answer: RpcAnswer) => void; reject: (error: unknown) => void }
   >();
   #failure: { error: unknown } | undefined;
+
+  /** `reply` sends a message to the server. */
+  constructor(reply: (message: JsonRecord) => unknown) {
+    this.#reply = reply;
+  }
 
   wait(id: number): Promise<RpcAnswer> {
     return new Promise((resolve, reject) => {
@@ -30,8 +42,10 @@ export class PendingAnswers {
   }
 
   receive(text: string): void {
+    const messages = readMessages(text);
+    for (const reply of repliesTo(messages)) this.#reply(reply);
     for (const [id, { resolve }] of this.#waiting) {
-      const answer = parseRpc(text, id);
+      const answer = answerIn(messages, id);
       if (!answer) continue;
       this.#waiting.delete(id);
       resolve(answer);

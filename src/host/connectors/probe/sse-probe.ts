@@ -16,7 +16,8 @@ export function connectByEvents(
 ): ProbeConnection {
   const { url } = entry;
   if (!url) throw noUrl();
-  const answers = new PendingAnswers();
+  // A reply that does not arrive shows in the answer that then does not come.
+  const answers = new PendingAnswers((reply) => post(reply).catch(() => undefined));
   const closing = new AbortController();
   const streamSignal = AbortSignal.any([signal, closing.signal]);
   const endpoint = new Promise<string>((resolve, reject) => {

@@ -30,7 +30,9 @@ export function connectByPipes(
     cwd,
     ownGroup,
   );
-  const answers = new PendingAnswers();
+  const send = (message: JsonRecord) =>
+    void server.stdin.write(`${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`);
+  const answers = new PendingAnswers(send);
   const kill = () => signalServer(server, "SIGKILL", ownGroup);
   const fail = (error: unknown) => {
     answers.fail(error);
@@ -64,14 +66,13 @@ export function connectByPipes(
     if (complained > MAX_OUTPUT_BYTES) server.stderr.destroy();
   });
 
-  const send = (message: JsonRecord) => void server.stdin.write(`${JSON.stringify(message)}\n`);
   return {
     request(id, method, params) {
       const answer = answers.wait(id);
-      send({ jsonrpc: "2.0", id, method, params });
+      send({ id, method, params });
       return answer;
     },
-    notify: async (method) => send({ jsonrpc: "2.0", method }),
+    notify: async (method) => send({ method }),
     close() {
       signal.removeEventListener("abort", stop);
       server.stdin.end();
