@@ -62,6 +62,19 @@ test("a slow reader holds the sender", async () => {
   expect(received).toBe(sent);
 });
 
+test("a request whose answer is lost is not carried out twice", async () => {
+  let orders = 0;
+  const url = await serve((request, response) => {
+    if (request.method === "GET") return void response.end();
+    orders += 1;
+    setTimeout(() => response.destroy(), 700);
+  });
+  // The next request uses the same connection.
+  await text((await exchange(url)).body);
+  await expect(exchange(url, { method: "POST", body: "pay" })).rejects.toThrow();
+  expect(orders).toBe(1);
+});
+
 test("can be ended while it waits and while it reads", async () => {
   const closed: Promise<unknown>[] = [];
   const url = await serve((request, response) => {

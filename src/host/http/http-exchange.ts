@@ -35,6 +35,12 @@ export async function exchange(url: string, options: HttpRequest = {}): Promise<
 
 class StaleConnection extends Error {}
 
+/** Doing these twice changes no more than doing them once. */
+const REPEATABLE = new Set(["GET", "HEAD", "PUT", "DELETE"]);
+
+/** A connection that had been closed shows at once; later the server may have done what it was asked for. */
+const ROUND_TRIP_MS = 500;
+
 function attempt(url: string, options: HttpRequest, reuse = true): Promise<HttpAnswer> {
   const { method = "GET", headers, body, signal } = options;
   return new Promise((answer, fail) => {
@@ -49,8 +55,11 @@ function attempt(url: string, options: HttpRequest, reuse = true): Promise<HttpA
       head = received;
       answer({ status: received.statusCode ?? 0, headers: received.headers, body: decoded(received) });
     });
+    const begun = performance.now();
     request.on("error", (error: NodeJS.ErrnoException) => {
-      const stale = request.reusedSocket && (error.code === "ECONNRESET" || error.code === "EPIPE");
+      const wasReset = error.code === "ECONNRESET" || error.code === "EPIPE";
+      const mayRepeat = REPEATABLE.has(method) || performance.now() - begun < ROUND_TRIP_MS;
+      const stale = request.reusedSocket && wasReset && mayRepeat;
       fail(stale && !isStream(body) ? new StaleConnection(error.message) : error);
     });
     // The request's own events tell how it went.
