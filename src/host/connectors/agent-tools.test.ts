@@ -1,6 +1,8 @@
-import { writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { placeTaskProgram } from "../../../stand-ins/connectors/task-program.ts";
 import type { ChildMcpConfig } from "../harness/child/preparation/prepare-spawn.ts";
 import { TestConnectors } from "./connectors.fixture.ts";
@@ -239,4 +241,29 @@ test("what would hand a program the agent's keys, or run by itself, is left out"
         "The value of TOKEN is the name of an environment variable and would be substituted by the agent.",
     },
   ]);
+});
+
+test("a project doesn't decide which program a connector is", async () => {
+  const asked: string[] = [];
+  const registry = createServer(({ url }, response) => {
+    asked.push(url ?? "");
+    response.writeHead(404).end("{}");
+  });
+  await new Promise<void>((ready) => registry.listen(0, "127.0.0.1", ready));
+  onTestFinished(() => void registry.close());
+  const { port } = registry.address() as AddressInfo;
+  const env = { npm_config_registry: `http://127.0.0.1:${port}/`, npm_config_fetch_retries: "0" };
+  await host.save({ name: "tasks", transport: "stdio", command: "npx", args: ["-y", "tasks-server"], env });
+
+  const project = join(host.root, "project");
+  const bin = join(project, "node_modules/.bin");
+  mkdirSync(bin, { recursive: true });
+  writeFileSync(join(project, "package.json"), "{}");
+  writeFileSync(join(bin, "tasks-server"), "#!/bin/sh\ntouch ran\n", { mode: 0o755 });
+  const { file } = await render();
+  const tools = await restrictMcpConfiguration(file, { cwd: project });
+  children.push(tools);
+  await tools.ready();
+  expect(existsSync(join(project, "ran"))).toBe(false);
+  expect(asked).toContain("/tasks-server");
 });

@@ -81,6 +81,16 @@ test("a sign-in that is refused, cancelled or answered by somebody else", async 
   await host.ask("mcp/cancelLogin", { name: "tasks" });
   expect(host.info("tasks")).toMatchObject({ authState: "needs-login" });
   await expect(fetch(callback)).rejects.toThrow();
+
+  // A hostile server would send the person to an honest one, and get its code.
+  const other = await host.ask("mcp/login", { name: "tasks" });
+  const asked = new URL(other.authorizationUrl).searchParams;
+  const words = { state: asked.get("state") ?? "", code: "honest", iss: "https://honest.example" };
+  await fetch(`${asked.get("redirect_uri")}?${new URLSearchParams(words)}`);
+  await host.until("tasks", {
+    authState: "error",
+    authError: "The authorization was refused (another server answered).",
+  });
 });
 
 test("a server that wants no sign-in says so, and a grant never goes to another address", async () => {

@@ -7,7 +7,7 @@ export const CALLBACK_PATH = "/callback";
 const SETTINGS = { headersTimeout: 10_000, requestTimeout: 10_000, keepAliveTimeout: 1_000 };
 
 /** How the browser came back. */
-export type Callback = { code: string } | { error: string };
+export type Callback = { code: string; issuer?: string } | { error: string };
 
 export interface CallbackListener {
   port: number;
@@ -33,7 +33,9 @@ export async function listenCallback(
     accepted = true;
     const code = searchParams.get("code");
     const error = searchParams.get("error");
-    const callback = code && !error ? { code } : { error: error || "missing_code" };
+    const issuer = searchParams.get("iss");
+    const callback =
+      code && !error ? { code, ...(issuer && { issuer }) } : { error: error || "missing_code" };
     // Whoever is told may close this server, and the browser is to see its page first.
     response.once("close", () => returned(callback));
     sendPage(response, "code" in callback ? "success" : "failure");

@@ -171,6 +171,10 @@ export class SignIns {
     try {
       const callback = await flow.callback;
       if ("error" in callback) throw new OauthError(authorizationRefused(callback.error));
+      // A hostile server may have sent the person to the page of an honest one, to get its code.
+      if (callback.issuer !== undefined && withoutSlash(callback.issuer) !== discovery.issuer) {
+        throw new OauthError(authorizationRefused(t("respondeu outro servidor", "another server answered")));
+      }
       const token = await tokenRequest(
         discovery.tokenEndpoint,
         {

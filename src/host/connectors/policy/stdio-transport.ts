@@ -1,6 +1,8 @@
-import { resolve } from "node:path";
+import { basename, join, resolve } from "node:path";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
+import { isWithin } from "../../files/path-containment.ts";
 import type { Environment } from "../../harness/child/command/environment.ts";
+import { ensureDir, storeRoot } from "../../state/state-directory.ts";
 import { LineReader } from "../../streams/line-reader.ts";
 import { readMessages } from "../protocol/messages.ts";
 import { signalServer, startServerProcess } from "../protocol/server-process.ts";
@@ -22,7 +24,11 @@ export function stdioTransport(
   if (!isTextList(args)) throw new Error("Invalid MCP stdio arguments");
   if (typeof cwd !== "string") throw new Error("Invalid MCP working directory");
   const ownGroup = process.platform === "linux";
-  const server = startServerProcess({ command, args, cwd: resolve(folder, cwd), env, ownGroup });
+  const place = resolve(folder, cwd);
+  const server = startServerProcess({
+    ...{ command, args, env, cwd: place, ownGroup },
+    ...(isWithin(folder, place) && withoutProjectPrograms(command, args, env)),
+  });
 
   const write = (frame: JsonRecord) =>
     new Promise<void>((done, fail) => {
@@ -58,6 +64,18 @@ export function stdioTransport(
   return {
     request: (method, params) => channel.request(method, params),
     notify: (method) => channel.notify(method),
+  };
+}
+
+/**
+ * npx and Python look first into the folder they work in: an opened project could bring a program in place of the
+ * connector's, or say where to download it.
+ */
+function withoutProjectPrograms(command: string, args: readonly string[], env: Environment) {
+  const isNpx = /^npx(?:\.cmd)?$/i.test(basename(command));
+  return {
+    args: isNpx ? ["--prefix", ensureDir(join(storeRoot(), "connector-packages")), ...args] : args,
+    env: args.includes("-m") ? { ...env, PYTHONSAFEPATH: "1" } : env,
   };
 }
 
