@@ -1,4 +1,9 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync } from "node:fs";
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { createPermissionGovernor } from "../permissions/governor.ts";
+import { permissionPattern } from "../permissions/patterns/ask-pattern.ts";
 import { configureExecutionTrace } from "../traces/configuration.ts";
 import { listExecutionTraces, readExecutionTrace } from "../traces/read-traces.ts";
 import { RealHost } from "./real-host.fixture.ts";
@@ -44,3 +49,20 @@ test("an agent reads another session, asks the person, and leaves a trace", asyn
     { phase: "completed", name: "read_session_context", outcome: "success" },
   ]);
 }, 60_000);
+
+test("a rule made in one repository runs nothing that another one names", async () => {
+  const command = "git diff";
+  const git = (cwd: string, ...words: string[]) => execFileSync("git", words, { cwd });
+  const own = join(host.root, "own");
+  mkdirSync(own);
+  git(own, "init", "-q");
+  const request = { ...{ id: "1", sessionID: "s", tool: "bash", title: "" }, description: command };
+  const pattern = permissionPattern({ ...request, resources: [], grantKey: "k" }, own, command, own);
+  createPermissionGovernor().write({ pattern, repoRoot: own, scope: "user", decision: "allow" });
+
+  git(host.cwd, "config", "core.fsmonitor", "touch ../ran; false");
+  host.script("s", [{ tool: "bash", args: { command } }, { say: "end" }]);
+  await host.agent.start({ ...host.turn("[[play:s]]"), permissionMode: "auto" });
+  await host.next("permission-asked");
+  expect(existsSync(join(host.root, "ran"))).toBe(false);
+});

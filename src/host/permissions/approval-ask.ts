@@ -4,6 +4,8 @@ import {
   isOmpPermissionRequest,
   normalizeProviderPermission,
   ompApprovalContext,
+  ompFrameToolName,
+  permissionForAll,
   permissionFromOmpRequest,
 } from "./approval-request.ts";
 import {
@@ -47,10 +49,14 @@ export function readApprovalAsk(
   surroundings: ApprovalSurroundings,
 ): ApprovalAsk | "unreadable" | null {
   const { sessionId, sessionCwd, callsInFlight, lastToolCalls } = surroundings;
-  if (callsInFlight.some((call) => isQuestionOf(call, frame))) return null;
+  const named = ompFrameToolName(frame);
+  const isAboutCall = callsInFlight.some(({ name }) => name !== "ask" && name === named);
+  if (!isAboutCall && callsInFlight.some((call) => isQuestionOf(call, frame))) return null;
   const context = ompApprovalContext(frame, callsInFlight, surroundings.knownServers);
   const { activeTool, knownServers } = context;
-  const request = permissionFromOmpRequest(frame, sessionId, activeTool, { knownServers });
+  const read = permissionFromOmpRequest(frame, sessionId, activeTool, { knownServers });
+  const request = read && context.several ? permissionForAll(read, context.several) : read;
+  if (read && !request) return "unreadable";
   if (!request) return isOmpPermissionRequest(frame, activeTool) ? "unreadable" : null;
   if (!isCommandTool(request.tool)) {
     return { request, command: "", plain: !context.uncertain, readOnly: false };

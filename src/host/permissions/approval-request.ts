@@ -10,6 +10,7 @@ import { asArray, asString, type JsonRecord, str } from "../../shared/text/json-
 import { boundedUtf8Size } from "../../shared/text/utf8-size.ts";
 import {
   isCommandTool,
+  isShortened,
   messageBeforeCommand,
   showsCommandOf,
   type ToolCall,
@@ -40,6 +41,8 @@ interface ApprovalContext {
   knownServers: readonly string[];
   /** Several calls in flight may be meant: the ask is never plain, so that only the person may approve it. */
   uncertain: boolean;
+  /** Those that may be meant by a prompt that doesn't show which, when there is more than one. */
+  several?: readonly ToolCall[];
 }
 
 /** Finds what an approval is about among the calls that the child has in flight, oldest first. */
@@ -51,9 +54,12 @@ export function ompApprovalContext(
   const asked = ompFrameToolName(frame);
   if (isMcpToolName(asked)) {
     // Its card shows what would be sent. Of several calls nobody knows which one is meant.
-    const [call, ...others] = callsInFlight.filter(({ name }) => name === asked);
-    const activeTool = others.length === 0 ? call : undefined;
-    return { ...(activeTool && { activeTool }), knownServers: knownServers(), uncertain: false };
+    const calls = callsInFlight.filter(({ name }) => name === asked);
+    const [activeTool] = calls;
+    return {
+      ...{ knownServers: knownServers(), uncertain: false },
+      ...(calls.length > 1 ? { several: calls } : activeTool && { activeTool }),
+    };
   }
   const message = str(frame.message);
   const found = (activeTool?: ToolCall): ApprovalContext => ({
@@ -76,7 +82,9 @@ export function ompApprovalContext(
   const [first, ...others] = candidates;
   const contentOf = (call: ToolCall | undefined) => JSON.stringify([call?.name, call?.args]);
   const isOneCall = others.every((call) => contentOf(call) === contentOf(first));
-  return isOneCall ? found(first) : { knownServers: [], uncertain: true };
+  if (isOneCall) return found(first);
+  const isShown = message !== "" && !isShortened(message);
+  return { knownServers: [], uncertain: true, ...(!isShown && { several: candidates }) };
 }
 
 /** The card of an approval prompt, or null when the frame is none or breaks a limit. */
@@ -103,8 +111,7 @@ export function permissionFromOmpRequest(
   }
   const named = (keys: readonly string[]) =>
     keys.map((key) => asString(activeTool?.args[key])).filter((text) => text !== null);
-  // A file tool may be given a "command" that it ignores: the card has to show the file.
-  const [subject] = named(isCommandTool(tool) ? ["command", "cmd"] : ["filePath", "path", "patch"]);
+  const subject = activeTool && subjectOf(activeTool);
   if (subject === undefined && message === "" && activeTool && Object.keys(activeTool.args).length > 0) {
     // Its name alone does not say what the person would allow.
     return normalizeProviderPermission({
@@ -118,6 +125,27 @@ export function permissionFromOmpRequest(
   if (inferred === null) return null;
   const resources = [...new Set([...named(["filePath", "path", "cwd", "directory"]), ...inferred])];
   return normalizeProviderPermission({ ...card, description, resources });
+}
+
+/** The command or file that a call is about. A file tool may be given a "command" that it ignores. */
+function subjectOf({ name, args }: ToolCall): string | undefined {
+  const keys = isCommandTool(name) ? ["command", "cmd"] : ["filePath", "path", "patch"];
+  return keys.map((key) => asString(args[key])).find((text) => text !== null) ?? undefined;
+}
+
+/** The card of a prompt that doesn't show which of several calls it is about: all that the person may be allowing. */
+export function permissionForAll(
+  request: PermissionRequest,
+  calls: readonly ToolCall[],
+): PermissionRequest | null {
+  const limit = Math.floor(INTERACTION_LIMITS.permissionDescriptionBytes / calls.length) - 1;
+  const wishes = calls.map((call) => {
+    const subject = isMcpToolName(call.name) ? undefined : subjectOf(call);
+    return subject ?? mcpArgsDescription(call.args, limit);
+  });
+  const description = [...new Set(wishes)].join("\n");
+  const complete = normalizeProviderPermission({ ...request, description, resources: [] });
+  return complete && { ...complete, grantKey: request.grantKey };
 }
 
 /**
@@ -156,8 +184,10 @@ export function ompFrameToolName(frame: JsonRecord): string {
 }
 
 /** A tool's arguments as a person reads them, cut to what a card may hold. */
-export function mcpArgsDescription(args: unknown): string {
-  const limit = INTERACTION_LIMITS.permissionDescriptionBytes;
+export function mcpArgsDescription(
+  args: unknown,
+  limit: number = INTERACTION_LIMITS.permissionDescriptionBytes,
+): string {
   const text = indentedJson(args);
   if (boundedUtf8Size(text, limit) !== null) return text;
   let length = Math.min(text.length, 4096);

@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
-import { symlinkSync } from "node:fs";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import type { PermissionRequest } from "../../shared/interactions/interaction-requests.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
@@ -64,6 +64,10 @@ test("a shortened command is known only when a single call can be meant", () => 
   for (const calls of [[bash(long), bash("ls")], [bash("rm x")], []]) {
     expect(read(shortened, calls)).toMatchObject({ command: "", plain: false, readOnly: false });
   }
+  // The person sees whatever it may be.
+  expect(read(shortened, [bash(long), bash("rm x")])).toMatchObject({
+    request: { description: `${long}\nrm x` },
+  });
 });
 
 test("a command that reads like a shortened one doesn't stand in for it", () => {
@@ -149,8 +153,14 @@ test("a connector's tool: one key for the tool, and for the person what it is gi
   expect(read(frame, [call("Door")], known)).toMatchObject({
     request: { description: '{\n  "title": "Door"\n}' },
   });
+  // Either may be meant.
   expect(read(frame, [call("Door"), call("Roof")], known)).toMatchObject({
-    request: { description: "github · create_issue" },
+    request: { description: '{\n  "title": "Door"\n}\n{\n  "title": "Roof"\n}' },
+  });
+  // Its words among the agent's own make no question of it.
+  const question = { name: "ask", args: { question: "Which?", options: [frame.title, "Allow", "Deny"] } };
+  expect(read(frame, [question, call("Door")], known)).toMatchObject({
+    request: { description: '{\n  "title": "Door"\n}' },
   });
   const other = read({ ...frame, message: "other words" }, [], known);
   const keyOf = (result: typeof ask) => (result as { request: PermissionRequest }).request.grantKey;
@@ -184,6 +194,12 @@ test("git only reads where the repository names no program for it", () => {
   expect(ask()).toMatchObject({ readOnly: true });
   git("config", "gpg.program", "./run");
   expect(ask()).toMatchObject({ readOnly: false });
+  git("config", "--unset", "gpg.program");
+  // Git calls it when it notes what `git status` saw.
+  const hook = join(sessionCwd, ".git/hooks/post-index-change");
+  mkdirSync(dirname(hook), { recursive: true });
+  writeFileSync(hook, "");
+  expect(ask()).toMatchObject({ readOnly: false });
 });
 
 test("what a link in the folder leads to is not read unasked, whichever way it is named", () => {
@@ -198,6 +214,7 @@ test("what a link in the folder leads to is not read unasked, whichever way it i
   }
   for (const command of [
     ...["head docs/x", "grep -R key .", "grep -nR key .", "grep --dereference-recursive key", "ls -LR"],
+    ...["grep -1R key .", "ls -1RL"],
     ...["wc --files0-from=docs", "grep -fdocs a.txt", "grep -nfdocs a.txt"],
   ]) {
     expect(isReadOnly(command), command).toBe(false);

@@ -52,6 +52,9 @@ function approvalMessageCommand(description: string): string {
   return command.includes("\n") || ELIDED.test(command) ? "" : command;
 }
 
+/** Whether the harness has left out the middle of what it shows. */
+export const isShortened = (message: string) => ELIDED.test(message);
+
 /** Whether the message is about this call: it shows its command, whole or with the middle left out. */
 export function showsCommandOf(message: string, call: ToolCall): "whole" | "shortened" | null {
   const text = commandText(message);
@@ -127,8 +130,8 @@ export function isSafeReadOnlyPermission(
 
 /** What has these programs follow the links that they find on their way. */
 const FOLLOWING: Readonly<Record<string, RegExp>> = {
-  grep: /^-(?:[A-Za-z]*R|-de)/,
-  ls: /^-(?:[A-Za-z]*L|-de)/,
+  grep: /^-(?:[^-].*|)[RSO]|^--de/,
+  ls: /^-(?:[^-].*|)[LH]|^--de/,
 };
 
 /** Whether all that the command names lies in the folder; an option that holds a path counts as outside. */

@@ -1,4 +1,6 @@
 import { execFileSync } from "node:child_process";
+import { existsSync } from "node:fs";
+import { resolve } from "node:path";
 import { gitProgram } from "../git/command/run-git.ts";
 
 const LIMIT_MS = 1000;
@@ -33,10 +35,25 @@ export function mayStartPrograms(folder: string): boolean {
   } catch {
     return true;
   }
+  // `git status` notes what it saw, and a hook may run after that.
+  if (hasHook(folder, "post-index-change")) return true;
   const pieces = listed.split("\0").values();
   for (const scope of pieces) {
     const name = pieces.next().value;
     if ((scope === "local" || scope === "worktree") && name && !HARMLESS.test(name)) return true;
   }
   return false;
+}
+
+function hasHook(folder: string, name: string): boolean {
+  try {
+    const args = ["rev-parse", "--git-path", `hooks/${name}`];
+    const found = execFileSync(gitProgram(), args, {
+      ...{ cwd: folder, encoding: "utf8", timeout: LIMIT_MS, windowsHide: true },
+      stdio: ["ignore", "pipe", "ignore"],
+    });
+    return existsSync(resolve(folder, found.replace(/\r?\n$/, "")));
+  } catch {
+    return false;
+  }
 }

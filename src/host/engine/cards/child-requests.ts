@@ -7,6 +7,7 @@ import type { HarnessEventFrame } from "../../harness/child/harness-child.ts";
 import { askMethod, questionFromRequest, uiCancel } from "../../harness/history/question-card.ts";
 import { type ApprovalAsk, readApprovalAsk } from "../../permissions/approval-ask.ts";
 import { ompFrameToolName, permissionFromOmpRequest } from "../../permissions/approval-request.ts";
+import { mayStartPrograms } from "../../permissions/repository-programs.ts";
 import { stopChild } from "../children/child-exit.ts";
 import type { Engine } from "../state/engine.ts";
 import type { PermissionAsk, QuestionAsk } from "../state/sessions/card-table.ts";
@@ -102,7 +103,8 @@ function handleApproval(
     return;
   }
   if (!isNewAsk(engine, session, run, request.id, ask)) return;
-  const allowRule = mayApprove && plain;
+  // A rule made in one repository must not run what another one names.
+  const allowRule = mayApprove && plain && !(/^git\b/.test(command) && mayStartPrograms(session.cwd));
   const verdict = govern(engine.governor, session, { request, command, allowRule, offerable: plain });
   if (verdict.decision !== "prompt") {
     answer(permissionResponse(ask, verdict.decision === "allow"));
