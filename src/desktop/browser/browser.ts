@@ -38,7 +38,7 @@ export function browser({ shell, mainWindow }: Pick<Desktop, "shell" | "mainWind
     ...{ shell, window: mainWindow, tabs, automation, history, importer, partition, sessionExists },
   });
   return {
-    tools: { browser: automation },
+    carriesOut: { browser: automation },
     keeper: {
       forget: (sessionId) => automation.releaseSession(sessionId),
       move: (from, to) => automation.moveSession(from, to),

@@ -35,7 +35,7 @@ const ask = <Answer>(name: string, value?: unknown) =>
 const state = () => ask<BrowserState>("state/get");
 const control = (request: object) => ask<BrowserAutomationState>("automation/control", request);
 const act = (action: object, sessionId = "one", signal = new AbortController().signal) =>
-  subsystem.tools?.browser?.execute(sessionId, { sessionId, ...action } as BrowserAction, signal);
+  subsystem.carriesOut?.browser?.execute(sessionId, { sessionId, ...action } as BrowserAction, signal);
 
 /** An action that need not wait for others has begun by then. */
 const begun = () => new Promise((resolve) => setImmediate(resolve));

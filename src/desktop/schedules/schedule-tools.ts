@@ -1,5 +1,6 @@
 import { getEntry } from "../../host/sessions/registry-store.ts";
-import type { ScheduleToolContext, ScheduleToolHost, ScheduleToolInput } from "../../host/tools/schedule.ts";
+import type { ScheduleToolHost, ScheduleToolInput } from "../../host/tools/schedule.ts";
+import type { ToolContext } from "../../host/tools/session-tools.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import {
   isActiveScheduledRun,
@@ -26,8 +27,7 @@ export function createScheduleToolHost({
   store,
   now = Date.now,
 }: ScheduleToolHostOptions): ScheduleToolHost {
-  const ownedTasks = (context: ScheduleToolContext) =>
-    store.listTasks(true).filter((task) => isOwned(task, context));
+  const ownedTasks = (context: ToolContext) => store.listTasks(true).filter((task) => isOwned(task, context));
   return {
     async create(input, context, signal) {
       authorize(context, signal);
@@ -67,7 +67,7 @@ export function createScheduleToolHost({
   };
 }
 
-function authorize({ sessionId, cwd }: ScheduleToolContext, signal: AbortSignal): void {
+function authorize({ sessionId, cwd }: ToolContext, signal: AbortSignal): void {
   if (signal.aborted) {
     throw new Error(t("A operação de agendamento foi cancelada.", "The scheduling operation was cancelled."));
   }
@@ -78,12 +78,12 @@ function authorize({ sessionId, cwd }: ScheduleToolContext, signal: AbortSignal)
   );
 }
 
-const isOwned = (task: ScheduledTask, { sessionId, cwd }: ScheduleToolContext) =>
+const isOwned = (task: ScheduledTask, { sessionId, cwd }: ToolContext) =>
   task.ownerSessionId === sessionId &&
   task.targetSessionId === sessionId &&
   isSameProject(task.projectPath, cwd);
 
-function followUp(input: ScheduleToolInput, context: ScheduleToolContext, now: number): ScheduledTaskInput {
+function followUp(input: ScheduleToolInput, context: ToolContext, now: number): ScheduledTaskInput {
   const { prompt, title = prompt.slice(0, MAX_NAME), timezone = systemTimezone() } = input;
   const { sessionId, cwd, model, permissionMode } = context;
   return {

@@ -4,9 +4,10 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { BridgeServices } from "../../host/bridge/bridge-services.ts";
 import type { Subsystem } from "../../host/bridge/subsystem.ts";
 import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
-import type { ScheduleToolContext } from "../../host/tools/schedule.ts";
+import type { ToolContext } from "../../host/tools/session-tools.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { ScheduledTask, ScheduledTaskInput } from "../../shared/schedules/scheduled-tasks.ts";
+import type { JsonRecord } from "../../shared/text/json-values.ts";
 import { createFakeShell } from "../../shell/fake-shell.ts";
 import { ShellController } from "../activity/shell-controller.ts";
 import { schedules } from "./schedules.ts";
@@ -95,13 +96,16 @@ test("a task that fails before it has a session tells so itself", async () => {
   await vi.waitFor(() => expect(notices).toEqual([["failed", "", "n", reason]]));
 });
 
-const context: ScheduleToolContext = {
+const context: ToolContext = {
   ...{ sessionId: "s", turnId: "t", cwd: "", model: "m", mode: "build", permissionMode: "accept-files" },
 };
-const tools = () => {
-  if (!rooms.tools?.schedules) throw new Error("The agent has no schedules.");
-  return rooms.tools.schedules;
-};
+const call = async (name: string, args: JsonRecord, from: ToolContext, signal: AbortSignal) =>
+  rooms.tools?.execute(`schedule_${name}`, args, from, signal);
+const tools = () => ({
+  create: (args: JsonRecord, ...from: [ToolContext, AbortSignal]) => call("create", args, ...from),
+  list: (...from: [ToolContext, AbortSignal]) => call("list", {}, ...from),
+  cancel: (id: string, ...from: [ToolContext, AbortSignal]) => call("cancel", { id }, ...from),
+});
 const { signal } = new AbortController();
 
 test("an agent plans how its own conversation goes on, and sees nothing else", async () => {

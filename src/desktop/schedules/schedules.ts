@@ -1,4 +1,5 @@
 import type { Subsystem } from "../../host/bridge/subsystem.ts";
+import { scheduleTools } from "../../host/tools/schedule.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
@@ -40,7 +41,7 @@ export function schedules({
   let stopPower: (() => void) | undefined;
   return {
     requests: scheduleRequests(scheduler, store),
-    tools: { schedules: createScheduleToolHost({ scheduler, store }) },
+    tools: scheduleTools(createScheduleToolHost({ scheduler, store })),
     keeper: {
       forget: (sessionId) => store.pauseTasksOf(sessionId) && scheduler.reschedule(),
       move: (from, to) => store.moveSession(from, to) && scheduler.reschedule(),

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import type { BridgeServices } from "../../host/bridge/bridge-services.ts";
 import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
+import type { ToolContext } from "../../host/tools/session-tools.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { ShellEvent } from "../../shared/protocol/shell-protocol.ts";
 import type { WhiteboardDocument } from "../../shared/whiteboard/whiteboard-document.ts";
@@ -45,9 +46,10 @@ const draw = (
   blocks: ReturnType<typeof note>[],
   owner = { sessionId: "s", cwd: shop },
 ) =>
-  board.tools?.whiteboard?.apply(
+  board.tools?.execute(
+    "whiteboard_apply",
     { expectedRevision, operations: blocks.map((block) => ({ type: "upsert", block })) },
-    owner,
+    { ...owner, mode: "build" } as ToolContext,
     new AbortController().signal,
   );
 

@@ -1,5 +1,9 @@
 import type { Subsystem } from "../../host/bridge/subsystem.ts";
-import type { WhiteboardOwner, WhiteboardToolHost } from "../../host/tools/whiteboard.ts";
+import {
+  type WhiteboardOwner,
+  type WhiteboardToolHost,
+  whiteboardTools,
+} from "../../host/tools/whiteboard.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
 import { type WhiteboardDocument, WhiteboardError } from "../../shared/whiteboard/whiteboard-document.ts";
@@ -18,7 +22,7 @@ export function whiteboard({ host, tell }: Pick<Desktop, "host" | "tell">): Subs
     tell({ kind: "whiteboard-changed", sessionId, revision });
   return {
     requests: whiteboardRequests(store, authorize, changed),
-    tools: { whiteboard: createWhiteboardToolHost(store, authorize, changed) },
+    tools: whiteboardTools(createWhiteboardToolHost(store, authorize, changed)),
     keeper: {
       forget: (sessionId) => store.deleteWhiteboard(sessionId),
       prepare: (from, to) => store.copyWhiteboard(from, to),

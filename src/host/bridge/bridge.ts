@@ -84,7 +84,7 @@ export class Bridge implements AgentSink, BridgeServices {
     const memoryUser = options.validatedMemoryUser ?? (() => this.auth.validatedSessionUser());
     const memoryAccount = projectMemoryAccountReader(memoryUser);
     const joined = options.subsystems?.(this) ?? [];
-    const tools: AgentTools = Object.assign({}, ...joined.map((subsystem) => subsystem.tools));
+    const carriedOut: AgentTools = Object.assign({}, ...joined.map(({ carriesOut }) => carriesOut));
     const governor = createPermissionGovernor();
     const joinedKeepers = joined.flatMap(({ keeper }) => keeper ?? []);
     const keepers = [attachmentKeeper, nameKeeper, chapterKeeper, ...joinedKeepers];
@@ -93,7 +93,8 @@ export class Bridge implements AgentSink, BridgeServices {
       confirmAccount: options.confirmMemoryUser,
       governor,
       keepers,
-      ...tools,
+      sessionTools: joined.flatMap(({ tools }) => tools ?? []),
+      ...carriedOut,
     });
     this.agent = new HarnessRouter(this, engine, {
       offers: joined.flatMap(({ harness }) => harness ?? []),

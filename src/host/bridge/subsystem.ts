@@ -5,6 +5,7 @@ import type { JsonRecord } from "../../shared/text/json-values.ts";
 import type { AgentTools } from "../engine/state/engine.ts";
 import type { HarnessOffer } from "../harness/harness-routes.ts";
 import type { SessionKeeper } from "../sessions/kept/session-keeper.ts";
+import type { SessionTools } from "../tools/session-tools.ts";
 
 /** What one subsystem brings along. Whatever it leaves out, it does not need. */
 export interface Subsystem {
@@ -12,8 +13,10 @@ export interface Subsystem {
   readonly requests?: Requests;
   /** Answers a request in place of whoever else would; undefined when it has no part in it. */
   take?(method: PageMethod, params: JsonRecord): unknown;
-  /** Carries out tools of the agent. */
-  readonly tools?: AgentTools;
+  /** What it offers the agent of a session. */
+  readonly tools?: SessionTools;
+  /** Carries out tools that the engine itself watches over. */
+  readonly carriesOut?: AgentTools;
   /** Runs sessions elsewhere. */
   readonly harness?: HarnessOffer;
   /** Keeps something of sessions. */

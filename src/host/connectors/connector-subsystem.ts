@@ -17,7 +17,7 @@ export function connectors(host: BridgeServices, pluginServers: ListPluginServer
   });
   return {
     requests: { ...configurationRequests(all), ...signInRequests(all) },
-    tools: { connectors: all },
+    carriesOut: { connectors: all },
     servesFrame: (address) => all.servesFrame(address),
     dispose: () => all.dispose(),
     /** Tells the page that other servers may be there now. */

@@ -97,8 +97,7 @@ function harnessOver(engine: Engine): LocalHarness {
 
 /** Runs the conversations of the engine's subagents, by the same rules and with the same browser and memory. */
 export function createChildEngine(engine: Engine, sink: AgentSink): SubagentChildHarness {
-  const { schedules, whiteboard, mcpApps, findHooks, subagents, mentions, confirmAccount, ...shared } =
-    engine;
+  const { sessionTools, mcpApps, findHooks, subagents, mentions, confirmAccount, ...shared } = engine;
   const child = newEngine(sink, shared, {
     parent: {
       memory: (parentId) => inheritMemory(engine, parentId),

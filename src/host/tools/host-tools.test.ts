@@ -7,12 +7,8 @@ import { executeSubagentTool, type SubagentToolExecutor, subagentHostTools } fro
 import { workflowResultSummary, workflowRunSummary } from "./delegation/workflow-summary.ts";
 import { executeWorkflowTool, type WorkflowToolExecutor, workflowHostTools } from "./delegation/workflows.ts";
 import { questionFromTool, questionToolResult } from "./question.ts";
-import {
-  executeScheduleTool,
-  type ScheduleToolContext,
-  type ScheduleToolHost,
-  scheduleHostTools,
-} from "./schedule.ts";
+import { executeScheduleTool, type ScheduleToolHost, scheduleHostTools } from "./schedule.ts";
+import type { ToolContext } from "./session-tools.ts";
 
 beforeEach(() => setLanguage("en"));
 afterEach(() => setLanguage("pt-BR"));
@@ -118,13 +114,13 @@ describe("the broker", () => {
 });
 
 describe("schedules", () => {
-  const context = { sessionId: "s", mode: "build" } as ScheduleToolContext;
+  const context = { sessionId: "s", mode: "build" } as ToolContext;
   const host: ScheduleToolHost = {
     create: async (input) => ({ input }),
     list: async () => ({ tasks: [] }),
     cancel: async (id) => ({ id }),
   };
-  const run = (name: string, args: unknown, more: Partial<ScheduleToolContext> = {}) =>
+  const run = (name: string, args: unknown, more: Partial<ToolContext> = {}) =>
     executeScheduleTool(name, args, host, { ...context, ...more }, signal);
 
   test("one follow-up, or a limited repetition", async () => {

@@ -1,25 +1,12 @@
 import { t } from "../../shared/language/ui-language.ts";
 import { MAX_SCHEDULE_INTERVAL_MINUTES, MAX_SCHEDULE_RUNS } from "../../shared/schedules/scheduled-tasks.ts";
-import type { PermissionMode } from "../../shared/settings/settings.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
-import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
 import { argumentsWith, filledText, isIntegerBetween } from "./arguments.ts";
 import type { HostToolDefinition } from "./host-tool-definition.ts";
+import type { SessionTools, ToolContext } from "./session-tools.ts";
 import { integerSchema, objectSchema, textSchema } from "./tool-schema.ts";
 
 const TEXT_LIMITS = { prompt: 65_536, title: 160, timezone: 128, id: 512 };
-
-/** The conversation and turn that a call comes from. */
-export interface ScheduleToolContext {
-  sessionId: string;
-  turnId: string;
-  cwd: string;
-  model: string;
-  mode: AgentMode;
-  permissionMode: PermissionMode;
-  /** Only in a turn that a schedule started. */
-  scheduledRunId?: string;
-}
 
 export type ScheduleToolInput = { prompt: string; title?: string; timezone?: string } & (
   | { delayMinutes: number }
@@ -28,9 +15,9 @@ export type ScheduleToolInput = { prompt: string; title?: string; timezone?: str
 
 /** The scheduler, as the tools need it. Its answers are sent to the model as they are. */
 export interface ScheduleToolHost {
-  create(input: ScheduleToolInput, context: ScheduleToolContext, signal: AbortSignal): Promise<object>;
-  list(context: ScheduleToolContext, signal: AbortSignal): Promise<object>;
-  cancel(id: string, context: ScheduleToolContext, signal: AbortSignal): Promise<object>;
+  create(input: ScheduleToolInput, context: ToolContext, signal: AbortSignal): Promise<object>;
+  list(context: ToolContext, signal: AbortSignal): Promise<object>;
+  cancel(id: string, context: ToolContext, signal: AbortSignal): Promise<object>;
 }
 
 const SCHEDULE_HOST_TOOLS: readonly HostToolDefinition[] = [
@@ -68,10 +55,17 @@ const SCHEDULE_HOST_TOOLS: readonly HostToolDefinition[] = [
     parameters: objectSchema({ id: textSchema(1, TEXT_LIMITS.id) }, ["id"]),
   },
 ];
-export const SCHEDULE_TOOL_NAMES: ReadonlySet<string> = new Set(SCHEDULE_HOST_TOOLS.map(({ name }) => name));
+const SCHEDULE_TOOL_NAMES: ReadonlySet<string> = new Set(SCHEDULE_HOST_TOOLS.map(({ name }) => name));
+
+export const scheduleTools = (host: ScheduleToolHost): SessionTools => ({
+  subject: "schedule",
+  names: SCHEDULE_TOOL_NAMES,
+  offered: scheduleHostTools,
+  execute: (name, args, context, signal) => executeScheduleTool(name, args, host, context, signal),
+});
 
 /** The tools that a turn may use: neither a plan nor a scheduled run creates schedules. */
-export function scheduleHostTools({ mode, scheduledRunId }: ScheduleToolContext): HostToolDefinition[] {
+export function scheduleHostTools({ mode, scheduledRunId }: ToolContext): HostToolDefinition[] {
   const mayCreate = mode !== "plan" && scheduledRunId === undefined;
   return structuredClone(SCHEDULE_HOST_TOOLS.filter(({ name }) => mayCreate || name !== "schedule_create"));
 }
@@ -80,7 +74,7 @@ export async function executeScheduleTool(
   name: string,
   rawArgs: unknown,
   host: ScheduleToolHost,
-  context: ScheduleToolContext,
+  context: ToolContext,
   signal: AbortSignal,
 ): Promise<object> {
   if (signal.aborted) throw new Error("The schedule tool was cancelled.");

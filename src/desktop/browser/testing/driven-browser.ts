@@ -65,14 +65,14 @@ export class DrivenBrowser {
   /** Carries out an action as the agent asks for it. */
   async act(args: Record<string, unknown>, signal = new AbortController().signal): Promise<Told> {
     const action = parseBrowserAction(args, SESSION);
-    const answer = await this.subsystem.tools?.browser?.execute(SESSION, action, signal);
+    const answer = await this.subsystem.carriesOut?.browser?.execute(SESSION, action, signal);
     return answer as Told;
   }
 
   /** What the page calls the target of an action that is still to be approved. */
   nameOf(args: Record<string, unknown>): Promise<string | undefined> | undefined {
     const { signal } = new AbortController();
-    return this.subsystem.tools?.browser?.nameOf(parseBrowserAction(args, SESSION), signal);
+    return this.subsystem.carriesOut?.browser?.nameOf(parseBrowserAction(args, SESSION), signal);
   }
 
   get newestTab(): TabView {

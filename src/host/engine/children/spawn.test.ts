@@ -4,6 +4,7 @@ import { afterEach, expect, test } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import type { HarnessSpawn } from "../../harness/child/preparation/prepared-spawn.ts";
+import { whiteboardTools } from "../../tools/whiteboard.ts";
 import type { ParentEngine } from "../state/engine.ts";
 import { TestEngine } from "../test-engine.fixture.ts";
 
@@ -24,8 +25,11 @@ const parent: ParentEngine = { memory: () => null, filesWritten: (...report) => 
 const spawnOf = ({ started }: { started: Record<string, unknown> }) => started.prepared as HarnessSpawn;
 
 test("a top-level child is told the folder's instructions, then what its tools are for", async () => {
-  const whiteboard = { read: async () => ({ board: {} }), apply: async () => ({ board: {} }) };
-  host = new TestEngine({ whiteboard }, { loadInstructions: async () => "Be kind." });
+  const whiteboard = whiteboardTools({
+    read: async () => ({ board: {} }),
+    apply: async () => ({ board: {} }),
+  });
+  host = new TestEngine({ sessionTools: [whiteboard] }, { loadInstructions: async () => "Be kind." });
   const { child } = await host.start({ mode: "plan" });
   const { systemPromptFile = "", instructions } = spawnOf(child);
   expect(readFileSync(systemPromptFile, "utf8")).toMatch(

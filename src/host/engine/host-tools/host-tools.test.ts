@@ -9,6 +9,8 @@ import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import type { ParentTurnCapture } from "../../subagents/runs/parent-turns.ts";
 import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
 import type { BrowserHost } from "../../tools/browser.ts";
+import { scheduleTools } from "../../tools/schedule.ts";
+import { whiteboardTools } from "../../tools/whiteboard.ts";
 import type { WorkflowManager } from "../../workflows/workflow-manager.ts";
 import type { EngineExtensions, EngineOptions } from "../state/engine.ts";
 import type { SubagentAccess } from "../state/subagent-access.ts";
@@ -19,12 +21,10 @@ let host: TestEngine;
 afterEach(() => host.close());
 
 const never = () => Promise.reject(new Error("unused"));
-const schedules: EngineOptions["schedules"] = {
-  create: never,
-  list: async () => ({ tasks: [] }),
-  cancel: never,
-};
-const whiteboard = { read: never, apply: never };
+const sessionTools = [
+  scheduleTools({ create: never, list: async () => ({ tasks: [] }), cancel: never }),
+  whiteboardTools({ read: never, apply: never }),
+];
 const browser: BrowserHost = {
   execute: async (sessionId, action) => ({ sessionId, ...("tabId" in action && { tabId: action.tabId }) }),
   nameOf: async () => "Comment",
@@ -74,17 +74,17 @@ test.each<[string, EngineOptions, "build" | "plan", string, string]>([
   ["what every host has", {}, "build", "ask_user_question read_session_context", "delegation is unavailable"],
   [
     "what has a service",
-    { browser, schedules, whiteboard, extend: delegation() },
+    { browser, sessionTools, extend: delegation() },
     "build",
     "ask_user_question browser_use read_session_context schedule_create schedule_list schedule_cancel " +
-      "workflow_save workflow_list workflow_run workflow_status workflow_cancel workflow_resume " +
       "whiteboard_read whiteboard_apply " +
+      "workflow_save workflow_list workflow_run workflow_status workflow_cancel workflow_resume " +
       "subagent_list subagent_run subagent_send_message subagent_resume subagent_wait subagent_cancel",
     "Invalid whiteboard",
   ],
   [
     "to a plan only what changes nothing",
-    { schedules, whiteboard },
+    { sessionTools },
     "plan",
     "ask_user_question read_session_context schedule_list schedule_cancel whiteboard_read",
     "Plan mode cannot edit the whiteboard",
@@ -106,7 +106,7 @@ test("a child gets its tools once, and again when it has lost one", async () => 
 });
 
 test("a child that was started to be read has its tools before a request comes, and gets them once", async () => {
-  host = new TestEngine({ browser, schedules, whiteboard, extend: delegation() });
+  host = new TestEngine({ browser, sessionTools, extend: delegation() });
   const { id, child } = await host.idle();
   child.kill();
   await host.engine.timeline(id);

@@ -18,12 +18,11 @@ import { finishTurn } from "../turn/finish-turn.ts";
 import { browserTool } from "./browser-tool.ts";
 import { connectorTools } from "./connector-tools.ts";
 import { questionTool } from "./question-tool.ts";
-import { scheduleTools } from "./schedule-tools.ts";
 import { sessionContextTool } from "./session-context-tool.ts";
+import { sessionToolFamily } from "./session-tools.ts";
 import { checkedSubagentTools, toolsToHandOn } from "./subagent-policy.ts";
 import { subagentTools } from "./subagent-tools.ts";
 import { openHostTools, type ToolFamily } from "./tool-families.ts";
-import { whiteboardTools } from "./whiteboard-tools.ts";
 import { workflowTools } from "./workflow-tools.ts";
 
 /** Gives the child the tools that the host offers it in this turn. A turn that ends meanwhile gets none. */
@@ -45,7 +44,7 @@ export async function prepareHostTools(
   if (session.subagentChild) {
     session.toolNames = checkedSubagentTools(session, session.subagentChild, state, available);
   } else if (available && !engine.childOnly) {
-    session.toolNames = toolsToHandOn(available);
+    session.toolNames = toolsToHandOn(engine, available);
     const subagents = await captureTurn(engine, session, run, state);
     if (!isLive(session, run)) return noHostTools;
     families.push(...topLevelFamilies(engine, session, run, subagents));
@@ -160,11 +159,10 @@ function topLevelFamilies(
   run: TurnRun,
   subagents: SubagentManager | undefined,
 ): ToolFamily[] {
-  const { schedules, whiteboard, subagents: access } = engine;
+  const { sessionTools = [], subagents: access } = engine;
   const families = [sessionContextTool(engine, session, run)];
-  if (schedules) families.push(scheduleTools(schedules, session, run));
+  families.push(...sessionTools.map((tools) => sessionToolFamily(tools, session, run)));
   if (access?.workflows) families.push(workflowTools(engine, access.workflows, session, run));
-  if (whiteboard) families.push(whiteboardTools(whiteboard, session, run));
   if (subagents) families.push(subagentTools(subagents, session, run));
   return families;
 }

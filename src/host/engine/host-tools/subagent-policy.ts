@@ -5,10 +5,9 @@ import { childToolPolicy } from "../../harness/child/command/tool-policy.ts";
 import { SUBAGENT_TOOL_NAMES } from "../../tools/delegation/subagents.ts";
 import { WORKFLOW_TOOL_NAMES } from "../../tools/delegation/workflows.ts";
 import { ASK_USER_QUESTION_HOST_TOOL } from "../../tools/question.ts";
-import { SCHEDULE_TOOL_NAMES } from "../../tools/schedule.ts";
 import { READ_SESSION_CONTEXT_HOST_TOOL } from "../../tools/session-context.ts";
-import { WHITEBOARD_TOOL_NAMES } from "../../tools/whiteboard.ts";
 import { subagentModelUnavailable } from "../messages.ts";
+import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 
 const QUESTION_TOOL = ASK_USER_QUESTION_HOST_TOOL.name;
@@ -16,17 +15,15 @@ const QUESTION_TOOL = ASK_USER_QUESTION_HOST_TOOL.name;
 /** Tools that only the agent of the session itself has. */
 const NOT_HANDED_ON: ReadonlySet<string> = new Set([
   ...SUBAGENT_TOOL_NAMES,
-  ...SCHEDULE_TOOL_NAMES,
   ...WORKFLOW_TOOL_NAMES,
-  ...WHITEBOARD_TOOL_NAMES,
   READ_SESSION_CONTEXT_HOST_TOOL.name,
   QUESTION_TOOL,
   "task",
 ]);
 
 /** Out of the tools of a session's agent those that its subagents may be given. */
-export const toolsToHandOn = (available: readonly string[]) =>
-  available.filter((name) => !NOT_HANDED_ON.has(name));
+export const toolsToHandOn = ({ sessionTools = [] }: Engine, available: readonly string[]) =>
+  available.filter((name) => !NOT_HANDED_ON.has(name) && !sessionTools.some(({ names }) => names.has(name)));
 
 /** A subagent works with exactly the model, effort and tools that it was given, or not at all. */
 export function checkedSubagentTools(

@@ -1,7 +1,6 @@
 import { BROWSER_CHILD_SYSTEM_PROMPT, BROWSER_SYSTEM_PROMPT } from "../../tools/browser.ts";
 import { SUBAGENT_SYSTEM_PROMPT } from "../../tools/delegation/delegation-guidance.ts";
 import { WORKFLOW_SYSTEM_PROMPT } from "../../tools/delegation/workflow-guidance.ts";
-import { WHITEBOARD_SYSTEM_PROMPT } from "../../tools/whiteboard.ts";
 import type { Engine } from "../state/engine.ts";
 
 /** What a new child is told about how to use them. `tools` are those of a subagent. */
@@ -9,13 +8,12 @@ export function hostToolPrompts(
   engine: Engine,
   { topLevel, tools }: { topLevel: boolean; tools: readonly string[] },
 ): string[] {
-  const { browser, whiteboard, subagents } = engine;
+  const { browser, sessionTools = [], subagents } = engine;
   const prompts: string[] = [];
   if (browser && topLevel) prompts.push(BROWSER_SYSTEM_PROMPT);
   else if (browser && tools.includes("browser_use")) prompts.push(BROWSER_CHILD_SYSTEM_PROMPT);
   if (!topLevel) return prompts;
   if (subagents) prompts.push(SUBAGENT_SYSTEM_PROMPT);
   if (subagents?.workflows) prompts.push(WORKFLOW_SYSTEM_PROMPT);
-  if (whiteboard) prompts.push(WHITEBOARD_SYSTEM_PROMPT);
-  return prompts;
+  return [...prompts, ...sessionTools.flatMap(({ guidance }) => guidance ?? [])];
 }

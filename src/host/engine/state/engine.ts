@@ -18,8 +18,7 @@ import type { SessionContextExtractor } from "../../sessions/context/model-pass.
 import type { SessionKeeper } from "../../sessions/kept/session-keeper.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
 import type { BrowserHost } from "../../tools/browser.ts";
-import type { ScheduleToolHost } from "../../tools/schedule.ts";
-import type { WhiteboardToolHost } from "../../tools/whiteboard.ts";
+import type { SessionTools } from "../../tools/session-tools.ts";
 import type { ExecutionTraceOptions, ExecutionTraceWriter } from "../../traces/trace-writer.ts";
 import type { TurnLog } from "../records/turn-log.ts";
 import type { ChildConnectors, ChildRegistry } from "./child-registry.ts";
@@ -100,8 +99,6 @@ export interface EngineServices {
 /** What carries out the tools that not every host has. The agent is offered what is there. */
 export interface AgentTools {
   browser?: BrowserHost;
-  schedules?: ScheduleToolHost;
-  whiteboard?: WhiteboardToolHost;
   connectors?: AgentConnectors;
 }
 
@@ -122,6 +119,7 @@ export interface EngineOptions extends AgentTools {
   governor?: PermissionGovernor;
   /** Asked to prepare before a conversation gets another id; whoever drives the engine tells them the rest. */
   keepers?: readonly SessionKeeper[];
+  sessionTools?: readonly SessionTools[];
   mcpApps?: boolean;
   restrictConnectors?: RestrictConnectors;
   connectorNames?: () => readonly string[];
