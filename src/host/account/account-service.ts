@@ -1,5 +1,7 @@
 import type { SessionScope, SessionUser } from "../../shared/settings/settings.ts";
 import { asArray, asRecord, type JsonRecord, parseJson } from "../../shared/text/json-values.ts";
+import { MAX_RECORD_BYTES } from "../gateway/ask-gateway.ts";
+import { readBoundedText } from "../http/bounded-text.ts";
 import { textWithin } from "../settings/session-user.ts";
 import { AccountError } from "./account-failure.ts";
 
@@ -34,8 +36,8 @@ export async function askAccountService(
   try {
     const signal = AbortSignal.timeout(Math.max(1, Math.min(REQUEST_TIMEOUT_MS, Math.ceil(timeoutMs))));
     const response = await client.fetch(url, { ...options, signal });
-    const { ok, status } = response;
-    return { ok, status, body: parsed(await response.text()) };
+    const { ok, status, body } = response;
+    return { ok, status, body: parsed(body ? await readBoundedText(body, MAX_RECORD_BYTES) : "") };
   } catch {
     return null;
   }

@@ -26,6 +26,12 @@ test("an answer that stops half-way fails in time, or when the caller gives up",
   await expect(read(caller.signal)).rejects.toMatchObject({ name: "AbortError" });
 });
 
+test("an answer without end is refused before the host stands still over it", async () => {
+  gateway.play({ route, body: JSON.stringify({ data: Array(2_000_000).fill({}) }) });
+  const error = await read().catch((caught) => caught);
+  expect(endpointMessage(error)).toBe("Invalid response from the endpoint: too large");
+});
+
 test.each([
   [{ cutAfterBytes: 5 }, true, "Couldn't connect to the endpoint: aborted"],
   [{ body: "[]" }, false, "Invalid response from the endpoint: not an object"],

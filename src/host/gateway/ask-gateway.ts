@@ -1,12 +1,15 @@
-import { text } from "node:stream/consumers";
 import { t } from "../../shared/language/ui-language.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
+import { readBoundedText } from "../http/bounded-text.ts";
 import { exchange, type HttpAnswer, type HttpRequest } from "../http/http-exchange.ts";
 import { noteUnauthorized } from "../settings/credential-provider.ts";
 import { authHeaders } from "./credential.ts";
 import { expectationOf } from "./endpoint-rule.ts";
 import type { GatewayEndpoint } from "./gateway-endpoint.ts";
 import { GatewayError, gatewayMessages } from "./gateway-error.ts";
+
+/** Unpacked. The host would do nothing else while it reads more, and each start asks again. */
+export const MAX_RECORD_BYTES = 4_194_304;
 
 interface GatewayRequest extends HttpRequest {
   /** A 401 says nothing about the credential in force. */
@@ -45,18 +48,21 @@ export async function readGateway(
 
 /** The JSON record in an answer. */
 export async function readRecord({ status, body }: HttpAnswer): Promise<JsonRecord> {
-  const content = await text(body).catch(failed);
+  const invalid = (error: unknown) =>
+    new GatewayError({ kind: "http", status, message: gatewayMessages.invalidResponse() }, error);
+  const tooLarge = () => invalid(new Error(t("grande demais", "too large")));
+  const content = await readBoundedText(body, MAX_RECORD_BYTES, tooLarge).catch(failed);
   try {
     const record = asRecord(JSON.parse(content));
     if (record) return record;
     throw new Error(t("não é um objeto", "not an object"));
   } catch (error) {
-    throw new GatewayError({ kind: "http", status, message: gatewayMessages.invalidResponse() }, error);
+    throw invalid(error);
   }
 }
 
 function failed(error: unknown): never {
   const { name } = error as Error;
-  if (name === "AbortError") throw error;
+  if (name === "AbortError" || error instanceof GatewayError) throw error;
   throw new GatewayError({ kind: name === "TimeoutError" ? "timeout" : "unreachable" }, error);
 }

@@ -86,6 +86,17 @@ test("every listener hears an event, whatever the others make of it", async () =
   expect(heard).toHaveBeenCalledWith({ type: "sessions" });
 });
 
+test("a host that talks without pause waits until its events are taken", async () => {
+  const taken: (() => void)[] = [];
+  transport.subscribe(() => new Promise<void>((take) => taken.push(take)));
+  const events = Array.from({ length: 50 }, () => ({ event: { type: "sessions" } }));
+  await client.says(...events);
+  expect(client.stdout.isPaused()).toBe(true);
+  for (const take of taken) take();
+  await client.says(...events);
+  expect(taken).toHaveLength(100);
+});
+
 test.each<[string, string | object]>([
   ["Invalid JSON from remote runtime", "{"],
   ["Invalid remote runtime frame", "null"],

@@ -19,7 +19,8 @@ export interface RemoteTransport {
   /** Settles when the connection has ended, for whatever reason; never rejects. */
   readonly closed: Promise<void>;
   close(): void;
-  subscribe(listener: (event: RemoteRuntimeEvent) => void): () => void;
+  /** A listener that answers promises is told no more than it can take. */
+  subscribe(listener: (event: RemoteRuntimeEvent) => unknown): () => void;
   request(method: string, params?: unknown, signal?: AbortSignal): Promise<unknown>;
 }
 
@@ -30,6 +31,8 @@ interface PendingRequest {
 
 const REQUEST_TIMEOUT_MS = 60_000;
 const KEPT_ERROR_CHARACTERS = 4096;
+/** Events on their way to the windows, until the host has to wait. */
+const MOST_UNTAKEN = 32;
 
 /** What may rightly take longer than other requests: work that is done must not be told as failed. */
 const LONGER_TIMEOUTS_MS: Record<string, number> = {
@@ -46,7 +49,7 @@ export function createRemoteTransport(
   requestTimeoutMs = REQUEST_TIMEOUT_MS,
 ): RemoteTransport {
   const pending = new Map<string, PendingRequest>();
-  const listeners = new Set<(event: RemoteRuntimeEvent) => void>();
+  const listeners = new Set<(event: RemoteRuntimeEvent) => unknown>();
   const lines = new LineReader(REMOTE_MAX_FRAME_BYTES);
   let settleClosed = () => {};
   const closed = new Promise<void>((settle) => {
@@ -76,13 +79,23 @@ export function createRemoteTransport(
     if (!ended) send({ id: randomUUID(), method: CANCEL_METHOD, params: { id } });
   };
 
+  let untaken = 0;
+  const pace = (taken: unknown) => {
+    if (!(taken instanceof Promise)) return;
+    if (++untaken >= MOST_UNTAKEN) child.stdout.pause();
+    const settled = () => {
+      if (--untaken < MOST_UNTAKEN) child.stdout.resume();
+    };
+    taken.then(settled, settled);
+  };
+
   const receive = (line: string) => {
     const value = parseFrame(line);
     const frame = asRecord(value);
     if (frame?.event !== undefined) {
       const event = readRuntimeEvent(frame.event);
       if (!event) throw new Error("Invalid remote runtime event");
-      for (const listener of [...listeners]) deliver(event, listener);
+      for (const listener of [...listeners]) pace(deliver(event, listener));
       return;
     }
     if (typeof frame?.id !== "string" || typeof frame.ok !== "boolean") {
@@ -194,10 +207,11 @@ function parseFrame(line: string): object {
 }
 
 /** What one listener makes of an event is none of the others' business. */
-function deliver(event: RemoteRuntimeEvent, listener: (event: RemoteRuntimeEvent) => void): void {
+function deliver(event: RemoteRuntimeEvent, listener: (event: RemoteRuntimeEvent) => unknown): unknown {
   try {
-    listener(event);
+    return listener(event);
   } catch (error) {
     console.error("[remote] an event was not taken:", error);
+    return undefined;
   }
 }

@@ -10,7 +10,7 @@ test("a host with many sessions is written down in one go, however much it says 
     ...{ id, cwd: `vorq-remote://${id}`, root: "/srv", serverId: "s", status: "connected" },
     target: { kind: "ssh", host: "estufa" },
   };
-  const sessions = Array.from({ length: 500 }, (_, index) => {
+  const sessions = Array.from({ length: 2500 }, (_, index) => {
     return { sessionId: `s${index}`, title: "x".repeat(1000), cwd: "/srv", running: false };
   });
   const connection = { request: async () => sessions, subscribe: () => () => {} };
@@ -28,6 +28,7 @@ test("a host with many sessions is written down in one go, however much it says 
   await vi.waitFor(() => expect(sessionsChanged).toHaveBeenCalled());
   expect(saveRegistry).toHaveBeenCalledTimes(1);
   const listed = [...registry.readRegistry().values()];
-  expect(listed).toHaveLength(500);
+  // The sessions here need their room as well.
+  expect(listed).toHaveLength(2000);
   expect(listed[0]?.title).toBe(`${"x".repeat(60)}…`);
 });

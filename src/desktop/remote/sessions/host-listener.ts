@@ -151,19 +151,20 @@ export class HostListener {
     return true;
   }
 
-  #take(workspaceId: string, binding: Binding, told: RemoteRuntimeEvent): void {
-    if (!this.#isCurrent(workspaceId, binding)) return;
+  /** Settles when the windows have taken the event. */
+  #take(workspaceId: string, binding: Binding, told: RemoteRuntimeEvent): unknown {
+    if (!this.#isCurrent(workspaceId, binding)) return undefined;
     const { starts, progress } = this.#options;
     const { names } = binding;
     const count = (id: string) => binding.revisions.set(id, (binding.revisions.get(id) ?? 0) + 1);
     if (told.type === "sessions") {
       this.#sink.sessionsChanged();
-      return;
+      return undefined;
     }
     if (told.type === "adopted") {
       count(names.id(told.sessionId));
       starts.adopt(workspaceId, told.draftId, told.sessionId, told.turnId);
-      return;
+      return undefined;
     }
     const pending = starts.get(told.key);
     const isDraft =
@@ -174,8 +175,9 @@ export class HostListener {
     count(id);
     const event = names.event(told.event);
     progress.note(id, event);
-    if (told.type === "agent") void this.#sink.event(id, event, told.turnId);
-    else this.#tell(id, event);
+    return told.type === "agent"
+      ? this.#sink.event(id, event, told.turnId)
+      : this.#sink.sessionEvent(id, event);
   }
 
   #tellStatus(id: string, status: TurnStatus): void {

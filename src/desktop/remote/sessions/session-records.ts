@@ -17,6 +17,9 @@ export interface RegistryAccess {
   replaceRegistryEntry: typeof replaceRegistryEntry;
 }
 
+/** Of one host. What it tells must not fill the list in which the sessions here stand too. */
+const MOST_LISTED = 2000;
+
 /** What this desktop has written down of sessions on other hosts, in its own list of sessions. */
 export class RemoteSessionRecords {
   readonly #registry: RegistryAccess;
@@ -46,10 +49,16 @@ export class RemoteSessionRecords {
     return id;
   }
 
-  /** Writes down what a host tells of its sessions, all in one: there may be thousands. */
+  /** Writes down what a host tells of its sessions, all in one: there may be thousands, the newest at the end. */
   writeAll(workspaceId: string, summaries: readonly RemoteSessionSummary[]): void {
+    const all = this.all();
+    const isListed = ({ sessionId }: RemoteSessionSummary) =>
+      all.has(remoteSessionId(workspaceId, sessionId));
+    const listed = [...all.values()].filter(({ remote }) => remote?.workspaceId === workspaceId).length;
+    const others = summaries.filter((summary) => !isListed(summary));
+    const fitting = others.slice(Math.max(0, others.length + listed - MOST_LISTED));
     this.#save(
-      summaries.map((summary) => [
+      [...summaries.filter(isListed), ...fitting].map((summary) => [
         remoteSessionId(workspaceId, summary.sessionId),
         this.#entryOf(workspaceId, summary.sessionId, { summary }),
       ]),

@@ -1,8 +1,8 @@
 import { t } from "../../../shared/language/ui-language.ts";
 import { asRecord, type JsonRecord, parseJson } from "../../../shared/text/json-values.ts";
+import { readBoundedText } from "../../http/bounded-text.ts";
 import { exchange, type HttpRequest } from "../../http/http-exchange.ts";
 import { answerTooLarge } from "../probe/probe-failure.ts";
-import { readBoundedText } from "../protocol/answer-body.ts";
 
 const REQUEST_TIMEOUT_MS = 20_000;
 const MAX_METADATA_BYTES = 262_144;

@@ -1,6 +1,7 @@
 import { asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { readBoundedText } from "../../http/bounded-text.ts";
 import { exchange, type HttpAnswer } from "../../http/http-exchange.ts";
-import { readBoundedText, readEvents } from "../protocol/answer-body.ts";
+import { readEvents } from "../protocol/answer-body.ts";
 import { MCP_PROTOCOL_VERSION } from "../protocol/protocol-version.ts";
 import { MAX_BYTES } from "./limits.ts";
 import { RpcChannel } from "./rpc-channel.ts";

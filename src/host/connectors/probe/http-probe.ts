@@ -1,8 +1,9 @@
 import type { McpServerEntry } from "../../../shared/connectors/server-entry.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { readBoundedText } from "../../http/bounded-text.ts";
 import { exchange, type HttpAnswer } from "../../http/http-exchange.ts";
-import { readBoundedText, readEvents } from "../protocol/answer-body.ts";
+import { readEvents } from "../protocol/answer-body.ts";
 import { readMessages } from "../protocol/messages.ts";
 import { MCP_PROTOCOL_VERSION } from "../protocol/protocol-version.ts";
 import type { ProbeConnection, ProbeOptions } from "./probe-client.ts";

@@ -7,18 +7,6 @@ interface ServerEvent {
   data: string;
 }
 
-/** The whole body as text; fails with `tooLarge` once there is more than the limit in bytes. */
-export async function readBoundedText(body: Readable, limit: number, tooLarge: () => Error): Promise<string> {
-  const pieces: Buffer[] = [];
-  let size = 0;
-  for await (const piece of body) {
-    size += piece.length;
-    if (size > limit) throw tooLarge();
-    pieces.push(piece);
-  }
-  return Buffer.concat(pieces).toString("utf8");
-}
-
 /** The events as they come; each may have as many bytes as the limit says. An unfinished last one is dropped. */
 export async function* readEvents(
   body: Readable,
