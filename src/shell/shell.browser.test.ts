@@ -339,15 +339,44 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       await letGo();
       const session = tab.debugger();
       await session.attach();
-      const empty = "document.body.append(document.createElement('iframe'))";
-      const expression = `${empty}; void setTimeout(() => frames[0].prompt("Your key?"))`;
-      await session.send("Runtime.evaluate", { expression });
+      const asks = (text: string) => {
+        const prompt = `setTimeout(() => done(frames[0].prompt("${text}")))`;
+        const expression = `document.body.append(document.createElement("iframe")); new Promise((done) => ${prompt})`;
+        return session.send("Runtime.evaluate", { expression, awaitPromise: true });
+      };
+      // Whoever writes elsewhere would go on in its field.
+      window.page.focus();
+      await soon(() => expect(window.page.focused).toBe(true));
+      await asks("Your words?");
+      tab.page.focus();
+      await soon(() => expect(window.page.focused).toBe(false));
+      await asks("Your key?");
       const title = `${new URL(origin).host} says`;
       const question = expect.objectContaining({ title, text: "Your key?" });
-      await soon(() => expect(ask).toHaveBeenCalledWith(question, expect.anything()));
+      expect(ask).toHaveBeenCalledExactlyOnceWith(question, expect.anything());
       ask.mockRestore();
+      window.page.focus();
+      await soon(() => expect(window.page.focused).toBe(true));
       session.detach();
       await drive();
+    });
+
+    it("tell a title that never rests some times a second, and where it ends", async () => {
+      await tab.page.load(`${origin}/one`);
+      const told: string[] = [];
+      const stop = tab.page.on("title", (title) => told.push(title));
+      const session = tab.debugger();
+      await session.attach();
+      const expression = `(async () => {
+        for (const end = Date.now() + 600; Date.now() < end; document.title = Date.now())
+          await new Promise((done) => setTimeout(done, 1));
+        document.title = "end";
+      })()`;
+      await session.send("Runtime.evaluate", { expression, awaitPromise: true });
+      await soon(() => expect(told.at(-1)).toBe("end"));
+      expect(told.length).toBeLessThan(30);
+      stop();
+      session.detach();
     });
 
     it("share what their partition keeps, until it is cleared", async () => {

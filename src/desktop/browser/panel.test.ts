@@ -78,6 +78,14 @@ test("a refused address changes nothing, whatever the engine still tells of it",
   expect(await state()).toMatchObject({ url: "ftp://x", error: { code: "invalid-url" } });
 });
 
+test("a page that a site made itself doesn't stand under the site's address", async () => {
+  await ask("navigate", "https://loja.example");
+  commit("https://loja.example/");
+  const url = "blob:https://anuncio.example/1";
+  tabs[0]?.page.happen("committed", { url, mainFrame: true, sameDocument: false });
+  expect(await state()).toMatchObject({ url, ready: false, error: { code: "invalid-url" } });
+});
+
 test("an address that leads nowhere costs nobody the page that stood there", async () => {
   post("visible", true);
   await ask("navigate", "https://mine.example");

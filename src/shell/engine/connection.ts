@@ -30,6 +30,9 @@ class ProtocolError extends Error {
   }
 }
 
+/** What a page has logged begins so. */
+const LOGGED = Buffer.from('{"method":"Runtime.consoleAPICalled"');
+
 /** Speaks the DevTools protocol over a pipe: each message is JSON ended by a zero byte. */
 export class Connection {
   readonly browser: Session;
@@ -51,9 +54,14 @@ export class Connection {
       let start = 0;
       for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
         pieces.push(chunk.subarray(start, end));
+        start = end + 1;
+        // A page that logs without end would have the host do nothing but read it.
+        if (pieces[0]?.subarray(0, LOGGED.length).equals(LOGGED) && !this.#isLogWanted(pieces)) {
+          pieces = [];
+          continue;
+        }
         const text = pieces.length === 1 ? pieces[0]?.toString() : Buffer.concat(pieces).toString();
         pieces = [];
-        start = end + 1;
         this.#receive(JSON.parse(text ?? "") as Message);
       }
       if (start < chunk.length) pieces.push(chunk.subarray(start));
@@ -70,6 +78,13 @@ export class Connection {
 
   get open(): boolean {
     return this.#open;
+  }
+
+  /** The session's id stands at the end. */
+  #isLogWanted(pieces: readonly Buffer[]): boolean {
+    const last = pieces.at(-1) ?? Buffer.alloc(0);
+    const id = /"sessionId":"([^"]*)"\}$/.exec(last.subarray(-80).toString("latin1"))?.[1];
+    return id === undefined || (this.#sessions.get(id)?.hearsLogs ?? false);
   }
 
   /** The session that `Target.attachToTarget` or `Target.attachedToTarget` named. */
@@ -157,6 +172,10 @@ export class Session {
 
   get ended(): boolean {
     return this.#ended;
+  }
+
+  get hearsLogs(): boolean {
+    return this.#everything.size > 0 || this.#listeners.has("Runtime.consoleAPICalled");
   }
 
   send<M extends keyof Commands>(method: M, ...params: Params<M>): Promise<Commands[M]["returnType"]> {

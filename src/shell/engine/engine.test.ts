@@ -131,6 +131,23 @@ it("joins messages that come in pieces, and leaves no call waiting when the brow
   await expect(connection.browser.send("Browser.getVersion")).rejects.toThrow("gone");
 });
 
+it("reads no page's log unless somebody listens", async () => {
+  const fromBrowser = new PassThrough();
+  const session = new Connection(new PassThrough(), fromBrowser).session("one");
+  const heard = vi.fn();
+  const parse = vi.spyOn(JSON, "parse");
+  const log = async () => {
+    fromBrowser.write('{"method":"Runtime.consoleAPICalled","params":{},"sessionId":"one"}\0');
+    await new Promise(setImmediate);
+  };
+  await log();
+  expect(parse).not.toHaveBeenCalled();
+  session.on("Runtime.consoleAPICalled", heard);
+  await log();
+  expect(heard).toHaveBeenCalledTimes(1);
+  parse.mockRestore();
+});
+
 it("finds a browser that goes by the name of its channel, rather than one from a snap", () => {
   writeFileSync(join(folder, "snap"), "", { mode: 0o755 });
   symlinkSync(join(folder, "snap"), join(folder, "chromium"));

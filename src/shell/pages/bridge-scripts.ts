@@ -243,10 +243,20 @@ export function reportTitle(): void {
   if (window !== window.top || location.protocol === "chrome-error:") return;
   // Also without a title: the one before it belonged to another document.
   let told: string | undefined;
+  let lately = 0;
   const tell = () => {
+    // Some pages change it without end, and every change is told to all windows.
+    if (lately === 5) return;
     const title = document.title.slice(0, 1000);
-    if (title !== told) toHost(JSON.stringify([["title", title]]));
+    if (title === told) return;
+    toHost(JSON.stringify([["title", title]]));
     told = title;
+    lately++;
+    if (lately > 1) return;
+    setTimeout(() => {
+      lately = 0;
+      tell();
+    }, 250);
   };
   document.addEventListener("DOMContentLoaded", () => {
     tell();

@@ -240,7 +240,11 @@ export class Tab implements TabView {
   async #answer(question: PageQuestion, ask: TabOptions["ask"]): Promise<string | null> {
     const { last, count } = this.#questions;
     const inRow = Date.now() - last < AT_ONCE ? count + 1 : 1;
-    const answer = this.#state === "shown" && inRow <= MOST_AT_ONCE ? await ask(question) : null;
+    const { typist } = this.#window;
+    // Who writes elsewhere in the window would go on in the question's field, and Enter would hand it to the page.
+    const isElsewhere = typist !== this.page && typist?.focused === true;
+    const mayAsk = this.#state === "shown" && !isElsewhere && inRow <= MOST_AT_ONCE;
+    const answer = mayAsk ? await ask(question) : null;
     this.#questions = { last: Date.now(), count: inRow };
     return answer;
   }

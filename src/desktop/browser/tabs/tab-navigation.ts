@@ -150,7 +150,15 @@ export class TabNavigation {
       this.#dropInPage();
       this.#hasPage = url !== null;
       if (!url) {
-        this.#refuse();
+        // It stands there already, under no address that one could trust, such as "blob:".
+        this.#begin();
+        this.#change({
+          url: address.slice(0, MAX_ADDRESS_LENGTH),
+          title: "",
+          loading: false,
+          ready: false,
+          error: { code: "invalid-url" },
+        });
         return;
       }
       this.#refusal = null;
