@@ -192,10 +192,21 @@ export async function startDesktop({
   bridge.sessionsChanged();
 
   shell.onAllWindowsClosed(quitUnlessBusy);
+  let isEnding = false;
+  // Who opens the application again wants the one that went on without a window.
+  shell.onSecondStart(() => {
+    if (isEnding || (window.shellWindow && !window.shellWindow.destroyed)) return false;
+    // The answer goes first: the other process waits for it.
+    setImmediate(() => window.activateApp());
+    return true;
+  });
   quitInOrder(
     shell,
     [
-      () => tell({ kind: "deactivated" }),
+      () => {
+        isEnding = true;
+        tell({ kind: "deactivated" });
+      },
       // The page keeps what is being written there. One that hangs must not hold up the end.
       () => Promise.race([router?.broadcast({ kind: "ping" }), pause(PAGE_LIMIT_MS)]),
       () => window.saveBounds(),

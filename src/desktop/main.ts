@@ -11,6 +11,7 @@ import { brand, productName } from "../shared/brand/brand-record.ts";
 import { getLanguage, setLanguage } from "../shared/language/ui-language.ts";
 import type { DesktopSettings } from "../shared/settings/settings.ts";
 import type { Shell } from "../shell/contract.ts";
+import { AlreadyRunning } from "../shell/engine/profile.ts";
 import { startShell } from "../shell/shell.ts";
 import { startFailureMessage } from "./start-failure.ts";
 
@@ -74,6 +75,7 @@ try {
     ...((practice === "gateway" || practice === "harness") && { practice }),
   });
 } catch (error) {
+  if (error instanceof AlreadyRunning) process.exit(0);
   console.error("[desktop] startup failed:", error);
   // Whoever starts the application from an icon sees no log.
   const text = startFailureMessage(error);

@@ -60,6 +60,8 @@ export interface Shell {
   onAllWindowsClosed(listener: () => void): Remove;
   /** Any window of the application. */
   onFocus(listener: (window: ShellWindow) => void): Remove;
+  /** The application is started once more. Answers true when this process has shown itself instead. */
+  onSecondStart(shows: () => boolean): void;
   /** The listener calls `hold` to keep the application running; whoever holds ends it with `exit`. */
   onQuitRequest(listener: (hold: () => void) => void): Remove;
   /** Asks the listeners first; SIGINT, SIGTERM and SIGHUP do the same. */

@@ -546,6 +546,7 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
     onPower: (listener) => events.on("power", listener),
     onAllWindowsClosed: (listener) => events.on("allClosed", listener),
     onFocus: (listener) => events.on("focus", listener),
+    onSecondStart: () => {},
     onQuitRequest: (listener) => events.on("quit", listener),
     quit() {
       record("shell", "quit");

@@ -214,6 +214,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     onPower: (listener) => events.on("power", listener),
     onAllWindowsClosed: (listener) => events.on("allClosed", listener),
     onFocus: (listener) => events.on("focus", listener),
+    onSecondStart: (shows) => profile.onSecondStart(shows),
     onQuitRequest: (listener) => events.on("quit", listener),
     quit: () => void quit(),
     exit,

@@ -9,7 +9,7 @@ import { ShellStartError } from "../start-error.ts";
 import { findBrowser } from "./browser-process.ts";
 import { Connection } from "./connection.ts";
 import { serveFiles } from "./file-server.ts";
-import { takeProfile, writePreferences } from "./profile.ts";
+import { AlreadyRunning, takeProfile, writePreferences } from "./profile.ts";
 
 let folder: string;
 
@@ -81,6 +81,17 @@ describe("the browser's profile", () => {
       expect(next.folder).toBe(first.folder);
     });
     second.release();
+  });
+
+  it("leaves a second start to the process that went on without a window", async () => {
+    const first = await takeProfile(folder);
+    let hasWindow = false;
+    first.onSecondStart(() => !hasWindow);
+    await expect(takeProfile(folder)).rejects.toThrow(AlreadyRunning);
+    hasWindow = true;
+    const second = await takeProfile(folder);
+    expect(second.folder).toBe(join(folder, "2"));
+    for (const profile of [first, second]) profile.release();
   });
 
   it("is still there after a crash and a new name of the computer, but not while another computer has it", async () => {

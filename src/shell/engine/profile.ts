@@ -6,8 +6,13 @@ import { join } from "node:path";
 
 interface Profile {
   folder: string;
+  /** Asked when the application is started once more: true when this process has shown itself instead. */
+  onSecondStart(shows: () => boolean): void;
   release(): void;
 }
+
+/** The application ran without a window and has opened one: nothing is left to do for this process. */
+export class AlreadyRunning extends Error {}
 
 const MOST_PROFILES = 64;
 
@@ -20,8 +25,20 @@ export async function takeProfile(root: string): Promise<Profile> {
     const folder = join(root, String(slot));
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     const lock = await lockFolder(folder);
-    if (!lock) continue;
-    if (!isElsewhere(folder)) return { folder, release: () => lock.close() };
+    if (!lock) {
+      if (await showsItself(lockName(folder))) throw new AlreadyRunning();
+      continue;
+    }
+    if (!isElsewhere(folder)) {
+      return {
+        folder,
+        onSecondStart(shows) {
+          lock.removeAllListeners("connection");
+          lock.on("connection", (socket) => socket.on("error", () => {}).end(shows() ? SHOWN : ""));
+        },
+        release: () => lock.close(),
+      };
+    }
     lock.close();
   }
   throw new Error(`Every browser profile in ${root} is in use.`);
@@ -31,16 +48,19 @@ export async function takeProfile(root: string): Promise<Profile> {
  * The name of a local socket goes with its process, so that no lock outlives a crash. The folder's number is part of it:
  * other users, who could take a name that they can guess, don't know it.
  */
-async function lockFolder(folder: string): Promise<Server | undefined> {
+function lockName(folder: string): string {
   const { ino } = statSync(folder);
   const digest = createHash("sha256").update(`${ino}\0${folder}`).digest("hex");
   const name = `shell-profile-${digest.slice(0, 32)}`;
-  if (process.platform === "win32") return listen(`\\\\.\\pipe\\${name}`);
-  if (process.platform === "linux") return listen(`\0${name}`);
-  // Elsewhere the socket is a file, which a crash leaves behind with nobody to answer.
-  const file = join(tmpdir(), name);
+  if (process.platform === "win32") return `\\\\.\\pipe\\${name}`;
+  return process.platform === "linux" ? `\0${name}` : join(tmpdir(), name);
+}
+
+async function lockFolder(folder: string): Promise<Server | undefined> {
+  const file = lockName(folder);
   const lock = await listen(file);
-  if (lock || (await answers(file))) return lock;
+  // On macOS the socket is a file, which a crash leaves behind with nobody to answer.
+  if (lock || process.platform !== "darwin" || (await answers(file))) return lock;
   rmSync(file, { force: true });
   return listen(file);
 }
@@ -80,6 +100,22 @@ function listen(path: string): Promise<Server | undefined> {
       server.unref();
       resolve(server);
     });
+  });
+}
+
+const SHOWN = "shown";
+const ANSWER_LIMIT = 3000;
+
+function showsItself(path: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    let answer = "";
+    const socket = connect(path);
+    socket.setTimeout(ANSWER_LIMIT, () => socket.destroy());
+    socket.on("data", (piece) => {
+      answer += piece;
+    });
+    socket.on("error", () => {});
+    socket.on("close", () => resolve(answer === SHOWN));
   });
 }
 

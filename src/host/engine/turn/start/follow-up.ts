@@ -5,7 +5,7 @@ import type { AgentMode } from "../../../../shared/timeline/timeline-item.ts";
 import { InactiveTurnError, ScheduledSessionBusyError } from "../../../environment/harness-errors.ts";
 import type { AgentStartResult } from "../../../harness/agent-harness.ts";
 import { ensureSession } from "../../children/open-session.ts";
-import { replaceChild } from "../../children/retire-idle.ts";
+import { replaceChild, retireOutrun } from "../../children/retire-idle.ts";
 import { seedUsage } from "../../history/usage-seed.ts";
 import { accountSettled } from "../../memory/project-memory-guard.ts";
 import { sessionNotFound } from "../../messages.ts";
@@ -58,6 +58,8 @@ async function admitFollowUp(
   permit.check();
   // Another program may have begun meanwhile; from here on it sees that this one has.
   ensureNotWorkedOn(engine, id);
+  // First: the list of sessions remembers only who worked there last.
+  retireOutrun(engine, id);
   registry.touchSession(id, engine.worker);
   const isRecorded = recordFollowUp(engine, id, request, model);
   try {
