@@ -94,7 +94,8 @@ test("beside an archived session one does not see the pages of another", async (
   })()`);
   const show = async (title: string) => {
     await page.keyboard.press("Control+k");
-    await page.keyboard.type(title);
+    // As fast as a person: the agent's page gives back what it gets meanwhile, in no certain order.
+    await page.keyboard.type(title, { delay: 40 });
     await page.getByRole("option", { name: title }).first().waitFor();
     await page.keyboard.press("Enter");
   };
