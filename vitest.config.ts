@@ -15,7 +15,9 @@ export default defineConfig({
           name: "unit",
           include: ["**/*.test.ts", "**/*.test.tsx"],
           exclude: [...ignored, "**/*.browser.test.ts"],
-          testTimeout: 20_000,
+          testTimeout: 60_000,
+          // On a fresh machine one of them fetches an interpreter.
+          hookTimeout: 120_000,
         },
       },
       {
