@@ -105,7 +105,7 @@ async function documentCost(): Promise<number> {
       DOCUMENT_ROUNDS,
       () => timeInPanel(page),
       async () => {
-        // Like the panel's frame it begins with nothing.
+        // A new page each time, as the panel opens a new frame each time.
         const other = await browser.newPage();
         await other.goto(bare.address);
         const time = await other.evaluate("shown");

@@ -30,7 +30,7 @@ export const figures: Figure[] = [
   },
 ];
 
-/** The best times of both, in turns: whatever else runs on the machine can only add to them. */
+/** The best times of both, measured alternately: other work on the machine can only make them longer. */
 async function ratio(rounds: number, one: () => unknown, other: () => unknown): Promise<number> {
   const best = [one, other].map((run) => ({ run, time: Number.POSITIVE_INFINITY }));
   for (let round = 0; round < rounds; round++) {

@@ -18,7 +18,7 @@ import { type Figure, medianTime } from "./figure.ts";
 
 const PLUGINS = 20;
 const SKILLS = 300;
-/** After a change the files count as moving for this long. */
+/** For this long after a change, files count as still changing. */
 const SETTLED_MS = 80;
 const RECHECK_MS = 250;
 
@@ -96,7 +96,7 @@ async function timeOf(run: () => unknown): Promise<number> {
   return performance.now() - start;
 }
 
-/** What a listing reads. */
+/** The files that a listing of the skills reads. */
 const listedFiles = (root: string) =>
   readdirSync(root, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && entry.name !== "hooks.json")

@@ -58,7 +58,7 @@ interface Ends {
   ask(url: string): Promise<{ first: number; last: number }>;
 }
 
-/** The gateway and the child run in a thread of their own, so that only what lies between them is busy here. */
+/** The gateway and the child run in a thread of their own: this one does only the work that is measured. */
 async function betweenTwoEnds(measure: (ends: Ends) => Promise<number>): Promise<number> {
   const ends = new Worker(new URL(import.meta.url));
   const [port] = await once(ends, "message");

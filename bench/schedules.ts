@@ -19,14 +19,14 @@ export const figures: Figure[] = [
   { name: "whiteboard.draw-ms", goal: "<=100", measure: drawingTime },
 ];
 
-/** Lets hours pass on a clock of its own, so that what the system does besides hardly counts. */
+/** Plays hours on a simulated clock, so that the process's other work hardly counts. */
 async function idleCost(): Promise<number> {
   const root = mkdtempSync(join(tmpdir(), "vorq-bench-"));
   let now = Date.now();
   let timer: { at: number; run: () => void } | undefined;
   const store = createScheduledTaskStore({ root: () => root, now: () => now });
   writeFileSync(store.file, JSON.stringify({ version: 1, tasks: manyTasks(now), runs: [] }));
-  // Right after a change the file is read anew.
+  // A file that has just changed is read again at each request; wait until that is over.
   await new Promise((done) => setTimeout(done, 100));
   const nobody = async () => false;
   const scheduler = new TaskScheduler({
@@ -83,7 +83,7 @@ async function drawingTime(): Promise<number> {
       times.push(Number(await page.evaluate(PICTURE_TIME)));
       await page.context().close();
     }
-    // Whatever else runs on the machine can only add to it.
+    // Other work on the machine can only make the time longer.
     return Math.min(...times);
   } finally {
     await browser.close();

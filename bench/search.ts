@@ -39,7 +39,7 @@ async function measure() {
   try {
     const sources = writeConversations(join(root, "conversations"));
     const search = (query: string) => searchSessions(sources, query, { deep: true });
-    // The best of each: whatever else runs on the machine can only add to a time.
+    // The best time of each: other work on the machine can only make it longer.
     const best = { grep: Infinity, first: Infinity, next: Infinity };
     const time = async (name: keyof typeof best, run: () => unknown) => {
       const start = performance.now();
@@ -47,7 +47,7 @@ async function measure() {
       best[name] = Math.min(best[name], performance.now() - start);
     };
     for (let round = 0; round < ROUNDS; round++) {
-      // Changed files are read anew, as those of a process that just started.
+      // Changed files are read again, as by a process that has just started.
       const now = new Date();
       for (const { file } of sources) utimesSync(file, now, now);
       await time("grep", () => grepFor("unheard-of", join(root, "conversations")));

@@ -36,7 +36,7 @@ export const figures: Figure[] = [
       const ratios: number[] = [];
       await withParent(STORED_RUNS, (experienced) =>
         withParent(0, async (fresh) => {
-          // By turns, so that whatever else the machine does falls on both.
+          // Alternately, so that other work on the machine affects both.
           for (let round = 0; round < 20; round++) ratios.push((await experienced()) / (await fresh()));
         }),
       );

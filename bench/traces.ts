@@ -4,7 +4,7 @@ import { type Figure, medianTime } from "./figure.ts";
 // As long as a text may be to get into a trace at all.
 const LENGTH = 262_144;
 
-/** How a text starts and what it then repeats: a careless pattern starts over at every letter of it. */
+/** How a text begins and what it then repeats: a careless pattern starts over at every letter of it. */
 const AWKWARD = [
   ["", "\n"],
   ["", "\r\n \r\t"],

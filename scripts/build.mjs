@@ -28,7 +28,7 @@ const SOURCE_FILES = [
 
 /** @type {{from: string, to: string, surrounding: "node" | "page", executable?: boolean, format?: "esm" | "cjs", travels?: boolean, inParts?: boolean}[]} */
 const PROGRAMS = [
-  // What it imports late stands in files of its own.
+  // Modules that are imported later become separate files.
   { from: "src/desktop/main.ts", to: "dist/desktop/main.js", surrounding: "node", inParts: true },
   // Goes to other machines as it is: one file, the same each time, and as small as it can be. As a classic module it
   // loads no part of the interpreter before that is used.

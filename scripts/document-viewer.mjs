@@ -16,7 +16,7 @@ export async function buildDocumentViewer(esbuild) {
     format: "esm",
     outdir: FOLDER,
     minify: true,
-    // Two of the libraries look for what only another surrounding has.
+    // Two of the libraries expect `global`, which no browser has.
     define: { ...pageOptions().define, global: "globalThis" },
   };
   const copy = (from, to) => cpSync(join(root, from), join(root, FOLDER, to), { recursive: true });

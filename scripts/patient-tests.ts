@@ -1,6 +1,6 @@
 import { vi } from "vitest";
 
-/** What a test waits for comes late on a busy machine, and a second is all that `vi` gives it. */
+/** `vi` waits a second by default, which is too short on a busy machine. */
 const LIMIT_MS = 10_000;
 
 type Limit = number | { timeout?: number; interval?: number };

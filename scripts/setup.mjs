@@ -17,7 +17,7 @@ import { fileURLToPath, pathToFileURL } from "node:url";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 
-/** Those that the application looks for. */
+/** The browsers that the application looks for. */
 export const BROWSERS = [
   ...["chromium", "google-chrome", "microsoft-edge"],
   ...["google-chrome-stable", "microsoft-edge-stable", "chromium-browser"],
@@ -70,7 +70,7 @@ function installPrograms() {
   if (missing.length > 0) installMissing(missing);
 }
 
-/** Folders can be typed too, so it is tried once and nobody is stopped. */
+/** Folders can be typed too, so the dialog is optional: its installation is tried once and may fail. */
 function installFolderDialog() {
   const tried = join(root, "node_modules/.folder-dialog");
   const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;

@@ -28,7 +28,7 @@ test("a service is added, signed in to in the browser, used by the agent and by 
   await page.getByRole("button", { name: "Adicionar conector" }).click();
   await page.getByRole("button", { name: "Adicionar Context7" }).click();
   await page.getByRole("button", { name: "Adicionar", exact: true }).last().click();
-  // In place of the service stands one on this computer.
+  // A server on this computer replaces the real service.
   await page.getByRole("button", { name: "Mais sobre Context7" }).click();
   await page.getByRole("button", { name: "Configurar" }).last().click();
   await page.getByRole("textbox", { name: "Endereço" }).fill(server.privateUrl);
@@ -75,7 +75,7 @@ test("a pasted command serves the agent at once, and its secret stays out of the
   await page.getByRole("button", { name: "Colar definição" }).click();
   const tasks = { command: process.execPath, args: [program], env: { TASKS_KEY: "s3cret" } };
   await page.getByRole("textbox", { name: "Definição" }).waitFor();
-  // Pasted: the keyboard is there already.
+  // The field has the focus already, so text can be pasted at once.
   await page.keyboard.insertText(JSON.stringify({ mcpServers: { tarefas: tasks } }));
   await page.getByText("TAREFAS_TASKS_KEY").waitFor();
   await page.getByRole("button", { name: "Adicionar 1" }).click();

@@ -19,11 +19,11 @@ declare const __VERSION__: string;
 
 const ANALYTICS_LIMIT_MS = 1000;
 
-// `npm start` tells what it stood in for, and where that is found this time.
+// `npm start` tells which practice services it started, and the gateway's address, which changes each time.
 const { VORQ_PRACTICE: practice, VORQ_PRACTICE_GATEWAY: practiceGateway } = process.env;
 if (practiceGateway) brand().gateway.url = practiceGateway;
 
-// A promise that nobody awaits must not end the application with all running agents.
+// A rejected promise without a handler must not end the application with all running agents.
 process.on("unhandledRejection", (reason) => console.error("[desktop] nobody saw to a failure:", reason));
 
 installSessionCredentials();
@@ -77,7 +77,7 @@ try {
 } catch (error) {
   if (error instanceof AlreadyRunning) process.exit(0);
   console.error("[desktop] startup failed:", error);
-  // Whoever starts the application from an icon sees no log.
+  // A person who started the application from an icon doesn't see the log.
   const text = startFailureMessage(error);
   console.error(text);
   if (!isHeadless) {
@@ -92,7 +92,7 @@ try {
 async function showFailure(shell: Shell, text: string): Promise<void> {
   const bounds = { width: 640, height: 300 };
   const over = shell.windows()[0] ?? shell.openWindow({ url: "about:blank", bridge: "", bounds });
-  // The window stands once its page answers.
+  // The window is ready once its page has loaded.
   await over.page.load("about:blank").catch(() => undefined);
   await shell.dialogs.message({ title: productName(), text, over });
 }

@@ -25,7 +25,7 @@ test("a file is named by a few letters, and the work is done in a copy of the fo
   await writing.fill("pergunte");
   await writing.press("Enter");
   const question = await workbench.card(/./);
-  // While the agent is at work, one sees where.
+  // While the agent is at work, the page shows its branch.
   await page.getByText(name, { exact: true }).waitFor({ state: "attached" });
   await question.getByRole("button", { name: "Pular" }).click();
   const branches = execFileSync("git", ["worktree", "list"], { cwd: workbench.project, encoding: "utf8" });

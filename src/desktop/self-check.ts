@@ -12,7 +12,7 @@ export async function selfCheck(): Promise<void> {
   const bridge = new Bridge(() => undefined);
   try {
     console.log(`[self-check] browser: ${await browserVersion()}`);
-    // Without these two files the application does not start.
+    // Throws when settings or sessions can't be read: the application would begin without them.
     getDesktopSettings();
     assertRegistryReadable();
     for (const method of ["settings/get", "sessions/list"]) {

@@ -2,10 +2,10 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { RunningWorkbench } from "./testing/running-workbench.ts";
 
-/** The host looks every ten seconds, and gives up on a page that has not answered since the last time. */
+/** The host checks pages every ten seconds, and gives up on one that has not answered since the last check. */
 const STILL_MS = 22_000;
 
-// In a file of its own, since it takes its time by design: the others run beside it.
+// In a file of its own, since it is slow by design and the other tests can run beside it.
 test("a page that stands still is left out, and then reads what it missed", async () => {
   const workbench = await RunningWorkbench.start();
   onTestFinished(() => workbench.close());

@@ -4,7 +4,7 @@ import { ShellStartError } from "../shell/start-error.ts";
 
 const UNWRITABLE = ["EACCES", "EPERM", "EROFS"];
 
-/** What a person reads who started the application in vain. The reason as it came is in the log. */
+/** The message for a person whose application did not start. The original error is in the log. */
 export function startFailureMessage(error: unknown): string {
   if (error instanceof ShellStartError) return shellMessage(error);
   const { code, path } = error as NodeJS.ErrnoException;

@@ -4,7 +4,7 @@ import { addPager, type Stage } from "./stage.ts";
 import { withKnownSigns } from "./symbol-signs.ts";
 import { texts } from "./texts.ts";
 
-/** One slide, with small ones of all beside it. */
+/** Shows one slide, with small ones of all slides beside it. */
 export async function showSlides(stage: Stage, bytes: ArrayBuffer): Promise<void> {
   const { slides } = await convertPptxToSvg(new Uint8Array(bytes));
   if (slides.length === 0) throw new Error("There are no slides.");

@@ -1,11 +1,11 @@
 import { element } from "./element.ts";
 import { texts } from "./texts.ts";
 
-/** Where a document is drawn: a bar with its name and tools, and room below. */
+/** The elements in which a document is shown: a bar with its name and tools, and the room below. */
 export interface Stage {
   readonly tools: HTMLElement;
   readonly room: HTMLElement;
-  /** Something below the bar that the person should know. */
+  /** Shows a note below the bar. */
   notice(text: string): void;
 }
 
@@ -22,11 +22,11 @@ export function openStage(root: HTMLElement, name: string): Stage {
 }
 
 interface Pager {
-  /** Follows what the person scrolls to. */
+  /** Called with the page to which the person has scrolled. */
   show(number: number): void;
 }
 
-/** A field with the page's number, and a step either way. */
+/** Adds a field with the page's number, and buttons for the previous and next page. */
 export function addPager(
   tools: HTMLElement,
   name: string,

@@ -1,4 +1,4 @@
-/** The signs before list entries stand in fonts that only their makers have. */
+/** Bullets of lists are often in fonts that are only installed with the program that wrote the file. */
 const SIGNS: Record<string, string> = {
   "\uf0b7": "•",
   "\uf0a7": "▪",
@@ -10,6 +10,6 @@ const SIGNS: Record<string, string> = {
   "\uf0e0": "→",
 };
 
-/** The text with signs that every font has. */
+/** Replaces such bullets by characters that every font has. */
 export const withKnownSigns = (text: string) =>
   text.replace(/[\uf000-\uf0ff]/g, (sign) => SIGNS[sign] ?? "•");

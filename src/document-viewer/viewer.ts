@@ -17,7 +17,7 @@ const VIEWS: Record<DocumentKind, () => Promise<Show>> = {
 };
 
 const root = document.querySelector<HTMLElement>("#root") ?? document.body;
-// The page around this one has an origin that this one can't name.
+// "*", since this page can't name the origin of the page around it.
 const tell = (message: FromViewer) => parent.postMessage(message, "*");
 
 addEventListener("message", ({ data, source }: MessageEvent<ToViewer>) => {
@@ -26,7 +26,7 @@ addEventListener("message", ({ data, source }: MessageEvent<ToViewer>) => {
   if (data.type === "prepare") void VIEWS[data.kind]();
   if (data.type === "show") void show(data);
 });
-// Nothing leads out of here.
+// Links are disabled.
 addEventListener("click", (event) => {
   const link = event.target instanceof Element ? event.target.closest("a") : null;
   if (link && !link.getAttribute("href")?.startsWith("#")) event.preventDefault();

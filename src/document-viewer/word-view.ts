@@ -2,7 +2,7 @@ import { renderAsync } from "docx-preview";
 import type { Stage } from "./stage.ts";
 import { withKnownSigns } from "./symbol-signs.ts";
 
-/** The pages of a text document, each as wide as the room allows so that one can read them. */
+/** Shows the pages of a text document, as wide as the panel so that they are readable. */
 export async function showWord({ room }: Stage, bytes: ArrayBuffer): Promise<void> {
   room.classList.add("desk", "word");
   await renderAsync(bytes, room, undefined, {
@@ -12,11 +12,11 @@ export async function showWord({ room }: Stage, bytes: ArrayBuffer): Promise<voi
     useBase64URL: true,
     renderAltChunks: false,
   });
-  // The margins of printed pages would leave little room for the text.
+  // The printed margins would take too much room.
   for (const page of room.querySelectorAll("section")) page.style.padding = "";
-  // What is printed in the margins would stand half above the page.
+  // Headers and footers in the margins would partly be above the page.
   for (const edge of room.querySelectorAll("header, footer")) edge.removeAttribute("style");
-  // Pictures in the text are as wide as on paper.
+  // Pictures in the text have their printed width.
   for (const frame of room.querySelectorAll<HTMLElement>('div[style*="inline-block"]')) {
     for (const { style } of [frame, ...frame.querySelectorAll("img")]) {
       Object.assign(style, { maxWidth: "100%", height: "" });

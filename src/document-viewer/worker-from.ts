@@ -1,6 +1,6 @@
 /**
- * This page has no origin of its own, so no worker starts from its address. One from a blob may import the served
- * script; what arrives before that has loaded is kept for it.
+ * Starts a worker from a script. This page has no origin, so a worker can't start from an address directly; one from
+ * a blob can import the script. Messages that arrive before that is loaded are kept.
  */
 export function workerFrom(name: string): Worker {
   const address = JSON.stringify(new URL(name, document.baseURI).href);

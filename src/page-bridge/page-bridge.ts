@@ -1,4 +1,4 @@
-// Runs in every application page before the page's own scripts. `port` is what the shell layer gives this script.
+// Runs in every page of the application before the page's own scripts. `port` is provided by the shell layer.
 import {
   APP_CHANNEL,
   BOOTSTRAP_CHANNEL,
@@ -107,7 +107,7 @@ function browserApi(port: BridgePort): BrowserApi {
   };
 }
 
-/** One listener on the channel, installed at once, for however many subscribers there will be. */
+/** Listens to the channel from the beginning and passes messages on to all subscribers. */
 function stream<Message>(port: BridgePort, channel: string) {
   const subscribers = new Set<(message: Message) => void>();
   port.listen(channel, (value) => {

@@ -29,7 +29,7 @@ import { whiteboard } from "./areas/whiteboard/area.ts";
 import { frameCommands, shortcuts } from "./frame/commands.ts";
 import type { Area } from "./store/area.ts";
 
-/** Everything that the page offers, in the order in which it is listed. */
+/** All areas of the page, in the order in which they are listed. */
 export const areas: readonly Area[] = [
   frameCommands,
   shortcuts,

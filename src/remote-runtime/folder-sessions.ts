@@ -7,7 +7,7 @@ import type { JsonRecord } from "../shared/text/json-values.ts";
 import { MAX_IDENTITY, requiredText } from "./requests/params.ts";
 import type { StartReceipt } from "./turns/start-receipts.ts";
 
-/** The sessions of the attached folder. The list may hold others, which no desktop gets to see here. */
+/** The sessions of the attached folder. The list may contain others, which desktops can't see here. */
 export class FolderSessions {
   readonly #root: string;
   readonly #registry: () => SessionRegistry;
@@ -21,7 +21,7 @@ export class FolderSessions {
     return this.#registry();
   }
 
-  /** The session that a request is about, when it works in the attached folder. */
+  /** The session id in a request; throws when the session does not belong to the attached folder. */
   own(params: JsonRecord): string {
     const sessionId = requiredText(params.sessionId, "session identity", MAX_IDENTITY);
     const entry = this.all().get(sessionId);
@@ -38,13 +38,13 @@ export class FolderSessions {
   isAbsent(sessionId: string): boolean {
     if (this.all().has(sessionId)) return false;
     if (this.#registry !== readRegistry) return true;
-    // The reader leaves out what it does not understand.
+    // Read from the file itself, since the registry leaves out entries that it can't understand.
     const stored = storedSessions();
     if (stored && !Object.hasOwn(stored, sessionId)) return true;
     throw new Error("Could not verify that the remote session is absent.");
   }
 
-  /** Each session with what became of its last turn. */
+  /** All sessions, each with the outcome of its last turn. */
   summaries(active: ReadonlySet<string>, receipts: Iterable<StartReceipt>): RemoteSessionSummary[] {
     const latest = new Map<string, StartReceipt>();
     for (const receipt of receipts) {

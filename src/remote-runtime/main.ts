@@ -5,7 +5,7 @@ import { REMOTE_NODE_MAJOR } from "../host/remote/protocol/versions.ts";
 import { parseRuntimeArguments } from "./arguments.ts";
 import { joinDaemon } from "./daemon/join-daemon.ts";
 
-/** The system cuts longer names of sockets. */
+/** The system cuts longer socket names. */
 const MAX_ENDPOINT_BYTES = 103;
 
 const [, program = "", ...argv] = process.argv;
@@ -16,7 +16,7 @@ run()
     process.exitCode = 1;
   })
   .then(() => {
-    // A daemon's agents may have left something that waits; the other mode has its last words to write.
+    // Exits a daemon even if its agents have left something open. The other mode still has to write its output.
     if (argv.includes("--daemon")) process.exit();
     process.stdin.destroy();
   });
@@ -41,14 +41,14 @@ async function run(): Promise<void> {
   const build = createHash("sha256").update(readFileSync(program)).digest("hex");
   const place = { ...wanted, root, store, workspaceKey, endpoint, build };
   if (!isDaemon) return joinDaemon(place, program);
-  // The whole host comes with it, which nobody who opens a folder again should wait for.
+  // Loaded late, since it contains the whole host, which is not needed to join a running daemon.
   const { runDaemon } = await import("./daemon/daemon.ts");
   await runDaemon(place);
 }
 
 /**
- * Whatever lies in it is for this user alone, while the agent's files in the project get the rights that the person
- * gives new files there. Somebody else may have made the folder first, to read along.
+ * Closes the folder to other users; files that the agent writes in the project get the person's usual rights. Throws
+ * when another user has created the folder, who could then read everything in it.
  */
 function claimFolder(folder: string, problem: string): void {
   const status = lstatSync(folder);

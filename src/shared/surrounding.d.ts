@@ -1,4 +1,4 @@
-// What every JavaScript engine that runs this code offers beyond the language itself.
+// Functions that exist in every JavaScript engine that runs this code, but are not part of the language.
 declare class TextEncoder {
   encode(text?: string): Uint8Array;
 }

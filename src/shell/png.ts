@@ -1,14 +1,14 @@
 import { crc32, deflateSync } from "node:zlib";
 
-/** A square picture; `pixels` are red, green, blue and alpha, row by row. */
+/** A square PNG; `pixels` are red, green, blue and alpha, row by row. */
 export function squarePng(side: number, pixels: Uint8Array): Buffer {
   const header = Buffer.alloc(13);
   header.writeUInt32BE(side, 0);
   header.writeUInt32BE(side, 4);
-  // Eight bits for each of the four.
+  // Eight bits for each of the four colour values.
   header.set([8, 6], 8);
   const width = side * 4;
-  // Each row begins with the way it is packed: as it is.
+  // Each row begins with its filter type: 0 for none.
   const rows = Buffer.alloc(side * (width + 1));
   for (let row = 0; row < side; row++) {
     rows.set(pixels.subarray(row * width, (row + 1) * width), row * (width + 1) + 1);

@@ -1,4 +1,4 @@
-/** Why the application can't open its window; `message` is English, for a log. */
+/** Why the application can't open its window; `message` is in English, for a log. */
 export class ShellStartError extends Error {
   readonly kind: "no-display" | "no-browser" | "browser-failed";
   constructor(kind: ShellStartError["kind"], message: string) {

@@ -11,23 +11,24 @@ const ANSWER_LIMIT = 300;
 
 export interface DrivenPage {
   page: Page;
-  /** Lets go of the page; the application runs on. */
+  /** Disconnects from the page; the application keeps running. */
   close(): Promise<void>;
 }
 
 /**
- * Drives the workbench page of an application that runs with `testing` switched on: the one whose address ends so,
- * as in "#menubar". Waits until the application has got so far. While a page is driven it must not open windows,
- * by a script or a link: it would hang for good.
+ * Controls a workbench page of an application that runs with `testing`: the one whose address ends with `ending`,
+ * such as "#menubar". Waits until that page exists. While it is controlled, the page must not open windows by a
+ * script or a link, since it would hang for good.
  */
 export async function driveWorkbench(userData: string, ending = ""): Promise<DrivenPage> {
   const isIt = ({ url }: { url: string }) =>
     new RegExp(`^http://${PAGE_HOST}(:\\d+)?/index.html`).test(url) && url.endsWith(ending);
   return until("The workbench page", async () => {
     const address = debuggingAddress(join(userData, "engine"));
-    // A view that opens later is never told to a connection, and each one costs the browser time.
+    // Wait for the page before connecting: a connection isn't told of views that open later, and each connection
+    // costs the browser time.
     if (!address || !(await viewsAt(address)).some(isIt)) return undefined;
-    // That of an earlier run may end at this very moment.
+    // The browser of an earlier run may be ending right now.
     const browser = await connect(address).catch(() => undefined);
     if (!browser) return undefined;
     const pages = browser.contexts().flatMap((context) => context.pages());
@@ -38,13 +39,15 @@ export async function driveWorkbench(userData: string, ending = ""): Promise<Dri
   });
 }
 
-/** None while the browser of an earlier run is all that has left an address. */
+/** The views that can be debugged. The address may be left from an earlier run, whose browser is gone. */
 async function viewsAt(address: string): Promise<{ url: string }[]> {
   const response = await fetch(`http://${new URL(address).host}/json/list`).catch(() => undefined);
   return response ? ((await response.json()) as { url: string }[]) : [];
 }
 
-/** A page that is met while it loads may never tell this connection where its scripts run: it answers nothing. */
+/**
+ * If the connection is made while the page loads, the page may never answer on it. The caller then connects again.
+ */
 function hasLoaded(page: Page): Promise<unknown> {
   const answer = page.evaluate("document.readyState === 'complete'").catch(() => false);
   return Promise.race([answer, pause(ANSWER_LIMIT)]);
@@ -56,7 +59,7 @@ async function connect(address: string): Promise<Browser> {
   return chromium.connectOverCDP(viewsAsPages(socket), { noDefaults: true });
 }
 
-/** The engine tells views from pages, and the test library knows pages only. */
+/** Presents views as pages, since the test library only knows pages. */
 function viewsAsPages(socket: WebSocket): ConnectOverCDPTransport {
   const transport: ConnectOverCDPTransport = {
     send: (message) => socket.send(JSON.stringify(message)),
@@ -69,7 +72,7 @@ function viewsAsPages(socket: WebSocket): ConnectOverCDPTransport {
     };
     const target = message.method === "Target.attachedToTarget" ? message.params?.targetInfo : undefined;
     if (target?.type === "webview") target.type = "page";
-    // The page's synchronous questions: the test library would dismiss them before the host has answered.
+    // These are the page's synchronous requests. The test library would dismiss them before the host has answered.
     if (message.method === "Page.javascriptDialogOpening") return;
     transport.onmessage?.(message);
   });
@@ -86,7 +89,7 @@ function debuggingAddress(profiles: string): string | undefined {
         .split("\n");
       if (path) return `ws://127.0.0.1:${port}${path}`;
     } catch {
-      // Not a profile, or its browser has not opened the port yet.
+      // This isn't a profile, or its browser hasn't opened the port yet.
     }
   }
   return undefined;

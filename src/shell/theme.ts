@@ -1,7 +1,7 @@
 import type { Remove, Theme } from "./contract.ts";
 import { Listeners } from "./listeners.ts";
 
-/** The user's choice, or the system's colours as the browser reports them. */
+/** The user's choice of colours, or the system's as the browser reports them. */
 export class ShellTheme implements Theme {
   readonly #events = new Listeners<{ dark: boolean; paint: undefined }>();
   #source: Theme["source"] = "system";
@@ -27,7 +27,7 @@ export class ShellTheme implements Theme {
     });
   }
 
-  /** Every change, also of the source alone: a page asks the system or is told. */
+  /** Tells every change, including a switch between the system's colours and the same ones chosen by the user. */
   onPaint(listener: () => void): void {
     this.#events.on("paint", listener);
   }

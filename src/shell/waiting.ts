@@ -1,4 +1,4 @@
-/** Rejects when `promise` takes longer than `limit` milliseconds; what comes later is ignored. */
+/** Rejects when `promise` takes longer than `limit` milliseconds; a later result is ignored. */
 export function within<T>(promise: Promise<T>, limit: number, what: string): Promise<T> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => reject(new Error(`${what} took longer than ${limit} ms.`)), limit);

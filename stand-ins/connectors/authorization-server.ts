@@ -8,30 +8,30 @@ interface Consent {
   redirectUri: string;
 }
 
-/** Lets a person in with one click and no account: registration, the page, and tokens that can be renewed. */
+/** Simulates a sign-in without an account: registration, a page with one button, and tokens that can be renewed. */
 export class AuthorizationServer {
   readonly #consents = new Map<string, Consent>();
   readonly #accessTokens = new Set<string>();
   readonly #refreshTokens = new Set<string>();
-  /** In seconds. */
+  /** The lifetime of access tokens in seconds. */
   lifetime = 3600;
 
   admits({ headers }: IncomingMessage): boolean {
     return this.#accessTokens.has(str(headers.authorization).replace(/^Bearer /, ""));
   }
 
-  /** Every access token given so far is refused from now on. */
+  /** Makes all present access tokens invalid. */
   expire(): void {
     this.#accessTokens.clear();
   }
 
-  /** Neither can any be renewed. */
+  /** Also makes all refresh tokens invalid. */
   revoke(): void {
     this.expire();
     this.#refreshTokens.clear();
   }
 
-  /** False when the address is none of its own. */
+  /** False when the address belongs to something else. */
   async answer(origin: string, request: IncomingMessage, response: ServerResponse): Promise<boolean> {
     const url = new URL(request.url ?? "/", origin);
     const json = (status: number, value: unknown) => {

@@ -8,23 +8,23 @@ import { TaskServer } from "./task-server.ts";
 
 export interface ConnectorServer {
   origin: string;
-  /** For anybody. */
+  /** The address that needs no sign-in. */
   openUrl: string;
-  /** For whoever has signed in. */
+  /** The address that needs a sign-in. */
   privateUrl: string;
-  /** The same in the older way, over one stream. */
+  /** The same with the older transport, over one event stream. */
   openSseUrl: string;
   privateSseUrl: string;
   tasks: TaskServer;
   authorization: AuthorizationServer;
   /** The requests so far, with their headers. */
   requests: { method: string; path: string; headers: IncomingMessage["headers"] }[];
-  /** Forgets every session, as a server does that starts anew. Many then answer 400 in place of 404. */
+  /** Forgets all sessions, like a server that has restarted. Many servers then answer 400 instead of 404. */
   forgetSessions(status?: 400 | 404): void;
   close(): void;
 }
 
-/** The tasks on this port of this machine, or on a free one, with and without a sign-in. */
+/** Starts the practice connector on this port, or on a free one, with an open and a private address. */
 export async function startConnectorServer(port?: number): Promise<ConnectorServer> {
   const tasks = new TaskServer();
   const authorization = new AuthorizationServer();

@@ -1,4 +1,4 @@
-// The practice connector as a program that is spoken to over its standard streams, one message a line.
+// The practice connector as a program that communicates over its standard streams, one message a line.
 import { createInterface } from "node:readline";
 import { TaskServer } from "./task-server.ts";
 

@@ -1,4 +1,4 @@
-/** The view of the tasks: it draws what its call brought, and ticks tasks off by a call of its own. */
+/** The page that shows the tasks. It draws the result of its call, and marks tasks as done with another call. */
 export const TASK_BOARD = `<!doctype html>
 <html>
 <head>

@@ -3,7 +3,7 @@ import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { repositoryRoot } from "../harness/executable.ts";
 
-/** Puts the practice connector into a folder, as a program that Node.js runs; answers its file. */
+/** Writes the practice connector into a folder as a program for Node.js; returns its file. */
 export async function placeTaskProgram(folder: string): Promise<string> {
   const outfile = join(folder, "tasks.cjs");
   await build({

@@ -29,13 +29,13 @@ const TOOLS = [
   },
 ];
 
-/** A small list of tasks as a connector: what every transport hands its messages to. */
+/** A connector with a small list of tasks. All transports pass their messages to it. */
 export class TaskServer {
   readonly #tasks: Task[] = [{ id: 1, title: "Regar as plantas", done: false }];
-  /** Each tool call, for tests to look at. */
+  /** All tool calls, for tests. */
   readonly calls: { name: string; args: JsonRecord }[] = [];
 
-  /** The answer to a message; nothing for one that wants none. */
+  /** The answer to a message; undefined for a notification. */
   answer(message: unknown): JsonRecord | undefined {
     const { id, method, params } = asRecord(message) ?? {};
     if (id === undefined) return undefined;

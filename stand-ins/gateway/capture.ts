@@ -12,7 +12,7 @@ export interface CapturedBatch {
   events: JsonRecord[];
 }
 
-/** Takes analytics batches; a batch that is sent again under its key counts once. */
+/** Receives batches of analytics events. A batch with a key that was already received isn't counted again. */
 export function captureRoutes(batches: CapturedBatch[]): Routes {
   const answer = (exchange: Exchange) => {
     const body = jsonBody(exchange);

@@ -1,23 +1,23 @@
 import type { JsonRecord } from "../../src/shared/text/json-values.ts";
 
-/** Something that goes wrong on request. Without any of the optional members the answer is the usual one. */
+/** An error that the gateway simulates. Without the optional members the answer is the normal one. */
 export interface Fault {
-  /** How the path ends: "/responses", "/device/token". */
+  /** The end of the path: "/responses", "/device/token". */
   route: string;
-  /** For how many requests; once, when absent. */
+  /** The number of requests that it affects; 1 by default. */
   times?: number;
-  /** How many requests pass unharmed first. */
+  /** The number of requests that are answered normally first. */
   after?: number;
   status?: number;
   headers?: Record<string, string>;
-  /** The whole body: bytes, a text, or something to send as JSON. */
+  /** The complete body: bytes, a text, or a value to send as JSON. */
   body?: unknown;
-  /** The pieces of a stream in place of the real ones: events, or texts and bytes sent as they are. */
+  /** Replaces the pieces of a stream: events, or texts and bytes that are sent unchanged. */
   events?: (JsonRecord | string | Uint8Array)[];
   /** Milliseconds before the head, and between pieces. */
   waitHead?: number;
   waitPiece?: number;
-  /** The connection breaks after so many bytes of the body, or after so many pieces. */
+  /** Breaks the connection after this many bytes of the body, or after this many pieces. */
   cutAfterBytes?: number;
   cutAfterEvents?: number;
   /** The body never ends. */
@@ -31,7 +31,7 @@ export class FaultList {
     this.#faults.push({ ...fault });
   }
 
-  /** The fault that this request meets, counted off. */
+  /** The error for this request, if any. It counts as used. */
   take(path: string): Fault | undefined {
     const fault = this.#faults.find(({ route }) => path.endsWith(route));
     if (!fault) return undefined;

@@ -16,22 +16,25 @@ import { speechRoutes } from "./speech.ts";
 
 const BASE = "/api/v1/llm";
 const BUDGETS = "/api/v1/budgeting";
-/** The ports from here on belong to the workbench's file locks. */
+/** The workbench uses ports from here on as file locks. */
 const FIRST_LOCK_PORT = 49_152;
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
 
 interface GatewayOptions {
-  /** 0, the default, takes any free port below those of the file locks; one that is open already comes whole. */
+  /**
+   * 0, the default, uses any free port below those of the file locks. A port that is already open is passed as an
+   * object.
+   */
   port?: number | Port;
   /** Milliseconds between the pieces of a streamed text. */
   pace?: number;
-  /** Lets another process play faults by POST /_play. */
+  /** Lets another process simulate errors with POST /_play. */
   control?: boolean;
-  /** Whether cloud sessions get pull requests, at addresses that lead nowhere. They do when this is absent. */
+  /** Whether cloud sessions can create pull requests, whose addresses don't exist; true by default. */
   pullRequests?: boolean;
-  /** How many requests are kept with their bodies; all of them when absent. */
+  /** The number of requests that are kept with their bodies; all by default. */
   keep?: number;
-  /** Gets one line for each request: never a body, never a credential. */
+  /** Gets one line for each request, without its body and credential. */
   log?: (line: string) => void;
 }
 
@@ -40,23 +43,23 @@ interface ReceivedRequest extends Exchange {
   status: number;
   /** Still being answered. */
   open: boolean;
-  /** The client went away before the answer was complete. */
+  /** The client disconnected before the answer was complete. */
   clientLeft: boolean;
 }
 
 export interface Gateway {
   origin: string;
-  /** What the workbench takes as its base URL. */
+  /** The base URL for the workbench's settings. */
   baseUrl: string;
   requests: ReceivedRequest[];
-  /** What clients did that they must never do. A test ends by checking that there is nothing here. */
+  /** Mistakes by clients. At its end a test checks that there are none. */
   complaints: string[];
   batches: CapturedBatch[];
   play(fault: Fault): void;
-  /** Approves the newest sign-in, or the one with this code; false when none waits. */
+  /** Approves the newest sign-in, or the one with this code; false when none is pending. */
   approveSignIn(userCode?: string): boolean;
   refuseSignIn(userCode?: string): boolean;
-  /** From now on this key or session token counts as expired. */
+  /** Makes a key or session token invalid. */
   revoke(secret: string): void;
   close(): Promise<void>;
 }
@@ -131,7 +134,7 @@ async function listen(
       else server.listen(port);
       await once(server, "listening");
       if (port !== 0 || (server.address() as AddressInfo).port < FIRST_LOCK_PORT) return server;
-      // Kept open until a better one is found, or the system might offer it again.
+      // Keep this port open until a suitable one is found, so that the system doesn't offer it again.
       refused.push(server);
     }
   } finally {
@@ -215,7 +218,7 @@ function answerTo(state: State, request: ReceivedRequest): Answer {
     state.complaints.push(`${method} ${path}: ${refusal.message}`);
     return refusal;
   };
-  // A page on the web that lets its own name point here must not reach this server.
+  // Refuse requests from web pages whose host name was made to point to this machine.
   if (!/^(?:127\.0\.0\.1|localhost)(?::\d+)?$/.test(headers.host ?? "")) {
     throw new Refusal(403, "forbidden_host", "this host name is not served");
   }
@@ -230,7 +233,7 @@ function answerTo(state: State, request: ReceivedRequest): Answer {
   }
 }
 
-/** One body in which every reader finds the message where it looks for it. */
+/** Repeats the message in every place where a client may look for it. */
 function refusalAnswer(error: unknown): Answer {
   const { status, code, message } =
     error instanceof Refusal ? error : new Refusal(500, "internal", `the practice gateway failed: ${error}`);
@@ -263,7 +266,7 @@ async function send(
     bytes += chunk.length;
     pieces++;
     if (chunk.length === left || pieces === fault?.cutAfterEvents) {
-      // What was written reaches the client before the connection breaks.
+      // Give the client time to receive what was written before the connection breaks.
       await sleep(10, undefined, { signal });
       response.destroy();
       return;

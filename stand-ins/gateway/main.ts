@@ -1,12 +1,12 @@
-// Starts the practice gateway: [--port N] [--log] [--test]
-// With --handed-over it gets an open port over the channel of whoever started it.
+// Starts the practice gateway: [--port N] [--log] [--test] With --handed-over it receives an open port from its
+// parent process.
 import type { Server } from "node:net";
 import { parseArgs } from "node:util";
 import { startGateway } from "./gateway.ts";
 
-/** The port that the workbench's built-in addresses name. */
+/** The port in the workbench's built-in addresses. */
 const PORT = "28100";
-/** About as fast as a person reads along. */
+/** About as fast as a person reads. */
 const PACE_MS = 20;
 
 const { values } = parseArgs({
@@ -18,11 +18,11 @@ const { values } = parseArgs({
   },
 });
 
-// Whoever started it over a channel is gone, perhaps before this line.
+// Exit when the parent process is gone, which may have happened before this line.
 process.on("disconnect", () => process.exit(0));
 if (values["handed-over"] && !process.connected) process.exit(0);
 
-/** The port that is open already. */
+/** The open port from the parent process. */
 const handedOver = () =>
   new Promise<Server>((resolve) => process.once("message", (_, port) => resolve(port as Server)));
 

@@ -29,7 +29,7 @@ function model(id: string, type: string, further: object = {}) {
   };
 }
 
-/** The model list and the answers of the practice model, in both protocols; any model's name is taken. */
+/** The model list and the practice model's answers, in both protocols. Any model name is accepted. */
 export function modelRoutes(base: string, usage: UsageBook): Routes {
   return {
     [`GET ${base}/models`]: {

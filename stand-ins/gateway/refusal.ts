@@ -1,4 +1,4 @@
-/** A request that the gateway does not accept; the message tells its sender why. */
+/** A request that the gateway refuses; the message tells the client why. */
 export class Refusal extends Error {
   readonly status: number;
   readonly code: string;

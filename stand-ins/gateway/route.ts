@@ -2,7 +2,7 @@ import type { IncomingHttpHeaders } from "node:http";
 import { asRecord, type JsonRecord } from "../../src/shared/text/json-values.ts";
 import { badRequest } from "./refusal.ts";
 
-/** A request as a route sees it. */
+/** A request as routes see it. */
 export interface Exchange {
   method: string;
   url: URL;
@@ -15,27 +15,27 @@ export interface Answer {
   headers?: Record<string, string>;
   json?: unknown;
   html?: string;
-  /** Of the type that `headers` name. */
+  /** Their type is in `headers`. */
   bytes?: Uint8Array;
-  /** An event stream, one finished event each. */
+  /** A complete event stream, one piece for each event. */
   events?: Iterable<StreamPiece>;
-  /** An event stream of what happens from now on, until the client leaves. */
+  /** An event stream that continues until the client disconnects. */
   live?: (signal: AbortSignal) => AsyncIterable<string>;
 }
 
 export interface StreamPiece {
   text: string;
-  /** A piece of running text, which a person sees grow. */
+  /** Whether this is a part of a growing text. */
   delta: boolean;
 }
 
 export interface Route {
-  /** Who may ask: somebody signed in or with a key, the analytics key alone, or anybody. */
+  /** The credential that a request needs: a session or key, the analytics key, or none. */
   credential: "account" | "capture" | "none";
   answer(exchange: Exchange): Answer;
 }
 
-/** Routes by "METHOD /path"; "*" stands for any one piece of a path. */
+/** Routes by "METHOD /path"; "*" stands for any single part of a path. */
 export type Routes = Record<string, Route>;
 
 export function routeFor(routes: Routes, method: string, path: string): Route | undefined {

@@ -1,7 +1,7 @@
 import { badRequest } from "./refusal.ts";
 import type { Exchange, Routes } from "./route.ts";
 
-/** Hears nothing, but takes recordings as strictly as a gateway does, and says so. */
+/** Checks recordings as strictly as a real gateway, but answers with a fixed text. */
 export function speechRoutes(base: string): Routes {
   return {
     [`POST ${base}/speech/transcriptions`]: {
@@ -15,7 +15,7 @@ export function speechRoutes(base: string): Routes {
   };
 }
 
-/** The size of the one file in the form. */
+/** The size of the only file in the form. */
 function recordedBytes({ headers, body }: Exchange): number {
   const boundary = /^multipart\/form-data; boundary=(.+)$/.exec(headers["content-type"] ?? "")?.[1];
   if (!boundary) throw badRequest("the body is no form");

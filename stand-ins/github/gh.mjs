@@ -1,4 +1,4 @@
-// GitHub's command-line client as tests need it: one repository, whose state lies in a file.
+// Simulates GitHub's command-line client for tests: one repository, whose state is stored in a file.
 import { readFileSync, writeFileSync } from "node:fs";
 
 const file = process.env.PRACTICE_GITHUB_STATE;

@@ -4,27 +4,27 @@ import { delimiter, join, resolve } from "node:path";
 
 const ADDRESS = "github.test/praca/loja";
 
-/** What the client tells, in the client's own words. */
+/** What the client prints, with the client's own field names. */
 interface GitHubState {
   repository: { nameWithOwner: string; url: string; defaultBranchRef: { name: string } };
   pullRequests: { number: number; headRefName: string; isDraft: boolean; [field: string]: unknown }[];
   checks: { name: string; bucket: string; link?: string }[];
   comments: object[];
   logs: Record<number, string>;
-  /** Nobody is signed in with the client. */
+  /** The client isn't signed in. */
   signedOut?: boolean;
 }
 
-/** A repository on a server that is not there, with the programs that lead to it: `gh` and `ssh`. */
+/** A repository on a simulated server, with the `gh` and `ssh` programs that reach it. */
 export class PracticeGitHub {
   readonly remote = `ssh://git@${ADDRESS}`;
-  /** Holds what was pushed. */
+  /** The repository that receives pushes. */
   readonly bare: string;
-  /** For the processes that are to find it. */
+  /** The environment for processes that use the simulated server. */
   readonly environment: Record<string, string>;
   readonly #state: string;
 
-  /** `folder` is there and empty. */
+  /** `folder` must exist and be empty. */
   constructor(folder: string) {
     this.bare = join(folder, "loja.git");
     this.#state = join(folder, "state.json");
@@ -33,7 +33,7 @@ export class PracticeGitHub {
     execFileSync("git", ["init", "--quiet", "--bare", "--initial-branch=main", this.bare]);
     const gh = resolve(import.meta.dirname, "gh.mjs");
     writeProgram(join(programs, "gh"), `exec '${process.execPath}' '${gh}' "$@"`);
-    // Its last word is what git wants to run there.
+    // The last argument is the command that git wants to run on the server.
     writeProgram(join(programs, "ssh"), `for word; do :; done; exec \${word%% *} '${this.bare}'`);
     this.environment = {
       PATH: [programs, process.env.PATH].join(delimiter),

@@ -3,13 +3,13 @@ import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
-/** As in the build: without an extension, the folder decides whether Node.js gives a file its `require`. */
+/** The bundle needs `require`, which Node.js may not provide for a file without an extension. */
 const STANDALONE = `#!/usr/bin/env node
 var require = process.getBuiltinModule("node:module").createRequire(process.execPath);`;
 
 /**
- * The harness as one executable file, made from its present sources: for tests and benches, which must not
- * depend on when the workbench was last built.
+ * Bundles the harness from its present sources into one executable file, so that tests and benches don't depend on an
+ * earlier build.
  */
 export async function harnessExecutable(): Promise<string> {
   const repository = repositoryRoot(fileURLToPath(import.meta.url));
@@ -35,12 +35,12 @@ export async function harnessExecutable(): Promise<string> {
     logLevel: "warning",
   });
   chmodSync(draft, 0o755);
-  // Test files run side by side: each sees no file or a whole one.
+  // Test files run in parallel, so the file must appear complete.
   renameSync(draft, file);
   return file;
 }
 
-/** This module may itself run out of a bundle, which lies deeper in the repository than its source. */
+/** The repository's folder. This module may run from a bundle that lies deeper in the repository than its source. */
 export function repositoryRoot(below: string): string {
   const folder = dirname(below);
   if (existsSync(join(folder, "stand-ins/harness/main.ts"))) return folder;

@@ -8,8 +8,7 @@ export function sendFrame(frame: JsonRecord): void {
 }
 
 /**
- * Writes all of `text` to the host and waits while the pipe is full: a slow reader holds this process back,
- * and nothing is dropped or overtaken.
+ * Writes all of `text` to the host, and blocks while the pipe is full. So no output is lost, and the order is kept.
  */
 export function writeWhole(text: string | Uint8Array): void {
   let rest: Uint8Array = typeof text === "string" ? Buffer.from(text) : text;

@@ -4,7 +4,7 @@ import { join, resolve } from "node:path";
 
 const FILES = resolve("stand-ins/marketplace/files");
 
-/** Makes the practice marketplace, a repository with one plugin, in a folder that does not stand yet. */
+/** Creates the practice marketplace, a repository with one plugin, in a new folder. */
 export function makeMarketplace(folder: string): void {
   mkdirSync(folder, { recursive: true });
   cpSync(FILES, folder, { recursive: true });
@@ -12,7 +12,7 @@ export function makeMarketplace(folder: string): void {
   publishMarketplace(folder);
 }
 
-/** Everybody who brings their copy up to date gets the files as they are now. */
+/** Publishes the present files, which everyone gets with their next update. */
 export function publishMarketplace(folder: string): void {
   git(folder, "add", "--all");
   git(

@@ -7,8 +7,8 @@ import { REMOTE_NODE_MAJOR, REMOTE_NODE_VERSION } from "../../src/host/remote/pr
 import { repositoryRoot } from "../harness/executable.ts";
 
 /**
- * The interpreter of remote hosts: this one if it is the right one, else the same release out of the package registry.
- * No dependency of the project, since its program would then run the project's own scripts.
+ * The Node.js program for remote hosts: the running one if its version fits, else the right release from the package
+ * registry. It isn't a dependency of the project, since the project's own scripts would then run with it.
  */
 export async function remoteInterpreter(): Promise<string> {
   if (Number(process.versions.node.split(".")[0]) === REMOTE_NODE_MAJOR) return process.execPath;

@@ -2,7 +2,7 @@ import { type Activity, changes, isLive, noStats } from "./activity.ts";
 
 const TICK_MS = 1000;
 
-/** The activities by session, and those who hear of their changes. */
+/** The activities by session, and the listeners for their changes. */
 export class ActivityBoard {
   readonly #activities = new Map<string, Activity>();
   readonly #listeners = new Set<() => void>();
@@ -23,7 +23,9 @@ export class ActivityBoard {
     return [...this.#activities];
   }
 
-  /** Tells only what can be seen, so a stream of deltas is told once. */
+  /**
+   * Changes an activity. Listeners are only called when the change is visible, so a stream of deltas calls them once.
+   */
   update(id: string, change: Partial<Activity>, titleOf: () => string): void {
     const current = this.#activities.get(id);
     if (current && !changes(current, change)) return;
@@ -40,7 +42,7 @@ export class ActivityBoard {
     if (change.state) this.#retime();
   }
 
-  /** Takes the place of whatever was known there, but not of its title. */
+  /** Moves an activity to another id and replaces what was there, except its title. */
   rename(from: string, to: string): void {
     const activity = this.#activities.get(from);
     if (!activity) return;
@@ -63,7 +65,7 @@ export class ActivityBoard {
     for (const listener of this.#listeners) listener();
   }
 
-  /** Elapsed times need a clock only while somebody looks at them. */
+  /** Elapsed times are only updated while they are shown. */
   setWatched(isWatched: boolean): void {
     this.#isWatched = isWatched;
     this.#retime();

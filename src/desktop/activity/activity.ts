@@ -6,14 +6,14 @@ import {
 } from "../../shared/shell-texts/activity-lines.ts";
 import { iconFor } from "../../shared/shell-texts/tool-texts.ts";
 
-/** Words that are chosen when they are shown: the language can change after the run. */
+/** A function, since the language may change after the run. */
 export type Wording = () => string;
 
-/** What is shown of a session's last run. */
+/** The visible state of a session's last run. */
 export interface Activity {
   state: ActivityState;
   label: Wording;
-  /** Null lets the state choose. */
+  /** Null for the icon of the state. */
   icon: string | null;
   startedAt: number | null;
   stats: ActivityStats;
@@ -24,7 +24,7 @@ export const noStats = (): ActivityStats => ({ seconds: 0, files: 0, commands: 0
 export const isLive = (state?: ActivityState) => state === "running" || state === "waiting";
 export const hasEnded = (state: ActivityState) => state === "finished" || state === "failed";
 
-/** Whether the change can be seen. */
+/** Whether the change is visible. */
 export function changes(current: Activity, { stats, label, ...change }: Partial<Activity>): boolean {
   const changedStats =
     stats &&
@@ -36,7 +36,7 @@ export function changes(current: Activity, { stats, label, ...change }: Partial<
   );
 }
 
-/** What an ended run has done, in a line; "" for one that has done nothing. */
+/** A summary of an ended run in one line; "" if it has done nothing. */
 export const receiptOf = ({ state, stats }: Activity): string =>
   hasEnded(state) && hasWork(stats) ? notificationLine(stats) : "";
 

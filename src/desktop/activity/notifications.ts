@@ -14,7 +14,7 @@ type Preferences = Pick<
 interface NotifierOptions {
   notifications: Notifications;
   isAppActive(): boolean;
-  /** Read anew for each notice. */
+  /** Called for each notification. */
   preferences(): Preferences;
   activate(sessionId: string): void;
   platform?: NodeJS.Platform;
@@ -24,7 +24,7 @@ interface SystemNotifier extends AgentNotifier {
   notifyPullRequest(notice: PullRequestNotice): void;
 }
 
-/** Tells the person through the system what an agent did or needs, as far as they want to hear it. */
+/** Shows the system's notifications about what agents have done or need, as the settings allow. */
 export function systemNotifier({
   notifications,
   isAppActive,

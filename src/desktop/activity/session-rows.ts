@@ -5,7 +5,7 @@ import { ShellCopy } from "../../shared/shell-texts/shell-copy.ts";
 import { iconFor } from "../../shared/shell-texts/tool-texts.ts";
 import { type Activity, receiptOf } from "./activity.ts";
 
-/** In which order the states are listed: what needs the person comes first. */
+/** The order in which states are listed: sessions that need the person come first. */
 const RANKED: ActivityState[] = ["waiting", "running", "failed", "finished", "idle"];
 
 /** A session in the lists outside the page. */
@@ -26,7 +26,7 @@ export function sessionRow(
   };
 }
 
-/** The sessions of each state, the states as they are listed; those of one state stay in their order. */
+/** Sorts the sessions by state and keeps their order within each. */
 export function byState(
   sessions: readonly SessionMeta[],
   activityOf: (id: string) => Activity | undefined,

@@ -6,7 +6,7 @@ import type { Page } from "../../shell/contract.ts";
 import type { ShellSurface } from "../requests/surfaces.ts";
 import { AgentActivityCenter, type AgentNotifier } from "./activity-center.ts";
 
-/** What the main window lends to the surfaces around it. */
+/** The main window's functions for menus and notifications. */
 export interface ShellWindows {
   activateApp(): void;
   isAppActive(): boolean;
@@ -16,19 +16,19 @@ export interface ShellWindows {
 
 interface ShellControllerOptions {
   windows: ShellWindows;
-  /** Absent: nothing outside the window announces anything. */
+  /** Absent when there are no notifications. */
   notifier?: AgentNotifier;
   notifyPullRequest?(notice: PullRequestNotice): void;
 }
 
 const SILENT: AgentNotifier = { prepare() {}, post() {} };
 
-/** Joins the surfaces that report what the agents do, and feeds the pages that watch them. */
+/** Connects menus, notifications and watching pages with the agents' activity. */
 export class ShellController implements ShellSurface {
   readonly #windows: ShellWindows;
   readonly #options: ShellControllerOptions;
   readonly #center: AgentActivityCenter;
-  /** Page to the number of rows it wants. */
+  /** The number of rows that each watching page wants. */
   readonly #watchers = new Map<Page, number>();
   readonly #activityWatchers = new Set<Page>();
   readonly #stopWatching: () => void;
@@ -60,7 +60,7 @@ export class ShellController implements ShellSurface {
     this.#center.taskFailed(runId, name, reason);
   }
 
-  /** Whenever what the agents do has changed. */
+  /** Called whenever the agents' activity changes. */
   onChange(listener: () => void): () => void {
     return this.#center.onChange(listener);
   }
@@ -129,7 +129,7 @@ export class ShellController implements ShellSurface {
     if (this.#activityWatchers.size === 0) return;
     const activities = this.activities();
     const text = JSON.stringify(activities);
-    // The clock changes elapsed times only.
+    // Ticks of the clock only change elapsed times, which this text does not contain.
     if (text === this.#lastActivities) return;
     this.#lastActivities = text;
     for (const page of this.#activityWatchers) {

@@ -3,14 +3,14 @@ import type { ToolFamily } from "../../shared/shell-texts/tool-texts.ts";
 interface Call {
   family: ToolFamily;
   path: string;
-  /** It ended without an error. */
+  /** The call ended without an error. */
   counted: boolean;
 }
 
-/** How many commands a run has carried out and how many files it has changed. */
+/** Counts the commands that a run has carried out and the files that it has changed. */
 export class ToolTally {
   readonly #calls = new Map<string, Call>();
-  /** Path to the number of counted calls that changed it. */
+  /** For each path, the number of counted calls that changed it. */
   readonly #paths = new Map<string, number>();
   commands = 0;
 
@@ -22,7 +22,7 @@ export class ToolTally {
     if (callId !== "" && !this.#calls.has(callId)) this.#calls.set(callId, { family, path, counted: false });
   }
 
-  /** False for a call that never started. The same call may end twice: what it was worth is undone first. */
+  /** Counts the end of a call; false if it never started. A call may end twice: then the first count is undone. */
   end(callId: string, isError: boolean, changedPath: string | undefined): boolean {
     const call = this.#calls.get(callId);
     if (!call) return false;

@@ -1,11 +1,11 @@
 export interface Attention {
-  /** Some window of the application has the focus. */
+  /** Whether any window of the application has the focus. */
   isAppActive(): boolean;
   visibleSessions(): ReadonlySet<string>;
   onUnseenChanged(count: number): void;
 }
 
-/** The sessions with something that the person has not seen yet. */
+/** The sessions with news that the person has not seen. */
 export class UnseenSessions {
   readonly #attention: Attention;
   readonly #ids = new Set<string>();
@@ -26,7 +26,7 @@ export class UnseenSessions {
     return [...this.#ids];
   }
 
-  /** False when the person is looking at it, or it was unseen before. */
+  /** Marks a session as unseen; false when the person is looking at it, or it was marked before. */
   add(id: string): boolean {
     const isSeen = this.#attention.isAppActive() && this.#attention.visibleSessions().has(id);
     if (isSeen || this.#ids.has(id)) return false;
@@ -35,7 +35,7 @@ export class UnseenSessions {
     return true;
   }
 
-  /** False when there was nothing new in any of them. */
+  /** Marks sessions as seen; false when none was unseen. */
   see(ids: Iterable<string>): boolean {
     const before = this.#ids.size;
     for (const id of ids) this.#ids.delete(id);
@@ -44,7 +44,7 @@ export class UnseenSessions {
     return true;
   }
 
-  /** What is on screen in a focused window has been seen. */
+  /** Marks the sessions visible in a focused window as seen. */
   seeVisible(): boolean {
     if (this.#ids.size === 0 || !this.#attention.isAppActive()) return false;
     return this.see(this.#attention.visibleSessions());

@@ -3,7 +3,10 @@ import { safeLocalPreviewUrl } from "../../shared/terminal-output/local-preview-
 
 export const MAX_ADDRESS_LENGTH = 2048;
 
-/** The address in its normal form when a tab may show it: secure ones, and servers of this machine. */
+/**
+ * The normalised address if a tab may show it, which is true for https and for servers on this machine; otherwise
+ * null.
+ */
 export function browserAddress(raw: unknown): string | null {
   if (typeof raw !== "string") return null;
   const text = raw.trim();

@@ -5,8 +5,8 @@ const READY_LIMIT_MS = 9000;
 const PROBE_MS = 150;
 
 /**
- * Waits until a server of this machine accepts connections: its address is often announced before it listens.
- * Ends without an answer as soon as nobody wants to know any more.
+ * Waits until a server on this machine accepts connections, since its address is often printed before. Undefined when
+ * `isWanted` becomes false.
  */
 export async function waitForLocalServer(
   url: URL,
@@ -26,7 +26,7 @@ export async function waitForLocalServer(
 
 async function acceptsConnections({ hostname, port, protocol }: URL, limit: number): Promise<boolean> {
   const name = hostname.replace(/\.$/, "");
-  // Which of the two a server listens on is its own choice.
+  // "localhost" may mean either address.
   const hosts = name === "localhost" ? ["127.0.0.1", "::1"] : [name.replace(/^\[|\]$/g, "")];
   const number = Number(port) || (protocol === "https:" ? 443 : 80);
   return Promise.any(hosts.map((host) => reach(host, number, limit))).then(

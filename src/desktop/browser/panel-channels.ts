@@ -39,7 +39,7 @@ interface PanelPushes {
   shortcut: ForwardedShortcut;
 }
 
-/** Tells the page of the main window, if there is one. */
+/** Sends a message to the main window's page, if there is one. */
 export function tellPanel<Name extends keyof PanelPushes>(
   window: ShellWindow | undefined,
   name: Name,
@@ -48,7 +48,7 @@ export function tellPanel<Name extends keyof PanelPushes>(
   if (window && !window.destroyed && !window.page.destroyed) window.page.send(channel(name), value);
 }
 
-/** The browser panel's end of the channels. Whoever is not the main window's own page gets nothing by them. */
+/** Handles the messages of the browser panel. Only the main window's own page may send them. */
 export function openPanelChannels(services: PanelServices): Remove[] {
   const { shell, tabs, automation, history, importer, partition } = services;
   const isOwner = ({ page, mainFrame }: Sender) => mainFrame && page === services.window()?.page;
@@ -66,7 +66,7 @@ export function openPanelChannels(services: PanelServices): Remove[] {
       if (!isOwner(from)) throw new Error("Unauthorized browser sender.");
       return run(value);
     });
-  /** Whatever the person does with a page takes it out of the agent's hands. */
+  /** When the person does something with a page, the agent loses control of it. */
   const steer = (name: string, run: (navigation: NonNullable<typeof tabs.current>["navigation"]) => void) =>
     hear(name, () => {
       if (!tabs.current) return;
@@ -143,7 +143,7 @@ function readBounds(value: unknown, windowWidth = 0): BrowserBounds | null {
   return { x, y, width, height };
 }
 
-/** An unknown command is refused by name, so it passes here. */
+/** Unknown commands are passed on, to be refused with their name. */
 function readControl(request: Record<string, unknown>): BrowserControlRequest {
   const tabId = asString(request.tabId);
   const sessionId = asString(request.sessionId);

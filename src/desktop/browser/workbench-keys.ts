@@ -1,8 +1,8 @@
 import type { KeyPress } from "../../shell/contract.ts";
 
 /**
- * Whether a key press inside a tab belongs to the workbench: its chords, a plain Escape, and F6, which goes on to the
- * next part of the window. The text of this function runs in the tab, so it uses its argument alone.
+ * Whether a key press inside a tab is meant for the workbench: its key combinations, Escape alone, and F6, which
+ * moves to the next part of the window. The text of this function runs in the tab, so it may only use its argument.
  */
 export function belongsToWorkbench(press: KeyPress): boolean {
   const { key, code, ctrlKey, metaKey, shiftKey } = press;

@@ -20,13 +20,13 @@ test("a question is answered, stopped, changed and asked again", async () => {
   await button("Chat").click();
   gateway.play({ route, events: [delta("Primeira metade")], endless: true });
   await page.keyboard.type("Quantos planetas há?");
-  // The second click of a double one must not stop the answer.
+  // The second click of a double-click must not stop the answer.
   await button("Enviar").dblclick({ delay: 50 });
   await workbench.read("Primeira metade");
   await button("Parar").waitFor();
   await page.keyboard.press("Control+.");
   await button("Parar").waitFor({ state: "detached" });
-  // The model names it by the first words.
+  // The practice model uses the first words as the name.
   await page.getByRole("heading", { name: "Quantos planetas há?", level: 1 }).waitFor();
 
   const question = page.locator(".request");
@@ -106,7 +106,7 @@ test("a session names itself, and hears what one says", async () => {
   await button("Ditar").dblclick({ delay: 50 });
   const speaking = page.getByRole("region", { name: "Ditar" });
   await speaking.getByText("Ouvindo").waitFor();
-  // The levels of a sound.
+  // The bars that show the volume.
   await speaking.locator("i").nth(5).waitFor();
   await page.keyboard.press("Enter");
   const field = page.getByRole("textbox", { name: "Mensagem para o agente" });

@@ -6,7 +6,7 @@ import { asNumber, asRecord } from "../../shared/text/json-values.ts";
 import { type LogLine, lineTime } from "./conversation-log.ts";
 import { conversationsFolder } from "./conversations-folder.ts";
 
-/** What a log tells when it has this size and this time of change. */
+/** The summary of a log, valid for this size and time of change. */
 interface IndexEntry {
   title: string;
   createdAt: number;
@@ -16,15 +16,15 @@ interface IndexEntry {
 }
 
 /**
- * Spares the list of conversations the reading of their logs. An entry counts only while its log is as it was, so the
- * file may be lost, or written by another process, without harm.
+ * Caches the summaries of conversations, so that listing them need not read the logs. An entry is only valid while
+ * its log is unchanged, so the file may be lost or written by another process.
  */
 export class ConversationIndex {
-  /** None before the first list. */
+  /** Undefined until the first list. */
   #entries: Map<string, IndexEntry> | undefined;
   #isWritten = true;
 
-  /** The conversations of these logs; only those that changed are read. */
+  /** Lists the conversations of these logs; only changed ones are read. */
   list(
     logs: ReadonlyMap<string, Stats>,
     read: (id: string) => ChatConversation | undefined,
@@ -43,7 +43,7 @@ export class ConversationIndex {
     }));
   }
 
-  /** These lines were added to a log, which is spared being read again for them. */
+  /** Applies lines that were added to a log, so that it need not be read again. */
   note(id: string, lines: readonly LogLine[], before: Stats, after: Stats): void {
     const entry = this.#entries?.get(id);
     if (!entry || !describes(entry, before)) return;

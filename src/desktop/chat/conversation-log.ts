@@ -14,15 +14,17 @@ import {
   str,
 } from "../../shared/text/json-values.ts";
 
-/** One thing that happened to a conversation. Nothing that was written is ever changed. */
+/** An event in a conversation. Lines in the log are never changed. */
 export type LogLine =
   | { type: "created"; id: string; createdAt: number }
   | { type: "title"; title: string; at: number }
   | { type: "model"; model: string; at: number }
-  /** The next piece of an answer under way: all that there is of it when the application ends before the answer does. */
+  /**
+   * The next piece of an answer in progress. If the application ends before the answer does, only the pieces remain.
+   */
   | { type: "piece"; messageId: string; text: string; at: number }
   | { type: "message"; message: Omit<ChatMessage, "attachments"> & { attachments?: ChatImage[] } }
-  /** This message and all behind it are gone. */
+  /** Removes this message and all after it. */
   | { type: "truncate"; fromMessageId: string; at: number };
 
 export function messageLine({ id, role, content, createdAt, attachments }: ChatMessage): LogLine {
@@ -33,7 +35,7 @@ export function messageLine({ id, role, content, createdAt, attachments }: ChatM
 export const encodeLines = (lines: readonly LogLine[]) =>
   lines.map((line) => `${JSON.stringify(line)}\n`).join("");
 
-/** The conversation that a log tells; undefined when it tells nothing. What can't be read in it is passed over. */
+/** The conversation described by a log; undefined when there is none. Unreadable lines are skipped. */
 export function foldLog(id: string, log: string): ChatConversation | undefined {
   const lines = log
     .split("\n")
@@ -61,7 +63,7 @@ export function foldLog(id: string, log: string): ChatConversation | undefined {
 class MessageList {
   readonly list: ChatMessage[] = [];
   readonly #places = new Map<string, number>();
-  /** The last message, as long as it is known by its pieces alone. */
+  /** The last message, as long as only pieces of it are known. */
   #growing: ChatMessage | undefined;
 
   add(message: ChatMessage | undefined): void {
@@ -89,7 +91,7 @@ class MessageList {
   }
 }
 
-/** When it happened; 0 when that is unknown. */
+/** The time of the event; 0 when unknown. */
 export const lineTime = (line: JsonRecord) =>
   asNumber(line.at) ?? asNumber(line.createdAt) ?? asNumber(asRecord(line.message)?.createdAt) ?? 0;
 

@@ -8,14 +8,17 @@ export function conversationsFolder(): string {
   return ensureDir(join(storeRoot(), "conversations"));
 }
 
-/** The log of a conversation; undefined for an id that can't be one. */
+/** The path of a conversation's log; undefined for an invalid id. */
 export const logFile = (id: string) => pathOf(id, LOG_SUFFIX);
 
-/** The folder of a conversation's images, which may not exist. */
+/** The path of the folder with a conversation's images, which may not exist. */
 export const imageFolder = (id: string) => pathOf(id, "-anexos");
 
 const pathOf = (id: string, ending: string) =>
   isPathSegment(id) ? join(conversationsFolder(), id + ending) : undefined;
 
-/** Ids and file names come from pages: none may lead out of its folder. */
+/**
+ * Whether the name is safe as a part of a path. Ids and file names come from pages and must not lead out of their
+ * folder.
+ */
 export const isPathSegment = (name: string) => !/^\.{0,2}$|[/\\\0]/.test(name);

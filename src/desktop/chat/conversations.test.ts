@@ -6,7 +6,7 @@ import type { ChatMessage } from "../../shared/chat/chat.ts";
 import { foldLog, type LogLine, messageLine } from "./conversation-log.ts";
 import { Conversations } from "./conversations.ts";
 
-/** Bytes that the disk still takes. */
+/** The simulated free space on the disk, in bytes. */
 const disk = vi.hoisted(() => ({ room: Number.POSITIVE_INFINITY }));
 vi.mock("node:fs", async (original) => {
   const fs = await original<typeof import("node:fs")>();

@@ -15,7 +15,7 @@ import { cloneRepository, dismissRepository, readManifest } from "./session-repo
 export async function createCloudSession(wish: SessionWish = {}) {
   const { sessionId, repositoryManifestVersion } = await createSandboxSession(wish);
   const now = Date.now();
-  // One that is in the list already stays as it is.
+  // A session that is already in the list keeps its entry.
   claimRegistryEntry(sessionId, {
     cwd: CLOUD_FOLDER,
     title: sessionTitle(""),
@@ -40,7 +40,7 @@ export async function cloudRepositories(sessionId: string): Promise<CloudManifes
   }
 }
 
-/** Clones one repository; either way the page gets to know what there is now. */
+/** Clones one repository. Whether that worked or not, the page gets the present list of repositories. */
 export async function cloneCloudRepository(
   sessionId: string,
   clone: CloudEnvironmentRepository,

@@ -18,7 +18,7 @@ export async function listCloudEnvironments(): Promise<CloudEnvironmentList> {
   try {
     return readable(readCloudEnvironmentList(await askSandbox("/environments")));
   } catch (error) {
-    // This service has none.
+    // 404: this service has no environments.
     if (!(error instanceof SandboxError) || error.status !== 404) throw error;
     return { maxRepositories: CLOUD_ENVIRONMENT_REPOSITORY_LIMIT, environments: [] };
   }

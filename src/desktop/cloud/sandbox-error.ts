@@ -18,14 +18,14 @@ type SandboxErrorCode =
   | "invalid-response";
 
 interface SandboxErrorFacts {
-  /** Of the answer; 0 when there was none. */
+  /** The answer's HTTP status; 0 when there was no answer. */
   status?: number;
   detail?: string | undefined;
   failure?: CloudFailure | undefined;
   refusalCode?: string | undefined;
 }
 
-/** Whatever keeps the sandbox service from doing what was asked; the message is a sentence for the person. */
+/** Why the sandbox service did not do what was asked; the message is a sentence for the person. */
 export class SandboxError extends Error {
   readonly code: SandboxErrorCode;
   readonly status: number;
@@ -100,14 +100,14 @@ export function refusal(status: number, body: unknown): SandboxError {
 
 const cut = (text: string, most: number) => text.trim().slice(0, most) || undefined;
 
-/** What a validation answer is about, by the place it names. */
+/** What a validation error is about, by the field that it names. */
 function codeOf(location: unknown): string {
   const place = asArray(location) ?? [];
   if (place.includes("ref")) return "repository_ref_invalid";
   return place.includes("network_access") ? "network_access_invalid" : "request_validation_failed";
 }
 
-/** The answer for the page in place of any failure. */
+/** Replaces any error in the answer to the page. */
 export function refusalOf(error: unknown): CloudRefusal {
   const message = (error instanceof Error ? error.message : "") || unvalidated();
   const failure = error instanceof SandboxError ? error.failure : undefined;

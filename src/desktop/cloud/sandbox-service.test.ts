@@ -151,7 +151,7 @@ test("a clone waits for the computer, and names its present start", async () => 
   expect(await clone()).toMatchObject({ repositoryId: 101, status: "ready" });
   expect(now).toBe(2000);
 
-  // The computer was started anew between the reading and the change, once and then for good.
+  // The computer restarts between the reading and the change: first once, then every time.
   gateway.play({ route, body: { ...waiting, assignment_generation: 7 } });
   await dismissRepository(sessionId, 101);
   expect(await cloudRepositories(sessionId)).toMatchObject({ manifest: { repositories: [] } });

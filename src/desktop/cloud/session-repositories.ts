@@ -21,7 +21,7 @@ const PUSH_TIMEOUT_MS = 15 * 60_000;
 const PULL_REQUEST_TIMEOUT_MS = 2 * 60_000;
 const WORKSPACE = "/workspace";
 
-/** The passing of time, for those who wait. */
+/** The time and a way to wait; tests replace both. */
 interface Clock {
   now(): number;
   sleep(ms: number): Promise<unknown>;

@@ -4,14 +4,14 @@ import { getDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import { isCustomModel } from "../../shared/models/harness-provider.ts";
 import { defaultChatModelId } from "../../shared/models/model-catalogue.ts";
 
-/** The gateway's model to ask: the wanted one, else the person's usual one, else the most fitting of the list. */
+/** The gateway's model to use: the wanted one, else the person's default, else the best of the list. */
 export async function chosenModel(wanted = ""): Promise<string> {
   const model = wanted.trim() || usualModel() || defaultChatModelId(await listModels());
   if (model === "") throw new GatewayError({ kind: "no-models" });
   return model;
 }
 
-/** The person's usual model, when it is one that the gateway knows. */
+/** The person's default model, if it is one of the gateway's. */
 export function usualModel(): string {
   const model = getDesktopSettings().model.trim();
   return isCustomModel(model) ? "" : model;

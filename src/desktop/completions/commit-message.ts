@@ -9,7 +9,7 @@ import { chosenModel } from "./chosen-model.ts";
 /** The selected changes as a patch. */
 export interface SelectedPatch {
   patch: string;
-  /** There is more than the patch shows. */
+  /** The patch does not contain all changes. */
   truncated: boolean;
 }
 
@@ -23,7 +23,7 @@ const INSTRUCTIONS = [
   "Describe only changes shown. Do not claim tests ran, invent context, or include markdown fences.",
 ].join(" ");
 
-/** Has a model write the message of a commit: `model`, or the one that the person uses when it is absent or "". */
+/** Lets a model write a commit message: `model`, or the person's default when it is absent or "". */
 export async function generateCommitMessage(
   { patch, truncated }: SelectedPatch,
   model?: string,
@@ -54,7 +54,7 @@ export async function generateCommitMessage(
   );
 }
 
-/** Some models wrap the whole answer as code, whatever they are told. */
+/** Some models put the whole answer into a code block, whatever their instructions say. */
 function withoutFence(answer: string): string {
   return /^```[^\n`]*\n([\s\S]*)\n```$/.exec(answer)?.[1]?.trim() ?? answer;
 }

@@ -2,7 +2,7 @@ import { GatewayError } from "../../host/gateway/gateway-error.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 
-/** Why the gateway's models could not be listed, for whoever checks a server and an account. */
+/** Why the gateway's models could not be listed, for a person who is checking server and account. */
 export function modelListMessage(error: unknown): string {
   const reason = (error as Error).cause;
   if (!(reason instanceof GatewayError)) return errorMessage(error);
@@ -19,7 +19,7 @@ export function modelListMessage(error: unknown): string {
       );
     case 404:
       return t("Endpoint não encontrado (404).", "Endpoint not found (404).");
-    // It answered, but with something else than a list.
+    // The server answered, but not with a list.
     case 200:
       return errorMessage(error);
     default:

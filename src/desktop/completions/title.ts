@@ -12,7 +12,7 @@ const MAX_TITLE_CHARACTERS = 60;
 const INSTRUCTIONS =
   "You name conversations. Whatever the message says, you never answer it, never ask for anything, and reply with nothing but a short name for it.";
 
-/** A short name for the conversation that begins with `message`, or "" when there is none to be had. Never fails. */
+/** A short name for a conversation that begins with `message`; "" when there is none. Never fails. */
 export async function generateTitle(message: string, model?: string): Promise<string> {
   try {
     const endpoint = desktopGatewayEndpoint(getDesktopSettings());
@@ -42,11 +42,11 @@ const titleRequest = (message: string) =>
     "</message>",
   ].join("\n");
 
-/** Takes one short line; whatever else came is an answer to the message, or the beginning of one. */
+/** The name in a model's answer: one short line. Longer answers reply to the message instead of naming it. */
 export function titleFrom(answer: string): string {
   if (answer.includes("\n")) return "";
   const title = answer
-    // A name shows no code as code.
+    // Names are plain text.
     .replaceAll("`", "")
     .replace(/\s+/g, " ")
     .replace(/^["'«»“”\s]+/, "")

@@ -3,7 +3,7 @@ import { decodeXml } from "../../shared/documents/xml-text.ts";
 
 const { maxSheetCells, maxSheetRows, maxSheetColumns } = DOCUMENT_PREVIEW_LIMITS;
 
-/** The farthest cell that something refers to. */
+/** The last row and column to which anything refers. */
 export interface Bounds {
   row: number;
   column: number;
@@ -20,7 +20,7 @@ const ONE_CELL = /^([A-Z]{1,3})([1-9]\d{0,6})$/;
 const UNQUOTED_SHEET = new RegExp(`(?:\\[[^[\\]]*\\])?${AFTER_NOTHING}[\\p{L}\\d_.]+!`, "gu");
 
 /**
- * Refuses a text that names cells beyond what a sheet may span. A lenient check leaves functions and names alone that
+ * Throws when the text refers to cells beyond a sheet's limits. The lenient mode ignores functions and names that
  * only look like cells.
  */
 export function checkReferences(raw: string, bounds: Bounds, mode: "strict" | "lenient"): void {
@@ -57,14 +57,14 @@ function extend(bounds: Bounds, letters: string, digits: string): void {
   }
 }
 
-/** The first sign that is no white space. */
+/** The first character that is not white space. */
 function signFrom(text: string, start: number, step: 1 | -1): string | undefined {
   let at = start;
   while (/\s/.test(text[at] ?? "")) at += step;
   return text[at];
 }
 
-/** Takes away the names of sheets in single quotes, with the mark behind them, and texts in double quotes. */
+/** Removes sheet names in single quotes, with the mark after them, and texts in double quotes. */
 function withoutQuoted(text: string): string {
   const kept: string[] = [];
   let from = 0;

@@ -7,11 +7,11 @@ import type { Desktop } from "../desktop.ts";
 import { PreviewOrigin } from "./preview-origin.ts";
 import { PreviewReader } from "./preview-reader.ts";
 
-/** Documents of a session's folder, drawn in frames that reach nothing else. */
+/** Shows documents of a session's folder, in isolated frames. */
 export function documents({ shell }: Pick<Desktop, "shell">): Subsystem {
   const origin = new PreviewOrigin(join(shell.folders.resources, "document-viewer"));
   const reader = new PreviewReader(getEntry);
-  /** The frames of the document that a page shows now. */
+  /** The frames for documents in each page's present document. */
   let frames = new WeakMap<object, Set<string>>();
   const framesOf = (page: object) => {
     const known = frames.get(page) ?? new Set();

@@ -9,7 +9,7 @@ export function isRasterHeader(bytes: Buffer): boolean {
   return isPng(bytes) || isGif(bytes) || isWebp(bytes) || isJpeg(bytes);
 }
 
-/** Refuses pictures that are too large to draw, and whatever is no picture of a known kind. */
+/** Throws for pictures that are too large to draw, and for files that are no picture of a known type. */
 export function validateImageHeader(bytes: Buffer): void {
   const [width, height] = sizeOf(bytes);
   if (width < 1 || height < 1) throw invalid();

@@ -4,11 +4,11 @@ import { crc32 } from "./crc32.ts";
 export interface PackedPart {
   name: string;
   data: string | Buffer;
-  /** Fields of both headers that don't tell the truth. */
+  /** False values for fields in both headers. */
   claims?: { crc?: number; expanded?: number; flags?: number; localName?: string; extra?: Buffer };
 }
 
-/** An Office file as programs write it: every second part deflated. */
+/** An Office file as programs write it, with every second part compressed. */
 export function packParts(parts: readonly PackedPart[], comment = ""): Buffer {
   const locals: Buffer[] = [];
   const directory: Buffer[] = [];
@@ -85,7 +85,7 @@ export const wordParts = (text: string): PackedPart[] => [
   },
 ];
 
-/** One sheet; what begins with "=" is a formula without a stored result. */
+/** A sheet; texts that begin with "=" are formulas without a stored result. */
 export const sheetParts = (rows: readonly (readonly (string | number)[])[]): PackedPart[] => {
   const cells = rows.map((row, index) => {
     const list = row.map((value, column) => {
@@ -115,7 +115,7 @@ export const sheetParts = (rows: readonly (readonly (string | number)[])[]): Pac
   ];
 };
 
-/** A slide for each text. */
+/** One slide for each text. */
 export const slideParts = (texts: readonly string[]): PackedPart[] => {
   const spaces = `xmlns:a="${OFFICE}/drawingml/2006/main" xmlns:p="${OFFICE}/presentationml/2006/main" xmlns:r="${OFFICE}/officeDocument/2006/relationships"`;
   const group = '<p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/>';
@@ -142,7 +142,7 @@ export const slideParts = (texts: readonly string[]): PackedPart[] => {
   ];
 };
 
-/** A PDF with one line of text on each page, and as many bytes more as wanted. */
+/** A PDF with one line of text on each page, and additional bytes. */
 export function pdfFile(pages: readonly string[], ballast = Buffer.alloc(0)): Buffer {
   const kids = pages.map((_, index) => `${4 + index * 2} 0 R`).join(" ");
   const objects: (string | Buffer)[] = [

@@ -8,7 +8,7 @@ import { type OfficeKind, type PackageEntry, packageEntries } from "./package-en
 
 const { maxImageHeaderBytes, maxInflateMs, maxZipEntryBytes, maxZipExpandedBytes } = DOCUMENT_PREVIEW_LIMITS;
 const SLICE_BYTES = 16 * 1024;
-/** Others have their turn between. */
+/** After this many slices, other work gets its turn. */
 const SLICES_AT_ONCE = 16;
 const IMAGE_EXTENSIONS = ["png", "jpg", "jpeg", "gif", "webp", "bmp", "tif", "tiff", "svg", "emf", "wmf"];
 
@@ -17,7 +17,7 @@ interface Budget extends PackageBudget {
   deadline: number;
 }
 
-/** Accepts an Office file only when every part of it was read once and found harmless. */
+/** Accepts an Office file only if all its parts have been read and are harmless. */
 export async function validatePackage(file: Buffer, kind: OfficeKind): Promise<void> {
   const entries = packageEntries(file, kind);
   const budget: Budget = {
@@ -29,7 +29,7 @@ export async function validatePackage(file: Buffer, kind: OfficeKind): Promise<v
     imageExtensions: new Set(),
     deadline: Date.now() + maxInflateMs,
   };
-  // What is declared a picture must be known before the pictures come.
+  // Sorted so that the declarations of pictures are read before the pictures.
   const rank = ({ name }: PackageEntry) =>
     name === "[Content_Types].xml" ? 0 : /\.rels$/i.test(name) ? 1 : 2;
   for (const entry of entries.sort((one, other) => rank(one) - rank(other))) {

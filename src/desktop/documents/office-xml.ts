@@ -6,13 +6,13 @@ import { type Bounds, boundedInteger, checkReferences } from "./cell-references.
 const { maxXmlElements, maxXmlTokenBytes, maxSheetCells, maxSheetRows, maxSheetColumns } =
   DOCUMENT_PREVIEW_LIMITS;
 
-/** What all parts of one package may use up together. */
+/** The limits for all parts of a package together. */
 export interface PackageBudget {
   elements: number;
   cells: number;
-  /** The areas that the worksheets span, added up. */
+  /** The sum of the areas used by the worksheets. */
   gridCells: number;
-  /** What the package says to be pictures, by name and by extension. */
+  /** The parts declared as pictures, by name and by extension. */
   imageParts: Set<string>;
   imageExtensions: Set<string>;
 }
@@ -21,11 +21,11 @@ interface OpenElement {
   name: string;
   local: string;
   namespace: string | undefined;
-  /** Bindings that hold again after it. */
+  /** Namespace bindings to restore after the element. */
   replaced: [prefix: string, namespace: string | undefined][];
 }
 
-/** An element whose text names cells. */
+/** An element whose text contains references to cells. */
 interface OpenReference {
   local: string;
   pieces: string[];
@@ -50,8 +50,8 @@ const LENIENT_ATTRIBUTES = ["fmlaRange", "fmlaLink"];
 const REFERENCE_ELEMENTS = ["definedName", "f", "sqref", "FmlaRange", "FmlaLink"];
 
 /**
- * Reads one XML part as it comes and refuses what could keep the viewer busy for ever. Builds no tree and expands no
- * entity.
+ * Reads an XML part as a stream and throws for content that could block the viewer. Builds no tree and expands no
+ * entities.
  */
 export class XmlInspector {
   readonly #part: string;
@@ -60,7 +60,7 @@ export class XmlInspector {
   readonly #isSpreadsheet: boolean;
   readonly #isChart: boolean;
   readonly #decoder = new TextDecoder("utf-8", { fatal: true });
-  /** A token whose end has not come yet. */
+  /** The beginning of an incomplete token. */
   #rest = "";
   readonly #bindings = new Map<string, string>();
   readonly #open: OpenElement[] = [];
@@ -116,7 +116,7 @@ export class XmlInspector {
     expectSize(this.#rest);
   }
 
-  /** Behind the token that begins here, or -1 when its end is not there yet. */
+  /** The position after the token that begins here, or -1 when its end has not arrived. */
   #tokenEnd(text: string, start: number): number {
     if (text[start + 1] === "!") {
       const begins = text.slice(start, start + 9).toUpperCase();
@@ -126,7 +126,7 @@ export class XmlInspector {
         if (this.#reference) throw new PreviewFailure("unsupported-format");
         return behind(text, "]]>", start + 9);
       }
-      // It may still become one of these.
+      // The text may still become one of these.
       if (begins.length < 9 && !begins.includes(">")) return -1;
     }
     for (let at = start + 1; at < text.length; at++) {
@@ -241,7 +241,7 @@ export class XmlInspector {
 
 const [GREATER, DOUBLE_QUOTE, SINGLE_QUOTE] = [62, 34, 39];
 
-/** Notes what the package says to be a picture, so that it is held to that. */
+/** Notes the parts that the package declares as pictures, since these will be checked as such. */
 function recordImageDeclaration(part: string, { local, attributes }: Tag, budget: PackageBudget): void {
   const value = (name: string) => {
     const raw = attributes.get(name);
@@ -279,7 +279,7 @@ function behind(text: string, end: string, from: number): number {
 }
 
 function expectSize(token: string): void {
-  // No character takes more than three bytes for each of its units.
+  // A code unit takes at most three bytes, so short tokens need not be measured.
   if (token.length * 3 > maxXmlTokenBytes && Buffer.byteLength(token) > maxXmlTokenBytes) throw tooMuch();
 }
 

@@ -13,13 +13,13 @@ const CENTRAL_BYTES = 46;
 const LOCAL_SIGNATURE = 0x04034b50;
 const LOCAL_BYTES = 30;
 const UNICODE_PATH = 0x7075;
-/** Flags of a general purpose: encrypted in either way, and sizes that only follow the data. */
+/** Flags in the headers: both kinds of encryption, and sizes that follow the data. */
 const ENCRYPTED = 0x41;
 const SIZES_FOLLOW = 0x08;
 const STORED = 0;
 const DEFLATED = 8;
 
-/** What would run, or hide another document. */
+/** Parts that could run, or contain another document. */
 const ACTIVE_PARTS = ["vbaproject.bin", "vbaprojectsignature.bin", "activex", "embeddings", "macrosheets"];
 const MAIN_PARTS = {
   xlsx: "xl/workbook.xml",
@@ -33,18 +33,18 @@ export const isOfficeKind = (kind: DocumentKind): kind is OfficeKind => kind in 
 
 export interface PackageEntry {
   name: string;
-  /** Where its data stand in the file. */
+  /** The position of its data in the file. */
   start: number;
   end: number;
-  /** Its size once inflated, as the file says. */
+  /** Its uncompressed size according to the file. */
   expanded: number;
   isDeflated: boolean;
   crc: number;
 }
 
 /**
- * The parts of an Office file. Accepts only archives that every reader understands alike: no gaps, no overlaps, no
- * second directory, nothing encrypted or active.
+ * The parts of an Office file. Throws unless every program would read the archive in the same way: no gaps, overlaps
+ * or second directory, and nothing encrypted or active.
  */
 export function packageEntries(file: Buffer, kind: OfficeKind): PackageEntry[] {
   const { count, start, end } = findDirectory(file);
@@ -125,7 +125,7 @@ function readCentralHeader(file: Buffer, at: number, directoryEnd: number): Cent
   };
 }
 
-/** The local header must say the same as the directory. */
+/** Reads an entry; throws when its local header differs from the directory. */
 function readEntry(file: Buffer, central: CentralHeader, directory: number): PackageEntry {
   const { localOffset: at, name, flags, method, crc, compressed, expanded } = central;
   if (at + LOCAL_BYTES > directory || file.readUInt32LE(at) !== LOCAL_SIGNATURE) throw invalid();
@@ -149,7 +149,7 @@ function readEntry(file: Buffer, central: CentralHeader, directory: number): Pac
   return { name: decodeName(name), start, end, expanded, isDeflated: method === DEFLATED, crc };
 }
 
-/** A second name in the extra field may only repeat the first. */
+/** Throws when the extra field contains another name than the header. */
 function validateExtra(extra: Buffer, name: Buffer): void {
   let isNamed = false;
   for (let at = 0; at < extra.length; ) {
@@ -176,14 +176,14 @@ function decodeName(name: Buffer): string {
 }
 
 function isSoundName(name: string): boolean {
-  // A folder ends in "/".
+  // Names of folders end in "/".
   const parts = name.replace(/\/$/, "").split("/");
   return !/[\\\u0000-\u001f]/.test(name) && !parts.some((part) => ["", ".", ".."].includes(part));
 }
 
 function refuseActive(name: string, size: number, kind: OfficeKind): void {
   if (!name.split("/").some((part) => ACTIVE_PARTS.includes(part.toLowerCase()))) return;
-  // The figures behind the charts of a presentation.
+  // The data for charts in a presentation.
   const isChartData =
     /^ppt\/embeddings\/[^/]+\.xlsx$/i.test(name) || (name === "ppt/embeddings/" && size === 0);
   if (kind !== "pptx" || !isChartData) throw new PreviewFailure("unsupported-format");

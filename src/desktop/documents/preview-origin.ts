@@ -91,8 +91,8 @@ interface Listening {
 }
 
 /**
- * Serves the page that draws documents, and nothing else, under a secret address for each frame. The page may run its
- * scripts and reaches no network; the document comes to it from the page around it.
+ * Serves only the page that draws documents, under a secret address for each frame. The page can run its scripts but
+ * has no network; the surrounding page sends it the document.
  */
 export class PreviewOrigin {
   readonly #folder: string;
@@ -141,7 +141,7 @@ export class PreviewOrigin {
     }
   }
 
-  /** Whether a frame may show this address now. */
+  /** Whether a frame may show this address at the moment. */
   isUrl(url: string): boolean {
     const origin = this.#listening?.origin;
     if (!origin || !url.startsWith(`${origin}/`)) return false;
@@ -162,7 +162,7 @@ export class PreviewOrigin {
     await closed;
   }
 
-  /** Every caller of the same start gets the same origin; after a failure the next one tries anew. */
+  /** Starts the server once for all callers; after a failure the next call tries again. */
   async #listen(): Promise<Listening> {
     this.#start ??= this.#open();
     const start = this.#start;
@@ -183,7 +183,7 @@ export class PreviewOrigin {
         headersTimeout: REQUEST_TIMEOUT_MS,
         requestTimeout: REQUEST_TIMEOUT_MS,
         connectionsCheckingInterval: LOOK_AT_TIMEOUTS_MS,
-        // Whatever is wrong gets the same answer.
+        // Requests without a host header reach the handler, which answers all invalid requests alike.
         requireHostHeader: false,
       },
       (request, response) => void this.#answer(request, response),
@@ -221,7 +221,7 @@ export class PreviewOrigin {
       const { size } = status;
       if (!status.isFile()) return refuse(response, 404);
       if (size > maxAssetBytes) return refuse(response, 413);
-      // One more, to notice that it has grown.
+      // One byte more, to notice that the file has grown.
       if (this.#reservedBytes + size + 1 > maxResponseBytes) return refuse(response, 503);
       reserved = size + 1;
       this.#reservedBytes += reserved;
@@ -254,7 +254,7 @@ export class PreviewOrigin {
     }
   }
 
-  /** Another site that guesses the port has another host name or an origin of its own. */
+  /** Whether the request comes from our frame: other sites that guess the port have another host name or origin. */
   #isFromFrame({ method, rawHeaders }: IncomingMessage): boolean {
     const valuesOf = (name: string) =>
       rawHeaders.filter((_, index) => index % 2 === 1 && rawHeaders[index - 1]?.toLowerCase() === name);

@@ -21,7 +21,7 @@ import { isOfficeKind } from "./package-entries.ts";
 const MAX_SESSION_ID_CHARS = 512;
 const MAX_REVISION_CHARS = 256;
 const SLICE_BYTES = 64 * 1024;
-/** The spreadsheets of before 2007 begin so. */
+/** The beginning of Office files in the format before 2007. */
 const COMPOUND_FILE = Buffer.from([0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1]);
 
 type ReadPreview =
@@ -29,7 +29,7 @@ type ReadPreview =
 
 type GetEntry = (sessionId: string) => SessionRegistryEntry | undefined;
 
-/** Reads documents of sessions' folders, a few at a time, and lets only sound ones through. Never throws. */
+/** Reads documents in sessions' folders, a few at a time, and checks them. Never throws. */
 export class PreviewReader {
   readonly #getEntry: GetEntry;
   #reads = 0;
@@ -59,7 +59,7 @@ export class PreviewReader {
   #folderOf(sessionId: string): string {
     const entry = this.#getEntry(sessionId);
     if (!entry) throw new PreviewFailure("unknown-session");
-    // The folders of other places are no paths of this computer.
+    // Folders of remote sessions are not paths on this computer.
     if (entry.remote || entry.harness || !isAbsolute(entry.cwd))
       throw new PreviewFailure("unavailable-session");
     return entry.cwd;
@@ -80,7 +80,7 @@ function readRequest(params: JsonRecord | null) {
   return isSession && typeof path === "string" && isRevision ? { sessionId, path, revision } : undefined;
 }
 
-/** A document as it is called and where it really lies, with the folder that must hold it. */
+/** A document's name and real path, and the folder that must contain it. */
 interface Target {
   root: string;
   path: string;
@@ -100,7 +100,7 @@ async function findTarget(folder: string, name: string): Promise<Target> {
 }
 
 async function readTarget(target: Target, kind: DocumentKind, known: unknown): Promise<ReadPreview> {
-  // What has become a pipe since must not hold the host up.
+  // Without blocking, since the file may have been replaced by a pipe.
   const flags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
   const file = await open(target.realPath, flags);
   try {

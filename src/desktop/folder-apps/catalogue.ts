@@ -4,13 +4,13 @@ export interface FolderAppEntry {
   id: string;
   /** Absent for the system's file manager. */
   name?: string;
-  /** What the application is called on macOS. */
+  /** The application's names on macOS. */
   bundles?: string[];
-  /** Its programs on the search path. */
+  /** The names of its programs on the search path. */
   programs?: string[];
 }
 
-/** In the order in which they are offered. */
+/** In the order in which they are listed. */
 export const FOLDER_APPS: readonly FolderAppEntry[] = [
   {
     id: "vscode",

@@ -11,13 +11,13 @@ export interface Machine {
   home: string;
 }
 
-/** How an application is started with a folder. */
+/** How to open a folder with an application. */
 export type Launcher = { kind: "system" } | { kind: "bundle" | "program"; path: string };
 
 const SEARCH_LIMIT_MS = 2000;
 const DEFAULT_EXTENSIONS = ".COM;.EXE;.BAT;.CMD";
 
-/** Answers nothing when the application isn't installed. */
+/** Undefined when the application is not installed. */
 export async function findApplication(
   { id, name, bundles = [], programs = [] }: FolderAppEntry,
   machine: Machine,

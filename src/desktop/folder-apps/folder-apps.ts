@@ -19,7 +19,7 @@ interface FoundApp {
   icon: string | null;
 }
 
-/** The programs of this machine in which a folder can be opened. What is installed later shows after a restart. */
+/** The programs on this machine that can open a folder. Newly installed ones are found after a restart. */
 export class FolderApps {
   readonly #system: Shell["system"];
   readonly #machine: Machine;
@@ -49,12 +49,12 @@ export class FolderApps {
     return found.map(({ id, name, icon }) => ({ id, name: name ?? this.#fileManager(), icon }));
   }
 
-  /** Nothing before the first list. */
+  /** Undefined before the first list. */
   iconOf(id: string): string | undefined {
     return this.#found.find((app) => app.id === id)?.icon ?? undefined;
   }
 
-  /** Answers as soon as the system has taken it over. */
+  /** Settles as soon as the system has started the program. */
   async open(id: string, folder: string): Promise<void> {
     if (folder === "") return;
     if (!isDirectory(folder)) {

@@ -5,7 +5,7 @@ import { delimiter, isAbsolute, join } from "node:path";
 const TIMEOUT_MS = 15_000;
 const KILL_GRACE_MS = 2000;
 const MAX_OUTPUT_BYTES = 8 * 1024 * 1024;
-/** Where it is installed on a system whose applications don't get the terminal's search path. */
+/** Its usual folders on macOS, where applications don't get the terminal's search path. */
 const MAC_FOLDERS = ["/opt/homebrew/bin", "/usr/local/bin"];
 
 interface GhResult {
@@ -18,8 +18,7 @@ interface GhResult {
 export type RunGh = (args: readonly string[], cwd: string) => Promise<GhResult>;
 
 /**
- * Where the client lies, or nothing. Only absolute folders count: a project must not bring a program that takes its
- * place.
+ * The client's path, or undefined. Only absolute folders are searched, so that a project can't replace the program.
  */
 export function githubExecutable(
   environment: NodeJS.ProcessEnv = process.env,

@@ -17,29 +17,29 @@ import { asRecord } from "../../shared/text/json-values.ts";
 import type { Page, Remove, Sender, Shell, ShellWindow } from "../../shell/contract.ts";
 import { PushDelivery, type PushTarget } from "./push-delivery.ts";
 
-/** What no frame inside a page may ask for, by the beginning of the method. */
+/** Methods that frames inside a page can't call, by the beginning of their name. */
 const MAIN_FRAME_ONLY = { "mcpApp/": "MCP App", "app/remote/": "Workspace", "app/documents/": "Workspace" };
 
 export interface IpcServices {
   shell: Shell;
   host: {
     handle(method: string, params: unknown, page: object): Promise<unknown>;
-    /** The document that this page showed is gone. */
+    /** Called when the document in a page is gone. */
     leave(page: object): void;
   };
-  /** Whoever takes them paces the agents. */
+  /** Whether the page gets pushes. Pages that do can slow down the agents. */
   takesPushes(page: Page): boolean;
   bootstrap(): DesktopBootstrap;
 }
 
 export interface IpcRouter {
-  /** Settles when every window has taken the push, or can't. */
+  /** Settles when every window has taken the push or is unavailable. */
   broadcast(push: BridgePush): Promise<void>;
   broadcastShell(event: ShellEvent): void;
   dispose(): void;
 }
 
-/** The host's end of every conversation with a page but those of terminals and browser tabs. */
+/** Handles all messages between host and pages, except those for terminals and browser tabs. */
 export function createIpcRouter({ shell, host, takesPushes, bootstrap }: IpcServices): IpcRouter {
   const readyPages = new WeakSet<Page>();
   const leave = (page: Page) => {

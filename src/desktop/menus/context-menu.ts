@@ -6,12 +6,12 @@ const MAX_ITEMS = 64;
 const MAX_DEPTH = 2;
 const CHECK = "✓";
 
-/** The pictures of applications that the page names by their id. */
+/** The icons of applications, which the page refers to by id. */
 export interface AppIcons {
   iconOf(id: string): string | undefined;
 }
 
-/** Shows the menu that the page describes; answers the id of the picked item, or null. */
+/** Shows a menu described by the page; answers the chosen item's id, or null. */
 export async function showContextMenu(
   shell: Shell,
   window: ShellWindow,

@@ -12,14 +12,14 @@ const NOTIFICATIONS = "org.freedesktop.Notifications";
 let daemon: ChildProcess;
 let desktop: Bus;
 let workbench: RunningWorkbench;
-/** Title and text of each. */
+/** The title and text of each notification. */
 const notices: string[][] = [];
 
 const hasBus = spawnSync("dbus-daemon", ["--version"]).status === 0;
 if (!hasBus) console.log("Notices and the tray are not tried: there is no dbus-daemon.");
 
 describe.skipIf(!hasBus)("beside other applications", () => {
-  /** A desktop of its own: a message bus, and a notification service on it. */
+  /** A message bus with a notification service, used by this test alone. */
   beforeAll(async () => {
     daemon = spawn("dbus-daemon", ["--session", "--nofork", "--print-address"], {
       stdio: ["ignore", "pipe", "ignore"],
@@ -76,21 +76,21 @@ describe.skipIf(!hasBus)("beside other applications", () => {
     const panel = await driveWorkbench(join(workbench.store, "../user"), "#menubar");
     await panel.page.getByRole("heading", { name: "Sessões" }).waitFor();
     await panel.page.getByRole("button", { name: /^liste os arquivos/ }).waitFor();
-    // The first session is the first thing that the keyboard comes to.
+    // The first session is the first element that gets the focus.
     for (const key of ["Tab", "Enter"]) await panel.page.keyboard.press(key);
     await panel.close();
     await workbench.read(/arquivos?: /);
   });
 
   test("without a window the application stays for its tasks alone, and the icon leads back to one", async () => {
-    // Without the panel: the window in sight is the only one.
+    // Restarted without the panel, so that there is only one window.
     await workbench.end();
     await workbench.open();
     await workbench.begin("agende `leia preco.txt` para daqui a 90 minutos");
     await workbench.read("Volto a isto em 90 min");
     const closeWindow = async () => {
       const { page } = workbench;
-      // It may be gone before the key is let go.
+      // The page may be gone before the key is released.
       await page.keyboard.press("Control+w").catch(() => undefined);
       await expect.poll(() => page.isClosed()).toBe(true);
     };

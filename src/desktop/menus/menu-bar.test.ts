@@ -34,7 +34,7 @@ test("each state has a glyph of its own, with soft edges", () => {
   expect([at(22, 22, "checkmark.circle.fill"), at(22, 22, "questionmark.circle.fill")]).toEqual([255, 0]);
   expect([at(22, 6, "other"), at(22, 22, "other"), at(0, 0, "other")]).toEqual([255, 0, 0]);
   expect(alpha.some((value) => value > 0 && value < 255)).toBe(true);
-  // Eight dashes and eight gaps on the way round.
+  // A circle has eight dashes and eight gaps.
   const dashes = Array.from({ length: 360 }, (_, degree) => {
     const angle = ((degree + 0.5) * Math.PI) / 180;
     const point = (turn: number) => Math.floor(22 + turn * 16);
@@ -74,7 +74,7 @@ test("the icon tells how the agents are, and its panel counts as having looked",
   expect([panel()?.visible, panel()?.bounds.y]).toEqual([true, 30]);
   panel()?.happen("blur");
   expect([panel()?.visible, surface.snapshot().unseen]).toEqual([false, 0]);
-  // The click that took the keyboard away is the one on the icon.
+  // The click on the icon has taken the focus from the panel before.
   tray.options.clicked({ x: 1000, y: 0, width: 24, height: 24 });
   expect(panel()?.visible).toBe(false);
   vi.advanceTimersByTime(400);

@@ -8,16 +8,19 @@ import { NOWHERE, panelPlace } from "./panel-place.ts";
 import { trayImage } from "./tray-glyphs.ts";
 
 const PANEL = { width: 306, height: 420 };
-/** A click on the icon takes the keyboard from the open panel first, which hides it. */
+/**
+ * A click on the icon first takes the focus from the open panel, which closes it; a click within this time must not
+ * open it again.
+ */
 const SAME_CLICK_MS = 300;
 
-/** The icon that shows from afar how the agents are, and the small window behind it. */
+/** The tray icon that shows the agents' state, and the small window that it opens. */
 export function menuBar(
   { shell, surface, panelPage, mainWindow }: Pick<Desktop, "shell" | "surface" | "panelPage" | "mainWindow">,
   platform = process.platform,
 ): Subsystem {
   let panel: ShellWindow | undefined;
-  /** Where the panel was asked for last. */
+  /** The icon's position at the last click. */
   let icon: Rect = NOWHERE;
   let hiddenAt = Number.NEGATIVE_INFINITY;
   const openPanel = () => {
@@ -30,13 +33,13 @@ export function menuBar(
       if (mainFrame) console.error("[desktop] could not load the menu bar panel:", description);
     });
     window.on("blur", () => window.hide());
-    // By the chord for closing a window: the next click on the icon opens another one.
+    // Closed with a key combination: the next click on the icon creates a new panel.
     window.on("closed", () => {
       panel = undefined;
     });
     window.on("hide", () => {
       hiddenAt = Date.now();
-      // Its page is gone, and can't say so itself.
+      // The closed page can't unsubscribe itself.
       surface.watch(window.page, false, 0);
       surface.markAllSeen();
     });
@@ -78,7 +81,7 @@ export function menuBar(
   const tray = shell.createTray({
     ...look(),
     clicked: toggle,
-    // Nothing else would lead back to an application without a window.
+    // Without the icon, nothing could open an application without a window.
     lost() {
       if (!mainWindow()) surface.activateApp();
     },
@@ -90,13 +93,13 @@ export function menuBar(
       "app/shell/panelHeight": ({ height }, page) => {
         const wanted = typeof height === "number" ? Math.ceil(height) : 0;
         if (page === panel?.page && wanted > 0 && wanted !== panel.bounds.height) {
-          // Above a bar at the foot of the screen it is the panel's foot that stays.
+          // Above a bar at the bottom of the screen, the panel's lower edge stays in place.
           place(panel, { width: panel.bounds.width, height: wanted });
         }
         return {};
       },
     },
-    // There an application ends when it is told to, not with its windows; the icon leads back to one.
+    // On macOS an application stays open without windows, and the icon opens one again.
     keepsAlive: () => platform === "darwin" && shell.hasTrayIcon(),
     dispose() {
       stopLooking();

@@ -91,7 +91,7 @@ test("a menu that the page describes answers the picked item", async () => {
     { kind: "separator" },
     { id: "same", label: "Same", enabled: true },
   ]);
-  // The first 64 entries, less the three that say nothing.
+  // The first 64 entries without the three invalid ones.
   expect(popup?.items).toHaveLength(61);
   popup?.pick("off");
   expect(await picked).toBe("off");

@@ -1,10 +1,10 @@
 import type { Rect, Size } from "../../shell/contract.ts";
 
 const GAP = 6;
-/** Of an icon that tells nothing of its place. */
+/** For an icon that does not report its position. */
 export const NOWHERE: Rect = { x: 0, y: 0, width: 0, height: 0 };
 
-/** Where a panel of this size opens beside the icon, which may tell nothing of its place. */
+/** The panel's position beside the icon, which may not report its own. */
 export function panelPlace(icon: Rect, size: Size, areas: readonly Rect[]): { x: number; y: number } {
   const isPlaced = icon.width > 0 || icon.height > 0;
   const area = (isPlaced ? nearest(icon, areas) : areas[0]) ?? NOWHERE;

@@ -9,7 +9,7 @@ const CENTRE = SIZE / 2;
 const RADIUS = CENTRE - 3;
 const DASHES = 8;
 
-/** Whether a point, given from the centre, is drawn. */
+/** Whether a point, relative to the centre, is drawn. */
 type Shape = (x: number, y: number) => boolean;
 
 const ring: Shape = (x, y) => Math.abs(Math.hypot(x, y) - RADIUS) <= 1.6;
@@ -20,7 +20,7 @@ const dashedRing: Shape = (x, y) => {
 };
 const bittenDisc: Shape = (x, y) => disc(x, y) && !(Math.abs(y) <= 1.2 && x > -1);
 
-/** By the symbol of what the agents do. */
+/** By the name of the state's symbol. */
 const SHAPES: Record<string, Shape> = {
   "circle.dotted": dashedRing,
   "checkmark.circle.fill": disc,
@@ -43,6 +43,6 @@ export function trayImage(symbol: string, platform = process.platform): TrayImag
     }
     alpha[pixel] = Math.round((lit / SAMPLES ** 2) * 255);
   }
-  // There the system draws it in the colour of its menu bar.
+  // macOS draws it in the colour of its menu bar.
   return { size: SIZE, scale: SCALE, alpha, template: platform === "darwin" };
 }

@@ -23,7 +23,7 @@ test("connects to a host, and a turn there outlives the connection", async () =>
   await page.getByRole("button", { name: "Conectar a um host…" }).click();
   await page.getByRole("textbox", { name: "Host" }).fill("ana@estufa");
   await page.getByRole("textbox", { name: "Pasta" }).fill("~/dados");
-  // What is chosen moves nothing: a second click must not meet another box.
+  // Checking a box moves nothing: a second click must not meet another box.
   const key = page.getByRole("checkbox", { name: "Chave de API do gateway" });
   const place = await key.boundingBox();
   await key.check();

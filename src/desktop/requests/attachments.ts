@@ -60,14 +60,14 @@ function attach(params: JsonRecord): StoredAttachment {
     ? attachLargeFile(key, source, options)
     : writeAttachment(key, Buffer.from(str(params.dataBase64), "base64"), options);
   const replaced = asString(params.replaces) && resolve(str(params.replaces));
-  // Only what belongs to the same conversation, wherever the path pretends to begin.
+  // Removes only files of the same conversation, whatever the path says.
   if (replaced && replaced !== attachment.path && dirname(replaced) === resolve(attachmentDir(key))) {
     removeAttachment(replaced);
   }
   return attachment;
 }
 
-/** Whatever can be sent as data comes as data: a page can't have any small file of the machine read for it. */
+/** Small files have to come as data, so that a page can't have any file of the machine read. */
 function attachLargeFile(key: string, source: string, options: { name: string; id?: string }) {
   if (statSync(source).size <= MAX_ATTACHMENT_BYTES) throw new Error("The file has to be sent as data.");
   return writeAttachmentFromPath(key, source, options);

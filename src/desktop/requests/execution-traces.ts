@@ -39,7 +39,7 @@ export function executionTraceRequests({ auth }: { auth: Pick<DesktopAuthSession
       config: configureExecutionTrace(readFlags(patch)),
     }),
     "app/executionTrace/clear": (params: JsonRecord, _page?: object, sent: unknown = params) => {
-      // Whoever asks for anything does not mean all of them.
+      // Only a request without parameters clears everything: one with parameters means something else.
       if (!asRecord(sent) || Object.keys(params).length > 0) throw invalidParams();
       clearExecutionTraces();
       return {};

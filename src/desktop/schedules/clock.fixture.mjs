@@ -1,4 +1,5 @@
-// Loaded before the application: its clock is ahead by as many milliseconds as the file in this address says.
+// Loaded before the application: puts its clock ahead by the number of milliseconds in the file that this address
+// names.
 import { readFileSync } from "node:fs";
 
 const file = new URL(import.meta.url).searchParams.get("file");

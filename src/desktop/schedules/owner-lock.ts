@@ -9,16 +9,17 @@ import { ensureDir } from "../../host/state/state-directory.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 
-/** Below the ports that stand for locked files. */
+/** Below the ports that serve as file locks. */
 const OWNER_PORT_FIRST = 32_768;
 const OWNER_PORT_COUNT = 16_384;
-/** An application that is just ending still holds it for a moment. */
+/** An application that is just ending holds the place for a moment longer. */
 const PATIENCE_MS = 1000;
 const RETRY_MS = 100;
 
 /**
- * What stands for the schedules of a state directory, the same in every process. Any connection may have a port by
- * chance, and nothing would run until the next start: a port is only taken where the system knows no names.
+ * The pipe, socket or port that stands for the schedules of a state directory, the same in every process. A port is
+ * only used where the system has no names for such places: any program may have taken it by chance, and nothing would
+ * run until the next start.
  */
 export function ownerPlace(root: string, platform: string = process.platform): ListenOptions {
   const path = realpathSync.native(root);
@@ -30,8 +31,8 @@ export function ownerPlace(root: string, platform: string = process.platform): L
 }
 
 /**
- * Makes this process the only one that runs the schedules of a state directory, until the answered function is called
- * or the process ends, however it does.
+ * Makes this process the only one that runs the schedules of a state directory. That ends with a call of the answered
+ * function or with the process, even when it crashes.
  */
 export async function acquireOwnership(root: string, patienceMs = PATIENCE_MS): Promise<() => Promise<void>> {
   const place = ownerPlace(ensureDir(root));

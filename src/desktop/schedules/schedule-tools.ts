@@ -21,7 +21,7 @@ interface ScheduleToolHostOptions {
   now?: () => number;
 }
 
-/** Lets the agent of a local conversation plan how that conversation goes on, and nothing else. */
+/** Lets the agent of a local conversation schedule that conversation's next requests, and nothing else. */
 export function createScheduleToolHost({
   scheduler,
   store,

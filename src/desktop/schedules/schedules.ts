@@ -13,7 +13,7 @@ import { createScheduledTaskStore, type ScheduledTaskStore } from "./tasks/task-
 
 const MAX_ID = 512;
 
-/** What the agent does at set times, by itself. */
+/** Runs the agent at set times. */
 export function schedules({
   host,
   shell,
@@ -46,7 +46,7 @@ export function schedules({
       forget: (sessionId) => store.pauseTasksOf(sessionId) && scheduler.reschedule(),
       move: (from, to) => store.moveSession(from, to) && scheduler.reschedule(),
     },
-    /** Whoever stops a conversation, or deletes it, stops the run that goes on there. */
+    /** Stopping or deleting a conversation also stops the scheduled run in it. */
     async take(method, { sessionId }) {
       if (method !== "agent/cancel" && method !== "sessions/delete") return undefined;
       const isStopped = await scheduler.cancelSession(str(sessionId));
@@ -60,7 +60,7 @@ export function schedules({
         else void scheduler.reschedule({ skipMissed: true });
       });
     },
-    // Without an icon nothing would bring a window back, and nobody could stop what runs.
+    // Without a tray icon the person could neither open a window again nor stop what runs.
     keepsAlive: () => scheduler.shouldKeepAlive() && shell.hasTrayIcon(),
     dispose() {
       stopPower?.();
@@ -78,7 +78,7 @@ function scheduleRequests(scheduler: TaskScheduler, store: ScheduledTaskStore) {
       return errorMessage(error);
     }
   };
-  /** Carries out a change of a task, and plans anew. */
+  /** Changes a task, and then plans the next runs again. */
   const change = async <T>(act: () => T): Promise<T> => {
     scheduler.assertAvailable();
     const answer = act();

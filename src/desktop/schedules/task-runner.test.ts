@@ -20,7 +20,7 @@ beforeEach(() => {
 const TURN = "turn";
 type Host = ConstructorParameters<typeof ScheduledTaskRunner>[0]["host"];
 
-/** A task that is run by hand; the host takes the turn and says nothing more. */
+/** Runs a task by hand; the host takes the turn and reports nothing more. */
 function begin(more: Partial<ScheduledTaskInput> = {}, host: Partial<Host> = {}) {
   const task = store.saveTask({
     ...{ name: "n", prompt: "look", projectPath: root, model: "", permissionMode: "auto", timezone: "UTC" },

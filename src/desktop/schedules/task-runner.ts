@@ -15,7 +15,7 @@ import { str } from "../../shared/text/json-values.ts";
 import type { RunPatch, ScheduledTaskStore } from "./tasks/task-store.ts";
 
 const MAX_EARLY_EVENTS = 512;
-/** What tells of a turn's course. */
+/** The events that tell how a turn goes. */
 const TELLING: readonly AgentEvent["type"][] = [
   "status",
   "error",
@@ -29,42 +29,42 @@ interface RunnerOptions {
   host: Pick<BridgeServices, "startScheduledRun" | "cancelScheduledRun">;
   store: Pick<ScheduledTaskStore, "updateRun">;
   now?: () => number;
-  /** Something about a run has been written down. */
+  /** Called when a change of a run has been stored. */
   changed: () => void;
-  /** Something about a run could not be written down. */
+  /** Called when a change of a run could not be stored. */
   failed: (error: unknown) => void;
-  /** A run failed before it had a conversation that could tell of it. */
+  /** Called when a run failed before it had a conversation that could show it. */
   notBegun: (run: ScheduledRun) => void;
 }
 
 /** A run from its start to its end. */
 interface FollowedRun {
-  /** Ahead of the store, which gets the changes in their order. */
+  /** May be newer than the stored run: changes are stored one after the other. */
   run: ScheduledRun;
   readonly openCards: Set<string>;
   lastWrite: Promise<void>;
-  /** Settles, and never fails, when the start is through. */
+  /** Settles when the start is over, and never fails. */
   start: Promise<void>;
   hasStarted: boolean;
   /** The host has been asked for the turn. */
   isHandedOver: boolean;
   isStopping: boolean;
   cancellation?: Promise<void> | undefined;
-  /** How the turn itself said that it ended, while it was being cancelled. */
+  /** The end that the turn itself reported while it was being cancelled. */
   heldEnd?: RunPatch | undefined;
 }
 
 type EventPush = Extract<BridgePush, { kind: "agent-event" }>;
 
-/** Turns planned runs into turns of the agent, and keeps what is known of them in step with those turns. */
+/** Starts the agent's turns for planned runs, and records how they go. */
 export class ScheduledTaskRunner {
   readonly #options: RunnerOptions;
   readonly #now: () => number;
-  /** By the run's id, and by its conversation's as soon as that is known. */
+  /** By run id, and by session id once that is known. */
   readonly #followed = new Map<string, FollowedRun>();
   readonly #writing = new Set<Promise<void>>();
   #starting = 0;
-  /** A conversation that goes on can tell of a turn before the host has answered whose turn it is. */
+  /** Events that came before the host had answered: an existing conversation may report a turn that early. */
   #early: EventPush[] = [];
 
   constructor(options: RunnerOptions) {
@@ -72,7 +72,7 @@ export class ScheduledTaskRunner {
     this.#now = options.now ?? Date.now;
   }
 
-  /** Settles when the turn runs or will not; fails when that could not be written down. */
+  /** Settles when the turn runs or has failed to start; fails when that could not be stored. */
   async startRun(task: ScheduledTask, run: ScheduledRun): Promise<void> {
     if (this.#followed.has(run.id) || !isActiveScheduledRun(run)) return;
     const followed: FollowedRun = {
@@ -101,7 +101,7 @@ export class ScheduledTaskRunner {
     if (push.kind !== "agent-event") return;
     const followed = this.#followed.get(push.key);
     if (followed) {
-      // Another turn of the same conversation is none of its business.
+      // Another turn of the same conversation does not belong to the run.
       if (followed.run.turnId === push.turnId) this.#follow(followed, push.event);
     } else if (this.#starting > 0 && TELLING.includes(push.event.type)) {
       this.#early.push(push);
@@ -122,7 +122,7 @@ export class ScheduledTaskRunner {
     await this.#cancel(followed);
   }
 
-  /** Answers whether a run went on in this conversation and is now stopped. */
+  /** Stops the run in this conversation; answers whether there was one. */
   async cancelSession(sessionId: string): Promise<boolean> {
     const followed = this.#followed.get(sessionId);
     if (!followed || !isActiveScheduledRun(followed.run)) return false;
@@ -130,7 +130,7 @@ export class ScheduledTaskRunner {
     return followed.run.status !== "interrupted";
   }
 
-  /** Settles when everything is written down. */
+  /** Settles when all changes are stored. */
   async idle(): Promise<void> {
     while (this.#writing.size > 0) await Promise.allSettled(this.#writing);
   }
@@ -139,7 +139,7 @@ export class ScheduledTaskRunner {
     const { id: runId } = followed.run;
     const { prompt, model, permissionMode, projectPath, targetSessionId, ownerSessionId } = task;
     const target = targetSessionId === undefined ? {} : { sessionId: targetSessionId };
-    // An agent has written it.
+    // An agent wrote this prompt, so it is taken literally.
     const wording = ownerSessionId === undefined ? {} : { literal: true };
     if (projectPath !== null) {
       await assertAnswering(projectPath);
@@ -171,7 +171,7 @@ export class ScheduledTaskRunner {
     else this.#end(followed, { status: "failed", error: errorMessage(error) });
   }
 
-  /** The run's turn belongs to this conversation. */
+  /** Notes that the run goes on in this conversation. */
   #adopt(followed: FollowedRun, sessionId: string): void {
     this.#followed.set(sessionId, followed);
     if (followed.run.sessionId !== sessionId) void this.#write(followed, { sessionId });
@@ -213,7 +213,10 @@ export class ScheduledTaskRunner {
     if (followed.run.status !== status) void this.#write(followed, { status });
   }
 
-  /** The first end counts; one that the turn itself tells while it is being cancelled counts more than the attempt. */
+  /**
+   * Records how the run ended. The first end counts, except that the turn's own report counts more than an attempt to
+   * cancel it.
+   */
   #end(followed: FollowedRun, outcome: RunPatch): void {
     if (!isActiveScheduledRun(followed.run)) return;
     const end = { ...outcome, finishedAt: this.#now() };
@@ -242,7 +245,7 @@ export class ScheduledTaskRunner {
     await followed.lastWrite;
   }
 
-  /** Everybody here sees the change at once; the store gets it when its turn comes. */
+  /** `followed.run` changes at once; the store follows in order. */
   #write(followed: FollowedRun, patch: RunPatch): Promise<void> {
     followed.run = { ...followed.run, ...patch };
     const { run } = followed;

@@ -51,7 +51,7 @@ async function begin(more: Partial<SchedulerOptions> = {}) {
   });
   onTestFinished(() => scheduler.dispose());
   await scheduler.start();
-  /** Lets the time pass, with everything that happens meanwhile. */
+  /** Lets minutes pass and waits for everything that happens in them. */
   const pass = async (minutes: number) => {
     const until = now + minutes * MINUTE;
     while (timer && timer.at <= until) {
@@ -105,7 +105,7 @@ test("what passes while the machine sleeps or its clock jumps is not made up for
   expect([started, left()]).toEqual([[], 9]);
   await scheduler.reschedule({ skipMissed: true });
   expect([started, left()]).toEqual([[], 6]);
-  // Nobody told of this sleep.
+  // A sleep of the machine that no event announced.
   now += 12 * MINUTE;
   scheduler.tick();
   expect([started, left()]).toEqual([[], 5]);

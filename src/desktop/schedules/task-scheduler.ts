@@ -11,32 +11,32 @@ import type { ScheduledTaskStore } from "./tasks/task-store.ts";
 
 /** The clock is looked at this often while anything is planned. */
 const MAX_TIMER_DELAY_MS = 30_000;
-/** After a longer gap between two looks the process did not run in between. */
+/** After a longer gap the machine slept or the process stood still. */
 const MAX_OBSERVATION_GAP_MS = 60_000;
 
 export interface SchedulerOptions {
   runner: Pick<ScheduledTaskRunner, "startRun" | "cancelRun" | "cancelSession" | "idle">;
   store: ScheduledTaskStore;
   now?: () => number;
-  /** Runs something once after a while; what it answers takes that back. */
+  /** Runs something once after a while; calling the answered function prevents it. */
   after?: (ms: number, run: () => void) => () => void;
   acquire?: typeof acquireOwnership;
-  /** Tasks or runs have changed, or whether they can. */
+  /** Called when tasks or runs have changed, or whether scheduling works at all. */
   changed: () => void;
   failed: (error: Error) => void;
 }
 
 /**
- * Runs what is due, each time once and never late: what passed while the application was closed, the machine slept or
- * its clock jumped is used up without a run. Of several applications with one state directory the first does it. After
- * a failure nothing is run until the next start, so that what happens and what is written down don't part.
+ * Runs tasks when they are due, each time once and never late: times that pass while the application is closed, the
+ * machine sleeps or the clock jumps are used up without a run. Of several applications with one state directory, the
+ * first does it. After a failure nothing runs until the next start, so that the stored state stays true.
  */
 export class TaskScheduler {
   readonly #options: SchedulerOptions;
   readonly #now: () => number;
   readonly #after: NonNullable<SchedulerOptions["after"]>;
   readonly #launches = new Set<Promise<void>>();
-  /** Those of this process that are not over. */
+  /** Runs of this process that are not over. */
   #launched = new Set<string>();
   #observedAt: number;
   #disarm: (() => void) | undefined;
@@ -55,7 +55,7 @@ export class TaskScheduler {
     this.#observedAt = this.#now();
   }
 
-  /** Why nothing is run. */
+  /** Why nothing can be run; absent when all is well. */
   get error(): Error | undefined {
     return this.#error;
   }
@@ -64,7 +64,7 @@ export class TaskScheduler {
     return this.#release !== undefined;
   }
 
-  /** Never fails: whether it went well is asked with `assertAvailable`. */
+  /** Never fails: `assertAvailable` tells whether it went well. */
   start(): Promise<void> {
     this.#start ??= this.#isDisposed ? Promise.resolve() : this.#begin();
     return this.#start;
@@ -96,7 +96,7 @@ export class TaskScheduler {
         this.#observedAt = now;
         this.#options.store.advanceTasks(now);
       }
-      // Without anything planned nobody looked at the clock, which is no sleep.
+      // Without anything planned the clock was not watched; that gap is no sleep.
       if (!this.#disarm && !this.#isSuspended) this.#observedAt = now;
       this.changed();
       this.#arm();
@@ -130,7 +130,7 @@ export class TaskScheduler {
     return run;
   }
 
-  /** Also after a failure: what runs can always be stopped. */
+  /** Also works after a failure, so that a run can always be stopped. */
   async cancelRun(runId: string): Promise<void> {
     await this.start();
     if (this.#isDisposed || !this.ownsLock) throw this.#unavailable();
@@ -138,14 +138,14 @@ export class TaskScheduler {
     this.changed();
   }
 
-  /** Answers whether a scheduled run went on in this conversation and is now stopped. */
+  /** Stops the scheduled run in this conversation; answers whether there was one. */
   async cancelSession(sessionId: string): Promise<boolean> {
     const isStopped = await this.#options.runner.cancelSession(sessionId);
     if (isStopped) this.changed();
     return isStopped;
   }
 
-  /** Looks again whether there is anything to stay alive for, and tells everybody. */
+  /** Tells the pages of changed runs, and checks whether the application still has to stay open for any. */
   changed(): void {
     if (this.#isDisposed) return;
     this.#guard(() => {
@@ -259,7 +259,7 @@ export class TaskScheduler {
     return due.length > 0;
   }
 
-  /** After the present step, so that all that is due at once is taken first and then starts side by side. */
+  /** Starts in a later tick: all tasks that are due are taken first, then start side by side. */
   #launch(task: ScheduledTask, run: ScheduledRun): void {
     const launch = Promise.resolve()
       .then(() => this.#startRun(task, run))

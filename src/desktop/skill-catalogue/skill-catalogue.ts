@@ -52,7 +52,7 @@ export function skillCatalogue(
       return {};
     },
     "app/skills/openPlatform": async () => {
-      // The account's web pages lie where one signs in.
+      // The account's web pages are on the site where people sign in.
       const platform = new URL("/skills", defaultAuthorizationUrl() || brand().gateway.url);
       await openInBrowser(shell, platform.href);
       return {};

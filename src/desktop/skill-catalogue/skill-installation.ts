@@ -18,7 +18,7 @@ export function installFolder(source: string, destination: string, name: string)
   install(destination, name, (staging) => cpSync(source, staging, { recursive: true }));
 }
 
-/** Installs the skill in an archive that somebody else made. */
+/** Installs the skill in an archive from outside. */
 export function installArchive(archive: Buffer, destination: string, name: string): void {
   const files = skillFiles(readZipFiles(archive));
   install(destination, name, (staging) => {

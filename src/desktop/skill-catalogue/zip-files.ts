@@ -5,7 +5,7 @@ import { t } from "../../shared/language/ui-language.ts";
 
 const END_SIGNATURE = 0x06054b50;
 const END_BYTES = 22;
-/** The end stands before a comment of up to this length. */
+/** The end record may be followed by a comment of up to this length. */
 const MAX_COMMENT_BYTES = 0xffff;
 const CENTRAL_SIGNATURE = 0x02014b50;
 const CENTRAL_BYTES = 46;

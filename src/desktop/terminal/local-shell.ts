@@ -2,25 +2,25 @@ import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { isDirectory } from "../../host/files/is-directory.ts";
 
-/** A program that stands in a terminal, and what it gets to start with. */
+/** The program in a terminal, with its arguments, folder and environment. */
 export interface ShellCommand {
   program: string;
   words: string[];
-  /** Where its process runs. */
+  /** The folder in which it starts. */
   folder: string;
   environment: Record<string, string>;
 }
 
 const ZSH = "/bin/zsh";
 
-/** The person's own shell, in the wanted folder or, when that is none, at home. */
+/** The person's own shell, in the wanted folder or, if that does not exist, in the home folder. */
 export function localShell(
   wanted: string | undefined,
   { platform = process.platform, environment = process.env } = {},
 ): ShellCommand {
   return {
     program: shellProgram(platform, environment),
-    // Elsewhere whoever began the desktop has logged in already.
+    // On other systems the desktop was started from a login session.
     words: platform === "darwin" ? ["-l"] : [],
     folder: wanted && isDirectory(wanted) ? wanted : homedir(),
     environment: terminalEnvironment(environment),
@@ -29,7 +29,7 @@ export function localShell(
 
 function shellProgram(platform: NodeJS.Platform, { COMSPEC, SHELL }: NodeJS.ProcessEnv): string {
   if (platform === "win32") return COMSPEC || "powershell.exe";
-  // It may have been removed since the person logged in.
+  // The shell may have been uninstalled since the login.
   if (SHELL && (!SHELL.startsWith("/") || existsSync(SHELL))) return SHELL;
   return existsSync(ZSH) ? ZSH : "/bin/sh";
 }
@@ -39,7 +39,7 @@ function terminalEnvironment(environment: NodeJS.ProcessEnv): Record<string, str
     value === undefined ? [] : [[name, value]],
   );
   const { LC_ALL, LC_CTYPE, LANG } = environment;
-  // Whoever is started from an icon may have no language, and programs would then refuse accents.
+  // An application started from an icon may have no language set, and programs would then refuse accents.
   const letters = process.platform === "darwin" ? "UTF-8" : "C.UTF-8";
   return {
     ...Object.fromEntries(own),

@@ -20,15 +20,15 @@ test("terminals stand in the session's folder, and go on while others are in sig
   await workbench.begin("oi");
   await workbench.read("Modelo de prática");
   await page.keyboard.press("Control+`");
-  // Whoever knows the chord does not wait for the prompt.
+  // Text typed right after the key combination, before the prompt appears, must arrive too.
   await enter("cat preco.txt; sleep 1; echo fim$((1+1))");
   await shows("Preço: 10");
-  // A screen reader can't see what is drawn.
+  // Drawn text is invisible to screen readers.
   await page.getByRole("status").filter({ hasText: "Preço: 10" }).waitFor({ state: "attached" });
 
   await page.getByRole("button", { name: "Novo terminal" }).click();
   await shows(/^\$\s*$/);
-  // What belongs to the shell does nothing to the window, and the other way round.
+  // Keys for the shell don't affect the window, and the other way round.
   await page.keyboard.type("echo perdido");
   await page.keyboard.press("Control+u");
   await enter("exit 3");
@@ -55,7 +55,7 @@ test("an address that a program prints opens beside the conversation", async () 
     .filter({ hasText: /^Pronto em/ })
     .locator("span")
     .first();
-  // A row is drawn below what takes the pointer; the address stands in its middle.
+  // The element that takes the pointer is above the drawn text, so move to the middle of the address.
   const { x = 0, y = 0, width = 0, height = 0 } = (await line.boundingBox()) ?? {};
   await page.mouse.move(x + width / 2, y + height / 2);
   await page.mouse.click(x + width / 2, y + height / 2);
@@ -84,7 +84,7 @@ test("a program counts the columns of an emoji right, and gets what stands on th
   await page.keyboard.press("Control+c");
   await enter("clear; printf '😀\\033[6n'; cat -v");
   await shows("^[[1;3R");
-  // Whoever draws the panel wider goes on writing in it.
+  // After changing the panel's width, the terminal keeps the focus.
   await page.getByRole("separator", { name: "Largura do painel lateral" }).click();
   await page.evaluate(`{
     const press = { key: "[", code: "BracketRight", keyCode: 221, ctrlKey: true, bubbles: true, cancelable: true };

@@ -3,8 +3,8 @@ import type { IPty } from "@lydell/node-pty";
 import { isRunning } from "../../host/state/running-process.ts";
 
 /**
- * Output that the page has yet to draw: above the first it gets no more, at the second it goes on. Meanwhile as much
- * again gathers here before the program is held, so that nobody stands still while the other works.
+ * How much undrawn output the page may have: above the first limit it gets no more, below the second it continues. As
+ * much again is collected here before the program is paused, so that program and page can both keep working.
  */
 const HOLD_ABOVE = 524_288;
 const GO_ON_AT = 131_072;
@@ -16,18 +16,18 @@ interface TerminalEvents {
   end(result: { exitCode: number; signal?: number }): void;
 }
 
-/** A program in a pseudo-terminal, never further ahead of whoever draws its output than they can follow. */
+/** A program in a pseudo-terminal, which is paused when it gets too far ahead of the page that draws its output. */
 export class Terminal {
   readonly ended: Promise<void>;
   readonly #pty: IPty;
   readonly #tell: TerminalEvents;
   #waiting = "";
-  /** What the page has got and not yet drawn, in UTF-16 units. */
+  /** The output that the page has received but not drawn, in UTF-16 units. */
   #sent = 0;
   #isFull = false;
   #gathering: NodeJS.Timeout | undefined;
   #held: NodeJS.Timeout | undefined;
-  /** The program has ended: what it left behind is little, and follows at once. */
+  /** The program has ended; its remaining output is small and sent at once. */
   #isOver = false;
   #killed = false;
 
@@ -35,7 +35,7 @@ export class Terminal {
     this.#pty = pty;
     this.#tell = tell;
     pty.onData((text) => {
-      // Nobody reads what still comes, however much it is.
+      // The output of a killed program is not needed.
       if (this.#killed) return;
       this.#waiting += text;
       if (this.#waiting.length > HOLD_ABOVE) this.#hold();
@@ -66,11 +66,11 @@ export class Terminal {
     try {
       this.#pty.resize(columns, rows);
     } catch {
-      // It has just ended.
+      // The program has just ended.
     }
   }
 
-  /** So much output has been drawn. */
+  /** Notes that the page has drawn this much output. */
   drawn(length: number): void {
     this.#sent = Math.max(0, this.#sent - length);
     if (!this.#isFull || this.#sent > GO_ON_AT) return;
@@ -81,16 +81,16 @@ export class Terminal {
   kill(): void {
     this.#killed = true;
     this.#waiting = "";
-    // Held output would keep its end from being noticed.
+    // The end would not be noticed while output is paused.
     this.#goOn();
     try {
       this.#pty.kill();
     } catch {
-      // It has just ended.
+      // The program has just ended.
     }
   }
 
-  /** A program that prints much does so in small pieces: the first goes at once, the others wait for company. */
+  /** Programs print much output in small pieces: the first is sent at once, the next are collected. */
   #send(): void {
     clearTimeout(this.#gathering);
     this.#gathering = undefined;
@@ -107,7 +107,7 @@ export class Terminal {
   #hold(): void {
     if (this.#held || this.#isOver) return;
     this.#pty.pause();
-    // Soon after a program's end its unread output is thrown away, and the end itself is told only then.
+    // After a program's end the system soon discards unread output, and only then reports the end.
     this.#held = setInterval(() => {
       if (isRunning(this.pid)) return;
       this.#isOver = true;
@@ -124,8 +124,8 @@ export class Terminal {
 }
 
 /**
- * When the last program leaves a pseudo-terminal, Node.js takes it for closed, and what it has not read by then is lost.
- * So this process stays in it too, until everything has been read.
+ * When the last program leaves a pseudo-terminal, Node.js treats it as closed and loses what it has not read. So this
+ * process keeps it open until everything has been read.
  */
 function keepOpen(pty: IPty): () => void {
   const { ptsName } = pty as { ptsName?: string };

@@ -90,7 +90,7 @@ test("a program that prints for ever waits for whoever draws it", async () => {
 
 test("what a program printed before its end arrives, though nobody draws it", async () => {
   const printer = join(folder, "printer");
-  // A little more than what holds a program: it ends all the same.
+  // Slightly more than the limit at which the program is paused; it must end all the same.
   const lines = Array.from({ length: 30_050 }, (_, line) => `linha ${line} ação`);
   writeFileSync(`${printer}.txt`, lines.join("\n"));
   writeFileSync(printer, `#!/bin/sh\nexec cat ${printer}.txt\n`, { mode: 0o755 });

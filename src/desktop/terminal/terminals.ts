@@ -23,14 +23,14 @@ interface OpenTerminal {
 
 const channel = (name: string) => `vorq:terminal/${name}`;
 
-/** The person's shells: they belong to the document that opened them, and end with it. */
+/** The person's shells. Each belongs to the document that opened it, and ends with it. */
 export function terminals(
   { shell, mainWindow }: Pick<Desktop, "shell" | "mainWindow">,
   remoteShells?: RemoteShells,
 ): Subsystem {
   const open = new Map<string, OpenTerminal>();
   const cleanUps = new Set<Promise<unknown>>();
-  /** Stands for the document that a page shows now. */
+  /** Identifies the document that a page shows at present. */
   const documents = new WeakMap<object, object>();
   let facility: Promise<typeof import("@lydell/node-pty")> | undefined;
   let lastId = 0;
@@ -55,7 +55,7 @@ export function terminals(
     if (!size) return null;
     const cwd = asString(request.cwd) ?? undefined;
     const command = await shellFor(cwd, remoteShells);
-    // Its page may have gone meanwhile, or show another document.
+    // The page may be gone, or show another document.
     if (disposed || page.destroyed || documents.get(page) !== document) return null;
     if ([...open.values()].filter(({ owner }) => owner === page).length >= TERMINAL_LIMIT) return null;
 
@@ -93,7 +93,7 @@ export function terminals(
     };
   };
 
-  /** What the page says of one of its own terminals; about any other it has nothing to say. */
+  /** Handles a page's message about one of its own terminals; messages about others are ignored. */
   const listen = (name: string, act: (terminal: Terminal, message: JsonRecord, id: string) => void) =>
     shell.channels.listen(channel(name), ({ page }: Sender, value) => {
       const message = asRecord(value);

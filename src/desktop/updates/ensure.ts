@@ -1,4 +1,4 @@
-/** Whatever the network says is refused unless it is just what was expected. */
+/** Everything from the network is refused unless it is exactly what was expected. */
 export function ensure(condition: boolean, message: string): asserts condition {
   if (!condition) throw new Error(message);
 }

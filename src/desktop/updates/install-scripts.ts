@@ -19,7 +19,7 @@ interface Handover {
 
 interface ShellHandover extends Handover {
   platform: "darwin" | "linux";
-  /** Beside the target, and removed with it. */
+  /** A folder beside the target that is removed at the end. */
   stageRoot: string;
   staged: string;
   backup: string;
@@ -112,7 +112,7 @@ const START = {
 }`,
 };
 
-/** Whether the download made this folder for itself. */
+/** Whether this folder was made for the download. */
 const isReleaseFolder = (folder: string, workFolder: string, { basename, dirname }: typeof posix) =>
   dirname(folder) === workFolder && basename(folder).startsWith("release-");
 

@@ -36,9 +36,9 @@ interface InstallOptions extends Installation {
 }
 
 export interface PreparedUpdate {
-  /** Settles when the script waits for the application to end. From then on all files are the script's. */
+  /** Settles when the script waits for the application to end. From then on the script owns all files. */
   launch(): Promise<void>;
-  /** Leaves nothing of the preparation, unless it was launched. */
+  /** Removes what was prepared, unless it was launched. */
   cleanUp(): Promise<void>;
 }
 
@@ -163,7 +163,10 @@ async function startScript(
   }
 }
 
-/** The new version begins as this one did: what this one noted for its own children would lead to the old files. */
+/**
+ * The new version starts in the environment that this one started in: what this one has set for its children points
+ * to the old files.
+ */
 function startEnvironment(): NodeJS.ProcessEnv {
   if (process.platform !== "linux") return process.env;
   const entries = readFileSync("/proc/self/environ", "utf8").split("\0").filter(Boolean);

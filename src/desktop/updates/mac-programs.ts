@@ -76,7 +76,7 @@ async function detach(run: RunProgram, volume: string): Promise<void> {
   try {
     await run(tool, ["detach", volume], DETACH_MS);
   } catch {
-    // An empty folder was never attached.
+    // If the mount folder can be removed, the image was never attached.
     if (await removeFolder()) return;
     await run(tool, ["detach", "-force", volume], DETACH_MS);
   }

@@ -14,7 +14,7 @@ import { join, resolve } from "node:path";
 
 interface Packing {
   version: string;
-  /** Where it looks for newer ones. */
+  /** The address where it looks for newer releases. */
   releases: string;
 }
 

@@ -44,7 +44,7 @@ beforeAll(async () => {
   const product = { id: "vorq-code", name: "VORQ Code" };
   const manifest = { schemaVersion: 1, product, version: "0.2.0", assets: [asset] };
   answers.set("/code/latest/manifest.json", Buffer.from(JSON.stringify(manifest)));
-  // Somebody altered it on the way.
+  // The file was altered on the way.
   answers.set(`/code/v0.2.0/${NAME}`, Buffer.concat([release.subarray(0, -1), Buffer.from("!")]));
 
   mkdirSync(inside("temporary"));

@@ -12,7 +12,7 @@ interface DownloadedUpdate {
   cleanUp(): Promise<void>;
 }
 
-/** What the updater has others do. */
+/** The steps of an update, which others carry out. */
 export interface UpdateWork {
   check(signal: AbortSignal): Promise<AvailableRelease | null>;
   download(
@@ -53,7 +53,7 @@ export class Updater {
     void this.check();
   }
 
-  /** The person is back at the application. */
+  /** Called when the person comes back to the application. */
   activated(): void {
     if (Date.now() - this.#checkedAt >= CHECK_ON_FOCUS_AFTER_MS) void this.check();
   }
@@ -66,7 +66,7 @@ export class Updater {
     await this.#checking;
   }
 
-  /** Answers at once; how it goes on is told by `onChange`. */
+  /** Answers at once; `onChange` tells how it goes on. */
   install(): UpdateState {
     const release = this.#release;
     if (!this.#isOver && !this.#installing && release) {
@@ -108,7 +108,7 @@ export class Updater {
     let download: DownloadedUpdate | undefined;
     let update: PreparedUpdate | undefined;
     try {
-      // Whoever asked learns first that it has begun.
+      // Let the caller first get the answer that the installation has begun.
       await undefined;
       download = await this.#work.download(release, (percent) => this.#progress(percent), this.#life.signal);
       this.#life.signal.throwIfAborted();
@@ -129,7 +129,7 @@ export class Updater {
     }
   }
 
-  /** It never goes back. */
+  /** The progress shown never goes back. */
   #progress(percent: number): void {
     const progress = Math.min(100, Math.trunc(percent));
     if (progress > (this.#state.progress ?? 0)) this.#change({ ...this.#state, progress });

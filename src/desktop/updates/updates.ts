@@ -12,7 +12,7 @@ import { downloadRelease } from "./release/release-download.ts";
 import { fetchAvailableRelease } from "./release/release-feed.ts";
 import { Updater } from "./updater.ts";
 
-/** Only where it was installed as a package, for a machine that releases are made for. */
+/** Only an application installed as a package updates itself, and only where releases exist. */
 export function updatesItself({ packaged }: Pick<Shell, "packaged">): boolean {
   const { platform, arch } = process;
   return packaged && ["darwin", "win32", "linux"].includes(platform) && ["arm64", "x64"].includes(arch);
@@ -30,7 +30,7 @@ export function updates({ shell, tell }: Pick<Desktop, "shell" | "tell">): Subsy
     check: (signal) =>
       fetchAvailableRelease({ brand: brand(), currentVersion: shell.version, platform, arch, signal }),
     async download({ asset }, onProgress, signal) {
-      // What can't be replaced need not be fetched.
+      // Fails before the download when the application can't be replaced.
       await installTarget(installation, runProgram);
       signal.throwIfAborted();
       const folder = await mkdtemp(join(tmpdir(), `${brandId()}-update-`));

@@ -60,7 +60,7 @@ export async function fetchDailyUsage(
   return foldUsage(buckets, dates);
 }
 
-/** What the models cost in the same time. */
+/** The costs of the models in the same days. */
 export async function fetchUsageCosts(days = USAGE_WINDOW_DAYS, now = new Date()): Promise<UsageCosts> {
   const answer = await readUsage(desktopGatewayEndpoint(getDesktopSettings()), "costs", {
     start_time: String(startOf(localDates(days, now))),

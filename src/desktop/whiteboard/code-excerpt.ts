@@ -11,13 +11,13 @@ import {
 
 const MAX_BYTES = 262_144;
 
-/** The text of a file that lies in the folder, also when one follows its links. */
+/** The text of a file inside the folder; a link that leads out of it does not count as inside. */
 export function readCodeExcerpt(folder: string, name: unknown): { path: string; text: string } {
   const path = parseWhiteboardPath(name);
   try {
     const target = resolveCodeReference(folder, path);
     const bytes = readBoundedFile(target.path, ({ size }) => isShort(size), { followLinks: false });
-    // Somebody may have put another file there in between.
+    // Another file may have been put there while it was read.
     const isSame = resolveCodeReference(folder, path).revision === target.revision;
     if (!bytes || !isSame) throw new WhiteboardError("unavailable");
     return { path, text: decoded(bytes) };
@@ -26,7 +26,7 @@ export function readCodeExcerpt(folder: string, name: unknown): { path: string; 
   }
 }
 
-/** Where the file really lies, and what tells it from any other one and from itself after a change. */
+/** The file's real path, and a revision that changes with the file or its content. */
 function resolveCodeReference(folder: string, name: string): { path: string; revision: string } {
   const root = realpathSync.native(folder);
   const path = realpathSync.native(resolve(root, name));

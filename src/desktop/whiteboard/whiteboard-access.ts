@@ -7,9 +7,9 @@ import { parseWhiteboardSessionId, WhiteboardError } from "../../shared/whiteboa
 
 export type WhiteboardAccess = ReturnType<typeof whiteboardAccess>;
 
-/** Who may see and change a board now: `isAccessible` tells of the signed-in account. */
+/** Checks who may see and change a board: `isAccessible` tells whether the signed-in account may. */
 export function whiteboardAccess(isAccessible: (entry: SessionRegistryEntry) => boolean) {
-  /** Answers the session's folder; fails also when it is not the one that the caller works in. */
+  /** Answers the session's folder; fails when it is not the one that the caller works in. */
   return (sessionId: unknown, cwd?: string): string => {
     const entry = getEntry(parseWhiteboardSessionId(sessionId));
     const isLocal = entry && !entry.harness && !entry.remote;
@@ -22,7 +22,7 @@ export function whiteboardAccess(isAccessible: (entry: SessionRegistryEntry) => 
   };
 }
 
-/** Two folders are the same one exactly when their identities are equal; one that is gone has none. */
+/** Equal for two paths exactly when they lead to the same folder; fails when the folder is gone. */
 function workspaceIdentity(folder: string): string {
   if (!isAbsolute(folder) || !isDirectory(folder)) throw new WhiteboardError("unavailable");
   return scheduledWorkspaceIdentity(folder);

@@ -5,7 +5,7 @@ const MAX_BROWSER_LINK_LENGTH = 2048;
 
 type LinkTarget = { where: "built-in" | "system"; url: string } | { where: "refused" | "nowhere" };
 
-/** Where an address goes that the page wanted to open in a window of its own. */
+/** Where to open an address for which the page wanted a new window. */
 export function linkTarget(
   address: string,
   settings: Pick<DesktopSettings, "webLinkDestination" | "devLinkDestination">,

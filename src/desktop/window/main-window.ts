@@ -11,27 +11,27 @@ import { applySpellCheckerLanguage } from "./spell-checker.ts";
 import { MIN_HEIGHT, MIN_WIDTH, readWindowBounds, writeWindowBounds } from "./window-bounds.ts";
 
 const MAX_PENDING_INTENTS = 32;
-/** A page that goes down at every load must not keep the machine busy. */
+/** The pause before reloading a crashed page, so that one that always crashes does not keep the machine busy. */
 const RELOAD_AFTER_MS = 500;
 
-/** The page's title bar, from the last of its menu names on. They make room for buttons at the left. */
+/** The free area in the page's title bar, right of its menus. Buttons at the left move the menus. */
 const TITLE_BAR = { left: 340, height: 32 };
 const LEFT_BUTTONS = 132;
 
 interface MainWindowOptions {
   shell: Shell;
-  /** Text of the script that runs before the page's own. */
+  /** The text of the script that runs before the page's own. */
   bridgeScript: string;
   settings(): DesktopSettings;
-  /** Addresses of live previews and app views: the only ones that a frame inside the page may show. */
+  /** Whether a frame inside the page may show this address: only those of previews and app views. */
   isFrameAllowed(url: string): boolean;
   onFocus(): void;
   onBlur(): void;
-  /** No session is on screen any more. */
+  /** Called when the window is closed and no session is visible any more. */
   onClosed(): void;
 }
 
-/** The one window that shows the workbench page; it may be closed and opened again. */
+/** The window that shows the workbench page. It may be closed and opened again. */
 export class MainWindow implements ShellWindows {
   readonly #options: MainWindowOptions;
   readonly #shell: Shell;
@@ -65,7 +65,7 @@ export class MainWindow implements ShellWindows {
     page.on("loading", (loading) => {
       if (this.#window !== window) return;
       if (loading) this.#isPageReady = false;
-      // The page subscribes in its first turn; what it is told comes after that.
+      // Later, since the page subscribes in its first tick.
       else setTimeout(() => this.#flushIntents(window), 0);
     });
     page.on("loadFailed", ({ mainFrame, description }) => {
@@ -89,7 +89,7 @@ export class MainWindow implements ShellWindows {
     };
     window.on("close", () => {
       writeWindowBounds(folders.userData, window.bounds);
-      // It takes its time to go. Whoever asks for the window meanwhile gets another one.
+      // The window closes slowly: a request for one meanwhile opens another.
       leave();
     });
     window.on("closed", () => {
@@ -99,7 +99,7 @@ export class MainWindow implements ShellWindows {
     this.#applySpellChecker();
   }
 
-  /** Keeps a page of the workbench where it is. */
+  /** Prevents a page of the workbench from navigating elsewhere. */
   guard(page: Page): void {
     page.guard({
       allow: ({ url, mainFrame }) => {
@@ -111,7 +111,7 @@ export class MainWindow implements ShellWindows {
     });
   }
 
-  /** The window as the shell knows it, while it is open. */
+  /** The shell's object for the window, while it is open. */
   get shellWindow(): ShellWindow | undefined {
     return this.#window;
   }
@@ -131,7 +131,7 @@ export class MainWindow implements ShellWindows {
     return this.#shell.windows().some((window) => window.focused);
   }
 
-  /** Brings the window forward and tells its page, once there is one to tell. */
+  /** Brings the window to the front and sends the intent to its page, as soon as there is one. */
   sendIntent(intent: ShellIntent): void {
     this.activateApp();
     if (this.#isPageReady) {

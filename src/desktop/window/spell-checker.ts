@@ -21,6 +21,6 @@ export function applySpellCheckerLanguage(
   language = getLanguage(),
   platform = process.platform,
 ): void {
-  // macOS chooses by itself.
+  // macOS chooses the languages itself.
   if (platform !== "darwin") spellChecker.use(spellCheckerLanguage(language, spellChecker.dictionaries()));
 }

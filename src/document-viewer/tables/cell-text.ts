@@ -1,5 +1,5 @@
 const DAY_MS = 86_400_000;
-/** The day before the first one; it makes up for the 29 February 1900 that spreadsheets believe in. */
+/** Day 0; one day early, since spreadsheets count a 29 February 1900 that did not exist. */
 const DAY_ZERO = Date.UTC(1899, 11, 30);
 const DAY_ZERO_1904 = Date.UTC(1904, 0, 1);
 
@@ -8,7 +8,7 @@ interface Book {
   locale: string;
 }
 
-/** What a cell shows that holds no text. */
+/** The displayed text of a cell with a number, date or truth value. */
 export function cellText(raw: string, type: string, format: string, { startsIn1904, locale }: Book): string {
   if (type === "b") return raw === "1" ? "TRUE" : "FALSE";
   if (type === "e") return raw;

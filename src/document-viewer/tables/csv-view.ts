@@ -5,7 +5,7 @@ import { showTable } from "./table-view.ts";
 
 const MAX_ROWS = 500_000;
 
-/** The first line names the columns. */
+/** Shows a text table, with its first line as the head. */
 export async function showCsv(stage: Stage, bytes: ArrayBuffer): Promise<void> {
   const { rows, isWhole } = parseCsv(new TextDecoder().decode(bytes), MAX_ROWS);
   const [head = [], ...rest] = rows;

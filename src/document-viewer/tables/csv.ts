@@ -1,8 +1,8 @@
 const SEPARATORS = [",", ";", "\t", "|"];
-/** As much of a text as tells how it is separated. */
+/** The part of a text from which the separator is found. */
 const SAMPLE_CHARS = 4096;
 
-/** The rows of a text table. Quotes hold separators and line breaks; two of them are one. */
+/** The rows of a text table. Quoted values may contain separators and line breaks; two quotes stand for one. */
 export function parseCsv(text: string, maxRows: number): { rows: string[][]; isWhole: boolean } {
   const separator = separatorOf(text.slice(0, SAMPLE_CHARS));
   const end = new RegExp(`[${separator}\\r\\n]`, "g");
@@ -23,7 +23,7 @@ export function parseCsv(text: string, maxRows: number): { rows: string[][]; isW
     row.push(value + text.slice(at, stop));
     at = stop + 1;
     if (text[stop] === separator && at <= text.length) {
-      // A separator at the very end has an empty value behind it.
+      // After a separator at the very end there is an empty value.
       if (at === text.length) row.push("");
       else continue;
     }

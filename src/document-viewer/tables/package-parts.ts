@@ -4,7 +4,7 @@ const CENTRAL_BYTES = 46;
 const LOCAL_BYTES = 30;
 const DEFLATED = 8;
 
-/** The parts of an Office file as texts, by their names. The host let only sound archives through. */
+/** Reads the parts of an Office file as texts by name. The host has checked the archive. */
 export function packageParts(bytes: ArrayBuffer): (name: string) => Promise<string | undefined> {
   const view = new DataView(bytes);
   let end = bytes.byteLength - END_BYTES;

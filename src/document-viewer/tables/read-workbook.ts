@@ -5,17 +5,17 @@ import { readXml } from "./read-xml.ts";
 export interface Sheet {
   name: string;
   isHidden: boolean;
-  /** Texts as they are shown; rows and cells that hold nothing may be missing. */
+  /** Texts as they are displayed; empty rows and cells may be missing. */
   rows: string[][];
-  /** Formulas without a stored result that counts, and what every other cell holds, when there are any. */
+  /** Formulas whose result has to be computed, and if there are any, the values of all other cells. */
   formulas: Formula[];
   inputs: Input[];
 }
 
-/** What formulas call a group of cells or a value. */
+/** A name that formulas use for a group of cells or a value. */
 export interface DefinedName {
   name: string;
-  /** Which sheet alone knows it. */
+  /** Set if the name is only valid in this sheet. */
   sheet: number | undefined;
   formula: string;
 }
@@ -35,7 +35,7 @@ interface Input extends Place {
   isText: boolean;
 }
 
-/** What a workbook shows, without its looks. */
+/** The texts in a workbook, without its formatting. */
 export async function readWorkbook(
   bytes: ArrayBuffer,
   locale: string,
@@ -50,7 +50,7 @@ export async function readWorkbook(
   readXml(relations, {
     open: (name, attribute) => {
       const target = attribute("Target") ?? "";
-      // From the package's root, or from the folder of the workbook.
+      // The path may be relative to the package's root or to the workbook's folder.
       if (name === "Relationship") targets.set(attribute("Id"), target.replace(/^\/?(?:xl\/)?/, "xl/"));
     },
   });
@@ -63,7 +63,7 @@ export async function readWorkbook(
   readXml(workbook, {
     open: (name, attribute) => {
       if (name === "workbookPr") startsIn1904 = isSet(attribute("date1904"));
-      // Programs that work nothing out write a zero behind each formula, and this.
+      // This flag comes from programs that don't compute formulas and write 0 as the result.
       if (name === "calcPr") hasResults = !isSet(attribute("fullCalcOnLoad"));
       if (name === "definedName") {
         const scope = attribute("localSheetId");
@@ -89,7 +89,7 @@ export async function readWorkbook(
   return { sheets, names };
 }
 
-/** Texts that many cells share. */
+/** The table of texts used by the cells. */
 function readStrings(xml: string): string[] {
   const strings: string[] = [];
   let text = "";
@@ -97,7 +97,7 @@ function readStrings(xml: string): string[] {
   readXml(xml, {
     open: (name) => {
       if (name === "si") text = "";
-      // How a word is pronounced.
+      // A pronunciation guide, which is not part of the text.
       if (name === "rPh") isReading = false;
     },
     close: (name, content) => {
@@ -109,14 +109,14 @@ function readStrings(xml: string): string[] {
   return strings;
 }
 
-/** The formats of the built-in numbers that are in use; dates are only told from the rest. */
+/** The built-in number formats in use. They only have to distinguish dates from numbers. */
 const BUILT_IN: Record<number, string> = {
   ...{ 1: "0", 2: "0.00", 3: "#,##0", 4: "#,##0.00", 9: "0%", 10: "0.00%", 37: "#,##0", 38: "#,##0" },
   ...{ 39: "#,##0.00", 40: "#,##0.00", 14: "d/m/y", 15: "d/m/y", 16: "d/m/y", 17: "d/m/y", 18: "h:mm" },
   ...{ 19: "h:mm", 20: "h:mm", 21: "h:mm", 22: "d/m/y h:mm", 45: "h:mm", 46: "h:mm", 47: "h:mm" },
 };
 
-/** The number format of each cell style. */
+/** The number format for each cell style. */
 function readFormats(xml: string): string[] {
   const own = new Map<number, string>();
   const formats: string[] = [];

@@ -4,13 +4,13 @@ const TOKEN =
   /<!--[\s\S]*?-->|<\?[\s\S]*?\?>|<!\[CDATA\[([\s\S]*?)\]\]>|<(\/?)(?:[\w.-]+:)?([\w.-]+)((?:[^"'>]|"[^"]*"|'[^']*')*)>/g;
 
 interface XmlReader {
-  /** `valueOf` reads an attribute, whatever its prefix. */
+  /** `attribute` answers the value of an attribute, ignoring its prefix. */
   open?(name: string, attribute: (name: string) => string | undefined): void;
-  /** `text` is what stood right before the end. */
+  /** `text` is the text right before the end. */
   close?(name: string, text: string): void;
 }
 
-/** Tells each element of a text, without the prefixes that programs choose as they like. */
+/** Calls `open` and `close` for each element, without the prefixes, which differ between programs. */
 export function readXml(xml: string, { open, close }: XmlReader): void {
   let text = "";
   let behind = 0;

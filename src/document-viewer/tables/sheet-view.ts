@@ -6,7 +6,7 @@ import { workerFrom } from "../worker-from.ts";
 import { showTable } from "./table-view.ts";
 import type { WorkbookAnswer, WorkbookQuestion } from "./workbook.ts";
 
-/** A tab for each sheet, the first one open. */
+/** Shows a tab for each sheet and opens the first one. */
 export async function showWorkbook(stage: Stage, bytes: ArrayBuffer): Promise<void> {
   const { sheets, isCalculated } = await readWorkbook(bytes);
   if (!isCalculated) stage.notice(texts.uncalculated());
@@ -43,7 +43,7 @@ async function readWorkbook(bytes: ArrayBuffer): Promise<WorkbookAnswer> {
   }
 }
 
-/** "A" to "Z", "AA" and so on. */
+/** The column's letters: "A" to "Z", "AA" and so on. */
 function columnName(column: number): string {
   const letter = String.fromCharCode(65 + (column % 26));
   return column < 26 ? letter : columnName(Math.floor(column / 26) - 1) + letter;

@@ -1,20 +1,22 @@
 import { element } from "../element.ts";
 
 const ROW_HEIGHT = 26;
-/** Rows drawn beyond those in sight, either way. */
+/** The number of rows rendered above and below the visible ones. */
 const SPARE_ROWS = 20;
 const MAX_COLUMNS = 200;
 const MAX_CELL_CHARS = 1000;
 
 interface Table {
-  /** Stays in view above the others. */
+  /** Stays visible above the rows. */
   head: readonly string[];
   rows: readonly (readonly string[])[];
   /** The number of the first row. */
   from: number;
 }
 
-/** A table with as many rows as there are; only those in sight are drawn. Answers whether it shows every column. */
+/**
+ * Shows a table of any length; only rows near the visible ones are rendered. Answers whether all columns are shown.
+ */
 export function showTable(room: HTMLElement, { head, rows, from }: Table): boolean {
   const width = rows.reduce((most, row) => Math.max(most, row.length), head.length);
   const columns = Array.from({ length: Math.min(width, MAX_COLUMNS) }, (_, index) => index);

@@ -1,13 +1,13 @@
-/** What the spreadsheet worker answers: texts as they are shown. */
+/** The spreadsheet worker's answer, with texts as they are displayed. */
 export interface WorkbookAnswer {
   sheets: { name: string; rows: string[][] }[];
-  /** Formulas that the file has no results for and that could not be worked out. */
+  /** False when formulas without a stored result could not be computed. */
   isCalculated: boolean;
 }
 
 export interface WorkbookQuestion {
   bytes: ArrayBuffer;
-  /** Address of the engine that works formulas out. */
+  /** The address of the engine that computes formulas. */
   engine: string;
   locale: string;
 }

@@ -25,7 +25,7 @@ async function answer({ bytes, engine, locale }: WorkbookQuestion): Promise<Work
   const shown = sheets.filter(({ isHidden }) => !isHidden);
   return {
     isCalculated,
-    // What is missing in the middle of a list must be there to be counted.
+    // Fills holes in the lists, so that rows and cells keep their numbers.
     sheets: shown.map(({ name, rows }) => ({
       name,
       rows: Array.from(rows, (row) => Array.from(row ?? [], (text) => text ?? "")),
@@ -33,7 +33,10 @@ async function answer({ bytes, engine, locale }: WorkbookQuestion): Promise<Work
   };
 }
 
-/** Programs that write spreadsheets without opening them leave their formulas without results. */
+/**
+ * Computes formulas without a stored result, as programs leave them that write spreadsheets without a calculation
+ * engine.
+ */
 async function calculate(
   sheets: readonly Sheet[],
   names: readonly DefinedName[],
@@ -51,12 +54,12 @@ async function calculate(
     try {
       model.newDefinedName(name, sheet, formula);
     } catch {
-      // Print areas and the like: only a formula that uses it would miss it, and says so.
+      // Some names, such as print areas, can't be defined; only a formula that uses one fails.
     }
   }
   for (const [index, { inputs, formulas }] of sheets.entries()) {
     for (const { row, column, value, isText } of inputs) {
-      // A text that looks like a formula or a number stays one.
+      // The quote keeps a text that looks like a formula or a number from being read as one.
       model.setUserInput(index, row, column, isText ? `'${value}` : value);
     }
     for (const { row, column, formula } of formulas) model.setUserInput(index, row, column, `=${formula}`);
@@ -76,7 +79,7 @@ async function calculate(
   }
 }
 
-/** The engine writes dates and money in one country's way. What counts is the number, and whether it is a date. */
+/** The engine formats dates and money for one country, so only the number is used, and whether it is a date. */
 function resultAt(model: Model, sheet: number, row: number, column: number) {
   const shown = model.getFormattedCellValue(sheet, row, column);
   const isDate = /\d\/\d/.test(shown);

@@ -9,13 +9,13 @@ import { fetchBudgetSummary } from "./budget-client.ts";
 
 const CACHE_TTL_MS = 60_000;
 
-/** The last read and the one under way, each for the endpoint and credential that its key names. */
+/** The last read and the one in progress, each with a key for its endpoint and credential. */
 const reads: {
   last: { key: string; summary: BudgetSummary | null; at: number } | null;
   running: { key: string; summary: Promise<BudgetSummary | null> } | null;
 } = { last: null, running: null };
 
-/** The budgets as of the last minute, or null when they can't be read. Never fails. */
+/** The budgets, at most a minute old, or null when they can't be read. Never fails. */
 export async function readBudgetSummary(force = false, now = Date.now()): Promise<BudgetSummary | null> {
   const endpoint = readable(() => endpointForSettings(getSettings()));
   const key = endpoint && endpointKey(endpoint);
@@ -41,7 +41,7 @@ async function readOnce(key: string, endpoint: GatewayEndpoint, now: number): Pr
     log("budgets", "failed to read budgets:", errorMessage(error));
     return null;
   });
-  // The account or the gateway changed meanwhile: these budgets are somebody else's.
+  // The account or gateway has changed, so these budgets no longer apply.
   if (readable(() => endpointKey(gatewayEndpoint())) !== key) return null;
   reads.last = { key, summary, at: now };
   return summary;
@@ -50,7 +50,7 @@ async function readOnce(key: string, endpoint: GatewayEndpoint, now: number): Pr
 const endpointKey = ({ baseUrl, credential }: GatewayEndpoint) =>
   credential && `${baseUrl}|${credential.fingerprint}`;
 
-/** Settings that can't be read count as no credential. */
+/** Unreadable settings count as having no credential. */
 function readable<T>(read: () => T): T | null {
   try {
     return read();

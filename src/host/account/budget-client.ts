@@ -13,7 +13,7 @@ const TIMEOUT_MS = 30_000;
 const CURRENCY_WINDOW_SECONDS = 3600;
 const SCOPE_PRIORITY = ["user", "apikey", "team", "org"];
 
-/** The spending budgets of the endpoint's credential. */
+/** The budgets for the endpoint's credential. */
 export async function fetchBudgetSummary(
   endpoint: GatewayEndpoint,
   timeoutMs = TIMEOUT_MS,
@@ -21,7 +21,7 @@ export async function fetchBudgetSummary(
   const root = budgetingBaseUrl(endpoint.baseUrl);
   const end = Math.floor(Date.now() / 1000);
   const start = end - CURRENCY_WINDOW_SECONDS;
-  // Ends the request that is left over when the other one has failed.
+  // When one of the two requests fails, this ends the other.
   const settled = new AbortController();
   const signal = AbortSignal.any([AbortSignal.timeout(timeoutMs), settled.signal]);
   const read = (path: string) => readGateway(endpoint, `${root}/${path}`, { signal, sparesCredential: true });
@@ -43,7 +43,7 @@ export async function fetchBudgetSummary(
   }
 }
 
-/** The budgeting service stands beside the model service of the same gateway. */
+/** The address of the budgeting service, which is beside the model service of the same gateway. */
 export function budgetingBaseUrl(baseUrl: string): string {
   const trimmed = baseUrl.trim().replace(/\/+$/, "");
   return trimmed.endsWith("/llm")
@@ -51,7 +51,7 @@ export function budgetingBaseUrl(baseUrl: string): string {
     : `${new URL(trimmed).origin}/api/v1/budgeting`;
 }
 
-/** The readable budgets of an answer, in its order. */
+/** The valid budgets in an answer. */
 export function parseBudgets(payload: unknown): BudgetEntry[] {
   return (asArray(asRecord(payload)?.data) ?? []).flatMap((value) => {
     const row = asRecord(value);
@@ -101,7 +101,7 @@ function parseSpend(value: unknown, budgetLimit: number): BudgetSpend | null {
   };
 }
 
-/** Puts first on the meter what blocks, then what is spent most, then what is closest to the person. */
+/** Chooses the budget for the meter: a blocking one, else the most used one, else the one closest to the person. */
 export function summarizeBudgets(budgets: BudgetEntry[], currency?: string): BudgetSummary {
   const spent = budgets.flatMap((budget) => (budget.spend ? [{ budget, spend: budget.spend }] : []));
   const blocked = spent.filter(({ spend }) => spend.status === "blocked");

@@ -87,7 +87,7 @@ export class AgentAnalytics {
     if (turn?.draftId === draftId) turn.sessionId = sessionId;
   }
 
-  /** A skill was steered into a running turn. */
+  /** Notes a skill that was added to a running turn. */
   acceptedSkill(
     skill: SkillInvocationMetadata | null,
     context: SkillContext,
@@ -176,7 +176,7 @@ export class AgentAnalytics {
     }
   }
 
-  /** Turns still running on this machine end with the host. */
+  /** Reports turns that still run on this machine as cancelled: they end with the host. */
   dispose(): void {
     for (const turn of this.#turns.values()) {
       if (!turn.accepted || turn.execution !== "local" || turn.terminal) continue;

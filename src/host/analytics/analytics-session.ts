@@ -19,9 +19,9 @@ export function analyticsUuidV7(now = Date.now(), bytes: Uint8Array = randomByte
   return id.toString("hex").replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-");
 }
 
-/** Stands for an installation while nobody is signed in. A file that says something else is left alone. */
+/** Identifies the installation while no account is signed in. A file with another content is left alone. */
 export function analyticsInstallationId(file = join(storeRoot(), "analytics.json")): string {
-  // Written once and never changed: who finds it needs no lock.
+  // The file is written once and never changed, so reading it needs no lock.
   return (
     storedInstallationId(file) ??
     withJsonFileLock(file, () => {
@@ -48,7 +48,7 @@ export class AnalyticsSession {
   #startedAt = 0;
   #lastActivityAt = 0;
 
-  /** Counts as activity. */
+  /** The session's id now. Asking for it counts as activity. */
   current(now: number): string {
     const isOver =
       this.#id === "" ||

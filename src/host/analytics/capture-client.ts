@@ -27,7 +27,7 @@ export interface CaptureOptions {
   connect?: (config: AnalyticsConfig) => Promise<SendBatch>;
 }
 
-/** Who an event belongs to: all of the identity that ever leaves the program. */
+/** The account, organization and team of an event. Events contain no other data that identifies the person. */
 interface Principal {
   userId: string;
   organizationId: string | null;
@@ -40,7 +40,7 @@ export function createAnalytics(options: CaptureOptions): AnalyticsSink {
   return new CaptureAnalytics(config, options);
 }
 
-/** Records the known events with nothing in them that a person wrote, and delivers them to the gateway. */
+/** Records known events, with nothing in them that a person wrote, and delivers them to the gateway. */
 class CaptureAnalytics implements AnalyticsSink {
   readonly #now: () => number;
   readonly #readInstallationId: () => string;
@@ -50,7 +50,7 @@ class CaptureAnalytics implements AnalyticsSink {
   #installationId = "";
   #principal: Principal | null = null;
   #enabled: boolean;
-  /** Rises with every change of consent; a sink that was bound before records nothing any more. */
+  /** Increases with every change of consent; sinks bound before that stop recording. */
   #consentEpoch = 0;
 
   constructor(config: AnalyticsConfig, options: CaptureOptions) {
@@ -130,7 +130,7 @@ class CaptureAnalytics implements AnalyticsSink {
         },
       });
     } catch {
-      // Whoever records goes on undisturbed.
+      // A failure to record must not reach the caller.
     }
   }
 
@@ -144,7 +144,7 @@ class CaptureAnalytics implements AnalyticsSink {
   }
 }
 
-/** Names and addresses stay here. */
+/** Keeps the ids alone: names and addresses stay on this machine. */
 function normalizedIdentity(identity: AnalyticsIdentity | null): Principal | null {
   const userId = safeString(identity?.userId, MAX_ID);
   if (userId === null) return null;

@@ -28,11 +28,11 @@ export interface ChatTurnReport {
 
 export interface ChatAnalyticsSink {
   capture(report: ChatTurnReport): void;
-  /** Bound to the account of this moment. */
+  /** A sink bound to the account that is signed in now. */
   snapshot(): ChatAnalyticsSink;
 }
 
-/** The desktop's events; none at all when the person asked not to be tracked. */
+/** The desktop's events; a sink that does nothing when the person asked not to be tracked. */
 export function createDesktopAnalytics(
   appVersion: string,
   replaced: Partial<CaptureOptions> & { environment?: NodeJS.ProcessEnv } = {},
@@ -47,7 +47,7 @@ export function createDesktopAnalytics(
   });
 }
 
-/** Gives every event to the account that is validated at that moment, whoever else claims to identify somebody. */
+/** Attributes every event to the account that is validated at that moment, and ignores other callers' `identify`. */
 export function refreshingDesktopAnalytics(analytics: AnalyticsSink, readUser: ReadUser): AnalyticsSink {
   if (analytics === NOOP_ANALYTICS) return analytics;
   const refreshIdentity = (): boolean => {
@@ -55,7 +55,7 @@ export function refreshingDesktopAnalytics(analytics: AnalyticsSink, readUser: R
       analytics.identify?.(analyticsIdentityFromSessionUser(readUser()));
       return true;
     } catch {
-      // An event that can't be attributed is not recorded.
+      // An event without a known account is not recorded.
       return false;
     }
   };

@@ -12,7 +12,7 @@ interface AnalyticsEvent {
 }
 
 export interface CaptureRequest {
-  /** The same for every repetition, so that a batch is counted once. */
+  /** The same for each attempt, so that the gateway counts a batch once. */
   idempotencyKey: string;
   events: readonly AnalyticsEvent[];
 }
@@ -28,7 +28,7 @@ const ANALYTICS_LIMITS = {
   eventBytes: 16 * 1024,
   batchBytes: 128 * 1024,
   requestTimeoutMs: 1000,
-  /** Of one batch: connecting, attempts and pauses together. */
+  /** For one batch: connecting, attempts and pauses together. */
   batchTimeoutMs: 4000,
   attempts: 3,
   retryDelayMs: 250,
@@ -48,14 +48,14 @@ interface Batch {
 }
 
 /**
- * Holds events in memory and hands them over in small batches, one at a time. It gives up quietly: what does not fit
- * or can't be delivered is lost, and without a connection nothing is kept any more.
+ * Holds events in memory and delivers them in small batches, one at a time. It gives up quietly: events that don't
+ * fit or can't be delivered are lost, and without a connection no more are kept.
  */
 export class EventDelivery {
   readonly #connect: () => Promise<SendBatch>;
   #connection: Promise<SendBatch> | undefined;
   #connectionFailed = false;
-  /** An abandoned request may still be under way: the next one waits until it has ended. */
+  /** A request that was given up may still be under way: the next one waits for its end. */
   #lastRequest: Promise<unknown> = Promise.resolve();
   #queue: Queued[] = [];
   #queueBytes = 0;

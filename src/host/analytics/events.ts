@@ -26,7 +26,7 @@ export const isAnalyticsEventName = (value: unknown): value is AnalyticsEventNam
 
 export type AnalyticsProperties = Record<string, string | number | boolean | null | undefined>;
 
-/** Whose the events are. */
+/** The account that the events belong to. */
 export interface AnalyticsIdentity {
   userId: string;
   email?: string;
@@ -40,15 +40,15 @@ interface AnalyticsScope {
   name?: string;
 }
 
-/** Where events are recorded. Recording never fails and never delays whoever records. */
+/** Where events are recorded. Recording never fails and never delays the caller. */
 export interface AnalyticsSink {
   capture(event: string, properties?: AnalyticsProperties): void;
-  /** Null: nobody is known. */
+  /** Null when no account is signed in. */
   identify?(identity: AnalyticsIdentity | null): void;
   setEnabled(enabled: boolean): void;
   /** Stops recording, and delivers what it can within the time. */
   shutdown(timeoutMs?: number): Promise<void>;
-  /** A sink whose events belong to the account of this moment, whenever they are recorded. */
+  /** A sink whose events belong to the account of this moment, even when they are recorded later. */
   snapshot?(): BoundAnalyticsSink;
 }
 
@@ -61,7 +61,7 @@ export const NOOP_ANALYTICS: AnalyticsSink = Object.freeze({
   async shutdown() {},
 });
 
-/** To be taken before a wait, so that a sign-out meanwhile does not move the event to another account. */
+/** Take it before waiting for something, so that a sign-out meanwhile does not move the event to another account. */
 export function boundSink(sink: Pick<AnalyticsSink, "capture" | "snapshot">): BoundAnalyticsSink {
   try {
     return sink.snapshot?.() ?? sink;
@@ -70,7 +70,7 @@ export function boundSink(sink: Pick<AnalyticsSink, "capture" | "snapshot">): Bo
   }
 }
 
-/** Analytics never disturbs the work that it observes: whoever records an event records it through this. */
+/** Records an event without ever failing: analytics must not disturb the work that they observe. */
 export function recordEvent(
   sink: BoundAnalyticsSink,
   event: AnalyticsEventName,
@@ -79,7 +79,7 @@ export function recordEvent(
   try {
     sink.capture(event, properties);
   } catch {
-    // The event is lost, and nothing else.
+    // Only the event is lost.
   }
 }
 

@@ -9,7 +9,7 @@ import {
 } from "./desktop-analytics.ts";
 import { ANALYTICS_EVENTS } from "./events.ts";
 
-/** Stands in every place where a person's own words, files and names can come from. */
+/** Put in every place where a person's own words, files and names can come from. */
 const WRITTEN = "marmalade";
 
 // Unbundled, the gateway's client takes longer to load than the last batch waits at the end.
@@ -68,7 +68,7 @@ test("nothing that a person wrote, named or keeps on the machine is sent", async
   desktopChatAnalyticsSink(analytics)
     .snapshot()
     .capture({ outcome: "failed", durationMs: 1, model: `http://${WRITTEN}.example`, attachmentCount: 1 });
-  // A caller's mistake.
+  // An event with text that should never have been passed.
   analytics.capture(ANALYTICS_EVENTS.reviewOpened, { review_scope: `${WRITTEN}.txt`, [WRITTEN]: true });
   await analytics.shutdown();
 
@@ -83,7 +83,7 @@ test("nothing that a person wrote, named or keeps on the machine is sent", async
   const sent = gateway.requests.map(({ url, headers, body }) => [url.href, headers, String(body)]);
   expect(JSON.stringify(sent)).toContain("sha256:");
   expect(JSON.stringify(sent)).not.toContain(WRITTEN);
-  // Such as a credential beside the capture key.
+  // The gateway would complain of a credential beside the capture key.
   expect(gateway.complaints).toEqual([]);
 });
 

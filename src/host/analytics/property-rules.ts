@@ -59,7 +59,7 @@ const OWN_WORD = /^(?:builtin\/)?[A-Za-z0-9][A-Za-z0-9_-]{0,127}$/;
 
 const MODEL_ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}(?:[/:][A-Za-z0-9][A-Za-z0-9._-]{0,63}){0,3}$/;
 
-/** What a key pasted in place of a model's name looks like. */
+/** The form of a key that was pasted as a model's name. */
 const CREDENTIALS = [
   // By how the keys of well-known services begin.
   /(?:^|[/:._-])(?:[spr]k[-_]|ph[cx]_|gh[opusr]_|github_pat_|glpat-|xox[a-z]-|npm_|hf_|pat[-_]|ya29\.)/i,
@@ -69,7 +69,7 @@ const CREDENTIALS = [
   /(?:^|[/:._-])eyJ[\w-]{8,}\.[\w-]{8,}(?:$|[/:._-])/i,
 ];
 
-/** Only known keys, and of their values only what can say nothing of the work itself. */
+/** Keeps only known properties, and only values that can reveal nothing of the work itself. */
 export function sanitizeAnalyticsProperties(properties: AnalyticsProperties): SafeProperties {
   const safe: SafeProperties = {};
   for (const [key, value] of Object.entries(properties)) {
@@ -80,14 +80,14 @@ export function sanitizeAnalyticsProperties(properties: AnalyticsProperties): Sa
   return safe;
 }
 
-/** The digest of a model's id; "custom" for what may be something else than the id of a model. */
+/** The digest of a model's id; "custom" when the value may not be a model's id. */
 export function analyticsModelId(value: unknown): string {
   const isModelId =
     typeof value === "string" && MODEL_ID.test(value) && !CREDENTIALS.some((shape) => shape.test(value));
   return isModelId ? digest(value) : "custom";
 }
 
-/** A text of a length and kind that can stand in an event, or null. */
+/** The text if its length and characters are fit for an event, else null. */
 export function safeString(value: unknown, maximum = MAX_TEXT): string | null {
   return typeof value === "string" && value !== "" && value.length <= maximum && !UNSAFE_TEXT.test(value)
     ? value

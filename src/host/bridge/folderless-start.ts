@@ -6,7 +6,7 @@ import { ensureDir, storeRoot } from "../state/state-directory.ts";
 
 const MAX_DRAFT_ID_CHARACTERS = 512;
 
-/** Gives a start without a folder a private one of its own; all other params pass unchanged. */
+/** Gives a start without a folder a private one; other parameters stay unchanged. */
 export function prepareProjectlessStart(params: JsonRecord): JsonRecord {
   if (params.cwd !== "" || params.sessionId !== undefined) return params;
   const { draftId, prompt, git: _, ...rest } = params;

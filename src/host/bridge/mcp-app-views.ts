@@ -12,11 +12,11 @@ interface View {
   instanceId: string;
 }
 
-/** Ties each open view of a connector's app to the page that opened it, and ends the views with their document. */
+/** Notes which page has opened each view of a connector's app, and closes the views with the page's document. */
 export class McpAppViews implements Subsystem {
   readonly #agent: HarnessRouter;
   readonly #views = new Map<object, Map<string, View>>();
-  /** Grows with each release, so that a view granted to a page that has left meanwhile is closed at once. */
+  /** Increased whenever a page is left, so that a view that opens after that is closed at once. */
   readonly #generations = new WeakMap<object, number>();
   readonly #calls = new Map<string, AbortController>();
 
@@ -57,7 +57,7 @@ export class McpAppViews implements Subsystem {
       try {
         this.#agent.disposeMcpApp(sessionId, instanceId, viewId);
       } catch {
-        // One view that is gone already must not keep the others open.
+        // An error with a view that is already gone must not keep the others open.
       }
     }
   }

@@ -20,7 +20,7 @@ export function modelsPush(
   };
 }
 
-/** Absent when the gateway says of no model whether it takes images. */
+/** Undefined when the gateway does not say for any model whether it takes images. */
 function imageCapableModels(choices: ModelChoice[], registry: HarnessProviderRegistry): string[] | undefined {
   if (choices.every((choice) => choice.supportsImages === undefined)) return undefined;
   return [

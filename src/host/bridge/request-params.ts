@@ -19,13 +19,13 @@ import { getEntry } from "../sessions/registry-store.ts";
 
 const MAX_ANALYTICS_COUNT = 1_000_000;
 
-/** A folder, unchanged: its name may begin or end with a blank. */
+/** The unchanged text, since a folder's name may begin or end with a blank. */
 export function requiredFolder(value: unknown, name: string): string {
   required(value, name);
   return str(value);
 }
 
-/** An identity, unchanged. */
+/** An unchanged id. */
 export function opaqueRequired(value: unknown, name: string): string {
   const text = asString(value);
   if (text && boundedUtf8Size(text, INTERACTION_LIMITS.identityBytes) !== null) return text;
@@ -37,7 +37,7 @@ export function turnIndex(value: unknown): number {
   throw new Error(t("Índice de mensagem inválido.", "Invalid message index."));
 }
 
-/** The page refuses by another request, so a reply only ever grants. */
+/** The page uses another request to refuse, so a reply always allows. */
 export function permissionReply(value: unknown): Exclude<PermissionReply, "reject"> {
   if (value === "once" || value === "session") return value;
   throw new Error(t("Resposta de permissão inválida.", "Invalid permission reply."));
@@ -75,7 +75,7 @@ export function subagentCwd(value: unknown): string {
   return value === undefined ? homedir() : required(value, "cwd");
 }
 
-/** One list of chosen or typed texts for each question. */
+/** For each question, a list of the chosen or typed texts. */
 export function answers(value: unknown): QuestionAnswers {
   if (!Array.isArray(value)) throw missingParam("answers");
   const invalid = () => new Error(t("Respostas inválidas.", "Invalid answers."));
@@ -93,7 +93,7 @@ export function answers(value: unknown): QuestionAnswers {
   });
 }
 
-/** What the page says a turn is for; nothing when it says it wrongly, since it must not stop the turn. */
+/** The purpose of a turn that the page starts; undefined when it is invalid, since that must not stop the turn. */
 export function agentIntent(value: unknown): AgentIntent | undefined {
   if (value === "implement-plan") return value;
   const record = asRecord(value);
@@ -134,10 +134,13 @@ export function agentIntent(value: unknown): AgentIntent | undefined {
   }
 }
 
-/** They quote what others wrote, comments and logs: an "@name" in there must call no subagent. */
+/**
+ * The prompts for these quote texts by others, such as comments and logs: an "@name" in them must not call a
+ * subagent.
+ */
 const QUOTING_INTENTS = ["review-comments", "pull-request-review-address", "pull-request-checks-fix"];
 
-/** Whether the agent must get the prompt as it was written. */
+/** Whether the agent has to get the prompt exactly as it is written. */
 export function literalIntent(intent: AgentIntent | undefined): boolean {
   return typeof intent === "object" && QUOTING_INTENTS.includes(intent.kind);
 }
@@ -177,7 +180,7 @@ export function subagentIdentity(value: unknown): SubagentIdentity {
   };
 }
 
-/** A model provider as the page submits it. What it may hold is checked when it is saved. */
+/** A model provider submitted by the page. Its content is checked when it is saved. */
 export function harnessProviderDraft(value: unknown): HarnessProviderDraft {
   const record = asRecord(value);
   if (!record) throw new Error(t("Provedor inválido.", "Invalid provider."));
@@ -220,13 +223,13 @@ function providerModelDraft(value: unknown): HarnessProviderDraft["models"][numb
   };
 }
 
-/** Two folders are the same one exactly when their identities are equal. */
+/** Equal for two paths exactly when they lead to the same folder. */
 export function scheduledWorkspaceIdentity(path: string, platform = process.platform): string {
   let identity = resolve(path);
   try {
     identity = realpathSync.native(identity);
   } catch {
-    // A folder that is gone is still told apart by its name.
+    // A folder that does not exist is identified by its path.
   }
   return platform === "win32" ? identity.toLowerCase() : identity;
 }

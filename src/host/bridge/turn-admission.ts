@@ -28,17 +28,17 @@ import {
 
 export interface ScheduledRunInput {
   runId: string;
-  /** A session to continue. */
+  /** The session to continue. */
   sessionId?: string;
   prompt: string;
   cwd: string;
   model?: string;
   permissionMode?: PermissionMode;
-  /** Not the person's own words: an "@name" in them calls no subagent. */
+  /** The text is not the person's own, so an "@name" in it calls no subagent. */
   literal?: boolean;
 }
 
-/** Lets turns in from the page, from background results and from the scheduler, each under an id of its own. */
+/** Admits turns from the page, from background results and from the scheduler, each with its own id. */
 export class TurnAdmission {
   readonly #services: BridgeServices;
   readonly #analytics: AgentAnalytics;
@@ -89,7 +89,7 @@ export class TurnAdmission {
     } satisfies Requests;
   }
 
-  /** A background result becomes a turn of its own. */
+  /** Starts a turn for a background result. */
   async continuation(
     sessionId: string,
     prompt: string,
@@ -121,7 +121,7 @@ export class TurnAdmission {
     assertScheduledTarget(sessionId, cwd);
     const turnId = this.#nextTurnId();
     await onTurn(turnId);
-    // The session may have been deleted or moved while the run was recorded.
+    // Checked again, since the session may have been deleted or moved while the run was recorded.
     assertScheduledTarget(sessionId, cwd);
     const result = await this.#admit(
       {

@@ -10,19 +10,19 @@ import { oauthCredentialFor } from "./servers/credentials-file.ts";
 import { type ManagedMcpServer, resolveManagedEntry } from "./servers/managed-servers.ts";
 import { entryExecutableProblem } from "./servers/server-entry.ts";
 
-/** What a connector's program finds in place of a key that is not its own. */
+/** Replaces keys in a connector's environment that belong to other programs. */
 const SHIELDED_ENV_PLACEHOLDER = "redacted";
 
 interface ChildConfigOptions extends ChildMcpOptions {
   registerRoute(route: McpProxyRoute): string;
 }
 
-/** Why a server is not in a child's file. */
+/** A server is left out of a child's file for this reason. */
 class LeftOut extends Error {}
 
 /**
- * The servers as one child of the agent finds them. Those that need a credential are named by an address of the proxy;
- * whatever can't be used is left out with the reason, and the others go in.
+ * The servers as a child of the agent gets them. Those that need a credential get an address of the proxy. A server
+ * that can't be used is left out with the reason; the others stay.
  */
 export function renderChildMcpConfig(options: ChildConfigOptions): ChildMcpConfig {
   const rendered: Record<string, McpServerEntry> = {};
@@ -43,7 +43,7 @@ export function renderChildMcpConfig(options: ChildConfigOptions): ChildMcpConfi
   return { json, servers: Object.keys(rendered), omitted, approvalTools };
 }
 
-/** Whether the server is reached by way of the proxy, which adds what it wants to see. */
+/** Whether requests to the server go through the proxy, which adds the credential. */
 export const serverNeedsProxy = ({ transport, auth }: ManagedMcpServer) =>
   transport !== "stdio" && auth !== "none";
 
@@ -63,7 +63,7 @@ function childEntry(server: ManagedMcpServer, options: ChildConfigOptions): McpS
 function programEntry(entry: McpServerEntry, { env, shieldedEnv }: ChildConfigOptions): McpServerEntry {
   const { command, args, cwd, timeout, env: own = {} } = entry;
   if (!command) throw new LeftOut(t("O servidor não tem comando.", "The server has no command."));
-  // What reads the file takes the name of a variable for the variable.
+  // The program that reads this file replaces a value that is the name of a variable by that variable's value.
   const known = new Set([...Object.keys(env), ...shieldedEnv]);
   const [taken] = Object.entries(own).find(([, value]) => known.has(value)) ?? [];
   if (taken !== undefined) {

@@ -11,7 +11,7 @@ export function connectors(host: BridgeServices, pluginServers: ListPluginServer
     pluginServers,
     changed(settings) {
       host.push({ kind: "mcp-changed", settings });
-      // Sessions get what has changed with their next child.
+      // Sessions get the changed connectors with their next child.
       host.agent.refreshLocalProviderConfiguration();
     },
   });
@@ -22,7 +22,7 @@ export function connectors(host: BridgeServices, pluginServers: ListPluginServer
     dispose: () => all.dispose(),
     /** Tells the page that other servers may be there now. */
     changed: () => void all.status.notify(),
-    /** Asks a server for its tools, for nobody in particular. */
+    /** Asks a server for its tools, so that its state in the settings is up to date. */
     probe: (name: string) => void askForTools(all, name),
   } satisfies Subsystem & Record<"changed" | "probe", unknown>;
 }

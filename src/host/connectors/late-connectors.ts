@@ -6,8 +6,8 @@ import { storeRoot } from "../state/state-directory.ts";
 const lateFile = () => join(storeRoot(), "mcp-late.json");
 
 /**
- * The connectors that last let a turn wait in vain. They are kept: else one behind a network that is away would hold up
- * the first request after every start of the application.
+ * The connectors that did not become ready in time for a turn. The list is stored: otherwise a connector on a network
+ * that is away would hold up the first request after every start of the application.
  */
 export class LateConnectors extends Set<string> {
   constructor() {

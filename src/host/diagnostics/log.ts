@@ -6,7 +6,7 @@ type LogSink = (scope: string, ...parts: unknown[]) => void;
 
 let sink: LogSink = writeToConsole;
 
-/** The one diagnostic channel of host code. Never pass a settings record or a credential. */
+/** The diagnostic log for all host code. Never pass it a settings record or a credential. */
 export function log(scope: string, ...parts: unknown[]): void {
   sink(scope, ...parts);
 }

@@ -1,7 +1,7 @@
 import { productName } from "../../shared/brand/brand-record.ts";
 import { t } from "../../shared/language/ui-language.ts";
 
-// Texts that more than one file of the engine uses, or that belong to the contract with its callers.
+// Texts that several files of the engine use, or that callers rely on.
 
 export const partTruncationMarker = () =>
   `\n${t(

@@ -11,7 +11,7 @@ import { TurnLog } from "./records/turn-log.ts";
 import { type ScriptedChild, ScriptedHarness } from "./scripted-child.fixture.ts";
 import type { EngineOptions, EngineServices } from "./state/engine.ts";
 
-/** An engine over scripted children, with all that it reported. */
+/** An engine over scripted children that notes all events it reports. */
 export class TestEngine {
   readonly folder = mkdtempSync(join(tmpdir(), "engine-"));
   readonly cwd = join(this.folder, "project");
@@ -21,7 +21,7 @@ export class TestEngine {
   readonly calls: string[] = [];
   readonly services: EngineServices;
   readonly engine: LocalHarness;
-  /** What the receiver answers to each event. */
+  /** The answer of the receiver to each event. */
   receive: (event: AgentEvent) => undefined | Promise<unknown> = () => undefined;
   #turns = 0;
 
@@ -44,7 +44,7 @@ export class TestEngine {
     return { id: sessionId, child };
   }
 
-  /** A session whose first turns are over. */
+  /** Starts a session and ends its first turns. */
   async idle(prompts = ["first"]): Promise<{ id: string; child: ScriptedChild }> {
     const [first, ...others] = prompts;
     const session = await this.start({ prompt: first ?? "" });
@@ -70,7 +70,7 @@ export class TestEngine {
     return { draftId: `draft-${this.#turns}`, turnId, cwd: this.cwd, prompt: "hello", ...options };
   }
 
-  /** The events of a type, or all, without what they are about. */
+  /** The types of all events, or of one turn's. */
   types(turnId?: string): string[] {
     return this.events
       .filter((reported) => turnId === undefined || reported.turnId === turnId)

@@ -6,9 +6,9 @@ export interface HostEnvironment {
   /** The harness executable that this program brings along, or "" for none. */
   configuredHarnessBin(): string;
   workspaceFolders(): { path: string; name: string }[];
-  /** Undefined when nobody picked one, or nobody can be asked. */
+  /** Undefined when the person chose none, or where there is no window to ask in. */
   pickFolder(): Promise<string | undefined>;
-  /** Fails with what a person should read. */
+  /** Fails with a message for the person. */
   openFile(path: string): Promise<void>;
   reviewChanges(file?: { path: string; before: string; after: string }): Promise<void>;
   searchFiles(query: string, cwd: string | undefined, limit: number): Promise<FoundFile[]>;
@@ -30,7 +30,7 @@ const fallbacks: HostEnvironment = {
   openExternal: (url) => openExternalWithOpener(url),
 };
 
-/** One for the process, filled in by its entry before it builds anything that reads it. */
+/** Set once for the process, before anything reads it. */
 let current = fallbacks;
 
 export function setHostEnvironment(environment: Partial<HostEnvironment>): void {

@@ -1,6 +1,6 @@
 import { t } from "../../shared/language/ui-language.ts";
 
-/** A message came for a turn that is no longer active: it was not delivered, and nothing broke. */
+/** Thrown for a message to a turn that is no longer active: it was not delivered. */
 export class InactiveTurnError extends Error {
   override readonly name = "InactiveTurnError";
 
@@ -9,7 +9,7 @@ export class InactiveTurnError extends Error {
   }
 }
 
-/** A session was asked for a turn while it is at work. Schedules know it by its code, and skip the run. */
+/** Thrown when a session is asked for a turn while it is at work. Schedules recognise the code and skip the run. */
 export class ScheduledSessionBusyError extends Error {
   override readonly name = "ScheduledSessionBusyError";
   readonly code = "SCHEDULE_SESSION_BUSY";

@@ -2,7 +2,7 @@
 const HARNESS_IDS = ["omp", "vorq-cloud", "vorq-remote"] as const;
 export type HarnessId = (typeof HARNESS_IDS)[number];
 
-/** What a session's record without a harness id means. */
+/** The harness of records that name none. */
 export const LEGACY_SESSION_HARNESS: HarnessId = "omp";
 
 export const asHarnessId = (value: unknown): HarnessId | null =>

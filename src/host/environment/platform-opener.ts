@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 
-/** Hands a link to the system; false when it could not be handed over. Asks nothing about the link. */
+/** Opens a link with the system's program; false when that fails. The link is not checked. */
 export function openExternalWithOpener(url: string, platform = process.platform): Promise<boolean> {
   const [command, ...words] = openerFor(platform);
   return new Promise<boolean>((done) => {

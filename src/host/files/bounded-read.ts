@@ -1,8 +1,8 @@
 import { closeSync, constants, fstatSync, openSync, readSync, type Stats } from "node:fs";
 
 /**
- * The bytes of a file that somebody else may be writing, or null when it is no file, `accept` refuses it, or it grows
- * while it is read. Throws when it cannot be opened. A pipe does not hold the host up.
+ * Reads a file that another program may be writing. Null when it is no regular file, `accept` refuses it, or it grows
+ * meanwhile. Throws when it can't be opened. Never waits for a pipe.
  */
 export function readBoundedFile(
   file: string,
@@ -14,7 +14,7 @@ export function readBoundedFile(
   try {
     const stats = fstatSync(descriptor);
     if (!stats.isFile() || !accept(stats)) return null;
-    // One more than there should be: a file that fills it has grown.
+    // One byte more than the file's size: if it gets filled, the file has grown.
     const bytes = Buffer.allocUnsafe(stats.size + 1);
     let length = 0;
     for (let read = -1; read !== 0 && length < stats.size; length += read) {
@@ -27,14 +27,15 @@ export function readBoundedFile(
 }
 
 /**
- * The bytes of one of many small files, in `room` until the next one is read; null when they fill it or it is no file.
- * Throws when it cannot be opened.
+ * Reads a small file into `room`, where it stays until the next one is read; null when it is too large or no regular
+ * file. Throws when it can't be opened.
  */
 export function readSmallFile(file: string, room: Buffer, { followLinks = true } = {}): Buffer | null {
   const flags = followLinks ? 0 : (constants.O_NOFOLLOW ?? 0);
   const descriptor = openSync(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0) | flags);
   try {
-    // A file gives less than it is asked for only at its end. A pipe that nobody writes to looks like an empty one.
+    // One read is enough: a regular file gives less than asked for only at its end. An idle pipe looks like an empty
+    // file, so that is checked.
     const length = readSync(descriptor, room);
     return length === room.length || (length === 0 && !fstatSync(descriptor).isFile())
       ? null

@@ -5,7 +5,7 @@ import { isInsideProject } from "./path-containment.ts";
 
 export interface FoundFile {
   path: string;
-  /** Below the searched folder, with "/" on every platform. */
+  /** The path below the searched folder, with "/" on every platform. */
   relative: string;
 }
 
@@ -13,7 +13,7 @@ export const DEFAULT_FILE_LIMIT = 50;
 const MAX_CANDIDATES = 20_000;
 const WALK_BUDGET = 8000;
 const DIR_BUDGET = 20_000;
-/** Folders whose listings are asked for at once. */
+/** How many folders are listed at the same time. */
 const LISTED_AHEAD = 16;
 const WALK_TTL_MS = 15_000;
 const WALK_CACHE_SIZE = 8;
@@ -37,8 +37,8 @@ const IGNORED_DIRS = new Set([
 ]);
 
 /**
- * The files of a folder that match what a person typed, the most likely one first. Links are followed, with `within`
- * only to what lies in that folder.
+ * The files of a folder that match a typed text, best match first. Links are followed; with `within`, only those that
+ * stay in that folder.
  */
 export async function searchFilesOnDisk(
   root: string,
@@ -54,12 +54,12 @@ interface Walk {
   files: Promise<FoundFile[]>;
 }
 
-/** The last walks, so that typing on costs no more than the scoring. */
+/** The last lists of files, so that further letters only need scoring. */
 const walks = new Map<string, Walk>();
 
 export function listFiles(root: string, within?: string): Promise<FoundFile[]> {
   const known = walks.get(root);
-  // Either way, since the clock may have been set back.
+  // The absolute difference, since the clock may have been set back.
   if (known && Math.abs(Date.now() - known.at) < WALK_TTL_MS) return known.files;
 
   const started: Walk = { at: Date.now(), files: walk(root, within) };
@@ -80,11 +80,11 @@ export function listFiles(root: string, within?: string): Promise<FoundFile[]> {
   return started.files;
 }
 
-/** Breadth first, so that a folder too large to be walked whole still shows what lies near its top. */
+/** Breadth first, so that a folder too large to be listed whole still shows the files near its top. */
 async function walk(root: string, within: string | undefined): Promise<FoundFile[]> {
   const files: FoundFile[] = [];
   const folders = [""];
-  // Links may lead back to where the walk has been.
+  // Real paths of visited links, which may lead back to a folder above.
   const linked = new Set([await realpath(root).catch(() => root)]);
   for (let opened = 0; opened < folders.length && opened < DIR_BUDGET; ) {
     const ahead = folders.slice(opened, opened + LISTED_AHEAD);

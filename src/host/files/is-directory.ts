@@ -1,6 +1,6 @@
 import { statSync } from "node:fs";
 
-/** Also through links. What can't be looked at is none. */
+/** Whether the path is a folder, also through links; false when it can't be read. */
 export function isDirectory(path: string): boolean {
   try {
     return statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;

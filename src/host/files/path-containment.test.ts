@@ -30,9 +30,9 @@ test.each([
   ["../app-2", false],
   ["..hidden", false],
   ["out/x", false],
-  // The system follows the link first, so this is another folder's neighbour.
+  // The system follows the link first, so ".." is the parent of the link's target.
   ["out/../secret", false],
-  // Nothing is there yet, but a write through the link would create it outside.
+  // The link's target does not exist, but writing through the link would create it outside.
   ["dangling", false],
   ["dangling/x", false],
   ["/", false],

@@ -4,13 +4,13 @@ import { type Stats, statSync } from "node:fs";
 const CLOCK_STEP_MS = 50;
 
 /**
- * What a reading of many files rests on. Each path is seen before it is read, links followed; later a look at each
- * tells whether the reading still holds.
+ * The files that a result was read from. Each path is noted before it is read, links followed; later a check of all
+ * tells whether the result is still valid.
  */
 export class SeenPaths {
   readonly #paths = new Map<string, Stats | undefined>();
   readonly #texts = new Map<string, Stats | undefined>();
-  /** Texts that were read and not looked at since. */
+  /** Texts that were read but whose state has not been noted yet. */
   readonly #readTexts = new Set<string>();
   readonly #begunAt = Date.now();
   #textsLookedAt = this.#begunAt;
@@ -20,19 +20,19 @@ export class SeenPaths {
     return this.#note(this.#paths, path);
   }
 
-  /** One of many files of which only the wording matters: `isUnchanged` may be told to spare them. */
+  /** Notes a file of which only the wording matters: `isUnchanged` may skip it for a while. */
   seeText(path: string): void {
     this.#note(this.#texts, path);
   }
 
-  /** The same for one that has just been read where it stands, so that looking at it can wait. */
+  /** Notes such a file after it was read; its state is looked up at the next check. */
   hasRead(path: string): void {
     if (!this.#texts.has(path)) this.#readTexts.add(path);
   }
 
   /**
-   * Whether everything is as it was; never so for what had changed right before it was seen. Texts that were looked
-   * at less than `textsHoldMs` ago are taken as they were then.
+   * Whether all files are unchanged. Always false when one had changed right before it was noted. Texts checked less
+   * than `textsHoldMs` ago are not checked again.
    */
   isUnchanged(textsHoldMs = 0): boolean {
     if (!this.#isSettled || !areSame(this.#paths)) return false;
@@ -42,7 +42,10 @@ export class SeenPaths {
     return areSame(this.#texts) && this.#areAsRead();
   }
 
-  /** The first look comes after the reading, so it has to show that nothing has happened since that began. */
+  /**
+   * Notes the state of the texts for the first time. They count as unchanged only if their last change was before
+   * reading began.
+   */
   #areAsRead(): boolean {
     for (const path of this.#readTexts) {
       const stats = look(path);
@@ -53,7 +56,7 @@ export class SeenPaths {
     return true;
   }
 
-  /** The first look counts: whatever has happened since is a change. */
+  /** Keeps the first state of a path, so that all later changes are noticed. */
   #note(seen: Map<string, Stats | undefined>, path: string): Stats | undefined {
     if (seen.has(path)) return seen.get(path);
     const stats = look(path);
@@ -63,7 +66,7 @@ export class SeenPaths {
   }
 }
 
-/** The last readings of a kind, each as long as it holds. */
+/** The last results of a kind, each kept as long as its files are unchanged. */
 export class RecentReadings<T> {
   readonly #readings = new Map<string, { seen: SeenPaths; value: T }>();
   readonly #limit: number;

@@ -4,15 +4,17 @@ import { readFileSync } from "node:fs";
 import { t } from "../../shared/language/ui-language.ts";
 import { isWithin } from "./path-containment.ts";
 
-/** A drive that is well answers in milliseconds, a busy machine needs a while to start who asks. */
+/** A healthy drive answers in milliseconds, but a busy machine takes a while to start the program that asks. */
 const PATIENCE_MS = 2000;
-/** So long one that has answered is not asked again: whoever types a file's name asks at each letter. */
+/**
+ * After an answer a drive is not checked again for this long, since searching for a file checks it at every letter.
+ */
 const TRUST_MS = 3000;
 const NETWORK_TYPES = /^(nfs4?|cifs|smb3|smbfs|afs|ceph|autofs|davfs|glusterfs|lustre|fuse(\..*)?)$/;
 
 /**
- * The folders without those of network drives that stand still: whoever looks into one of these waits until its server
- * is back, and with them the whole process, which could not even end. So another process looks first.
+ * Leaves out folders on network drives that don't answer. Reading such a folder would block this whole process, even
+ * its end, until the server is back; so a separate process tries first.
  */
 export async function onAnsweringDrives(
   folders: readonly string[],
@@ -43,7 +45,7 @@ function networkDrive(folder: string): string | undefined {
   return last && NETWORK_TYPES.test(last.type) ? last.place : undefined;
 }
 
-/** The places above the folder, or the folder itself, where something is mounted. */
+/** Mounted places at or above the folder. */
 function mountsOf(folder: string): { place: string; type: string }[] {
   return mountTable()
     .split("\n")
@@ -63,7 +65,7 @@ function mountTable(): string {
   }
 }
 
-/** When each drive answered last. */
+/** When each drive last answered. */
 const answered = new Map<string, number>();
 
 async function isAnswering(drive: string, patience: number): Promise<boolean> {
@@ -73,7 +75,7 @@ async function isAnswering(drive: string, patience: number): Promise<boolean> {
       ? [process.execPath, ["-e", "fs.statSync(process.argv[1])", drive]]
       : ["ls", ["-d", drive]];
   const look = spawn(program, words, { stdio: "ignore", windowsHide: true });
-  // It may be out of reach even of this until the drive is back.
+  // The process may hang until the drive is back, whatever signal it gets.
   look.unref();
   try {
     await once(look, "exit", { signal: AbortSignal.timeout(patience) });
@@ -81,7 +83,7 @@ async function isAnswering(drive: string, patience: number): Promise<boolean> {
     return true;
   } catch (error) {
     look.kill("SIGKILL");
-    // One that could not start tells nothing of the drive.
+    // If the process could not start, that says nothing about the drive.
     return (error as Error).name !== "AbortError";
   }
 }

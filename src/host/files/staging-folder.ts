@@ -8,8 +8,8 @@ import { isRunning } from "../state/running-process.ts";
 const OWNED = /^(\d+)-[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
 /**
- * A free place in `folder` for something that gets its own name once it is whole. What processes that were killed have
- * left in such places is removed.
+ * A free place in `folder` for something that gets its final name once it is complete. Removes what killed processes
+ * have left in such places.
  */
 export function stagingPlace(folder: string, prefix = ""): string {
   for (const name of readdirSync(folder)) {
@@ -21,14 +21,14 @@ export function stagingPlace(folder: string, prefix = ""): string {
 
 function removeLeftover(path: string, owner: number): void {
   try {
-    // In a container that was started anew an earlier process had the same number.
+    // After a restart of a container, an earlier process may have had the same id as this one.
     const isLeft =
       owner === process.pid
         ? lstatSync(path).mtimeMs < performance.timeOrigin
         : owner > 1 && !isRunning(owner);
     if (isLeft) rmSync(path, { recursive: true, force: true });
   } catch (error) {
-    // It is tried again the next time.
+    // The next call tries again.
     log("files", "could not remove what was left unfinished:", errorMessage(error));
   }
 }

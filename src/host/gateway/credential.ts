@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import type { GatewayCredential } from "./gateway-endpoint.ts";
 
-/** The credential that a settings record holds: a signed-in session goes before an API key. */
+/** The credential in the settings: a signed-in session is preferred to an API key. */
 export function credentialForSettings(settings: {
   apiKey?: string;
   sessionCookieHeader?: string;
@@ -31,7 +31,7 @@ export function credentialFingerprint(headers: Record<string, string>): string {
   return createHash("sha256").update(text).digest("hex").slice(0, 16);
 }
 
-/** The headers of a request that presents the credential, beside the caller's own. */
+/** Headers with the credential and the caller's own headers. */
 export function authHeaders(
   credential: GatewayCredential,
   extra: Record<string, string> = {},
@@ -39,7 +39,7 @@ export function authHeaders(
   return applyCredential(withLowerCaseNames(extra), credential);
 }
 
-/** Puts the credential in place of whatever the headers carried; their names must be in lower case. */
+/** Replaces any credential in the headers, whose names must be in lower case. */
 export function applyCredential<Headers extends Record<string, string>>(
   headers: Headers,
   credential: GatewayCredential,

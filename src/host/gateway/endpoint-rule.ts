@@ -3,7 +3,7 @@ import { credentialForSettings } from "./credential.ts";
 import type { CredentialExpectation, GatewayEndpoint } from "./gateway-endpoint.ts";
 import { safeBaseUrl, sessionOriginFor } from "./url-safety.ts";
 
-/** What both views of the settings hold of the gateway and its credential. */
+/** What the settings hold of the gateway and its credential. */
 export interface ConnectionSettings {
   baseUrl: string;
   apiKey: string;
@@ -12,8 +12,8 @@ export interface ConnectionSettings {
 }
 
 /**
- * Where requests go and with what. A session is never sent to another origin than the one it was obtained from, and
- * nothing at all to the default gateway in place of one that can't be used.
+ * Decides where requests go and with which credential. A session is never sent to another origin than its own. If the
+ * address is invalid, nothing is sent to the default gateway instead.
  */
 export function endpointForSettings(settings: ConnectionSettings): GatewayEndpoint {
   const configured = safeBaseUrl(settings.baseUrl);

@@ -1,8 +1,8 @@
-/** What the host presents to the gateway. Never log it and never send it to a page. */
+/** The credential for the gateway. Never log it or send it to a page. */
 export interface GatewayCredential {
   /** The request headers, names in lower case: either `authorization` or `cookie`. */
   headers: Record<string, string>;
-  /** 16 hexadecimal digits that tell one credential from another. */
+  /** 16 hexadecimal digits that identify the credential. */
   fingerprint: string;
 }
 
@@ -11,7 +11,7 @@ export interface GatewayEndpoint {
   credential: GatewayCredential | null;
 }
 
-/** What a caller saw of the credential in force before a slow step. */
+/** The credential that was in force before a slow step. */
 export interface CredentialExpectation {
   baseUrl: string;
   fingerprint: string | null;

@@ -5,11 +5,11 @@ import { errorMessage, httpStatusMessage } from "../../shared/text/error-message
 type GatewayErrorDetail =
   | { kind: "not-authenticated" | "no-models" | "empty-stream" | "timeout" | "unreachable" }
   | { kind: "invalid-url"; url: string }
-  /** The message is a sentence to show, or "". */
+  /** The message is a sentence for the person, or "". */
   | { kind: "model-failure"; message: string }
   | { kind: "http"; status: number; message: string };
 
-/** A request that the gateway did not answer as hoped. Its message is what a person reads. */
+/** A failed request to the gateway. Its message is for the person. */
 export class GatewayError extends Error {
   override readonly name = "GatewayError";
   readonly detail: GatewayErrorDetail;
@@ -19,7 +19,7 @@ export class GatewayError extends Error {
     this.detail = detail;
   }
 
-  /** Whether the same request may well succeed a moment later. */
+  /** Whether the same request may succeed a moment later. */
   get isRetryableStatus(): boolean {
     const { detail } = this;
     if (detail.kind === "http") return detail.status === 429 || detail.status >= 500;
@@ -30,7 +30,7 @@ export class GatewayError extends Error {
 const BACKOFF_MS = [500, 1500];
 const JITTER_FRACTION = 0.3;
 
-/** Tries up to three times. `canRetry` can keep a failure from being tried again; the last one is passed on. */
+/** Tries up to three times. `canRetry` can prevent another try; the last error is thrown. */
 export async function withRetry<Result>(
   operation: () => Promise<Result>,
   canRetry: () => boolean = () => true,
@@ -49,16 +49,16 @@ export async function withRetry<Result>(
 
 function isRetryable(error: unknown): boolean {
   if (error instanceof GatewayError) return error.isRetryableStatus;
-  // A connection that broke while a stream was read.
+  // The connection broke while a stream was read.
   return (error as NodeJS.ErrnoException).code === "ECONNRESET";
 }
 
-/** What a person reads of a failure. */
+/** The message for the person about a failure. */
 export function friendlyMessage(error: unknown): string {
   return (error instanceof Error && error.message) || gatewayMessages.unknown();
 }
 
-/** The same in the words of whoever checks an address and a credential: with the technical reason. */
+/** A message with the technical reason, for a person who is checking an address and a credential. */
 export function endpointMessage(error: unknown): string {
   if (!(error instanceof GatewayError)) return errorMessage(error);
   const { detail, cause } = error;

@@ -11,7 +11,7 @@ const MAX_FOLDER_LENGTH = 60;
 const GENERATED_NAME_ATTEMPTS = 8;
 const FORBIDDEN = /[~^:?*[\]\\ \u0000-\u001f\u007f]/;
 
-/** The message of the first rule that a branch name breaks, or null. */
+/** The message for the first rule that a branch name breaks, or null. */
 export function branchNameProblem(raw: string): string | null {
   const name = raw.trim();
   if (name === "") return t("Informe um nome para a branch.", "Enter a branch name.");
@@ -53,7 +53,7 @@ export function branchNameProblem(raw: string): string | null {
 
 type BranchCheck = { ok: true } | { ok: false; reason: string };
 
-/** Our own rules, then git's. */
+/** Checks our own rules, then git's. */
 export async function validateBranch(dir: string, raw: string): Promise<BranchCheck> {
   const problem = branchNameProblem(raw);
   if (problem !== null) return { ok: false, reason: problem };
@@ -69,12 +69,12 @@ export async function validateBranch(dir: string, raw: string): Promise<BranchCh
   };
 }
 
-/** As `branchNameProblem`, but no base at all is fine: the branch then starts at HEAD. */
+/** Like `branchNameProblem`, but the base may be empty: the branch then starts at HEAD. */
 export function baseNameProblem(raw: string): string | null {
   return raw.trim() === "" ? null : branchNameProblem(raw);
 }
 
-/** Throws when the name cannot be a branch. */
+/** Throws when the name is not valid for a branch. */
 export async function assertValid(name: string, dir: string): Promise<void> {
   const check = await validateBranch(dir, name);
   if (check.ok) return;
@@ -88,7 +88,7 @@ export async function assertValid(name: string, dir: string): Promise<void> {
   );
 }
 
-/** Throws, with `action` as what failed, when a branch cannot start there. */
+/** Throws when a branch can't start there; `action` says in the message what has failed. */
 export function assertValidBase(raw: string, action: string): void {
   const reason = baseNameProblem(raw);
   if (reason === null) return;
@@ -109,12 +109,12 @@ export async function branchExists(dir: string, raw: string): Promise<boolean> {
   return (await runGit(["show-ref", "--verify", "--quiet", `refs/heads/${raw.trim()}`], dir)).ok;
 }
 
-/** A free name that tells the product, the folder and the time. */
+/** A free name with the product, the folder and the time. */
 export async function generatedBranchName(dir: string): Promise<string> {
   const prefix = slugify(shortName().toLowerCase()) || slugify(brandId()) || "agent";
   const now = new Date();
   const time = [now.getHours(), now.getMinutes()].map((part) => String(part).padStart(2, "0")).join("");
-  // What the rules above refuse in the name of a folder is left out of the branch's.
+  // Removes characters from the folder's name that the rules above forbid.
   const folder = sanitize(basename(resolve(dir)).replace(/\.{2,}/g, ".")).slice(0, MAX_FOLDER_LENGTH);
   const stem = `${prefix}/${folder}-${time}`;
   for (let attempt = 0; attempt < GENERATED_NAME_ATTEMPTS; attempt++) {
@@ -124,7 +124,7 @@ export async function generatedBranchName(dir: string): Promise<string> {
   return `${stem}-${Date.now().toString(36)}`;
 }
 
-/** The text as a part of a branch's or a folder's name. */
+/** Makes the text valid as a part of a branch's or folder's name. */
 export function sanitize(text: string): string {
   return slugify(text) || "worktree";
 }

@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 
-/** A repository with these files in one commit. */
+/** Creates a repository with these files in one commit. */
 export function temporaryRepository(files: Record<string, string> = {}): string {
   const root = join(temporaryFolder(), "app");
   mkdirSync(root);

@@ -1,12 +1,12 @@
 import type { GitHubRemote } from "../../shared/git/repo-info.ts";
 
 const GITHUB_HOST = "github.com";
-// Answers SSH on the port of HTTPS, for networks that let nothing else out.
+// GitHub's SSH server on the port of HTTPS, for networks that block other ports.
 const GITHUB_SSH_OVER_HTTPS_HOST = "ssh.github.com";
 const SCP_FORM = /^(?:[^@/]+@)?([^:/]+):([^/].*)$/;
 const NAME = /^[A-Za-z0-9_.-]+$/;
 
-/** The owner, the repository and the web address behind a remote's URL, on whichever server. */
+/** The owner, repository and web address for a remote's URL, on any server. */
 export function readGitHubRemoteUrl(raw: string): GitHubRemote | null {
   const scp = raw.includes("://") ? null : SCP_FORM.exec(raw);
   const url = parseUrl(scp ? `ssh://${scp[1]}/${scp[2]}` : raw);

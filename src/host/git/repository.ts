@@ -10,7 +10,7 @@ import { failure, timedOutWhy } from "./command/git-failure.ts";
 import { runGit } from "./command/run-git.ts";
 import { readGitHubRemoteUrl } from "./remote-url.ts";
 
-/** What the workbench shows of a folder's repository, or null when the folder is in none. */
+/** The data that pages show about a folder's repository, or null when it is in none. */
 export async function repoInfo(dir: string): Promise<RepoInfo | null> {
   const folders = await repositoryFolders(dir);
   if (!folders) return null;
@@ -30,13 +30,13 @@ export async function repoInfo(dir: string): Promise<RepoInfo | null> {
 }
 
 /**
- * Why git does not open the repository that the folder lies in: it is missing, or refuses one that belongs to somebody
- * else or has moved away from its worktree. Undefined where there is none.
+ * Why git does not open an existing repository: git is missing, or refuses it because it belongs to another user or
+ * its worktree was moved. Undefined when there is no repository.
  */
 export async function repositoryRefusal(dir: string): Promise<string | undefined> {
   if (!isDirectory(dir) || !liesInRepository(dir)) return undefined;
   const asked = await runGit(["rev-parse", "--git-dir"], dir);
-  // One that is named, as in "not a git repository: /gone", is where a worktree's main checkout was.
+  // A message with a path, as in "not a git repository: /gone", means that a worktree's main checkout is missing.
   if (asked.ok || asked.stderr.startsWith("fatal: not a git repository (")) return undefined;
   const what = t(
     "O Git não abriu o repositório desta pasta: as alterações não poderão ser desfeitas.",
@@ -51,7 +51,10 @@ function liesInRepository(dir: string): boolean {
   return dirname(dir) !== dir && liesInRepository(dirname(dir));
 }
 
-/** "" when none is, null outside a repository. Starts no process for a folder that was asked for before. */
+/**
+ * The branch; "" when none is checked out, null outside a repository. For a folder that was asked before, no process
+ * is started.
+ */
 export async function currentBranch(dir: string): Promise<string | null> {
   const folders = await repositoryFolders(dir);
   return folders && checkedOutBranch(dir, folders);
@@ -62,11 +65,13 @@ async function checkedOutBranch(dir: string, { gitDir }: RepositoryFolders): Pro
   const [, branch] = /^ref: refs\/heads\/(.+)\n$/.exec(head) ?? [];
   if (branch && branch !== ".invalid") return branch;
   if (/^[0-9a-f]{40,64}\n$/.test(head)) return "";
-  // Not every repository keeps its refs as files.
+  // Some repositories don't store refs as files.
   return (await runGit(["branch", "--show-current"], dir)).stdout.trim();
 }
 
-/** The repository's own filters are off in it: git would start them only to see whether a file has changed. */
+/**
+ * An environment without the repository's own filters, which git would start just to see whether a file has changed.
+ */
 export const withoutOwnFilters = async (dir: string) => (await ownConfiguration(dir)).environment;
 
 async function ownConfiguration(
@@ -91,20 +96,20 @@ async function ownConfiguration(
 }
 
 export interface RepositoryFolders {
-  /** The top folder of the working tree. */
+  /** The root folder of the working tree. */
   root: string;
-  /** A linked worktree has one of its own. */
+  /** For a linked worktree, its own git folder. */
   gitDir: string;
   commonGitDir: string;
 }
 
-/** What git answered for a folder; each turn asks for the same ones several times. */
+/** Git's answers for each folder, since every turn asks for the same ones several times. */
 const knownFolders = new Map<string, RepositoryFolders>();
 const MAX_KNOWN_FOLDERS = 64;
 
-/** All absolute. Far cheaper than `repoInfo` where only the place is of interest. */
+/** The repository's folders as absolute paths. Much faster than `repoInfo`. */
 export async function repositoryFolders(dir: string, timeoutMs?: number): Promise<RepositoryFolders | null> {
-  // A run can outlast the network drive that it began on.
+  // A network drive may have disappeared since the session began.
   if ((await onAnsweringDrives([dir])).length === 0 || !isDirectory(dir)) return null;
   const known = knownFolders.get(dir);
   if (known && isStillTheOne(dir, known)) return known;
@@ -117,10 +122,10 @@ export async function repositoryFolders(dir: string, timeoutMs?: number): Promis
   return found;
 }
 
-/** The repository that a folder belonged to when it was last asked for, even if the folder is gone. */
+/** The last known repository of a folder, even if the folder is gone. */
 export const lastKnownFolders = (dir: string) => knownFolders.get(dir);
 
-/** False also when a repository has come into being between the folder and the top. */
+/** Whether the folder still belongs to this repository; false also when another one was created in between. */
 function isStillTheOne(dir: string, { root, gitDir }: RepositoryFolders): boolean {
   if (!existsSync(join(gitDir, "HEAD")) || !existsSync(join(root, ".git"))) return false;
   const top = canonicalPath(root);
@@ -136,21 +141,21 @@ async function askForFolders(dir: string, timeoutMs?: number): Promise<Repositor
   if (!found.ok) return null;
   let answers = found.stdout.split(/\r?\n/);
   if (answers.length > questions.length + 1) {
-    // A folder with a line break in its name: each answer has to come alone.
+    // A path contains a line break, so each question has to be asked separately.
     const alone = questions.map((question) => runGit(["rev-parse", question], dir, timeoutMs));
     answers = (await Promise.all(alone)).map(({ stdout }) => stdout.replace(/\r?\n$/, ""));
   }
   const [isInside, root, gitDir, commonGitDir] = answers;
-  // Its settings can claim any other folder, whose files an undo would then take back.
+  // A repository's settings may claim any other folder, whose files an undo would change.
   if (isInside !== "true" || !root || !gitDir || !commonGitDir) return null;
-  // Git answers relative to where the folder really is, which a link may hide.
+  // Git answers relative to the folder's real path, which may differ because of links.
   const here = canonicalPath(dir);
   const folders = { root, gitDir: resolve(here, gitDir), commonGitDir: resolve(here, commonGitDir) };
-  // A git before 2.38 can't be told that a folder which only looks like a repository is none.
+  // Git before version 2.38 has no option to reject a folder that only looks like a repository.
   return isWithin(folders.gitDir, here) ? null : folders;
 }
 
-/** Where `origin` is pushed to. */
+/** The address to which `origin` is pushed. */
 export async function originPushUrl(dir: string): Promise<string | null> {
   const result = await runGit(["remote", "get-url", "--push", "origin"], dir);
   return result.ok ? result.stdout.trim() || null : null;

@@ -11,7 +11,7 @@ const MAX_REVISION_CHARACTERS = 1024;
 const FIELD_SEPARATOR = "\u001f";
 const COMMIT_FORMAT = ["%H", "%h", "%an", "%aI", "%s"].join(FIELD_SEPARATOR);
 
-/** Newest first. Without a range: those of the current branch. */
+/** The commits in a range, newest first; without one, those of the current branch. */
 export async function repoCommits(cwd: string, range?: string, limit = MAX_COMMITS): Promise<RepoCommit[]> {
   if (range !== undefined && !isRevision(range)) return [];
   const repository = await repositoryFolders(cwd);
@@ -40,12 +40,12 @@ export async function repoCommits(cwd: string, range?: string, limit = MAX_COMMI
     .filter((commit) => /^[0-9a-f]{7,64}$/.test(commit.sha));
 }
 
-/** The files that a range changed, in git's order. */
+/** The files changed in a range, in git's order. */
 export async function repoChanges(cwd: string, range: string): Promise<RepoChange[]> {
   if (!isRevision(range)) return [];
   const repository = await repositoryFolders(cwd);
   if (!repository) return [];
-  // A range of one end is compared with the files on disk.
+  // A range with only one end is compared with the files on the disk.
   const quiet = await withoutOwnFilters(repository.root);
   const diff = (form: string) =>
     runGit(["diff", form, "-z", "--find-renames", range, "--"], repository.root, undefined, quiet);
@@ -58,7 +58,7 @@ export async function repoChanges(cwd: string, range: string): Promise<RepoChang
   return readChanges(statuses.stdout).map((change) => ({ ...change, ...lines.get(change.path) }));
 }
 
-/** A file's text at a revision, or null when it is not there or too large to show. */
+/** A file's text at a revision, or null when it does not exist there or is too large. */
 export async function repoFileAt(cwd: string, revision: string, path: string): Promise<string | null> {
   if (!isRevision(revision) || !isPathInRepository(path)) return null;
   const repository = await repositoryFolders(cwd);
@@ -112,7 +112,7 @@ function readLineCounts(output: string): Map<string, { added: number; removed: n
   for (const piece of pieces) {
     const [added = "", removed = "", ...rest] = piece.split("\t");
     let path = rest.join("\t");
-    // A renamed file's two names follow as pieces of their own.
+    // For a renamed file, the two names follow as separate pieces.
     if (path === "") {
       pieces.next();
       path = pieces.next().value ?? "";

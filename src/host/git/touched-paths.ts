@@ -12,7 +12,7 @@ const WRITING_TOOLS = new Set([
 ]);
 const WRITTEN_PATH_KEYS = ["path", "resolvedPath", "file_path", "filePath", "file"];
 
-/** The paths that a finished tool call says it wrote, as it names them. */
+/** The paths that a finished tool call has written, as it names them. */
 export function touchedPaths(toolName: string, args: unknown, result: unknown): string[] {
   if (!WRITING_TOOLS.has(toolName.toLowerCase())) return [];
   const details = asRecord(asRecord(result)?.details);

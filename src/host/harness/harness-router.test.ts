@@ -28,7 +28,7 @@ const sink: AgentSink = {
   sessionsChanged: () => {},
 };
 
-/** Notes who was asked for what. */
+/** A harness that notes what it is asked. */
 function harness(name: string): AgentHarness {
   return {
     ...refusingHarness("omp"),
@@ -76,7 +76,7 @@ test("a session stays with the harness that its record names", async () => {
   for (const id of ["old", "cloudy", "unheard-of"]) await router.cancel(id);
   expect(calls).toEqual(["local cancel old", "cloud cancel cloudy", "local cancel unheard-of"]);
 
-  // What the cloud can't do has an answer all the same.
+  // The cloud has no such function, but there is still an answer.
   expect(await router.planTurnRestore("cloudy", 0)).toMatchObject({ available: false, reason: "no-repo" });
   expect(await router.restoreTurn("cloudy", 0)).toEqual({ restored: [], deleted: [], failed: [] });
   expect(await router.rewindTurn("cloudy", 0, true)).toMatchObject({ forked: false });

@@ -1,7 +1,7 @@
 import type { HarnessId } from "../environment/harness-ids.ts";
 import type { AgentHarness } from "./agent-harness.ts";
 
-/** Stands in for a harness that this program lacks, so that its sessions are refused and not driven by another. */
+/** Takes the place of a harness that this program does not have: its sessions are refused, not run by another one. */
 export function refusingHarness(id: HarnessId): AgentHarness {
   const refusal = () => new Error(`This build cannot drive '${id}' sessions.`);
   const refuse = () => Promise.reject(refusal());

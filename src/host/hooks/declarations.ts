@@ -28,11 +28,11 @@ const EVENTS = new Map<string, HookEvent>([
 
 interface HookDeclarationReport {
   hooks: HookDeclaration[];
-  /** What was refused, in the person's language. */
+  /** Why hooks were refused, in the person's language. */
   diagnostics: string[];
 }
 
-/** The hooks of one plugin. `declared` is what its manifest says of them. */
+/** The hooks of one plugin. `declared` is the part of its manifest about them. */
 export function inspectHookDeclarations(
   pluginRoot: string,
   declared: unknown,
@@ -90,7 +90,7 @@ export function inspectHookDeclarations(
   return report;
 }
 
-/** Appends what one document declares. */
+/** Adds the hooks that one document declares. */
 function parseSource(value: unknown, source: string, { hooks, diagnostics }: HookDeclarationReport): void {
   const refuse = (diagnostic: string) => void diagnostics.push(diagnostic);
   const document = asRecord(value);
@@ -148,7 +148,7 @@ function parseSource(value: unknown, source: string, { hooks, diagnostics }: Hoo
 
 const matchesEverything = (matcher: unknown) => matcher === undefined || matcher === "" || matcher === "*";
 
-/** What a hook runs and how far it may go; null for one that asks for anything that is not offered. */
+/** The hook's command and limits; null when it uses something that is not supported. */
 function commandHook(
   entry: JsonRecord | null,
 ): Pick<HookDeclaration, "command" | "timeoutMs" | "maxOutputBytes"> | null {

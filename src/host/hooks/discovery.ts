@@ -14,16 +14,16 @@ import { inspectHookDeclarations } from "./declarations.ts";
 import { digest, hookPluginContentDigest, hookWorkspaceIdentity } from "./digests.ts";
 import { type HookDeclaration, MAX_LIFECYCLE_HOOKS } from "./hook-declaration.ts";
 
-/** A hook with the exact files that it belongs to. */
+/** A hook, tied to the exact files of its plugin. */
 export interface LifecycleHookDefinition extends HookDeclaration {
   pluginId: string;
   pluginRoot: string;
   contentDigest: string;
-  /** Changes with every change of the plugin and of the declaration. */
+  /** Changes whenever the plugin or the declaration changes. */
   declarationDigest: string;
 }
 
-/** The hooks of a folder at one moment. Without hooks the folder is not looked at. */
+/** The hooks for a folder at one moment. Without any, the folder is not identified. */
 export interface LifecycleHookSnapshot {
   readonly workspaceRoot: string;
   readonly workspaceIdentity: string;
@@ -36,10 +36,10 @@ interface EnabledHooks {
   diagnostics: string[];
 }
 
-/** While a hook runs they are asked for four times a second, mostly to hear that nothing has changed. */
+/** While a hook runs this is read four times a second, mostly without a change. */
 const recent = new RecentReadings<EnabledHooks>(4);
 
-/** The hooks of all enabled plugins for a folder. Never throws once the state folder stands. */
+/** The hooks of all enabled plugins for a folder. Never throws if the state folder exists. */
 export function discoverLifecycleHooks(workspaceRoot: string, root = storeRoot()): LifecycleHookSnapshot {
   const none = { workspaceRoot, workspaceIdentity: "", hooks: [] };
   let diagnostics: string[] = [];
@@ -103,7 +103,7 @@ function hooksOf(
   if (manifest?.name !== plugin.name) return [];
   const { hooks, diagnostics } = inspectHookDeclarations(pluginRoot, manifest.hooks, seen);
   diagnostics.forEach(refuse);
-  // Only the files of a plugin that declares hooks are read through.
+  // A plugin without hooks is not read any further.
   if (hooks.length === 0) return [];
   const contentDigest = hookPluginContentDigest(pluginRoot, seen);
   const { dev, ino } = statSync(pluginRoot);

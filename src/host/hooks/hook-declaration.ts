@@ -1,11 +1,14 @@
 export type HookEvent = "TurnStart" | "TurnComplete";
 
-/** The most hooks of one plugin, and of one workspace. */
+/** Limit for one plugin, and for one workspace. */
 export const MAX_LIFECYCLE_HOOKS = 16;
 
-/** A shell command that a plugin wants to run at one moment of a turn. The order of the members is part of digests. */
+/**
+ * A shell command that a plugin wants to run at a certain moment of a turn. Digests depend on the order of the
+ * members.
+ */
 export interface HookDeclaration {
-  /** Where it stands: source, event and the two positions. */
+  /** Its place in the declaration: source, event and the two positions. */
   id: string;
   event: HookEvent;
   command: string;

@@ -16,7 +16,10 @@ export function hookDirectoryNames(directory: string, maximum: number): string[]
   return names.sort();
 }
 
-/** Reads a regular file that has no other name. Throws for anything else, and for one that is too large or grows. */
+/**
+ * Reads a regular file that has no second name (hard link). Throws for others, and when the file is too large or
+ * grows.
+ */
 export function readHookFile(file: string, maximum: number): Buffer {
   const isOwn = ({ size, nlink }: { size: number; nlink: number }) => size <= maximum && nlink === 1;
   const bytes = readBoundedFile(file, isOwn, { followLinks: false });

@@ -17,11 +17,11 @@ interface HookProcessLimits {
   signal?: AbortSignal | undefined;
   timeoutMs: number;
   maxOutputBytes: number;
-  /** What the process reads from its standard input. */
+  /** Text for the process's standard input. */
   input?: string;
 }
 
-/** Runs one program with nothing of the host's environment. All that it started ends with it. Never fails. */
+/** Runs a program without the host's environment and ends everything that it started. Never fails. */
 export function runHookProcess(
   command: string,
   args: readonly string[],
@@ -52,7 +52,7 @@ export function runHookProcess(
       signal?.removeEventListener("abort", cancel);
       kill(child);
       for (const stream of [child.stdin, child.stdout, child.stderr]) stream.destroy();
-      // Decoding can make a text longer, so it is cut afterwards.
+      // Cut after decoding, which can make the text longer.
       const output = cutUtf8(Buffer.concat(chunks).toString("utf8"), maxOutputBytes);
       resolve({
         status: reason ?? (exitCode === 0 ? "success" : "failed"),
@@ -77,7 +77,7 @@ export function runHookProcess(
     };
     child.stdout.on("data", collect);
     child.stderr.on("data", collect);
-    // It may end without reading its input.
+    // The program may end without reading its input.
     child.stdin.on("error", () => {});
     child.stdin.end(input);
     child.on("error", () => {
@@ -85,20 +85,20 @@ export function runHookProcess(
       reason = "unavailable";
       finish(null);
     });
-    // What it left running would hold the streams open.
+    // Programs that it left running would keep the streams open.
     child.on("exit", () => kill(child));
     child.on("close", (exitCode) => finish(exitCode));
   });
 }
 
-/** Its group, and the process itself in case it has left it. */
+/** Kills the process's group, and the process itself in case it has left the group. */
 function kill(child: ChildProcessWithoutNullStreams): void {
   const { pid } = child;
   if (pid === undefined) return;
   try {
     process.kill(-pid, "SIGKILL");
   } catch {
-    // Nothing is left of the group.
+    // The group is gone.
   }
   child.kill("SIGKILL");
 }

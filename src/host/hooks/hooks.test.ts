@@ -203,7 +203,7 @@ test("nothing runs in the home folder, or in the host's own", async () => {
       { status: "failed", output: expect.stringMatching(/^Plugin hooks don't run in the home folder/) },
     ]);
   }
-  // But a session without a project has its folder there.
+  // The folder of a session without a project is in the store too, but allowed.
   const workspaceRoot = join(plugins.store, PROJECTLESS_DIRECTORY, "a".repeat(64));
   mkdirSync(workspaceRoot, { recursive: true });
   expect(await run({ workspaceRoot })).toMatchObject([{ status: "success" }]);

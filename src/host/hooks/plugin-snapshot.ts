@@ -2,7 +2,7 @@ import { chmodSync, lstatSync, mkdirSync, readdirSync, rmSync, writeFileSync } f
 import { join } from "node:path";
 import { pluginTree } from "./digests.ts";
 
-/** Copies a plugin, with the rights of its files, into a folder that stands and is empty. */
+/** Copies a plugin, with its files' modes, into an existing empty folder. */
 export function copyPluginSnapshot(source: string, destination: string): void {
   const folders: [path: string, mode: number][] = [];
   for (const { inside, mode, bytes } of pluginTree(source)) {
@@ -15,11 +15,11 @@ export function copyPluginSnapshot(source: string, destination: string): void {
       folders.push([path, mode & 0o7777]);
     }
   }
-  // Last, since a folder may not be open for writing.
+  // Set at the end, since some folders may be read-only.
   for (const [path, mode] of folders.reverse()) chmodSync(path, mode);
 }
 
-/** Whatever a hook did to the rights in it, the folder goes. */
+/** Removes a hook's temporary folder, even if the hook has taken away rights in it. */
 export function removeTemporaryDirectory(path: string): void {
   if (!lstatSync(path, { throwIfNoEntry: false })) return;
   openFolders(path);

@@ -13,7 +13,7 @@ import { evaluateHookTrust } from "./trust.ts";
 const MAX_EVENT_DURATION_MS = 60_000;
 const MAX_EVENT_OUTPUT_BYTES = 262_144;
 const RECHECK_MS = 250;
-/** What a hook is told of its event, in the words of the format. */
+/** The event's names in the format that hooks expect. */
 const EVENT_NAMES: Record<HookEvent, string> = { TurnStart: "UserPromptSubmit", TurnComplete: "Stop" };
 
 export interface LifecycleHookRunOptions {
@@ -21,7 +21,7 @@ export interface LifecycleHookRunOptions {
   workspaceRoot: string;
   mode: AgentMode;
   signal?: AbortSignal;
-  /** Asked for a hook that no stored decision covers. Must answer once the turn is over. */
+  /** Asks the person about a hook without a stored decision. Must settle when the turn is over. */
   approve?(hook: LifecycleHookDefinition, snapshot: LifecycleHookSnapshot): Promise<boolean>;
   /** Gets each result as soon as it is final. */
   onResult?(result: LifecycleHookResult): void;
@@ -41,8 +41,8 @@ export interface LifecycleHookResult {
 type Lapse = Extract<LifecycleHookResult["status"], "changed" | "revoked" | "unavailable" | "untrusted">;
 
 /**
- * Runs the hooks of one event, one after the other, each only while it is exactly what was agreed to. The first one
- * that runs and does not succeed is the last.
+ * Runs the hooks of one event in order, each only while it is exactly what the person agreed to. Stops after the
+ * first one that fails.
  */
 export async function runLifecycleHooks(options: LifecycleHookRunOptions): Promise<LifecycleHookResult[]> {
   const { event, workspaceRoot, mode, signal, approve, onResult, storeRoot: root = storeRoot() } = options;
@@ -72,7 +72,7 @@ export async function runLifecycleHooks(options: LifecycleHookRunOptions): Promi
       publish({ status: "cancelled" });
       return results;
     }
-    // Much may have happened while the person was thinking.
+    // Look again, since the person may have taken long to answer.
     const now = look();
     const lapse = now.lapse ?? (approved && (now.isTrusted || !before.isTrusted) ? undefined : "untrusted");
     if (lapse) {
@@ -100,7 +100,7 @@ interface Look {
   lapse: Lapse | undefined;
 }
 
-/** Whether the hook is still the one that was found at first, and what stored decisions say of it. */
+/** Compares the hook with the one found at first, and reads the stored decisions about it. */
 function lookAgain(
   first: LifecycleHookSnapshot,
   hook: LifecycleHookDefinition,
@@ -123,11 +123,11 @@ interface Watch {
   root: string;
   signal: AbortSignal | undefined;
   budget: { ms: number; bytes: number };
-  /** Why the hook must stop, if it must. */
+  /** The reason to stop the running hook, if there is one. */
   lapseNow(): Lapse | undefined;
 }
 
-/** Runs an admitted hook within what is left of the event, and stops it when its consent no longer holds. */
+/** Runs an approved hook within the event's remaining time, and stops it when the approval no longer holds. */
 async function runWatched(
   hook: LifecycleHookDefinition,
   { workspaceRoot, workspaceIdentity }: LifecycleHookSnapshot,

@@ -1,21 +1,21 @@
 import { accessSync, constants, existsSync, statSync } from "node:fs";
 
-/** What a hook sees of the machine besides the system's own programs. */
+/** The folders that a hook can see, beside the system's own programs. */
 interface SandboxFolders {
-  /** Open for writing, at its own path. */
+  /** Writable, at its own path. */
   workspace: string;
-  /** The private copy of the plugin, for reading alone. */
+  /** A private, read-only copy of the plugin. */
   plugin: string;
   temporary: string;
 }
 
 export interface Sandbox {
   program: string;
-  /** What stands before the command that runs inside. */
+  /** The arguments before the command that runs in the sandbox. */
   args(folders: SandboxFolders): string[];
 }
 
-/** The system's own sandbox, wherever the search path leads; hooks run nowhere else. */
+/** The system's sandbox program, at its fixed place and not from the search path. Without it no hook runs. */
 export function findSandbox(platform: NodeJS.Platform = process.platform): Sandbox | undefined {
   switch (platform) {
     case "darwin":
@@ -36,7 +36,7 @@ function usable(program: string, args: Sandbox["args"]): Sandbox | undefined {
   }
 }
 
-/** No network, no way out of the process group that is stopped at the end. */
+/** Forbids the network, and leaving the process group that is stopped at the end. */
 export function macProfile({ workspace, plugin, temporary }: SandboxFolders): string {
   const subpaths = (...paths: string[]) => paths.map((path) => ` (subpath ${JSON.stringify(path)})`).join("");
   const system = [
@@ -62,10 +62,10 @@ const LINUX_SYSTEM_FOLDERS = [
   ...["/bin", "/sbin", "/lib", "/lib64"],
 ];
 const LINKER_CACHE = "/etc/ld.so.cache";
-/** Debian's "awk" and others are links into it. */
+/** On Debian "awk" and others are links into this folder. */
 const CHOSEN_PROGRAMS = "/etc/alternatives";
 
-/** Every name space is a new one: the home folder and the network are not there. */
+/** New name spaces for everything, so neither the home folder nor the network is there. */
 function linuxArgs({ workspace, plugin, temporary }: SandboxFolders): string[] {
   const system = [...LINUX_SYSTEM_FOLDERS, LINKER_CACHE, CHOSEN_PROGRAMS].filter((path) => existsSync(path));
   return [

@@ -23,12 +23,12 @@ interface SandboxedHookRequest {
   command: string;
   args: readonly string[];
   workspaceRoot: string;
-  /** It must still be the folder that was agreed to. */
+  /** The identity of the folder to which the person agreed; another one is refused. */
   workspaceIdentity: string;
   pluginRoot: string;
-  /** The files must still be those that were agreed to. */
+  /** The digest of the files to which the person agreed; others are refused. */
   pluginContentDigest: string;
-  /** The host's own state, which no hook may reach. */
+  /** The host's own state folder, which no hook may reach. */
   privateRoot: string;
   signal?: AbortSignal;
   timeoutMs: number;
@@ -36,7 +36,7 @@ interface SandboxedHookRequest {
   input: string;
 }
 
-/** Runs a plugin's command on a private copy of the plugin, cut off from all but the project. Never fails. */
+/** Runs a plugin's command with a private copy of the plugin and access to the project alone. Never fails. */
 export async function runSandboxedHook(
   request: SandboxedHookRequest,
   sandbox: Sandbox | undefined = findSandbox(),
@@ -126,7 +126,10 @@ async function runPrepared(
   });
 }
 
-/** A hook must reach neither the host's state nor the home folder as a whole, and the project not the plugin. */
+/**
+ * Whether a hook can reach neither the host's state nor the whole home folder, and the project does not contain the
+ * plugin.
+ */
 function areApart(workspace: string, plugin: string, privateRoot: string): boolean {
   const home = canonicalPath(homedir());
   return (
@@ -135,7 +138,7 @@ function areApart(workspace: string, plugin: string, privateRoot: string): boole
     !isWithin(workspace, home) &&
     !isWithin(plugin, home) &&
     !isWithin(workspace, privateRoot) &&
-    // A session without a project has its folder among the host's state, and in it nothing but its own files.
+    // The folder of a session without a project is inside the host's state, but has only the session's files.
     (!isWithin(privateRoot, workspace) || isProjectless(workspace)) &&
     !isWithin(plugin, privateRoot) &&
     !isWithin(workspace, plugin) &&

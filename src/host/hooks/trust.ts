@@ -12,7 +12,7 @@ const MAX_TRUST_RECORDS = 1024;
 const MAX_HOOK_ID_LENGTH = 8192;
 const HASH = /^[0-9a-f]{64}$/;
 
-/** What was decided for good about one form of a hook in one folder. */
+/** A permanent decision about one version of a hook in one folder. */
 interface HookTrustRecord {
   workspaceIdentity: string;
   declarationDigest: string;
@@ -20,7 +20,7 @@ interface HookTrustRecord {
   state: "trusted" | "revoked";
 }
 
-/** "stale": decided, but for another form of the hook. */
+/** "stale": the decision was about another version of the hook. */
 type HookTrustState = "trusted" | "revoked" | "stale" | "pending" | "unavailable";
 
 export const hookTrustFile = (root: string) => join(root, "plugin-hook-trust.json");
@@ -45,7 +45,7 @@ export function evaluateHookTrust(
   return isStale ? "stale" : "pending";
 }
 
-/** By their key; null when there is a file that cannot be relied on as a whole. */
+/** By key; null when a file can't be read completely. */
 function readTrust(root: string): Map<string, HookTrustRecord> | null {
   const file = hookTrustFile(root);
   try {

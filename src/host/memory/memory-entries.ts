@@ -10,7 +10,7 @@ import { asRecord } from "../../shared/text/json-values.ts";
 const UUID_V4 = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
 const MAX_DATE = 8_640_000_000_000_000;
 
-/** What the agent is told of the preferences: in English whatever the language, and nothing without any. */
+/** The preferences as the agent is told them: always in English, and "" without any. */
 export function preferencesPrompt(entries: readonly ProjectMemoryEntry[]): string {
   if (entries.length === 0) return "";
   const lines = entries.map(({ id, text, approvedAt }) => {

@@ -3,7 +3,7 @@ import { asNumber, asRecord, type JsonRecord, str } from "../../shared/text/json
 
 const DEFAULT_CONTEXT_LIMIT = 128_000;
 
-/** By the beginning of the model's id; a longer one comes before a shorter one that it begins with. */
+/** By the beginning of the model's id. A longer beginning comes before a shorter one that it includes. */
 const CONTEXT_LIMITS: readonly [prefix: string, tokens: number][] = [
   ["openai:gpt-5", 272_000],
   ["openai:gpt-4.1", 1_047_576],
@@ -16,7 +16,7 @@ export function contextLimit(modelId: string): number {
   return CONTEXT_LIMITS.find(([prefix]) => id.startsWith(prefix))?.[1] ?? DEFAULT_CONTEXT_LIMIT;
 }
 
-/** The usage of one message of the cloud harness, or null when it tells none. */
+/** The usage in a message of the cloud harness, or null when it has none. */
 export function readUsage(message: JsonRecord, modelId: string, contextWindow?: number): TokenUsage | null {
   const tokens = asRecord(message.tokens);
   if (!tokens) return null;
@@ -26,22 +26,22 @@ export function readUsage(message: JsonRecord, modelId: string, contextWindow?: 
   return usageOf(inputTokens, outputTokens, contextWindow ?? contextLimit(modelId));
 }
 
-/** Null when nothing was counted. */
+/** The usage, or null when both counts are 0. */
 export function usageOf(inputTokens: number, outputTokens: number, limit: number): TokenUsage | null {
   return inputTokens <= 0 && outputTokens <= 0 ? null : { inputTokens, outputTokens, contextLimit: limit };
 }
 
-/** What is no number counts 0. */
+/** The sum of all values that are numbers. */
 export const sum = (...counts: unknown[]) =>
   counts.reduce<number>((total, count) => total + (asNumber(count) ?? 0), 0);
 
-/** The model that a cloud message reports; "managed" names none. */
+/** The model named in a cloud message; "managed" is no model. */
 export function messageModelId(message: JsonRecord, fallback: string): string {
   const id = str(message.modelID).trim();
   return id === "" || id.toLowerCase() === "managed" ? fallback : id;
 }
 
-/** Adds what a session's subagents used to its running total, when there is one. */
+/** Adds the usage of a session's subagents to its total, if that is known. */
 export function withSubagentUsage(usage: TokenUsage, childTotalTokens: number): TokenUsage {
   if (usage.totalTokens === undefined) return { ...usage };
   return { ...usage, totalTokens: usage.totalTokens + Math.max(0, childTotalTokens) };

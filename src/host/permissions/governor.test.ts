@@ -46,7 +46,7 @@ function storeRule(
   return governed.write({ pattern: verdict(command).pattern, repoRoot: root, scope, decision });
 }
 
-/** What the person does, outside the workbench, to let a repository's rules count. */
+/** Approves the repository's rules, as the person does outside of the workbench. */
 function bless() {
   const hash = createHash("sha256")
     .update(readFileSync(ruleFile("repo")))
@@ -179,7 +179,7 @@ test("three equal answers in a row make an offer", async () => {
     scopes: ["repo", "user"],
     count: 3,
   });
-  // A repository's rule does nothing before it is blessed, but it is stored.
+  // Until the person has approved the repository's rules, a new one is stored but has no effect.
   governed.write({ pattern, repoRoot, scope: "repo", decision: "allow" });
   expect(await answer("allow")).toBeUndefined();
   expect(await answer("deny")).toBeUndefined();

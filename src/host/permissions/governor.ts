@@ -27,7 +27,7 @@ interface GovernedAsk {
   request: PermissionRequest;
   /** The session's folder. */
   cwd: string;
-  /** The shell command that the card shows. */
+  /** The shell command on the card. */
   command?: string;
 }
 
@@ -36,19 +36,19 @@ interface PermissionEvaluation {
   reason: RuleVerdict["reason"];
   pattern: PermissionPattern;
   repoRoot: string;
-  /** The repository can hold rules of its own. */
+  /** The repository can have its own rules. */
   repoScope: boolean;
 }
 
-/** Answers asks from the stored rules, and learns from a person's answers which rules to offer. */
+/** Answers requests by the stored rules, and learns from the person's answers which rules to offer. */
 export interface PermissionGovernor {
   evaluate(ask: GovernedAsk): PermissionEvaluation;
   /** Returns at once; never fails. */
   record(answer: PermissionJournalRecord): void;
   promotion(asked: { pattern: PermissionPattern; repoRoot: string }): PermissionPromotion;
-  /** Tells once that the stored rules have no effect since their file can't be read. */
+  /** A message, given once, that the rules have no effect because their file can't be read. */
   problem(cwd: string): string | undefined;
-  /** Throws when the rule file cannot take the rule. */
+  /** Throws when the rule can't be stored. */
   write(rule: {
     pattern: PermissionPattern;
     repoRoot: string;
@@ -59,7 +59,7 @@ export interface PermissionGovernor {
 
 interface GovernorOptions extends Omit<RuleLocations, "repoRoot"> {
   journalFile?: string;
-  /** While it holds, no rule answers. */
+  /** While this answers true, no rule is applied. */
   suspended?: (ask: GovernedAsk) => boolean;
 }
 
@@ -99,7 +99,7 @@ export function createPermissionGovernor(options: GovernorOptions = {}): Permiss
     promotion({ pattern: { key, ruleable }, repoRoot }) {
       const promotion = evaluatePermissionPromotion(journal.read(), { pattern: key, repoRoot, ruleable });
       const { repo, user } = reader.snapshot(repoRoot);
-      // A repository's rule may be stored and have no effect yet.
+      // The rule may be stored in the repository's file but not be in effect yet.
       const isStored = [...repo.rules, ...user.rules].some(
         (rule) => rule.pattern === key && rule.decision === promotion.decision,
       );
@@ -121,7 +121,7 @@ export function createPermissionGovernor(options: GovernorOptions = {}): Permiss
   };
 }
 
-/** The offer to make a repeated answer a rule, or nothing when there is no place for such a rule. */
+/** The offer to turn a repeated answer into a rule; undefined when the rule could not be stored anywhere. */
 export function describeRuleOffer(
   promotion: PermissionPromotion,
   pattern: PermissionPattern,

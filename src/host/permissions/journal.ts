@@ -9,7 +9,7 @@ const MAX_JOURNAL_READ_BYTES = 512 * 1024;
 const MAX_RECORD_CHARS = 4096;
 const MAX_JOURNAL_RECORDS = 20_000;
 
-/** One answer to an ask. */
+/** One answer to a request. */
 export interface PermissionJournalRecord {
   /** ISO 8601. */
   ts: string;
@@ -18,11 +18,11 @@ export interface PermissionJournalRecord {
   repoRoot: string;
   normalizedPattern: string;
   decision: "allow" | "deny";
-  /** Only what a person answered counts toward the offer of a rule. */
+  /** Only answers of the person count for the offer of a rule. */
   origin: "human" | "rule" | "cli-cleanup";
 }
 
-/** Takes note of answers without holding up whoever gives them. A lost one costs no more than an offer. */
+/** Logs answers in the background. If one is lost, a rule is merely offered later. */
 export class PermissionJournal {
   readonly #path: () => string;
   #queue: Promise<void> = Promise.resolve();
@@ -38,7 +38,7 @@ export class PermissionJournal {
     this.#queue = this.#queue.then(() => this.#write(line)).catch(() => {});
   }
 
-  /** The newest answers, oldest first; those still on their way to the file are missing. */
+  /** The newest answers, oldest first, without those still being written. */
   read(): PermissionJournalRecord[] {
     try {
       return readPermissionJournal(this.#path());
@@ -66,7 +66,7 @@ export class PermissionJournal {
   }
 }
 
-/** Makes the folder and answers the file's size. */
+/** Creates the folder and answers the file's size. */
 async function prepareFile(file: string): Promise<number> {
   await mkdir(dirname(file), { recursive: true, mode: 0o700 }).catch(() => {});
   return stat(file).then(
@@ -95,7 +95,7 @@ function readPermissionJournal(file: string): PermissionJournalRecord[] {
     const tail = Buffer.alloc(size - start);
     const read = readSync(descriptor, tail, 0, tail.length, start);
     const lines = tail.toString("utf8", 0, read).split("\n");
-    // The first line of a later part is most likely cut.
+    // When reading begins in the middle of the file, the first line is probably incomplete.
     const records = lines.slice(start > 0 ? 1 : 0).map(validRecord);
     return records.filter((record) => record !== null).slice(-MAX_JOURNAL_RECORDS);
   } finally {
@@ -123,6 +123,6 @@ function validRecord(line: string): PermissionJournalRecord | null {
 
 function originOf(origin: unknown, auto: unknown): PermissionJournalRecord["origin"] {
   if (origin === "human" || origin === "rule" || origin === "cli-cleanup") return origin;
-  // Older records say so in another field.
+  // Older records have this information in another field.
   return auto === "allow-rule" || auto === "deny-rule" ? "rule" : "cli-cleanup";
 }

@@ -2,7 +2,7 @@ import type { PermissionJournalRecord } from "./journal.ts";
 
 const PERMISSION_PROMOTION_THRESHOLD = 3;
 
-/** How steadily a person has answered asks of one pattern in one repository. */
+/** How consistently a person has answered requests of one pattern in one repository. */
 export interface PermissionPromotion {
   threshold: number;
   pattern: string;
@@ -10,7 +10,7 @@ export interface PermissionPromotion {
   qualifies: boolean;
   /** The latest answer. */
   decision?: "allow" | "deny";
-  /** How many answers in a row were that one. */
+  /** How many times in a row the latest answer was given. */
   streak: number;
 }
 
@@ -21,7 +21,7 @@ interface PromotionQuery {
   threshold?: number;
 }
 
-/** `journal` is in the order of time. */
+/** `journal` is sorted by time. */
 export function evaluatePermissionPromotion(
   journal: readonly PermissionJournalRecord[],
   { pattern, repoRoot, ruleable, threshold: wanted = PERMISSION_PROMOTION_THRESHOLD }: PromotionQuery,

@@ -17,7 +17,7 @@ const MAX_CACHED_REPOSITORIES = 16;
 /** The rules that apply in one repository. */
 interface RuleSnapshot {
   repoRoot: string;
-  /** Quarantined: the person has not approved this very content, so its rules do nothing. */
+  /** Quarantined: the person has not approved this exact content, so its rules have no effect. */
   repo: RuleFileRead & { quarantined: boolean; blessedHash?: string };
   user: RuleFileRead;
 }
@@ -28,11 +28,11 @@ export interface RuleVerdict {
   decision: "allow" | "deny" | "prompt";
   reason: "deny-rule" | "allow-rule" | "no-rule" | "not-ruleable" | "suspended";
   match?: ScopedRule;
-  /** Rules that would have counted, were their file not quarantined. */
+  /** Rules that would have applied if their file were not quarantined. */
   suppressed: ScopedRule[];
 }
 
-/** What the rules say of a pattern. A refusal in either file beats an approval in the other. */
+/** The rules' decision on a pattern. A refusal in either file wins over an approval in the other. */
 export function evaluatePermission(
   pattern: PermissionPattern,
   { repo, user }: RuleSnapshot,
@@ -43,7 +43,7 @@ export function evaluatePermission(
   const matching = (rules: readonly PermissionRule[], scope: RuleScope): ScopedRule[] =>
     rules.filter((rule) => rule.pattern === pattern.key).map((rule) => ({ ...rule, scope }));
   const ofRepository = matching(repo.rules, "repo");
-  // A tool's pattern names folders, and those of another repository are not meant.
+  // A tool's pattern contains folders of one repository, so the person's general rules don't apply to it.
   const ofUser = patternKindOf(pattern.key) === "cmd" ? matching(user.rules, "user") : [];
   const active = repo.quarantined ? ofUser : [...ofRepository, ...ofUser];
   const suppressed = repo.quarantined ? ofRepository : [];
@@ -78,7 +78,7 @@ interface RuleReader {
   snapshot(repoRoot: string): RuleSnapshot;
 }
 
-/** Reads a repository's rules again only when one of the three files has changed. */
+/** Caches a repository's rules until one of the three files changes. */
 export function createCachedRuleReader(where: Omit<RuleLocations, "repoRoot"> = {}): RuleReader {
   const known = new Map<string, { signature: string; snapshot: RuleSnapshot }>();
   return {

@@ -4,7 +4,7 @@ import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { registerInstalledPlugin } from "./install/registration.ts";
 import { inspectPlugin } from "./package/inspection.ts";
 
-/** A state folder and plugins in it, written on the spot. */
+/** A state folder with plugins written by the test. */
 export class PluginFolder {
   readonly folder = temporaryFolder();
   readonly store = join(this.folder, "store");
@@ -15,7 +15,7 @@ export class PluginFolder {
     mkdirSync(this.workspace);
   }
 
-  /** Values that are no texts are written as JSON. */
+  /** Values other than texts are written as JSON. */
   write(files: Record<string, unknown>): void {
     for (const [name, content] of Object.entries(files)) {
       const file = join(this.folder, name);

@@ -24,17 +24,17 @@ import { pluginInstallNext, pluginSettingsSnapshot } from "./settings/settings-s
 
 const MAX_SERVER_NAME_LENGTH = 100;
 
-/** What plugins ask of the connectors, among which theirs are listed. */
+/** What plugins need from the connectors, since their servers are listed there. */
 interface ConnectorView {
-  /** Other connectors are there now, or some may do other things. */
+  /** Called when plugins' servers were added, removed or changed. */
   changed(): void;
-  /** Asks one for its tools, for nobody in particular. */
+  /** Asks a server for its tools, so that the settings show them. */
   probe(harnessName: string): void;
 }
 
-/** Marketplaces and the plugins from them: what the person installs, allows and takes away again. */
+/** Installs and removes plugins and their marketplaces, and stores the person's decisions about them. */
 export function plugins(host: BridgeServices, connectors?: ConnectorView): Subsystem {
-  /** Everybody who shows or uses plugins learns of the change; a running turn goes on as it began. */
+  /** Tells pages, connectors and agents of a change; a running turn is not affected. */
   const changed = (): PluginSettingsSnapshot => {
     const settings = pluginSettingsSnapshot(storeRoot(), claudeConfigDir());
     host.push({ kind: "plugins-changed", settings });

@@ -3,8 +3,8 @@ import { entryTransport, type McpServerEntry } from "../../shared/connectors/ser
 import type { PluginServerDecision } from "./registry/registry.ts";
 
 /**
- * Stands for exactly this command, or this address, as the plugin declares it. Consent is stored under it, so its text
- * must never change.
+ * A digest of the command or address that a plugin declares. Stored consent depends on it, so it must never be
+ * computed differently.
  */
 export function mcpEntryHash(entry: McpServerEntry): string {
   const { type, command, args, env, cwd, url, headers } = entry;
@@ -20,16 +20,19 @@ export function mcpEntryHash(entry: McpServerEntry): string {
   return createHash("sha256").update(text).digest("hex").slice(0, 32);
 }
 
-// Sorted as "name,value".
+// Sorted by the text "name,value".
 const sortedMap = (map: Record<string, string> = {}) => Object.fromEntries(Object.entries(map).sort());
 
-/** A program on this machine runs only when the person allowed it just as it is now; an address until they refuse. */
+/**
+ * A local program may only run if the person has allowed exactly this entry; an address may be used until they
+ * refuse.
+ */
 export function serverEnabled(entry: McpServerEntry, stored: PluginServerDecision | undefined): boolean {
   if (entryTransport(entry) !== "stdio") return stored?.enabled !== false;
   return stored?.enabled === true && stored.entryHash === mcpEntryHash(entry);
 }
 
-/** What holds for the servers of a plugin from now on, after what was decided about its last version. */
+/** The decisions for a plugin's servers after an update, based on those for the last version. */
 export function serverDecisions(
   servers: ReadonlyMap<string, McpServerEntry>,
   previous: Readonly<Record<string, PluginServerDecision>> = {},

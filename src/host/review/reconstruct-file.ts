@@ -10,7 +10,7 @@ const MAX_FILE_BYTES = 5 * 1024 * 1024;
 const MAX_STEPS = 1000;
 const MAX_STEP_BYTES = 10 * 1024 * 1024;
 
-/** Undoes the recorded edits of a file, last first. Answers nothing when one of them can't be undone. */
+/** Undoes the recorded edits of a file, last first. Undefined when one of them can't be undone. */
 export async function reconstructReviewFile(
   folder: string,
   path: string,
@@ -28,7 +28,7 @@ export async function reconstructReviewFile(
   return { before, after };
 }
 
-/** A deleted file is an empty one. */
+/** A deleted file counts as empty. */
 async function readText(path: string): Promise<string | undefined> {
   try {
     const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
@@ -86,7 +86,7 @@ function reverseFragment(text: string, before: string, after: string): string | 
   const places = placesOf(after, text);
   const candidates = places.map((place) => text.slice(0, place) + before + text.slice(place + after.length));
   if (candidates.length === 1) return candidates[0];
-  // Of several places it was the one after which the earlier fragment stands there once.
+  // Of several possible places, the right one is that where undoing leaves the earlier text exactly once.
   const retained = candidates.filter((candidate) => placesOf(before, candidate).length === 1);
   return retained.length === 1 ? retained[0] : undefined;
 }

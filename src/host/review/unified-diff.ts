@@ -1,6 +1,6 @@
-/** One hunk of a diff, as it stands in the earlier and in the later text. */
+/** One hunk of a diff, with its place in the earlier and in the later text. */
 interface PatchHunk {
-  /** Counted from 1. Without later lines: the line after which the removed ones stood. */
+  /** Counted from 1. If the hunk adds no lines: the line before the removed ones. */
   afterStart: number;
   before: string[];
   after: string[];
@@ -42,7 +42,7 @@ export function parseHunks(diff: string): PatchHunk[] {
   return hunks.filter(({ before, after }) => before.length + after.length > 0);
 }
 
-/** Those that concern the file. A diff of a single file does, whatever it calls it. */
+/** The hunks for the file. If the diff has only one file, all are, whatever name it uses. */
 export function hunksFor(hunks: readonly PatchHunk[], path: string): readonly PatchHunk[] {
   if (new Set(hunks.flatMap(({ file }) => file ?? [])).size < 2) return hunks;
   const wanted = path.replaceAll("\\", "/");
@@ -53,7 +53,7 @@ export function hunksFor(hunks: readonly PatchHunk[], path: string): readonly Pa
   return found.map(({ hunk }) => hunk);
 }
 
-/** The text before the diff, or nothing when the later text is not what the diff made. */
+/** The text before the diff, or undefined when the later text does not match it. */
 export function reconstructFromAfter(path: string, diff: string, later: string): string | undefined {
   const hunks = hunksFor(parseHunks(diff), path);
   if (hunks.length === 0) return undefined;
@@ -64,7 +64,7 @@ export function reconstructFromAfter(path: string, diff: string, later: string):
     const position = after.length === 0 ? afterStart : Math.max(0, afterStart - 1);
     const fits = position + after.length <= lines.length;
     if (!fits || after.some((line, index) => lines[position + index] !== line)) return undefined;
-    // Not as arguments: a long hunk has more lines than a call takes.
+    // Inserted in pieces, since a function takes fewer arguments than a long hunk has lines.
     lines.splice(position, after.length);
     const rest = lines.splice(position);
     for (const line of before) lines.push(line);

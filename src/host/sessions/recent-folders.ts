@@ -9,10 +9,10 @@ import { readRegistry } from "./registry-store.ts";
 const MAX_STORED = 15;
 const MAX_LISTED = 10;
 
-/** Puts a folder at the head of the list of folders used last; answers whether the list was stored. */
+/** Puts a folder first in the list of recent folders; answers whether the list was stored. */
 export function recordRecentDir(folder: string): boolean {
   const latest = folder;
-  // The folder of a session without a project says nothing to a person.
+  // The internal folder of a session without a project means nothing to a person.
   if (latest.trim() === "" || isProjectless(latest)) return false;
   const file = recentDirsFile();
   const record = () => {
@@ -22,12 +22,12 @@ export function recordRecentDir(folder: string): boolean {
   try {
     return withJsonFileLock(file, record);
   } catch {
-    // Somebody holds the lock: the next folder gets its chance.
+    // The lock is in use; the list is updated with the next folder.
     return false;
   }
 }
 
-/** The folders used last that are still there, the latest first; before any was recorded, those of the sessions. */
+/** The recent folders that still exist, the latest first. As long as none is recorded, those of the sessions. */
 export async function listRecentDirs(): Promise<string[]> {
   const stored = storedFolders(recentDirsFile());
   const folders = stored.length > 0 ? stored : foldersOfSessions();

@@ -3,13 +3,13 @@ import type { RegistryFile } from "./registry-file.ts";
 import { parseSessionGoal, type SessionGoal, type SessionGoalRun } from "./session-goal.ts";
 import { parseSessionHandoff, type SessionHandoff } from "./session-handoff.ts";
 
-/** What `updateSessionHandoff` gets and answers: undefined removes the handoff, false leaves it as it is. */
+/** Gets the present handoff and answers the new one: undefined removes it, false leaves it unchanged. */
 type HandoffUpdate = (current: SessionHandoff | undefined) => SessionHandoff | undefined | false;
 
-/** The changes of one session's entry, each for one thing that it says. */
+/** Changes of single fields in a session's entry. */
 export function entryChanges(list: RegistryFile) {
   return {
-    /** Binds a session to a project memory, once and for good. */
+    /** Ties a session to a project memory; this can't be changed later. */
     bindSessionMemoryScope(sessionId: string, scopeId: string): boolean {
       if (!isRegistryId(sessionId) || !isMemoryScopeId(scopeId)) return false;
       return list.changeEntry(sessionId, (entry) => {
@@ -31,7 +31,7 @@ export function entryChanges(list: RegistryFile) {
       return list.changeEntry(sessionId, (entry) => ({ ...entry, handoff: parsed }));
     },
 
-    /** `update` runs under the lock of the file and must not write the registry itself. */
+    /** `update` runs under the file's lock and must not write the registry itself. */
     updateSessionHandoff(sessionId: string, update: HandoffUpdate): boolean {
       return list.changeEntry(sessionId, (entry) => {
         const unreadable = entry.raw && "handoff" in entry.raw && !entry.handoff;
@@ -43,12 +43,12 @@ export function entryChanges(list: RegistryFile) {
       });
     },
 
-    /** A session that was put away or brought back starts unpinned. */
+    /** Archives a session or restores it; either way it is no longer pinned. */
     setSessionArchived(sessionId: string, archived: boolean): boolean {
       return list.changeEntry(sessionId, (entry) => ({ ...entry, archived, pinned: false }));
     },
 
-    /** Pinning brings a session back out of the archive. */
+    /** Pins a session, which also restores it from the archive. */
     setSessionPinned(sessionId: string, pinned: boolean): boolean {
       return list.changeEntry(sessionId, (entry) => ({
         ...entry,
@@ -57,7 +57,7 @@ export function entryChanges(list: RegistryFile) {
       }));
     },
 
-    /** Records a run of the goal's verification unless the command changed or a later run is known. */
+    /** Records a run of the goal's verification, unless the command has changed or a later run is recorded. */
     commitSessionGoalVerificationRun(
       sessionId: string,
       command: string,

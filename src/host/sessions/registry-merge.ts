@@ -6,8 +6,8 @@ import {
 } from "./registry-entry.ts";
 
 /**
- * What a save makes of the stored entry, so that a writer replaces only what it changed since it read: a goal, a
- * flag or a foreign key that another writer stored meanwhile stays. Null refuses the save.
+ * Merges a saved entry into the stored one, so that a writer only replaces what it has changed since it read the
+ * entry: a goal, a flag or an unknown key that was stored meanwhile stays. Null refuses the save.
  */
 export function mergeEntry(
   current: SessionRegistryEntry | undefined,
@@ -24,14 +24,14 @@ export function mergeEntry(
 
   keepCurrent("projectMemoryScopeId");
   for (const { key, differs } of CONTRACT_FIELDS) {
-    // Compared with what the caller had read, not with what is stored now.
+    // Compared with the value that the caller had read, not with the stored one.
     if (!(key in changed && differs(changed[key], changed.raw?.[key]))) keepCurrent(key);
   }
   for (const flag of PLACEMENT_FLAGS) keepCurrent(flag);
   return { ...merged, raw };
 }
 
-/** A save may repeat the memory scope that a session has, but neither bind, move nor remove it. */
+/** Whether a save leaves the session's memory scope unchanged: it may neither set, change nor remove it. */
 export function admitsMemoryScope(
   current: SessionRegistryEntry | undefined,
   changed: SessionRegistryEntry,
@@ -40,7 +40,7 @@ export function admitsMemoryScope(
   const inRaw = changed.raw?.projectMemoryScopeId;
   if (carried !== undefined && !isMemoryScopeId(carried)) return false;
   if (changed.raw && "projectMemoryScopeId" in changed.raw && !isMemoryScopeId(inRaw)) {
-    // The caller may hand back an unreadable value just as it was read.
+    // The caller may pass on an invalid value unchanged.
     const readAsSuch = current?.raw && "projectMemoryScopeId" in current.raw && !current.projectMemoryScopeId;
     if (!readAsSuch) return false;
   }

@@ -15,7 +15,7 @@ interface SessionGoalVerification {
   lastRun?: SessionGoalRun;
 }
 
-/** What the agent works toward for the whole session. */
+/** The goal of a whole session. */
 export interface SessionGoal {
   version: 1;
   objective: string;
@@ -36,7 +36,7 @@ const GOAL_COMMAND_TEXT_POLICY: SessionTextPolicy = {
   lineBreaks: "forbid",
 };
 
-/** A fresh goal out of an unchecked value; one doubt anywhere in it and there is none. */
+/** A checked copy of the value, or undefined when any part of it is invalid. */
 export function parseSessionGoal(value: unknown): SessionGoal | undefined {
   const record = recordWithKeys(value, ["objective", "status", "version"], ["verification"]);
   if (record?.version !== SESSION_GOAL_VERSION) return undefined;
@@ -83,7 +83,7 @@ export function sameGoal(left: SessionGoal, right: SessionGoal): boolean {
   return isDeepStrictEqual(left, right);
 }
 
-/** The value when it is a record with all required keys and no unknown one. */
+/** The value, if it is a record with all required keys and no unknown ones. */
 function recordWithKeys(value: unknown, required: string[], optional: string[]): JsonRecord | undefined {
   const record = asRecord(value);
   if (!record || !required.every((key) => Object.hasOwn(record, key))) return undefined;

@@ -7,7 +7,7 @@ interface HandoffItem {
   state: "open" | "done" | "refused";
 }
 
-/** What whoever continues the work has to know. */
+/** What an agent or person has to know to continue the work. */
 export interface SessionHandoff {
   version: 1;
   items: HandoffItem[];
@@ -17,7 +17,7 @@ const SESSION_HANDOFF_VERSION = 1;
 const MAX_HANDOFF_ITEMS = 20;
 export const MAX_OPEN_HANDOFF_ITEMS = 5;
 const MAX_HANDOFF_ITEM_CODE_POINTS = 200;
-/** The info word of the fenced block in which an assistant declares handoff items. */
+/** The language name of the code block in which an assistant declares handoff items. */
 export const HANDOFF_FENCE_INFO = "vorq-handoff";
 
 const ITEM_TEXT_POLICY: SessionTextPolicy = {
@@ -25,7 +25,7 @@ const ITEM_TEXT_POLICY: SessionTextPolicy = {
   lineBreaks: "forbid",
 };
 
-/** A fresh handoff out of an unchecked value; one doubtful item and there is none. */
+/** A checked copy of the value, or undefined when any item is invalid. */
 export function parseSessionHandoff(value: unknown): SessionHandoff | undefined {
   const record = recordOfExactly(value, ["items", "version"]);
   if (record?.version !== SESSION_HANDOFF_VERSION || !Array.isArray(record.items)) return undefined;

@@ -19,14 +19,14 @@ import {
 export const desktopGatewayEndpoint = (settings: DesktopSettings): GatewayEndpoint =>
   endpointForSettings(settings);
 
-/** The credential in force for these settings, as a later write has to find it. */
+/** Identifies the credential in these settings, for a later conditional write. */
 export const desktopCredentialExpectation = (settings: DesktopSettings): CredentialExpectation =>
   expectationOf(endpointForSettings(settings));
 
 export const currentDesktopCredential = (): GatewayCredential | null =>
   desktopGatewayEndpoint(getDesktopSettings()).credential;
 
-/** Stores a signed-in session in place of any credential; false when one of them changed since `expected`. */
+/** Stores a session in place of any credential; false when the credential has changed since `expected`. */
 export function persistDesktopSession(
   cookieHeader: string,
   user: SessionUser,
@@ -35,7 +35,7 @@ export function persistDesktopSession(
 ): DesktopSettings | false {
   if (cookieHeader.trim() === "" || sessionOriginFor(expected.baseUrl) !== origin) return false;
   return replaceCredential(expected, ({ baseUrl }) => ({
-    // A stored URL that can't be used would keep the new session from ever being sent.
+    // An invalid stored address would prevent the new session from ever being used.
     ...(safeBaseUrl(baseUrl) === null && { baseUrl: expected.baseUrl }),
     apiKey: "",
     sessionCookieHeader: cookieHeader,
@@ -73,8 +73,8 @@ interface DesktopAuth {
 }
 
 /**
- * Puts the desktop's credential in force for the process: the first thing that its entry does, and once more when there
- * is a sign-in, which then hears of refused credentials.
+ * Makes this process use the desktop's credential. Called first at its start, and again with `auth`, which is then
+ * told of refused credentials.
  */
 export function installSessionCredentials(auth?: DesktopAuth): void {
   const missing = () =>

@@ -5,15 +5,17 @@ import type { Finished } from "../state/file-lock.ts";
 import { readJsonResult, withJsonFileLock, writeJson } from "../state/json-file.ts";
 import { settingsFile } from "../state/state-directory.ts";
 
-/** settings.json as it stands. The host and the desktop each keep their own keys in it and leave the rest alone. */
+/**
+ * The content of settings.json. The host and the desktop each keep their own keys in it and leave the others alone.
+ */
 export interface SettingsSnapshot {
   file: string;
   raw: Readonly<JsonRecord>;
-  /** Null when there is no file yet. */
+  /** Null when the file doesn't exist yet. */
   version: string | null;
 }
 
-/** Fails for a file that can't be read, so that nobody writes over it. */
+/** Throws when the file can't be read, so that it isn't overwritten. */
 export function settingsSnapshot(file = settingsFile()): SettingsSnapshot {
   const read = readJsonResult(file);
   if (read.status === "corrupt") {
@@ -29,22 +31,22 @@ export function settingsSnapshot(file = settingsFile()): SettingsSnapshot {
     : { file, raw: {}, version: null };
 }
 
-/** Reads, changes and writes the settings without another process coming between. */
+/** Reads, changes and writes the settings while a lock keeps other processes out. */
 export function withWritableSettings<T>(operation: (snapshot: SettingsSnapshot) => Finished<T>): T {
   const file = settingsFile();
   return withJsonFileLock<T>(file, () => operation(settingsSnapshot(file)));
 }
 
 /**
- * False when the file changed since the snapshot, or can't be written. The standard gateway's address is not kept: it
- * may be another one at the next start.
+ * False when the file has changed since the snapshot or can't be written. The standard gateway's address is not
+ * stored, since it may differ at the next start.
  */
 export function replaceSettings({ file, version }: SettingsSnapshot, raw: JsonRecord): boolean {
   const { baseUrl, ...rest } = raw;
   return writeJson(file, baseUrl === defaultBaseUrl() ? rest : raw, version);
 }
 
-/** A credential belongs to one gateway: it is removed whole, with all that says whose it is. */
+/** Removes the credential together with all that describes it, since it is valid for one gateway only. */
 export function withoutCredential(raw: Readonly<JsonRecord>): JsonRecord {
   const { apiKey, sessionCookieHeader, sessionOrigin, sessionUser, ...rest } = raw;
   return rest;

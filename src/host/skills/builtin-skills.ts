@@ -7,7 +7,7 @@ interface BuiltinSkill {
   manifest: string;
 }
 
-/** The skills that the product brings, in the language of the moment. */
+/** The skills that come with the product, in the present language. */
 export function builtinSkills(presentationOrder: number): DiscoveredSkill[] {
   return builtins().map(({ name, description, manifest }, index) => ({
     id: `builtin/${name}`,

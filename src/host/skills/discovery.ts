@@ -8,18 +8,18 @@ import { SkillScan } from "./skill-scan.ts";
 export const MAX_SKILLS = 512;
 
 export interface FoundSkills {
-  /** In the order in which they were found: of two that answer to one name the earlier comes first. */
+  /** In the order in which they were found: of two with the same name the first one counts. */
   found: readonly DiscoveredSkill[];
   builtins: readonly DiscoveredSkill[];
 }
 
-/** Those that were installed as the product's own. */
+/** Skills that were installed for the product itself. */
 export async function installedSkills(environment = skillEnvironment()): Promise<DiscoveredSkill[]> {
   const place = { ...managedPlace(environment), presentationOrder: 0 };
   return new SkillScan(new SeenPaths()).skillsIn(place, MAX_SKILLS);
 }
 
-/** Every skill in these places and in the enabled plugins. Trouble with files only makes the list shorter. */
+/** All skills in these places and in enabled plugins. Unreadable files are skipped. */
 export async function findSkills(
   places: readonly SkillPlace[],
   storeRoot: string,
@@ -47,7 +47,7 @@ export async function findSkills(
   return { found, builtins };
 }
 
-/** The person's own come first, then the project's; what is only synchronised yields to both. */
+/** The person's own skills come first, then the project's, then synchronised ones. */
 function rankOf({ provider, scope }: SkillRoot): number {
   if (scope === "project") return 1;
   if (provider === "claude") return 0;
@@ -55,7 +55,9 @@ function rankOf({ provider, scope }: SkillRoot): number {
   return provider === "plugin" ? 4 : 3;
 }
 
-/** Which of several skills in ".claude" folders a name belongs to. All others are told apart by their ids. */
+/**
+ * Decides which of several ".claude" skills with the same name keeps it. Other skills are distinguished by their ids.
+ */
 function nameRules(builtins: readonly DiscoveredSkill[]): (skill: DiscoveredSkill) => boolean {
   const reserved = new Set(builtins.map(({ name }) => name.toLowerCase()));
   const personal = new Set<string>();

@@ -14,7 +14,7 @@ import type { SkillPlace } from "./skill-places.ts";
 const MAX_COMMAND_BYTES = 256 * 1024;
 const MAX_COMMANDS_PER_PLUGIN = 64;
 
-/** What an enabled plugin has for the person to call. */
+/** The parts of an enabled plugin that contain skills. */
 interface SkillPlugin {
   id: string;
   name: string;
@@ -23,14 +23,14 @@ interface SkillPlugin {
   commands: PluginFile[];
 }
 
-/** The enabled plugins in their order. What they are read from is seen. */
+/** The enabled plugins in their order. Notes all files read for this in `seen`. */
 export function skillPlugins(storeRoot: string, seen: SeenPaths): SkillPlugin[] {
   seen.see(pluginsFile(storeRoot));
   const registry = readPluginRegistryQuietly(storeRoot);
   return (registry ? sortedPluginEntries(registry) : []).flatMap(([id, { name, installPath, enabled }]) => {
     if (!enabled || !seen.see(installPath)) return [];
     const root = realpathSync.native(installPath);
-    // The second place counts only while there is nothing at the first.
+    // Notes the manifest's places up to the first that exists, which is the one that counts.
     MANIFEST_FILES.find((path) => seen.see(join(root, path)));
     const { manifest } = readPluginManifest(root);
     if (!manifest) return [];
@@ -48,7 +48,7 @@ export const pluginSkillPlaces = ({ id, name, root, skillRoots }: SkillPlugin): 
     ...{ locationLabel: `plugin:${name}`, recursive: false, claudeOwner: name, boundary: root },
   }));
 
-/** The plugin's commands, as skills whose text takes up the arguments. */
+/** The plugin's commands as skills into whose text the arguments are inserted. */
 export function pluginCommandSkills(
   { id, name: owner, root, commands }: SkillPlugin,
   presentationOrder: number,

@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 
 const MAX_DIRECTORIES = 2000;
 const MAX_ENTRIES = 8192;
-/** How long the host may stand still for it. */
+/** The longest time for which the host may be blocked. */
 const MAX_BLOCKED_MS = 10;
 
 interface FolderEntry {
@@ -11,7 +11,7 @@ interface FolderEntry {
   isLink: boolean;
 }
 
-/** What one search through folders of any size may look at. */
+/** The limits for one search through folders of unknown size. */
 export class ScanBudget {
   #directories = 0;
   #entries = 0;
@@ -25,13 +25,13 @@ export class ScanBudget {
     return performance.now() - this.#resumedAt > MAX_BLOCKED_MS;
   }
 
-  /** Everybody else's work goes on meanwhile. */
+  /** Lets the host do other work. */
   async pause(): Promise<void> {
     await nextTurn();
     this.#resumedAt = performance.now();
   }
 
-  /** The folders in a folder, and links that may lead to some, by name; none when it cannot be read. */
+  /** The folders in a folder, and links that may lead to folders, sorted by name; empty when it can't be read. */
   foldersIn(folder: string): FolderEntry[] {
     if (this.isSpent) return [];
     this.#directories += 1;

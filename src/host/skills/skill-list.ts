@@ -7,10 +7,10 @@ import { type DiscoveredSkill, SKILL_NAME } from "./skill.ts";
 import { boundedSkillId, firstParts } from "./skill-ids.ts";
 import { globalPlaces, projectPlaces, type SkillEnvironment, skillEnvironment } from "./skill-places.ts";
 
-/** All descriptions of a list together. */
+/** Limit for all descriptions in a list together. */
 const MAX_DESCRIPTIONS = 8000;
 
-/** Words after a "/" that mean something else; no plugin gets them as short names. */
+/** Words with another meaning after "/"; plugins can't use them as short names. */
 const RESERVED_SLASH_NAMES: readonly string[] = [
   ...["skills", "help", "new", "resume", "continue", "goal", "handoff", "sessions", "rewind", "compact"],
   ...["model", "plan", "permissions", "login", "logout", "usage", "mcp", "plugins", "config", "doctor"],
@@ -24,14 +24,14 @@ interface AvailableSkills {
 
 const TEXTS_HOLD_MS = 500;
 
-/** The page asks at every letter of a "/name"; mostly nothing has changed since. */
+/** The page asks at every letter of a "/name", mostly without a change since. */
 const recent = new RecentReadings<AvailableSkills>(4);
 
-/** The skills for a folder, or for none, in the order in which a person sees them. */
+/** The skills for a folder, or without one, in the order in which they are shown. */
 export const availableSkills = async (cwd?: string, environment = skillEnvironment()) =>
   (await readSkills(cwd, environment, 0)).skills;
 
-/** The same as a list; a new wording in one of them may show half a second later. */
+/** The same as a list for the page; a changed description may appear half a second later. */
 export const listSkills = async (cwd?: string, environment = skillEnvironment()) =>
   (await readSkills(cwd, environment, TEXTS_HOLD_MS)).listing;
 
@@ -69,7 +69,7 @@ function describe(skills: readonly DiscoveredSkill[]): SkillListing[] {
   });
 }
 
-/** The folders of some skills, by their names in lower case. */
+/** The folders of the named skills, by their names in lower case. */
 export async function skillDirectories(
   cwd: string | undefined,
   names: readonly string[],
@@ -85,7 +85,7 @@ export async function skillDirectories(
   return directories;
 }
 
-/** Of the skills in ".claude" folders and plugins each name belongs to one. */
+/** Keeps only one skill for each name among those in ".claude" folders and plugins. */
 function withoutTwins(skills: readonly DiscoveredSkill[]): DiscoveredSkill[] {
   const holders = new Map<string, DiscoveredSkill>();
   for (const skill of skills) {
@@ -104,7 +104,7 @@ function precedence({ provider, scope }: DiscoveredSkill): number {
   return scope === "global" ? 3 : 2;
 }
 
-/** A plugin's skill also answers to its own name when nothing else does. */
+/** A plugin's skill can also be called without the plugin's name if no other skill has that name. */
 function shortNames(
   skills: readonly DiscoveredSkill[],
   builtins: readonly DiscoveredSkill[],

@@ -16,22 +16,22 @@ const GENERATED_DIRECTORIES: readonly string[] = [
   ...["node_modules", "vendor", "dist", "build", "out", "target", "coverage", ".cache", ".next"],
 ];
 
-/** A folder whose folders are skills. */
+/** A folder that contains the folders of skills. */
 export interface SkillRoot extends SkillOrigin {
   root: string;
   idPrefix: string;
   source: SkillSource | ((folderName: string) => SkillSource);
-  /** Whether folders that are no skills are searched further. */
+  /** Whether other folders in it are searched too. */
   recursive: boolean;
-  /** "synced" is a place of its own. */
+  /** Skip the folder "synced", which is listed as a place of its own. */
   skipSynced?: true;
-  /** Nothing outside it is taken. */
+  /** Skills outside of this folder are ignored. */
   boundary?: string;
 }
 
 export type SkillPlace = Omit<SkillRoot, "presentationOrder">;
 
-/** Where the agents that a person may have on this machine keep their skills. */
+/** The places where the agents on this machine keep their skills. */
 export interface SkillEnvironment {
   home: string;
   codexHome: string;
@@ -39,7 +39,7 @@ export interface SkillEnvironment {
   /** The product's own skills. */
   managedSkills: string;
   managedLabel: string;
-  /** The state folder whose plugins count. */
+  /** The state folder with the plugins. */
   storeRoot: string;
 }
 
@@ -47,7 +47,7 @@ export function skillEnvironment(): SkillEnvironment {
   const { HOME, CODEX_HOME, CLAUDE_CONFIG_DIR, VORQ_CODE_HOME } = process.env;
   const home = resolve(HOME || homedir());
   const wanted = (process.env.VORQ_STORE_ROOT ?? "").trim();
-  // Not made, only named: a look for skills leaves nothing behind.
+  // Only named, not created: looking for skills must not create folders.
   const named = wanted.startsWith("~") ? join(homedir(), wanted.slice(1)) : wanted;
   const codeHome = resolve(VORQ_CODE_HOME || home);
   return {
@@ -60,12 +60,12 @@ export function skillEnvironment(): SkillEnvironment {
   };
 }
 
-/** Skills are installed here, and taken away again. */
+/** The folder in which skills are installed. */
 export const skillsDirectory = () => skillEnvironment().managedSkills;
 
-/** Of the folder, of each folder above it in its repository, and of those within it. */
+/** The skill folders of the folder itself, of those above it in its repository, and of those inside it. */
 export async function projectPlaces(cwd: string): Promise<SkillPlace[]> {
-  // A session without a project has none, and one in the cloud has a name for it.
+  // The folder is "" for a session without a project, and a name for one in the cloud.
   if (!isAbsolute(cwd)) return [];
   const start = resolve(cwd);
   const folders = projectFolders(start);
@@ -140,11 +140,11 @@ export const managedPlace = ({ managedSkills, managedLabel }: SkillEnvironment):
   ...{ recursive: false, locationLabel: managedLabel },
 });
 
-/** Names that would show other than they are, or on more than one line. */
+/** Whether a name contains characters that change its appearance or break the line. */
 export const isUnsafeIdentity = (text: string) =>
   /[\u0000-\u001f\u007f-\u009f\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/.test(text);
 
-/** The folder and those above it, up to its repository's; alone when it is in none. */
+/** The folder and those above it up to the repository's root; only the folder itself outside of a repository. */
 function projectFolders(start: string): string[] {
   const folders: string[] = [];
   for (let folder = start; ; folder = dirname(folder)) {
@@ -154,10 +154,10 @@ function projectFolders(start: string): string[] {
   }
 }
 
-/** Listed again at every "/" that somebody types, while the project around them may be a large one. */
+/** Cached, since it is needed at every "/" that the person types and the project may be large. */
 const nestedFolders = new RecentReadings<string[]>(4);
 
-/** Folders below `cwd` that hold a ".claude" of their own. */
+/** Folders below `cwd` that contain a ".claude" folder. */
 async function nestedClaudeFolders(cwd: string): Promise<string[]> {
   const known = nestedFolders.recall(cwd);
   if (known) return known;

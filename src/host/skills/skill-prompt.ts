@@ -7,7 +7,7 @@ import { skillEnvironment } from "./skill-places.ts";
 
 const MAX_PROMPT_BYTES = 512 * 1024;
 
-/** The prompt that has the agent use a skill. `display` is what the person sees in its place. */
+/** The prompt that tells the agent to use a skill. `display` is shown to the person instead. */
 export async function skillPrompt(
   cwd: string,
   name: string,
@@ -54,7 +54,7 @@ export async function skillPrompt(
 
 const isTooLong = (text: string) => boundedUtf8Size(text, MAX_PROMPT_BYTES) === null;
 
-/** By its id, with or without "@", or by its name. Throws when that means several. */
+/** Finds a skill by its id, with or without "@", or by its name. Throws when several match. */
 function resolveSkill(skills: readonly DiscoveredSkill[], requested: string): DiscoveredSkill | undefined {
   const wanted = requested.trim();
   const qualified = wanted.replace(/^@/, "");
@@ -79,7 +79,7 @@ function resolveSkill(skills: readonly DiscoveredSkill[], requested: string): Di
   );
 }
 
-/** "$ARGUMENTS" stands for the whole request, "$1" to "$9" for its words. */
+/** Replaces "$ARGUMENTS" by the whole request, and "$1" to "$9" by its words. */
 function applyArguments(body: string, request: string): string {
   const words = request.split(/\s+/);
   return body

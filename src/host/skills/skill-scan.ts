@@ -18,12 +18,12 @@ const MAX_MANIFEST_BYTES = 256 * 1024;
 const MAX_SCANNED_BYTES = 32 * 1024 * 1024;
 const MAX_RETAINED_BYTES = 8 * 1024 * 1024;
 
-/** One search for skills: what it may cost, and what it has seen. */
+/** One search for skills, with its limits and the files that it has read. */
 export class SkillScan {
   readonly seen: SeenPaths;
   readonly #budget = new ScanBudget();
   readonly #room = Buffer.allocUnsafe(MAX_MANIFEST_BYTES + 1);
-  /** The same folder reached on two ways is one skill. */
+  /** Real paths of skills found so far: a folder reached by two paths is one skill. */
   readonly #claimed = new Set<string>();
   #scannedBytes = 0;
   #retainedBytes = 0;
@@ -52,7 +52,8 @@ export class SkillScan {
         if (name.startsWith(".") || (place.skipSynced && name.toLowerCase() === "synced")) continue;
         const candidate = { folder: folder + sep + name, path: path === "" ? name : `${path}/${name}` };
         if (this.#budget.needsPause) await this.#budget.pause();
-        // What it leads to may be another folder tomorrow, with files as old as these.
+        // The link may later lead to another folder whose files are equally old, so the file is noted through the
+        // link.
         if (isLink) this.seen.seeText(candidate.folder + sep + MANIFEST);
         const directory = isLink ? realFolder(candidate.folder) : real + sep + name;
         const skill = this.#read(place, candidate.folder, directory, candidate.path);
@@ -68,7 +69,7 @@ export class SkillScan {
     return skills;
   }
 
-  /** Whether there is room for one more text; it is taken then. */
+  /** Reserves room for a text; false when there is not enough. */
   retains(text: string): boolean {
     const bytes = Buffer.byteLength(text);
     if (this.#retainedBytes + bytes > MAX_RETAINED_BYTES) return false;
@@ -76,7 +77,7 @@ export class SkillScan {
     return true;
   }
 
-  /** The skill in a folder; null when the folder is none, "taken" when it has nothing more to give. */
+  /** The skill in a folder; null when there is none, "taken" when the folder has been read before. */
   #read(
     place: SkillRoot,
     folder: string,
@@ -122,7 +123,7 @@ export class SkillScan {
     this.seen.hasRead(file);
     this.#scannedBytes += bytes.length;
     const text = bytes.toString("utf8");
-    // That character stands for itself, or for bytes that are no text.
+    // This character may be in the text, or stand for bytes that are not valid text.
     if (text.includes("\ufffd") && !isUtf8(bytes)) return null;
     return text.replace(/^\ufeff/, "");
   }
@@ -138,7 +139,10 @@ export class SkillScan {
     }
   }
 
-  /** A project can give this name to any file of the machine, and what stands in it would go to the model. */
+  /**
+   * Reads a linked file only if the link's target is called SKILL.md too: a project could link any file on the
+   * machine, and its content would be sent to the model.
+   */
   #readShared(link: string): Buffer | null {
     try {
       const file = realpathSync.native(link);

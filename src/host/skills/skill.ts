@@ -1,10 +1,10 @@
 import type { SkillScope, SkillSource } from "../../shared/prompts/skill-envelope.ts";
 import type { SkillProvider } from "../../shared/prompts/skill-id.ts";
 
-/** How a skill's folder is read: which names it may have, and what its SKILL.md must say. */
+/** The rules for a skill's names and for its SKILL.md. */
 export type SkillFamily = "codex" | "claude" | "vorq" | "builtin";
 
-/** Where a skill belongs, the same for all that lie in one place. */
+/** The origin of a skill, the same for all in one place. */
 export interface SkillOrigin {
   provider: SkillProvider;
   family: SkillFamily;
@@ -12,32 +12,32 @@ export interface SkillOrigin {
   locationLabel: string;
   /** The place's position in the list. */
   presentationOrder: number;
-  /** Stands before the skill's name: a folder of the project, or a plugin. */
+  /** Comes before the skill's name: a folder of the project, or a plugin. */
   claudeOwner?: string;
 }
 
 export interface DiscoveredSkill extends SkillOrigin {
   id: string;
   source: SkillSource;
-  /** How it is called. */
+  /** The full name, with its owner. */
   name: string;
-  /** The same without its owner. */
+  /** The name without its owner. */
   baseName: string;
   displayName: string;
   description: string;
-  /** The real path of what its files refer to; "" when there are none. */
+  /** The real path of the folder with the skill's files; "" when it has none. */
   directory: string;
-  /** What the agent gets to read. */
+  /** The text for the agent. */
   manifest: string;
-  /** Its position within its place. */
+  /** Its path within the place. */
   logicalPath: string;
-  /** Arguments are put into the manifest itself. */
+  /** Arguments are inserted into the text itself. */
   argumentTemplate?: true;
 }
 
-/** What a managed skill, a command or a built-in one may be called. */
+/** Valid names for managed skills, commands and built-in skills. */
 export const SKILL_NAME = /^[A-Za-z0-9][\w-]{0,63}$/;
 
-/** Skills of plugins and of inner folders carry their owner's name. */
+/** Adds the owner's name to skills of plugins and inner folders. */
 export const ownedName = (owner: string | undefined, baseName: string) =>
   owner === undefined ? baseName : `${owner}:${baseName}`;

@@ -33,7 +33,7 @@ const ids = async (cwd?: string) =>
 const prompt = async (name: string, args = "") =>
   parseCanonicalEnvelope(await skillPrompt(files.workspace, name, args, undefined, environment));
 
-// What a line of front matter gives; null when it makes the whole block invalid.
+// The value read from a line; null when the line makes all others invalid too.
 test.each<[string, string | null]>([
   ["foo # note", "foo"],
   ["foo#bar", "foo#bar"],
@@ -63,7 +63,7 @@ test("a text without end opens nothing, a name given twice is none", () => {
   expect(readFrontMatter("\n---\nname: a\n---\n").present).toBe(false);
   expect(readFrontMatter("---\nname: a\n----\n")).toMatchObject({ present: true, valid: false });
   expect(readFrontMatter("---\nname: a\nname: a\n---\n")).toEqual({ present: true, valid: false, body: "" });
-  // Spaces without end must not hold the host.
+  // A long run of spaces must not block the host.
   expect(readFrontMatter(`---\nname: a${" ".repeat(30_000)}b\n---\n`).valid).toBe(true);
 });
 

@@ -6,7 +6,7 @@ import type { Subsystem } from "../bridge/subsystem.ts";
 import { listSkills } from "./skill-list.ts";
 import { skillPrompt } from "./skill-prompt.ts";
 
-/** The skills that a person calls by "/name". */
+/** The skills that a person calls with "/name". */
 export function skills({ skills: provenance }: BridgeServices): Subsystem {
   const requests = {
     "skills/list": async (params: JsonRecord) => ({
@@ -14,7 +14,7 @@ export function skills({ skills: provenance }: BridgeServices): Subsystem {
     }),
     "skills/prompt": async (params: JsonRecord) => {
       const display = asString(params.display) ?? undefined;
-      // As at the start of a session: "" is a session without a project.
+      // Required, but may be "", which means a session without a project.
       const cwd = params.cwd === "" ? "" : required(params.cwd, "cwd");
       const name = required(params.name, "name");
       const prompt = await skillPrompt(cwd, name, str(params.args), display);

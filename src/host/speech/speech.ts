@@ -12,7 +12,7 @@ const MAX_RECORDING_BYTES = 25 * 1024 * 1024;
 const TIMEOUT_MS = 60_000;
 const MAX_DETAIL_CHARS = 200;
 
-/** The kinds of recordings that the gateway reads, with the ending of their files. */
+/** The recording formats that the gateway accepts, with their file extensions. */
 const EXTENSIONS: Readonly<Record<string, string>> = {
   "audio/webm": "webm",
   "video/webm": "webm",
@@ -29,7 +29,7 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
   "audio/x-flac": "flac",
 };
 
-/** Turns what a person says into text. */
+/** Turns recorded speech into text. */
 export function speech(): Subsystem {
   return {
     requests: {
@@ -49,7 +49,7 @@ function readRecording(value: unknown): Buffer {
   );
 }
 
-/** What is said in a recording. The message of a failure is for the person. */
+/** The text of a recording. Error messages are shown to the person. */
 async function transcribe(recording: Buffer, mime: string): Promise<Transcription> {
   const endpoint = gatewayEndpoint();
   if (!endpoint.credential) throw new Error(missingCredential().guidance);
@@ -68,7 +68,7 @@ async function transcribe(recording: Buffer, mime: string): Promise<Transcriptio
   return readTranscription(await readRecord(answer).catch(failed));
 }
 
-/** The platform writes the form, with the boundary that its type names. */
+/** `Response` encodes the form, and sets a content type with the matching boundary. */
 function uploadOf(recording: Buffer, mime: string): Response {
   if (recording.length === 0) throw new Error(t("A gravação está vazia.", "The recording is empty."));
   if (recording.length > MAX_RECORDING_BYTES) throw tooLong();

@@ -19,23 +19,23 @@ const JSON_LOCK_PORT_COUNT = 16_384;
 const JSON_LOCK_PORT_ATTEMPTS = 8;
 const JSON_LOCK_PORT_STRIDE = 2039;
 
-/** A lock ends when its operation returns, so work that goes on afterwards would run without it. */
+/** Refuses asynchronous operations: the lock ends when the operation returns, so the rest would run without it. */
 export type Finished<T> = T extends PromiseLike<unknown> ? never : T;
 
-/** The locks of this process. Only the thread that uses the state files touches them. */
+/** The locks of this process. Only the thread that uses the state files changes them. */
 const held = { identities: new Set<string>(), places: new Set<LockPlace>() };
 
-/** A broker serves one lock at a time; those of earlier locks are kept, since a thread takes long to start. */
+/** Brokers of earlier locks, kept since a thread starts slowly. Each serves one lock at a time. */
 const idleBrokers: LockBroker[] = [];
 
-/** Spares the first lock the wait for its thread. */
+/** Starts a broker in advance, so that the first lock need not wait for its thread. */
 export function prepareFileLock(): void {
   idleBrokers.push(startLockBroker());
 }
 
 /**
- * Runs `operation` while no other process holds the lock of `file`. Blocks the thread until then. The file need
- * not exist; any path can stand for what is to be guarded. Locks of the same file may be nested.
+ * Runs `operation` under the lock of `file`, and blocks the thread until that is free. The file need not exist: any
+ * path can identify what is guarded. Locks of the same file may be nested.
  */
 export function withJsonFileLock<T>(
   file: string,
@@ -62,7 +62,7 @@ export function withJsonFileLock<T>(
     try {
       release();
     } catch {
-      // The thread that held the lock was ended. Why the operation failed is what counts.
+      // The lock's thread has ended. The operation's own error is the one to report.
     }
     throw error;
   }
@@ -71,8 +71,8 @@ export function withJsonFileLock<T>(
 }
 
 /**
- * What stands for a file, the same in every process. Ordinary servers take ports and no names. The number of the
- * folder is part of the name, so that it can't be guessed by other users, who would lock the owner out.
+ * The names or ports that stand for a file, the same in every process. Names are preferred, since ordinary servers
+ * take ports. They include the folder's inode number, so that other users can't guess them and lock the owner out.
  */
 export function lockPlaces(file: string, platform: string = process.platform): LockPlace[] {
   if (platform !== "linux" && platform !== "win32") return jsonLockPorts(file);
@@ -80,11 +80,11 @@ export function lockPlaces(file: string, platform: string = process.platform): L
   const name = createHash("sha256")
     .update(`${brandId()}-json-lock\0${ino}\0${lockIdentity(file)}`)
     .digest("hex");
-  // On Linux a zero byte begins a name that is no file, and goes with its process.
+  // On Linux a name that begins with a zero byte is no file and disappears with its process.
   return [platform === "linux" ? `\0${name}` : `\\\\.\\pipe\\${name}`];
 }
 
-/** The ports that stand for a file where the system knows no names. */
+/** The ports that stand for a file on systems without such names. */
 export function jsonLockPorts(file: string): number[] {
   const digest = createHash("sha256")
     .update(`${brandId()}-json-lock\0${lockIdentity(file)}`)
@@ -102,7 +102,7 @@ interface JsonLock {
   broker: LockBroker;
 }
 
-/** Takes the first place that the system gives to anybody; "shared" when this process holds it for another file. */
+/** Takes the first place that the system permits; "shared" when this process already holds it for another file. */
 export function acquireJsonLock(file: string, askFor = acquirePlace): JsonLock | "shared" {
   let broker: LockBroker | undefined;
   try {
@@ -125,7 +125,7 @@ export function acquireJsonLock(file: string, askFor = acquirePlace): JsonLock |
 function releaseJsonLock({ cell, broker }: JsonLock): void {
   try {
     if (releasePlace(cell)) idleBrokers.push(broker);
-    // On a busy machine. The lock goes with its thread, and what was done under it is done all the same.
+    // This happens on a busy machine. The lock ends with its thread, and the operation was done under it.
     else void broker.terminate();
   } catch (error) {
     void broker.terminate();

@@ -11,12 +11,12 @@ import type { JsonReadResult } from "./json-read-result.ts";
 export { withJsonFileLock };
 
 export const MAX_JSON_FILE_BYTES = 4_194_304;
-/** No record that is stored may hold one of these names as a key. */
+/** Keys that no stored record may contain. */
 export const FORBIDDEN_JSON_KEYS: readonly string[] = ["__proto__", "prototype", "constructor"];
 
 /**
- * Reads a state file without a lock and without trusting it. The value is frozen, since the next reader of the
- * unchanged file gets the same one: copy it before a change.
+ * Reads a state file without a lock and checks its content. The value is frozen, since later readers of the unchanged
+ * file get the same object: copy it before a change.
  */
 export function readJsonResult(file: string, maximumBytes = MAX_JSON_FILE_BYTES): JsonReadResult {
   try {
@@ -34,16 +34,16 @@ export function readJsonResult(file: string, maximumBytes = MAX_JSON_FILE_BYTES)
   }
 }
 
-/** The value of a state file, or null when there is none that can be used. */
+/** The value in a state file, or null when it is missing or can't be used. */
 export function readJson(file: string): unknown {
   const read = readJsonResult(file);
   return read.status === "ok" ? read.value : null;
 }
 
 /**
- * Replaces a state file whole, or leaves it as it was and answers false. With `expectedVersion` only when the file
- * still has that version; null stands for no usable file. Read, change and write belong inside one
- * `withJsonFileLock`.
+ * Replaces a state file whole; false when that fails, and the old file stays. With `expectedVersion` only if the file
+ * still has that version, where null means that there is no usable file. Reading, changing and writing have to happen
+ * in one `withJsonFileLock`.
  */
 export function writeJson(
   file: string,
@@ -76,13 +76,13 @@ function currentJsonVersion(file: string, maximumBytes: number): string | null {
   }
 }
 
-/** The text of a value; fails when the reader would refuse the file that it makes. */
+/** The text of a value; throws when `readJsonResult` would refuse it. */
 function stateText(value: unknown, maximumBytes: number): string {
   const json = JSON.stringify(value, null, 2);
   if (json === undefined) throw new TypeError("No JSON value");
   const text = `${json}\n`;
   if (Buffer.byteLength(text) > maximumBytes) throw sizeError(maximumBytes);
-  // A quote inside a text is always escaped, so this finds keys alone.
+  // Quotes inside texts are always escaped, so this only matches keys.
   const forbidden = /(?<!\\)"(__proto__|prototype|constructor)":/.exec(text)?.[1];
   if (forbidden !== undefined) throw forbiddenKeyError(forbidden);
   return text;
@@ -94,14 +94,14 @@ function readStateText(file: string, maximumBytes: number): string {
     return true;
   });
   if (bytes) return bytes.toString("utf8");
-  // A project brings a file of its own, which may be a link to a device that never ends.
+  // A file in a project may be a link to a device that can be read without end.
   throw new Error(t("Não é um arquivo comum.", "It is not a regular file."));
 }
 
 const versionOf = (text: string) => createHash("sha256").update(text).digest("hex");
 
 function parseState(text: string): unknown {
-  // Some editors begin a text with a mark.
+  // Some editors put a byte order mark at the beginning.
   const root: unknown = JSON.parse(text.replace(/^\uFEFF/, ""));
   const unvisited = [root];
   while (unvisited.length > 0) {
@@ -130,16 +130,16 @@ const forbiddenKeyError = (key: string) =>
   new Error(t(`Chave JSON proibida: ${key}.`, `Forbidden JSON key: ${key}.`));
 
 type OkRead = Extract<JsonReadResult, { status: "ok" }>;
-/** The last files read, the latest at the end, so that asking again for an unchanged file costs no more than a look. */
+/** The last files read, the latest at the end, so that reading an unchanged file again only needs its status. */
 const recentReads = new Map<string, { stamp: string; result: OkRead }>();
 const MAX_RECENT_READS = 32;
 
 /**
- * What tells one state of a file from the next. A write replaces the file, but a file system gives the number of a
- * removed file away again, and its clock moves in steps: right after a change two states can look the same.
+ * Identifies a file's state. A write replaces the file, but file systems reuse inode numbers, and their clocks move
+ * in steps: right after a change two states can look the same.
  */
 const CLOCK_STEP_MS = 50;
-/** Writing this much takes longer than a step, and reading it again and again would be felt. */
+/** Writing so much takes longer than one step of the clock, so large files can be cached at once. */
 const LARGE_FILE_BYTES = 1_048_576;
 
 function fileStamp(file: string): { text: string; settled: boolean } {

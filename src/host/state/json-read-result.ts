@@ -1,4 +1,4 @@
-/** How reading a state file went. The version is the SHA-256 of its text. */
+/** The result of reading a state file. The version is the SHA-256 of its text. */
 export type JsonReadResult =
   | { status: "ok"; version: string; value: unknown }
   | { status: "missing" }

@@ -4,25 +4,28 @@ import { t } from "../../shared/language/ui-language.ts";
 const JSON_LOCK_TIMEOUT_MS = 5000;
 const JSON_LOCK_RELEASE_TIMEOUT_MS = 2000;
 
-/** What only one process can listen on: a name of the system's, or a port where there are no such names. */
+/** A place at which only one process can listen: a name, or a port on systems without such names. */
 export type LockPlace = string | number;
 
-/** The system refuses the place to everybody, which is another answer than one that somebody holds. */
+/** The system lets no one listen at this place; different from a place that another process holds. */
 export const PLACE_UNAVAILABLE = 6;
 
-// What the cell shared with a broker can hold; the script below knows them by number.
+// The values of the cell shared with a broker; the script below uses the numbers.
 const WAITING = 0;
 const HELD = 1;
 const TIMED_OUT = 2;
 const RELEASED = 4;
 const RELEASE_REQUESTED = 5;
 
-/** A thread that listens at a place for as long as a lock lasts, while the thread that wants the lock blocks. */
+/**
+ * A thread that listens at a place while a lock is held. The thread that wants the lock is blocked and can't do that
+ * itself.
+ */
 export type LockBroker = Worker;
 export type LockCell = Int32Array;
 
 export function startLockBroker(): LockBroker {
-  // Loader flags of this process would make the new thread wait for the one that is about to block.
+  // With this process's loader flags, the new thread would wait for this one, which is about to block.
   const broker = new Worker(BROKER_SCRIPT, { eval: true, execArgv: [], env: {} });
   broker.unref();
   // A broker that fails to start never answers; the time-out reports it.
@@ -51,7 +54,7 @@ export function acquirePlace(
   return cell;
 }
 
-/** Blocks until the broker listens there no more. False when it takes too long to say so. */
+/** Blocks until the broker has stopped listening. False when that takes too long. */
 export function releasePlace(cell: LockCell, timeoutMs = JSON_LOCK_RELEASE_TIMEOUT_MS): boolean {
   if (Atomics.compareExchange(cell, 0, HELD, RELEASE_REQUESTED) !== HELD) {
     throw new Error(t("A reserva do arquivo foi comprometida.", "The file's lock was compromised."));
@@ -61,7 +64,7 @@ export function releasePlace(cell: LockCell, timeoutMs = JSON_LOCK_RELEASE_TIMEO
   return Atomics.load(cell, 0) === RELEASED;
 }
 
-// A text and not a module: it must run from the sources and from any bundle alike.
+// A text and not a module, so that it runs from the sources and from any bundle.
 const BROKER_SCRIPT = `
 const { createServer } = require("node:net");
 const { parentPort } = require("node:worker_threads");

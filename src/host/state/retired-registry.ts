@@ -6,7 +6,7 @@ import { log } from "../diagnostics/log.ts";
 import { readJsonResult, writeJson } from "./json-file.ts";
 import { storeRoot } from "./state-directory.ts";
 
-/** The file of the session registry. Its first use takes over the sessions of an earlier version's file. */
+/** The file with the list of sessions. The first call moves the sessions from the old file to it. */
 export function registryFile(): string {
   const root = storeRoot();
   const current = join(root, "sessions.json");
@@ -29,6 +29,6 @@ function takeOver(retired: string, current: string): void {
     const { harness, ...session } = asRecord(value) ?? {};
     return harness === "omp" ? [[id, session] as const] : [];
   });
-  // Another process may have taken it over and gone on since: its file must not be replaced.
+  // Another process may have done this already and changed the new file since, which must not be replaced.
   if (writeJson(current, Object.fromEntries(sessions), null)) rmSync(retired, { force: true });
 }

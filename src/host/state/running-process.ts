@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 
-/** Whether a process of this number runs, whoever it belongs to. */
+/** Whether a process with this id is running, also one of another user. */
 export function isRunning(processId: number): boolean {
   if (!Number.isSafeInteger(processId) || processId <= 1) return false;
   try {
@@ -10,7 +10,10 @@ export function isRunning(processId: number): boolean {
   }
 }
 
-/** The system keeps the number of a process until its parent has asked how it ended. In containers often nobody does. */
+/**
+ * Whether the process has ended but still has its id: the system keeps it until the parent asks for the exit code,
+ * which in containers often never happens.
+ */
 function hasEnded(processId: number): boolean {
   if (process.platform !== "linux") return false;
   try {

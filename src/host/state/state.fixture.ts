@@ -1,4 +1,4 @@
-// A second process for the tests: counts in a file that others count in too, or rewrites one without end.
+// A second process for the tests: increases a number in a shared file, or rewrites a file again and again.
 import { readJson, withJsonFileLock, writeJson } from "./json-file.ts";
 
 const [, , task, file = ""] = process.argv;

@@ -7,18 +7,21 @@ import { isWithin } from "../files/path-containment.ts";
 import { storeRoot } from "../state/state-directory.ts";
 import { foldersUpToRepository } from "./definitions/project-folders.ts";
 
-/** In order of preference; a folder gives at most one. */
+/** In order of preference; only the first that exists in a folder is read. */
 const INSTRUCTION_FILENAMES = ["AGENTS.md", "CLAUDE.md"];
 const MAX_INSTRUCTIONS_BYTES = 1024 * 1024;
 const MAX_COMBINED_INSTRUCTIONS_BYTES = 32 * 1024;
 
 interface InstructionOptions {
-  /** Where the personal file lies; the state directory unless given. */
+  /** The folder of the personal file; by default the state folder. */
   userRoot?: string;
   maxBytes?: number;
 }
 
-/** The standing instructions for a folder: the personal ones, then those from the repository's root downwards. */
+/**
+ * The standing instructions for a folder: first the personal ones, then those from the repository's root down to the
+ * folder.
+ */
 export async function loadAgentInstructions(cwd: string, options: InstructionOptions = {}): Promise<string> {
   const { directories } = foldersUpToRepository((await realPathIfPresent(resolve(cwd))) ?? resolve(cwd));
   const folders = directories.reverse();
@@ -47,7 +50,7 @@ async function readDirectoryInstructions(
   return "";
 }
 
-/** Undefined when there is no such file; "" when it adds nothing. */
+/** Undefined when the file doesn't exist; "" when it adds nothing. */
 async function readInstructions(
   allowedRoot: string,
   path: string,
@@ -65,8 +68,7 @@ async function readInstructions(
     );
   }
   if (alreadyRead.has(file)) return "";
-  // Whoever puts a link in the file's place after the test above must not lead us outside; and a named pipe must
-  // not hold us.
+  // The flags refuse a link that has replaced the file since the check above, and keep a named pipe from blocking.
   const handle = await open(
     file,
     constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0),
@@ -107,7 +109,7 @@ function capInstructions(text: string, maxBytes: number): string {
   if (bytes.length <= maxBytes) return text;
   const head = bytes.subarray(0, maxBytes);
   const lineEnd = head.lastIndexOf(0x0a);
-  // What is left of a character cut in two decodes to U+FFFD.
+  // A character that was cut in two decodes to U+FFFD.
   const kept = (lineEnd > 0 ? head.subarray(0, lineEnd) : head).toString("utf8").replace(/\uFFFD+$/, "");
   log("harness", `Instructions exceed ${maxBytes} bytes; truncated at a line boundary.`);
   return `${kept.trimEnd()}\n\n[Instructions truncated at ${maxBytes} bytes.]`;

@@ -17,8 +17,8 @@ import { SubagentValidationError } from "./definitions/definition-errors.ts";
 import { MAX_SUBAGENT_BYTES } from "./definitions/definition-file.ts";
 
 /**
- * A folder of the store that is neither a link nor behind one. Everybody gets the same path for it, which locks go by.
- * Without `create` it need not exist.
+ * A folder of the store; throws if it is a link or lies behind one. The path is always the same, as locks require.
+ * Without `create` the folder may be missing.
  */
 export function subagentDirectory(root = storeRoot(), child = "agents", create = false): string {
   const wanted = resolve(root);
@@ -50,13 +50,13 @@ export function subagentDirectory(root = storeRoot(), child = "agents", create =
   return folder;
 }
 
-/** Tells whether a file is still the one that was read: every change puts another one in its place. */
+/** Changes whenever the file does, since every write replaces the file. */
 export const fileStamp = ({ ino, size, mtimeNs, ctimeNs }: BigIntStats) =>
   `${ino} ${size} ${mtimeNs} ${ctimeNs}`;
 
-/** The text of one regular file; a link in its place is not followed. */
+/** The text of a regular file; links are not followed. */
 export function readSubagentText(file: string, maxBytes = MAX_SUBAGENT_BYTES): string {
-  // A named pipe must not hold us.
+  // Keeps a named pipe from blocking.
   const flags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
   const descriptor = openSync(file, flags);
   try {

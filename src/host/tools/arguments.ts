@@ -1,6 +1,6 @@
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 
-/** What a call passed, when it is an object without unknown keys. */
+/** The arguments of a call, if they are an object without unknown keys. */
 export function argumentsWith(
   value: unknown,
   keys: readonly string[],
@@ -16,7 +16,7 @@ export function hasOnlyKeys(record: JsonRecord, keys: readonly string[]): boolea
   return Object.keys(record).every((key) => keys.includes(key));
 }
 
-/** The trimmed text, or null when it is blank, too long as it came, or no text. */
+/** The trimmed text, or null when it is blank, too long before trimming, or not a text. */
 export function filledText(value: unknown, maximum: number): string | null {
   if (typeof value !== "string" || value.length > maximum) return null;
   return value.trim() || null;

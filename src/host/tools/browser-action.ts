@@ -30,7 +30,7 @@ export interface CoordinateTarget {
   screenshotHeight: number;
 }
 
-/** What the browser is to do, in the browser session of the conversation that asks. */
+/** An action in the browser session of the conversation that asks for it. */
 export type BrowserAction = { sessionId: string } & (
   | { action: "attach_session"; tabId?: string }
   | { action: "list_tabs" | "release_session" }
@@ -47,7 +47,7 @@ export type BrowserAction = { sessionId: string } & (
 );
 type BrowserActionName = BrowserAction["action"];
 
-/** What each action takes. All of it is required but the tab to attach. */
+/** The arguments of each action. All are required except the tab for `attach_session`. */
 export const ACTION_KEYS: Readonly<Record<BrowserActionName, readonly string[]>> = {
   attach_session: ["tabId"],
   list_tabs: [],
@@ -68,7 +68,7 @@ export const ACTION_KEYS: Readonly<Record<BrowserActionName, readonly string[]>>
   resize_viewport: ["tabId", "width", "height"],
 };
 
-/** Reads a call strictly. The session is the host's to say, never the agent's. */
+/** Checks a call's arguments strictly. The session is set by the host, never by the agent. */
 export function parseBrowserAction(rawArgs: unknown, sessionId: string): BrowserAction {
   const args = asRecord(rawArgs);
   const name = args?.action;
@@ -80,7 +80,7 @@ export function parseBrowserAction(rawArgs: unknown, sessionId: string): Browser
   return { ...structuredClone(args), sessionId } as BrowserAction;
 }
 
-/** The actions that change a page by acting in the person's place. */
+/** Whether the action changes something on the page, as if the person had done it. */
 export function changesPage({ action }: BrowserAction): boolean {
   return ["click", "fill", "select_option", "set_checked", "press_key"].includes(action);
 }

@@ -33,7 +33,7 @@ export interface BrowserScreenshot {
   scaleY: number;
 }
 
-/** What the browser answers to an action. All of it reaches the agent. */
+/** The browser's answer to an action. All of it is sent to the agent. */
 export interface BrowserObservation {
   sessionId: string;
   tabId?: string;
@@ -43,19 +43,19 @@ export interface BrowserObservation {
 
 export interface BrowserHost {
   execute(sessionId: string, action: BrowserAction, signal: AbortSignal): Promise<BrowserObservation>;
-  /** What the page calls the element that an action is aimed at, as the agent saw it last. */
+  /** The name of the action's target element on the page, as the agent last saw it. */
   nameOf(action: BrowserAction, signal: AbortSignal): Promise<string | undefined>;
 }
 
 export interface BrowserToolContext {
-  /** The browser session to act in; for a delegated child that of its parent. */
+  /** The browser session to use; a subagent uses that of its parent. */
   sessionId: string;
   delegated: boolean;
   mode: AgentMode;
   host: Pick<BrowserHost, "execute">;
   /** Whether the child's current model takes images. */
   modelSupportsImages(): Promise<boolean>;
-  /** Fails when the action may not run. */
+  /** Fails when the action is not permitted. */
   authorize(action: BrowserAction, signal: AbortSignal): Promise<void>;
 }
 
@@ -74,7 +74,7 @@ export const BROWSER_CHILD_SYSTEM_PROMPT = `${BROWSER_SYSTEM_PROMPT}\n\nThis bro
 export const BROWSER_HOST_TOOL = browserHostTool(false);
 export const BROWSER_CHILD_HOST_TOOL = browserHostTool(true);
 
-/** Registers tools of which the browser is one, and makes sure that the child has taken all of them. */
+/** Registers tools, the browser's among them, and checks that the child has accepted all. */
 export async function registerBrowserHostTools(
   request: (type: string, payload?: JsonRecord) => Promise<JsonRecord>,
   tools: readonly HostToolDefinition[],
@@ -133,7 +133,7 @@ export async function executeBrowserAction(
   return browserObservationResult(observation);
 }
 
-/** Nothing is cut to fit: the agent would take a part for the whole page. */
+/** Never shortened: the agent would take a part for the whole page. */
 export function browserObservationResult({ screenshot, ...page }: BrowserObservation): HostToolResult {
   const { base64, ...metadata } = screenshot ?? {};
   const text = JSON.stringify({
@@ -157,7 +157,7 @@ export function browserObservationResult({ screenshot, ...page }: BrowserObserva
   return { content };
 }
 
-/** Whether the model in a child's state takes images, and its transport passes them on. */
+/** Whether the child's model accepts images and its API can carry them. */
 export function browserModelSupportsImages(state: JsonRecord): boolean {
   const model = asRecord(state.model);
   return (asArray(model?.input) ?? []).includes("image") && IMAGE_APIS.includes(String(model?.api));

@@ -13,11 +13,11 @@ const DEFAULT_RESULT_BYTES = 512 * 1024;
 
 interface HostToolCall {
   id: string;
-  /** The harness's id of the model's own call. */
+  /** The harness's id for the model's tool call. */
   toolCallId?: string;
 }
 
-/** Answers a `HostToolResult` or any other value, which is then sent as text. A failure's message is sent too. */
+/** Answers a `HostToolResult`, or another value, which is sent as text. The message of an error is sent too. */
 export type HostToolExecutor = (
   name: string,
   args: JsonRecord,
@@ -28,13 +28,13 @@ export type HostToolExecutor = (
 export interface HostToolBrokerOptions {
   requireObjectArguments?: boolean;
   resultByteLimit?: number;
-  /** Answers an error in place of a result that is too large, which is otherwise cut. */
+  /** Send an error instead of a result that is too large; otherwise it is cut. */
   rejectOversize?: boolean;
 }
 
 /**
- * Runs the calls of one family of host tools during one turn. Each accepted call is answered once, or never when
- * the child gave it up or the turn ended.
+ * Runs the calls of one family of host tools during a turn. Each accepted call is answered once, unless the child
+ * cancels it or the turn ends.
  */
 export class SubagentHostTools {
   readonly #send: (frame: JsonRecord) => unknown;
@@ -54,7 +54,7 @@ export class SubagentHostTools {
     this.#options = options;
   }
 
-  /** Takes a frame of the child; false when it is none about host tools. */
+  /** Handles a frame of the child; false when it is not about host tools. */
   handle(frame: JsonRecord): boolean {
     if (frame.type === "host_tool_cancel") {
       this.#pending.get(asString(frame.targetId) ?? "")?.abort();
@@ -77,12 +77,12 @@ export class SubagentHostTools {
     return true;
   }
 
-  /** Sends the answer of a call. */
+  /** Sends the answer to a call. */
   result(id: string, value: unknown, isError = false): void {
     this.#send({ type: "host_tool_result", id, ...this.#answer(value, isError) });
   }
 
-  /** Ends every call without an answer and refuses new ones. */
+  /** Ends all calls without an answer and refuses new ones. */
   dispose(): void {
     this.#closed = true;
     for (const call of this.#pending.values()) call.abort();
@@ -139,7 +139,7 @@ function cutPlainText(text: string): string {
   return `${cutText(text, MAX_TEXT)}\n[Result truncated; open subagent details for the full transcript.]`;
 }
 
-/** The first texts; images and the like are left out. */
+/** The first texts of a result that is too large, without images and other content. */
 function cutContent(content: readonly unknown[]): JsonRecord[] {
   const kept: JsonRecord[] = [];
   let room = MAX_TEXT;

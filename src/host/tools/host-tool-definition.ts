@@ -9,7 +9,7 @@ export interface HostToolDefinition {
   description: string;
   /** The JSON Schema of the arguments. */
   parameters: JsonRecord;
-  /** Not awaited among the child's active tools. */
+  /** Registration does not wait until the child lists this tool as active. */
   hidden?: boolean;
 }
 

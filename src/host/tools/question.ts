@@ -54,7 +54,7 @@ export const ASK_USER_QUESTION_HOST_TOOL: HostToolDefinition = {
   ),
 };
 
-/** The card of a call. Throws when anything in the call is not as the tool says. */
+/** The card for a call. Throws when the arguments don't match the tool's schema. */
 export function questionFromTool(
   rawArgs: unknown,
   { id, sessionID, toolCallId }: { id: string; sessionID: string; toolCallId?: string },
@@ -74,7 +74,7 @@ interface QuestionToolResult {
   answers: { question: string; answers: string[] }[];
 }
 
-/** What the agent gets for the person's answers. Throws when they do not fit the questions. */
+/** The tool's result with the person's answers. Throws when they don't fit the questions. */
 export function questionToolResult(request: QuestionRequest, answers: QuestionAnswers): QuestionToolResult {
   const { questions } = request;
   if (!normalizeQuestionRequest(request).ok || answers.length !== questions.length) throw invalidAnswers();

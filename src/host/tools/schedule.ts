@@ -13,7 +13,7 @@ export type ScheduleToolInput = { prompt: string; title?: string; timezone?: str
   | { intervalMinutes: number; maxRuns: number }
 );
 
-/** The scheduler, as the tools need it. Its answers are sent to the model as they are. */
+/** The scheduler's functions for the tools. The answers are sent to the model unchanged. */
 export interface ScheduleToolHost {
   create(input: ScheduleToolInput, context: ToolContext, signal: AbortSignal): Promise<object>;
   list(context: ToolContext, signal: AbortSignal): Promise<object>;
@@ -64,7 +64,7 @@ export const scheduleTools = (host: ScheduleToolHost): SessionTools => ({
   execute: (name, args, context, signal) => executeScheduleTool(name, args, host, context, signal),
 });
 
-/** The tools that a turn may use: neither a plan nor a scheduled run creates schedules. */
+/** The tools that a turn may use. In plan mode and in scheduled runs, no schedules can be created. */
 export function scheduleHostTools({ mode, scheduledRunId }: ToolContext): HostToolDefinition[] {
   const mayCreate = mode !== "plan" && scheduledRunId === undefined;
   return structuredClone(SCHEDULE_HOST_TOOLS.filter(({ name }) => mayCreate || name !== "schedule_create"));

@@ -24,9 +24,9 @@ export const READ_SESSION_CONTEXT_HOST_TOOL: HostToolDefinition = {
   ),
 };
 
-/** What reads other conversations, as the tool needs it. Its answer is sent to the model as it is. */
+/** Reads other conversations for the tool. The answer is sent to the model unchanged. */
 interface SessionContextReader<Input> {
-  /** Throws when the arguments are not what the tool takes. */
+  /** Checks the arguments; throws when they are invalid. */
   parse(args: unknown): Input;
   read(input: Input, signal: AbortSignal): Promise<object>;
 }

@@ -4,7 +4,7 @@ import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
 import type { HostToolBrokerOptions } from "./call-broker.ts";
 import type { HostToolDefinition } from "./host-tool-definition.ts";
 
-/** The conversation and turn that a call comes from. */
+/** The conversation and turn in which a tool is called. */
 export interface ToolContext {
   sessionId: string;
   turnId: string;
@@ -12,21 +12,21 @@ export interface ToolContext {
   model: string;
   mode: AgentMode;
   permissionMode: PermissionMode;
-  /** Only in a turn that a schedule started. */
+  /** Set in a turn that a schedule has started. */
   scheduledRunId?: string;
 }
 
-/** Tools that a subsystem gives the agent of a session. Its subagents get none of them. */
+/** Tools that a subsystem provides to a session's agent, but not to its subagents. */
 export interface SessionTools {
-  /** What they work on, as their refusals call it. */
+  /** What the tools are for, used in messages that refuse a call. */
   readonly subject: string;
-  /** All that there are, also those that this turn doesn't offer. */
+  /** The names of all tools, including those that this turn does not offer. */
   readonly names: ReadonlySet<string>;
   offered(context: ToolContext): HostToolDefinition[];
   execute(name: string, args: JsonRecord, context: ToolContext, signal: AbortSignal): Promise<unknown>;
-  /** How to use them; every new agent is told. */
+  /** Instructions for using them, given to every new agent. */
   readonly guidance?: string;
   readonly options?: HostToolBrokerOptions;
-  /** The agent needs no approval for them: they ask the person themselves, where that is needed. */
+  /** The agent asks no permission for these tools: they ask the person themselves where that is needed. */
   readonly asksItself?: true;
 }

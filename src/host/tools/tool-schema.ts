@@ -1,6 +1,6 @@
 import type { JsonRecord } from "../../shared/text/json-values.ts";
 
-// The JSON Schemas that tell the model what a tool takes. The host checks every call itself all the same.
+// JSON Schemas that describe the tools' arguments to the model. The host still checks every call itself.
 
 /** An object with these properties and no others. */
 export function objectSchema(properties: JsonRecord = {}, required: readonly string[] = []): JsonRecord {

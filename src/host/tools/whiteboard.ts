@@ -28,7 +28,7 @@ interface WhiteboardEdit {
   operations: WhiteboardOperation[];
 }
 
-/** The keeper of the boards, as the tools need it. Both answer the board as it then is. */
+/** The store of whiteboards, for the tools. Both functions answer the resulting board. */
 export interface WhiteboardToolHost {
   read(owner: WhiteboardOwner, signal: AbortSignal): Promise<{ board: unknown }>;
   apply(edit: WhiteboardEdit, owner: WhiteboardOwner, signal: AbortSignal): Promise<{ board: unknown }>;
@@ -105,7 +105,7 @@ export const whiteboardTools = (host: WhiteboardToolHost): SessionTools => ({
   asksItself: true,
 });
 
-/** A plan only reads the board. */
+/** In plan mode the board can only be read. */
 export function whiteboardHostTools(mode: AgentMode): HostToolDefinition[] {
   return structuredClone(
     WHITEBOARD_HOST_TOOLS.filter(({ name }) => mode !== "plan" || name === "whiteboard_read"),

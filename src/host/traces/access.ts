@@ -12,8 +12,8 @@ export type TraceAccess = (summary: ExecutionTraceSummary) => boolean;
 type SessionLookup = (sessionId: string) => SessionRegistryEntry | undefined;
 
 /**
- * Who may read a trace: anybody, unless it belongs to a project memory. Then only the same account may, while the
- * folder is where it was.
+ * Decides who may read a trace: everyone, unless it belongs to a project memory. Then only the same account may, as
+ * long as the folder has not moved.
  */
 export function executionTraceAccess(
   account: () => ProjectMemoryAccount | null | undefined = () => null,
@@ -27,7 +27,7 @@ export function executionTraceAccess(
       const isMine = (one: ExecutionTraceOwner) =>
         validMemoryOwner(one) && resolveMemoryScope(one.workspace, account())?.id === one.scopeId;
       if (!owners.every(isMine)) return false;
-      // An older summary does not tell its owner, so the sessions must.
+      // Older summaries don't contain their owner, so it is looked up in the sessions.
       return projectMemory !== undefined || [sessionId, parentSessionId ?? sessionId].every(session);
     } catch {
       return false;
@@ -35,7 +35,7 @@ export function executionTraceAccess(
   };
 }
 
-/** The project memory that is recorded for a session or its parent. Fails when the two disagree. */
+/** The project memory of a session or its parent. Throws when the two have different ones. */
 export function executionTraceMemoryOwner(
   sessionId: string,
   parentSessionId: string | undefined,
@@ -55,7 +55,7 @@ export function executionTraceMemoryOwner(
   return owner;
 }
 
-/** The sessions of the state directory in which the traces lie. */
+/** Looks sessions up in the state folder that contains the traces. */
 export function traceSessions(root: () => string): SessionLookup {
   if (root === storeRoot) return getEntry;
   return createRegistryStore({ file: () => join(root(), "sessions.json") }).getEntry;

@@ -3,23 +3,23 @@ const RETRY_MS = 250;
 
 export interface BufferedTraceWriterOptions {
   /**
-   * Stores some lines. False: the storage is busy, so they come again later. A failure means that they can never be
-   * stored.
+   * Stores some lines. False when the storage is busy and they should be offered again. An error means that they
+   * can't be stored at all.
    */
   append(text: string, entries: number): boolean;
-  /** In the writer's whole life. */
+  /** For the writer's whole life. */
   maxEntries: number;
   maxEntryBytes?: number;
   maxPendingBytes?: number;
   flushEntries?: number;
   flushAfterMs?: number;
-  /** An entry was refused for a limit. */
+  /** Called when an entry was refused because of a limit. */
   onDrop?(): void;
-  /** The writer has stopped by itself. */
+  /** Called when the writer has stopped because of an error. */
   onError?(error: unknown): void;
 }
 
-/** Gathers entries and stores them in batches, as lines of JSON. Never fails and never waits. */
+/** Collects entries and stores them in batches, as lines of JSON. Never fails and never waits. */
 export class BufferedTraceWriter {
   readonly #options: BufferedTraceWriterOptions;
   readonly #maxPendingBytes: number;
@@ -53,7 +53,7 @@ export class BufferedTraceWriter {
   }
 
   flush(): void {
-    // A busy storage is asked again when the time has come, and not before.
+    // A busy storage is only tried again when the timer fires.
     if (this.#busyAnswers > 0 && this.#timer) return;
     this.#disarm();
     if (this.#isClosed() || this.#lines.length === 0) return;
@@ -75,7 +75,7 @@ export class BufferedTraceWriter {
     }
   }
 
-  /** Takes no more entries; those that wait still go out. */
+  /** Accepts no more entries; those collected so far are still written. */
   close(): void {
     if (this.#state === "open") this.#state = "closing";
     this.flush();

@@ -11,15 +11,17 @@ import { readBounded, traceDirectory, writeAtomic } from "./trace-directory.ts";
 export const FLAGS = ["enabled", "capturePrompts", "captureBodies"] as const;
 const TRACE_FILE = /^[0-9a-f-]{36}\.jsonl?$/i;
 
-/** What is recorded. Every change and every clearing gives a new generation, which ends the traces under way. */
+/**
+ * The recording settings. Each change and each clearing creates a new generation, which ends all traces in progress.
+ */
 export interface ExecutionTraceConfig extends ExecutionTraceFlags {
   generation: string;
 }
 
-// How the writers of this process are told at once; those of others find the new generation.
+// Functions that stop the writers of this process at once; those in other processes notice the new generation.
 const localWriters = new Map<string, Set<() => void>>();
 
-/** `stop` is called under the lock. Answers how to take it back. */
+/** Registers a writer's `stop`, which is called under the lock; answers how to remove it again. */
 export function registerWriter(directory: string, stop: () => void): () => void {
   const writers = localWriters.get(directory) ?? new Set();
   localWriters.set(directory, writers.add(stop));
@@ -37,7 +39,7 @@ export function getExecutionTraceConfig(root = storeRoot): ExecutionTraceFlags {
   }
 }
 
-/** Changes some flags and answers all. Without recording nothing is captured either. */
+/** Changes some flags and answers all. Without recording, capturing is off too. */
 export function configureExecutionTrace(
   patch: Partial<ExecutionTraceFlags>,
   root = storeRoot,
@@ -57,7 +59,7 @@ export function configureExecutionTrace(
   });
 }
 
-/** Deletes every trace, also those that are being written. */
+/** Deletes all traces, also those in progress. */
 export function clearExecutionTraces(root = storeRoot): void {
   const directory = traceDirectory(root);
   locked(directory, () => {
@@ -66,7 +68,7 @@ export function clearExecutionTraces(root = storeRoot): void {
   });
 }
 
-/** The stored configuration; without a valid one nothing is recorded. */
+/** The stored settings; if they are missing or invalid, nothing is recorded. */
 export function readConfig(directory: string): ExecutionTraceConfig {
   const stored = storedConfig(directory);
   const isValid = FLAGS.every((flag) => typeof stored?.[flag] === "boolean") && isTraceId(stored?.generation);

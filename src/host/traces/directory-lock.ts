@@ -8,13 +8,14 @@ import { readBounded } from "./trace-directory.ts";
 const MAX_LOCK_AGE_MS = 5000;
 const MAX_OWNER_BYTES = 256;
 
-/** Somebody else holds the traces at this moment. */
+/** Another process is using the traces. */
 export class ExecutionTraceBusyError extends Error {}
 
-// The locks of this very process. A restarted container may have the process id of the one that crashed.
+// The locks of this process. They are noted because after a crash, a restarted container may have the same process
+// id.
 const held = new Set<string>();
 
-/** Runs `action` while no other process touches the traces, or throws at once. Not to be nested. */
+/** Runs `action` while no other process uses the traces; throws at once when one does. Must not be nested. */
 export function locked<Result>(directory: string, action: () => Result): Result {
   const lock = join(directory, ".lock");
   if (held.has(lock)) throw busy();
@@ -39,7 +40,7 @@ function takeLock(lock: string): void {
   if (!found) throw new ExecutionTraceBusyError("Execution trace lock was released");
   if (!found.isDirectory()) throw new Error("Unsafe trace lock");
   if (!isOld(found) || !isAbandoned(lock)) throw busy();
-  // Whoever creates this folder clears the lock away; another one finds the storage busy.
+  // Only the process that creates this folder removes the abandoned lock; others report that the storage is busy.
   const reap = join(lock, "reap");
   if (!createFolder(reap)) {
     const rival = statusOf(reap);
@@ -68,18 +69,18 @@ function isAbandoned(lock: string): boolean {
   return pid === process.pid || !isRunning(pid as number);
 }
 
-/** Leaves a lock alone that has gone to somebody else. */
+/** Releases the lock, unless another process has taken it over. */
 function releaseLock(lock: string, mine: Stats, owner: string | null): void {
   try {
     if (!isSameFolder(lstatSync(lock), mine)) return;
     if (owner !== null && readBounded(join(lock, "owner"), MAX_OWNER_BYTES) !== owner) return;
     rmSync(lock, { recursive: true, force: true });
   } catch {
-    // What is left of it is cleared away once it is old.
+    // The remains are removed later, when they are old enough.
   }
 }
 
-/** False when it exists already, or what it belongs into has just gone. */
+/** False when the folder exists already or its parent has just been removed. */
 function createFolder(path: string): boolean {
   try {
     mkdirSync(path, { mode: 0o700 });

@@ -29,7 +29,7 @@ export interface TracePage {
 
 const defaultAccess = (root: () => string) => executionTraceAccess(() => null, traceSessions(root));
 
-/** The traces that the reader may see, the newest first. */
+/** The traces that the reader may see, newest first. */
 export function listExecutionTraces(
   request: TracePage & { sessionId?: string } = {},
   root = storeRoot,
@@ -74,7 +74,7 @@ export function readExecutionTrace(
   });
 }
 
-/** The lines that are events of this very turn. Their content is left for the page that shows them. */
+/** The lines that are events of this turn. Their content is not checked here, but when a page shows them. */
 function eventsOf(log: string, summary: ExecutionTraceSummary): JsonRecord[] {
   const ids = ["sessionId", "turnId", "parentSessionId", "parentTurnId"] as const;
   const events: JsonRecord[] = [];

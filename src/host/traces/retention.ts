@@ -4,7 +4,7 @@ import { EXECUTION_TRACE_LIMITS } from "../../shared/traces/execution-trace.ts";
 import { isPlainFile } from "./trace-directory.ts";
 
 export const MAX_TRACES = 200;
-/** Of the configuration or one summary. */
+/** Limit for the configuration, and for one summary. */
 export const MAX_METADATA_BYTES = 8192;
 const RETENTION_MS = EXECUTION_TRACE_LIMITS.retentionDays * 24 * 60 * 60 * 1000;
 const TRACE_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
@@ -23,7 +23,7 @@ interface TraceEntry {
   time: number;
 }
 
-/** The stored traces, the one written least recently first. */
+/** The stored traces, least recently written first. */
 export function entries(directory: string): TraceEntry[] {
   const found: TraceEntry[] = [];
   for (const name of readdirSync(directory)) {
@@ -37,8 +37,8 @@ export function entries(directory: string): TraceEntry[] {
 }
 
 /**
- * Makes room, only under the lock: old traces go, and then the oldest until number and size fit. Fails when
- * `reserve` more bytes still find no place.
+ * Removes old traces, then the oldest ones until number and size are within the limits. Call it under the lock.
+ * Throws when there is no room for `reserve` more bytes.
  */
 export function prune(directory: string, reserve = 0, preservedId?: string): void {
   removeRemains(directory);
@@ -57,7 +57,7 @@ export function prune(directory: string, reserve = 0, preservedId?: string): voi
   if (total > EXECUTION_TRACE_LIMITS.totalBytes) throw new Error("Execution trace quota reached");
 }
 
-/** What a crash left: half-written files, and summaries without their events. */
+/** Removes what a crash has left: incomplete files, and summaries without events. */
 function removeRemains(directory: string): void {
   const names = new Set(readdirSync(directory));
   for (const name of names) {

@@ -14,10 +14,10 @@ import {
 import { join, resolve } from "node:path";
 import { writePrivateFile } from "../files/private-file.ts";
 
-// Windows has neither flag: there only the comparison of what was found with what was opened protects.
+// Windows has neither flag; there only the comparison of the found file with the opened one protects.
 const NO_FOLLOW = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 
-/** The folder of all traces, closed to other users at every level. */
+/** The folder of all traces, closed to other users with all its parents. */
 export function traceDirectory(root: () => string): string {
   let directory = resolve(root());
   privateDirectory(directory);
@@ -28,7 +28,7 @@ export function traceDirectory(root: () => string): string {
   return directory;
 }
 
-/** Reads a file of the folder, and never one that somebody else has put in its place. */
+/** Reads a file in the folder; throws when it was replaced by another one. */
 export function readBounded(path: string, maximum: number): string {
   const found = regularFile(path);
   const descriptor = openSync(path, constants.O_RDONLY | NO_FOLLOW);
@@ -48,13 +48,13 @@ export function writeAtomic(path: string, value: object): void {
   writePrivateFile(path, JSON.stringify(value), `${path}.${randomUUID()}.tmp`);
 }
 
-/** Opens a trace's event log to write to it. The first time it must not exist yet. */
+/** Opens a trace's event log for writing. A new one must not exist yet. */
 export function openEventLog(path: string, isNew: boolean): number {
   const create = isNew ? constants.O_CREAT | constants.O_EXCL : 0;
   return openSync(path, constants.O_RDWR | NO_FOLLOW | create, 0o600);
 }
 
-/** The status of a path that must be a file with this one name. */
+/** The status of a regular file without a second name; throws for anything else. */
 export function regularFile(path: string): BigIntStats {
   const status = lstatSync(path, { bigint: true });
   if (!isPlainFile(status)) throw new Error("Unsafe trace file");
@@ -73,7 +73,7 @@ function privateDirectory(path: string): void {
   mkdirSync(path, { recursive: true, mode: 0o700 });
   if (!lstatSync(path).isDirectory()) throw new Error("Unsafe trace directory");
   if (process.platform === "win32") {
-    // A folder cannot be opened there.
+    // On Windows a folder can't be opened as a file.
     chmodSync(path, 0o700);
     return;
   }

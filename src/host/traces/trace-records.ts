@@ -22,14 +22,14 @@ import { redactExecutionTraceContent } from "./redaction.ts";
 const IDENTIFIER = /^[A-Za-z0-9_.:/@+-]{1,512}$/;
 const MAX_TIMESTAMP = 32;
 const MAX_WORKSPACE = 4096;
-/** A content text longer than this is not even looked at. */
+/** Longer contents are dropped without being examined. */
 const MAX_CONTENT_BYTES = 4 * EXECUTION_TRACE_LIMITS.bodyBytes;
 
 type SanitizedTraceInput = ExecutionTraceInput & Pick<ExecutionTraceEvent, "contentTruncated">;
 
 /**
- * What may enter a trace of an event: known fields with valid values, and of the content only what the flags allow,
- * without credentials and within its budget. Null for what is no event.
+ * The parts of an event that may be stored: known fields with valid values, and contents only as far as the flags
+ * allow, without credentials and within the budget. Null when the value is not an event.
  */
 export function sanitize(
   value: unknown,
@@ -61,7 +61,7 @@ export function sanitize(
   };
 }
 
-/** An event read back from a log. What it holds is judged anew, whatever may be captured today. */
+/** An event read from a log. Its contents are checked again, whatever the present flags are. */
 export function parseEvent(value: unknown, traceId: string): ExecutionTraceEvent | null {
   const event = asRecord(value);
   const ids = event && readIds(event, traceId);
@@ -107,7 +107,7 @@ export function parseSummary(value: unknown, traceId: string): ExecutionTraceSum
   };
 }
 
-/** A name or id that looks like no credential. */
+/** A name or id that does not look like a credential; otherwise undefined. */
 export function identifier(value: unknown): string | undefined {
   if (typeof value !== "string" || !IDENTIFIER.test(value)) return undefined;
   return redactExecutionTraceContent(value) === value ? value : undefined;
@@ -138,7 +138,7 @@ export function present<Fields extends object>(
   return Object.fromEntries(entries) as { [Key in keyof Fields]?: Exclude<Fields[Key], undefined> };
 }
 
-/** The ids that events and summaries share, or null when one of the required ones is missing. */
+/** The ids that events and summaries have in common, or null when a required one is missing. */
 function readIds(record: JsonRecord, traceId: string) {
   const sessionId = identifier(record.sessionId);
   const turnId = identifier(record.turnId);

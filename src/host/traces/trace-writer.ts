@@ -29,21 +29,21 @@ export interface ExecutionTraceOptions {
   sessionId: string;
   turnId: string;
   model?: string;
-  /** Of a subagent's turn. */
+  /** Set for a subagent's turn. */
   parentSessionId?: string;
   parentTurnId?: string;
-  /** The project memory that the turn belongs to at this moment. Asked again for every event. */
+  /** The project memory to which the turn belongs now; called for every event. */
   projectMemory?: () => ExecutionTraceOwner | null | undefined;
 }
 
-/** Records one turn. Neither fails nor waits, whatever becomes of the recording. */
+/** Records one turn. Never fails and never waits, even if nothing can be recorded. */
 export interface ExecutionTraceWriter {
   readonly traceId: string;
   write(event: ExecutionTraceInput): void;
   close(): void;
 }
 
-/** Nothing is answered, and no file made, when recording is off or the trace cannot be opened. */
+/** Opens a writer; undefined when recording is off or the trace can't be opened. */
 export function openExecutionTraceWriter(
   options: ExecutionTraceOptions,
   root = storeRoot,
@@ -90,7 +90,7 @@ class TraceRecording implements ExecutionTraceWriter {
   readonly #started = performance.now();
   readonly #buffer: BufferedTraceWriter;
   readonly #unregister: () => void;
-  /** Of the event log, once there is one. */
+  /** Identifies the event log once it exists. */
   #file: FileIdentity | undefined;
 
   constructor(
@@ -120,7 +120,7 @@ class TraceRecording implements ExecutionTraceWriter {
         this.#persistSummary();
       },
     });
-    // Called by whoever changes the configuration, and so holds the lock.
+    // Called under the lock, by the function that changes the configuration.
     this.#unregister = registerWriter(directory, () => {
       this.#buffer.discard();
       summary.recordingStopped = true;
@@ -167,7 +167,7 @@ class TraceRecording implements ExecutionTraceWriter {
     this.#unregister();
   }
 
-  /** A trace belongs to one project memory, from when there is one to the end. */
+  /** Stops recording when the turn's project memory has changed: a trace belongs to one alone. */
   #checkOwner(): void {
     const owner = this.#owner();
     if (!owner) return;
@@ -177,7 +177,7 @@ class TraceRecording implements ExecutionTraceWriter {
     this.#summary.projectMemory = copyOwner(owner);
   }
 
-  /** False while somebody else holds the traces. */
+  /** Stores events; false while another process uses the traces. */
   #append(text: string, count: number): boolean {
     try {
       locked(this.#directory, () => this.#appendLocked(Buffer.from(text), count));
@@ -228,7 +228,7 @@ class TraceRecording implements ExecutionTraceWriter {
       writeAtomic(path, this.#summary);
       return;
     }
-    // What was counted here since may never have reached the file.
+    // Take the stored summary: events counted since then may never have been written.
     const stored = parseSummary(JSON.parse(readBounded(path, MAX_METADATA_BYTES)), traceId);
     if (stored?.sessionId !== sessionId || stored.turnId !== turnId) return;
     writeAtomic(path, { ...stored, ...(truncated ? { truncated } : {}), recordingStopped: true });
@@ -243,11 +243,11 @@ function writeAll(descriptor: number, bytes: Buffer, position: number): void {
   }
 }
 
-/** A summary that cannot be written now is written with the next events, or stays as it is. */
+/** Ignores errors: a summary that can't be written now is written with the next events, or stays as it is. */
 function quietly(action: () => void): void {
   try {
     action();
   } catch {
-    // See above.
+    // Ignored, as said above.
   }
 }

@@ -34,7 +34,7 @@ const open = (more: Partial<ExecutionTraceOptions> = {}) =>
   openExecutionTraceWriter({ sessionId: "s", turnId: "t", model: "m", ...more }, root);
 const started = { kind: "turn", phase: "started" } as const;
 
-/** A trace of one event, as it stands after its turn. */
+/** Records a trace with one event and ends its turn. */
 function recorded(more: Partial<ExecutionTraceOptions> = {}): string {
   const writer = open(more) ?? expect.fail();
   writer.write(started);
@@ -162,7 +162,7 @@ test("the lock: held by the living, taken from the dead, this process's earlier 
     leave(owner, 600);
     expect(list).toThrow("Execution trace storage is busy");
   }
-  // A rival that clears the same old lock away is busy, not a failure.
+  // When another process is removing the same old lock, the storage counts as busy and not as failed.
   leave(`{"pid":${gone}}`, 6);
   mkdirSync(join(lock, "reap"));
   utimesSync(lock, Date.now() / 1000, Date.now() / 1000 - 6);

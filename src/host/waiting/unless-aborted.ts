@@ -1,4 +1,4 @@
-/** The work's outcome, or a failure as soon as the signal is raised. The work itself is not stopped. */
+/** The result of the work, or an error as soon as the signal is aborted. The work itself goes on. */
 export function unlessAborted<Value>(
   work: Promise<Value>,
   signal: AbortSignal | undefined,

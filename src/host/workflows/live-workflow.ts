@@ -13,11 +13,11 @@ export interface WorkflowManagerOptions {
   store: WorkflowStore;
   ownerId: string;
   ownerAlive: OwnerTest;
-  /** In place of the digest of the folder's repository. */
+  /** Used instead of the hash of the folder's repository. */
   fingerprint?(cwd: string): Promise<string>;
-  /** The session's turn, as long as it goes on; throws otherwise. */
+  /** The session's current turn; throws once it is over. */
   parent(sessionId: string, turnId?: string, signal?: AbortSignal): SubagentParent;
-  /** Answers the finished run of one step. */
+  /** Runs one step and returns its finished run. */
   runChild(
     parent: SubagentParent,
     request: SubagentRunRequest,
@@ -26,21 +26,21 @@ export interface WorkflowManagerOptions {
   ): Promise<SubagentRun>;
 }
 
-/** A workflow that this process drives. */
+/** A workflow that this process executes. */
 export interface LiveWorkflow {
-  /** As it was last written. */
+  /** The record as it was last written. */
   run: WorkflowRun;
-  /** Ends all that the run has under way. */
+  /** Ends everything that the run has started. */
   readonly controller: AbortController;
 }
 
-/** What the functions of a workflow's course share. */
+/** The state that the functions of a workflow share. */
 export interface WorkflowState extends Omit<WorkflowManagerOptions, "fingerprint"> {
   fingerprint(cwd: string): Promise<string>;
   readonly active: Map<string, LiveWorkflow>;
 }
 
-/** Whether this process may go on with the run. */
+/** Whether this process may continue the run. */
 export function isAuthorized({ store }: WorkflowState, run: WorkflowRun): boolean {
   const stored = store.read(run.id);
   return (
@@ -52,7 +52,7 @@ export function isAuthorized({ store }: WorkflowState, run: WorkflowRun): boolea
   );
 }
 
-/** Changes the run as it is stored: steps run side by side, and none may undo what another one wrote. */
+/** Changes the stored run, not a copy: steps run in parallel, and must not undo each other's changes. */
 export function writeRun(
   { store }: WorkflowState,
   live: LiveWorkflow,
@@ -62,7 +62,7 @@ export function writeRun(
   live.run = store.update(live.run.id, live.run, change, event);
 }
 
-/** As much of a failure as a run can hold: whoever made it may have put a whole page into it. */
+/** An error's message, cut to the length that a record can hold. */
 export const recordedFailure = (error: unknown) =>
   cutText(errorMessage(error).replaceAll("\0", ""), MAX_VALUE);
 

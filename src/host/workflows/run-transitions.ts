@@ -1,6 +1,6 @@
 import type { WorkflowAttempt, WorkflowRun, WorkflowRunStep } from "../../shared/workflows/workflow-run.ts";
 
-/** What no change of a run may touch. */
+/** The members of a run that never change. */
 const FIXED_MEMBERS = [
   ...["id", "parentSessionId", "cwd", "workspaceRoot", "ownerPid", "ownerId", "epoch", "definition"],
   ...["parameters", "policy", "agents", "instructions", "instructionsHash", "createdAt", "journal"],
@@ -9,7 +9,7 @@ const FIXED_INPUTS = [
   ...["number", "childRunId", "startedAt", "inputFingerprint", "workspaceBefore"],
 ] as (keyof WorkflowAttempt)[];
 
-/** What has happened stays as it was recorded; only what runs may come to an end. */
+/** Throws if a change would alter the recorded history. Only steps that are running may still end. */
 export function assertTransition(stored: WorkflowRun, next: WorkflowRun): void {
   if (!isSame(stored, next, FIXED_MEMBERS)) {
     throw new Error("Workflow transition changed immutable ownership or snapshot data.");
@@ -41,7 +41,7 @@ export function assertTransition(stored: WorkflowRun, next: WorkflowRun): void {
 const isSame = <Value>(one: Value, other: Value, members: readonly (keyof Value)[]) =>
   members.every((member) => JSON.stringify(one[member]) === JSON.stringify(other[member]));
 
-/** What an owner that is gone had under way. */
+/** Marks the running steps of an owner that is gone as interrupted. */
 export function interruptSteps(run: WorkflowRun, at: number): WorkflowRun {
   const interrupt = (attempt: WorkflowAttempt): WorkflowAttempt =>
     attempt.status === "running"

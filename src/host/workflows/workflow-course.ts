@@ -10,7 +10,7 @@ import {
 } from "./live-workflow.ts";
 import { runStep } from "./workflow-step.ts";
 
-/** Drives the run to its end and answers its record. Who aborts the signal cancels the run. */
+/** Executes the run to its end and returns its record. Aborting the signal cancels the run. */
 export async function launchWorkflow(
   workflows: WorkflowState,
   run: WorkflowRun,
@@ -24,7 +24,7 @@ export async function launchWorkflow(
     try {
       store.cancel(run.id, run.parentSessionId, ownerAlive);
     } catch {
-      // The work ends even when its record can't be changed.
+      // Stop the work even when the record can't be changed.
     }
     live.controller.abort();
   };
@@ -63,13 +63,13 @@ async function drive(
     live.controller.abort();
     writeRun(workflows, live, { type: "stopped" }, (run) => stoppedRun(run, recordedFailure(error)));
   }
-  // Last: from here on another workflow may work in the folder.
+  // This comes last, since it allows another workflow to use the folder.
   if (!live.run.released)
     writeRun(workflows, live, { type: "released" }, (run) => ({ ...run, released: true }));
   return live.run;
 }
 
-/** The first failure stops the others, but all have to be at their end before anything else begins. */
+/** The first failure stops the other steps. Settles only once all of them have ended. */
 async function runTogether<Step>(
   { controller }: LiveWorkflow,
   steps: readonly Step[],

@@ -11,11 +11,11 @@ const MAX_EVIDENCE = 8192;
 
 export interface WorkflowResumeRequest {
   runId: string;
-  /** What was found of the effects of steps that may have had some. */
+  /** What the agent found out about the effects of interrupted steps. */
   reconciliation?: WorkflowReconciliation[];
 }
 
-/** Refuses a run that could repeat an effect unasked, or build on results that no longer hold. */
+/** Throws for a run that might repeat an effect without approval, or rely on outdated results. */
 export function assertResumable(
   parent: SubagentParent,
   run: WorkflowRun,
@@ -39,7 +39,7 @@ export function assertResumable(
   }
 }
 
-/** Results are used again only in the workspace that they were made in, and with the same inputs. */
+/** Throws if the workspace or the inputs have changed since the results were made. */
 export function assertUnchanged(run: WorkflowRun, workspace: string): void {
   if (workspace !== run.workspaceFingerprint) {
     throw new Error(
@@ -62,7 +62,7 @@ export function assertUnchanged(run: WorkflowRun, workspace: string): void {
   }
 }
 
-/** Takes the claimed run up again: what is completed stays, everything else begins anew. */
+/** Restarts a claimed run: completed steps stay, all others begin again. */
 export function reopenRun(
   workflows: WorkflowState,
   claimed: WorkflowRun,
@@ -83,7 +83,7 @@ export function reopenRun(
   return live.run;
 }
 
-/** It may have changed something outside, and nobody has recorded its end. */
+/** Whether the step may have changed something without its end being recorded. */
 const isUncertain = ({ kind, status, attempts }: WorkflowRunStep) =>
   kind !== "review" && status !== "completed" && attempts.length > 0;
 
@@ -95,7 +95,7 @@ function pendingAgain(step: WorkflowRunStep): WorkflowRunStep {
   return { ...step, status: "pending", attempts };
 }
 
-/** The run keeps the rights that it began with, so the session must have all of them now. */
+/** Throws unless the session still has all the permissions that the run began with. */
 function assertPolicy(parent: SubagentParent, run: WorkflowRun): void {
   const { policy } = run;
   const isAllowed =

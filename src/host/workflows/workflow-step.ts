@@ -19,7 +19,7 @@ import {
 
 const MAX_INLINE_CONTEXT = 100_000;
 
-/** Carries out one step unless that has been done. Whatever keeps it from its end is recorded, and thrown. */
+/** Runs one step, unless it is completed. An error is recorded and thrown. */
 export async function runStep(
   workflows: WorkflowState,
   live: LiveWorkflow,
@@ -47,7 +47,7 @@ export async function runStep(
   }
 }
 
-/** What an attempt depended on: a result is used again only while all of it is the same. */
+/** A hash of all that an attempt depends on. Its result is used again only while this stays the same. */
 export function inputFingerprint(run: WorkflowRun, stepId: string, workspace: string): string {
   const { definition, parameters, agents, policy, instructionsHash, steps } = run;
   const kind = steps.find(({ id }) => id === stepId)?.kind;
@@ -78,7 +78,7 @@ function assertActive(workflows: WorkflowState, live: LiveWorkflow): void {
   }
 }
 
-/** The step's agent as it was when the run began. A review only looks. */
+/** The step's agent as it was when the run began. For a review it gets only tools that read. */
 function agentFor({ agents, policy }: WorkflowRun, { id, agent: name, kind }: WorkflowStep): SubagentInfo {
   const agent = agents[id];
   if (!agent) throw new Error(unavailableAgent(name));
@@ -97,7 +97,7 @@ const inputsOf = ({ parameters, steps }: WorkflowRun, kind: WorkflowStepKind) =>
     .map(({ id: stepId, attempts }) => ({ stepId, result: attempts.at(-1)?.result })),
 });
 
-/** What is too large for the prompt is read from a file. */
+/** Throws if the inputs are too large for the prompt and the agent may not read files. */
 function assertReadable({ policy }: WorkflowRun, { tools }: SubagentInfo, context: string): void {
   const mayRead = policy.tools.includes("read") && (tools === "inherit" || tools.includes("read"));
   if (context.length <= MAX_INLINE_CONTEXT || mayRead) return;

@@ -5,15 +5,15 @@ interface EdgeProps {
   width: number;
   least: number;
   most: number;
-  /** Which way the edge goes when what it belongs to gets wider. */
+  /** The direction in which the edge moves when its element gets wider. */
   grows: "right" | "left";
-  /** The new width, or null for the usual one. */
+  /** Called with the new width, or null for the usual one. */
   resize: (width: number | null) => void;
 }
 
 const KEY_STEP = 16;
 
-/** An edge to be drawn with the mouse or moved with the arrows; a double click gives the usual width. */
+/** A movable edge, for the mouse and the arrow keys; a double-click restores the usual width. */
 export function Edge({ label, width, least, most, grows, resize }: EdgeProps) {
   const grip = useRef({ x: 0, width });
   const sign = grows === "right" ? 1 : -1;
@@ -29,7 +29,7 @@ export function Edge({ label, width, least, most, grows, resize }: EdgeProps) {
       aria-valuemin={least}
       aria-valuemax={most}
       aria-valuenow={width}
-      // The keyboard stays: the next word was meant for the terminal, not for the agent.
+      // Keeps the focus, for instance in the terminal.
       onMouseDown={(event) => event.preventDefault()}
       onPointerDown={(event) => {
         grip.current = { x: event.clientX, width };

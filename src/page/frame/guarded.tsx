@@ -3,12 +3,12 @@ import { useEffect, useErrorBoundary, useRef } from "preact/hooks";
 import { text } from "../ui/text.ts";
 
 interface GuardedProps {
-  /** What is shown; another thing is tried afresh. */
+  /** Identifies the content; with another one, rendering is tried again. */
   place: unknown;
   children: ComponentChildren;
 }
 
-/** Keeps a fault in one place from taking the window with it: the sidebar and the other sessions stay. */
+/** Limits an error to one part of the window, so that the sidebar and the other sessions keep working. */
 export function Guarded({ place, children }: GuardedProps) {
   const [fault, begin] = useErrorBoundary((error) => console.error(error));
   const shown = useRef(place);

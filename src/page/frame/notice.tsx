@@ -6,11 +6,11 @@ import { text } from "../ui/text.ts";
 
 const READ_MS = 6000;
 
-/** What went wrong in the list of sessions, or anywhere else that has no place to say it. */
+/** Shows errors from the list of sessions and other places that can't show them. */
 export function Notice() {
   const { notice } = useWorkbench();
   useSignalEffect(() => {
-    // There is nothing to do about it.
+    // The person can't do anything about this one, so it disappears by itself.
     if (notice.value !== notOfferedText()) return undefined;
     const timer = setTimeout(() => {
       notice.value = null;

@@ -2,19 +2,16 @@ import type { Workbench } from "../store/workbench.ts";
 
 const MODIFIERS = ["Alt", "Control", "Meta"];
 
-/**
- * Writes down what still waits for it whenever the person may be about to leave: a window that is closed leaves its page
- * no time for that.
- */
+/** Saves pending changes whenever the person may be about to leave, since a closing window gives its page no time. */
 export function saveInTime({ host, layout }: Pick<Workbench, "host" | "layout">): void {
   const save = () => layout.save();
   host.onShellEvent((event) => {
-    // Also told before the application ends, which waits for it.
+    // Also sent before the application ends, which waits for the save.
     if (event.kind === "deactivated") save();
   });
   window.addEventListener("blur", save);
   window.addEventListener("pagehide", save);
-  // The window is closed by a button outside of the page, or by a chord.
+  // The pointer may be on its way to the button that closes the window.
   document.documentElement.addEventListener("pointerleave", save);
   const onKey = ({ key }: KeyboardEvent) => {
     if (MODIFIERS.includes(key)) save();

@@ -8,7 +8,7 @@ import { Loaded } from "../ui/loaded.tsx";
 import { text } from "../ui/text.ts";
 import { Edge } from "./edge.tsx";
 
-/** What one looks at beside the conversation: changes, browser, terminal and the like, one at a time. */
+/** The panel beside the conversation: changes, browser, terminal and others, one at a time. */
 export function SidePanel({ open }: { open: PanelArea }) {
   const workbench = useWorkbench();
   const { go, layout } = workbench;

@@ -9,7 +9,7 @@ const MENUS = [
   ["help", shellCopy.menuHelp],
 ] as const;
 
-/** Where the system gives the window none: room to drag it, and the application's menus. */
+/** The title bar on systems that give the window none: the application's menus, and room to drag the window. */
 export function TitleBar() {
   const { host } = useWorkbench();
   return (
@@ -20,7 +20,7 @@ export function TitleBar() {
           class="button"
           key={menu}
           aria-haspopup="menu"
-          // The menu "Edit" acts on the field that has the keyboard.
+          // Keeps the focus, since the "Edit" menu acts on the focused field.
           onMouseDown={(event) => event.preventDefault()}
           onClick={(event) => {
             const { left: x, bottom: y } = event.currentTarget.getBoundingClientRect();

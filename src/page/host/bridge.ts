@@ -14,20 +14,20 @@ interface HostRequest {
   <M extends HostMethod>(method: M, params: ParamsOf<M>): Promise<AnswerOf<M>>;
 }
 
-/** The host as the page's state sees it. */
+/** The page's access to the host. */
 export interface Host {
   readonly bootstrap: DesktopBootstrap;
   readonly request: HostRequest;
-  /** Pushes reach the listener in order, those of one frame together. */
+  /** Pushes reach the listener in order; those that arrive within one frame are delivered together. */
   onPush(listener: (push: BridgePush) => void): void;
   onShellEvent(listener: (event: ShellEvent) => void): void;
   readonly browser: BrowserApi;
   readonly terminal: TerminalApi;
-  /** Where a picked or dropped file lies; "" for one that has no place on disk. */
+  /** The path of a chosen or dropped file; "" when it is not on the disk. */
   filePath(file: File): Promise<string>;
-  /** Bytes that an answer names by their number, once. */
+  /** The bytes that an answer refers to by this number; they can be taken once. */
   takeBytes(id: number): ArrayBuffer | undefined;
-  /** Carries out the pushes that have arrived but wait for their frame. */
+  /** Delivers pushes that are still waiting for the next frame. */
   settle(): void;
 }
 
@@ -38,7 +38,7 @@ export function connectHost(vorq: PageBridgeApi, afterFrame = nextFrame): Host {
       for (const push of arrived) for (const listener of listeners) deliver(push, listener);
     });
   }, afterFrame);
-  // At once: what comes before the first subscriber is lost.
+  // Subscribed at once, since pushes before the first subscriber are lost.
   vorq.onPush(pushes.take);
 
   return {
@@ -59,7 +59,7 @@ export function connectHost(vorq: PageBridgeApi, afterFrame = nextFrame): Host {
   };
 }
 
-/** One push that cannot be carried out must not take the others of its frame with it. */
+/** An error with one push must not stop the others of its frame. */
 function deliver(push: BridgePush, listener: (push: BridgePush) => void): void {
   try {
     listener(push);

@@ -1,4 +1,4 @@
-/** Gathers what arrives and hands it on once a frame: the sender waits for the page, so taking must cost nothing. */
+/** Collects messages and delivers them once per frame, since the sender waits until the page has taken each. */
 export function gather<T>(apply: (arrived: readonly T[]) => void, afterFrame: (run: () => void) => void) {
   let waiting: T[] = [];
   const settle = () => {
@@ -11,12 +11,12 @@ export function gather<T>(apply: (arrived: readonly T[]) => void, afterFrame: (r
       waiting.push(item);
       if (waiting.length === 1) afterFrame(settle);
     },
-    /** Hands on at once what has arrived so far. */
+    /** Delivers at once what has arrived so far. */
     settle,
   };
 }
 
-/** At the next frame, or soon when there are none because the page is hidden. */
+/** Runs in the next frame, or soon when the page is hidden and has no frames. */
 export function nextFrame(run: () => void): void {
   const once = () => {
     cancelAnimationFrame(frame);

@@ -6,11 +6,11 @@ import type { AnswerOf, HostMethod, ParamsOf } from "../../shared/protocol/reque
 import type { ShellEvent } from "../../shared/protocol/shell-protocol.ts";
 import type { PublicDesktopSettings } from "../../shared/settings/settings.ts";
 
-/** What an answer can do beside answering. */
+/** What a recorded answer can do besides answering. */
 export interface Play {
   push(push: BridgePush): void;
   tell(event: ShellEvent): void;
-  /** Changes the settings as the host would; the page has to ask for them. */
+  /** Changes the host's settings; the page has to read them. */
   change(settings: Partial<PublicDesktopSettings>): void;
   wait(ms: number): Promise<void>;
 }
@@ -24,16 +24,18 @@ interface Later {
   event?: ShellEvent;
 }
 
-/** A host that was written down: the page runs on it without one. Types keep it as true as the code. */
+/**
+ * The recorded behaviour of a host, with which the page runs without one. The types keep it in step with the code.
+ */
 export interface Recording {
   bootstrap?: Partial<Omit<DesktopBootstrap, "settings">>;
   settings?: Partial<PublicDesktopSettings>;
   answers: { [M in HostMethod]?: Answer<M> };
   browser?: Partial<BrowserApi>;
   terminal?: Partial<TerminalApi>;
-  /** What the page had kept by itself, by name. */
+  /** Data stored by the page itself, by name. */
   kept?: Record<string, object>;
-  /** What happens by itself, each a time after the page began to listen. */
+  /** Events sent without a request, each at a time after the page began to listen. */
   later?: readonly Later[];
 }
 

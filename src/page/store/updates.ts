@@ -4,7 +4,7 @@ import type { Host } from "../host/bridge.ts";
 
 const states = new WeakMap<Host, Signal<UpdateState>>();
 
-/** Where the application's own update stands. */
+/** The state of the application's own update. */
 export function updatesOf(host: Host): ReadonlySignal<UpdateState> {
   const known = states.get(host);
   if (known) return known;
@@ -18,7 +18,7 @@ export function updatesOf(host: Host): ReadonlySignal<UpdateState> {
   host.onShellEvent((event) => {
     if (event.kind === "update") take(event.state);
   });
-  // Whatever changes later is told.
+  // Later changes are sent as events.
   void host.request("app/updates/state").then(take, () => undefined);
   return state;
 }

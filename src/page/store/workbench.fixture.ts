@@ -16,7 +16,7 @@ export const META = {
   updatedAt: 1,
 };
 
-/** The page's state on a recorded host, without a document. */
+/** The page's state with a recorded host and without a document. */
 export function openWorkbench(
   answers: Recording["answers"],
   settings: Recording["settings"] = {},
@@ -34,7 +34,7 @@ export function openWorkbench(
   return { ...workbench, vorq, send, requests };
 }
 
-/** What the session shows, in short. */
+/** A short form of what the session shows. */
 export const shown = (session: Session) =>
   session.turns.value.map(({ request, items }) => [
     request?.text ?? "",

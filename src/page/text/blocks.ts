@@ -1,22 +1,25 @@
 import { Lexer, type Token, Tokenizer, type Tokens, type TokensList } from "marked";
 
-/** A text as Markdown blocks; the same block stays the same object while the text grows. */
+/** A text as Markdown blocks; unchanged blocks stay the same objects while the text grows. */
 export interface Reading {
   readonly text: string;
   readonly blocks: readonly Token[];
 }
 
-/** A new line can still change what these last blocks are; what stands above them is settled. */
+/** A new line can still change the type of these last blocks, but not of those above. */
 const OPEN_BLOCKS = 3;
 
 export const NOTHING_READ: Reading = { text: "", blocks: [] };
 
-/** Reads the text whole. */
+/** Reads the whole text. */
 export function readBlocks(text: string): Reading {
   return { text, blocks: lex(text) };
 }
 
-/** Reads on after `before`, whose text is the beginning of this one: as cheap for a long answer as for a short one. */
+/**
+ * Continues after `before`, whose text is the beginning of this one, so that the time does not depend on the answer's
+ * length.
+ */
 export function readOn(before: Reading, text: string): Reading {
   if (text === before.text) return before;
   if (!text.startsWith(before.text)) return readBlocks(text);
@@ -38,7 +41,7 @@ function settledCount(blocks: readonly Token[]): number {
   return 0;
 }
 
-/** What is nested deeper exhausts the stack, here or where it is drawn; it is shown as it stands. */
+/** Deeper nesting would exhaust the stack here or when rendering, so it is shown as plain text. */
 const DEEPEST = 50;
 
 function lex(text: string): Token[] | TokensList {
@@ -50,9 +53,9 @@ function lex(text: string): Token[] | TokensList {
   }
 }
 
-/** No prose has paragraphs this long, and looking for emphasis takes the square of their length. */
+/** Longer paragraphs are shown as plain text, since finding emphasis takes quadratic time. */
 const LONGEST_PARAGRAPH = 20_000;
-/** Nor so many signs that could be emphasis: each is compared with all others. */
+/** The same for so many characters that may mark emphasis: each is compared with all others. */
 const MOST_SIGNS = 1000;
 
 class HastyLexer extends Lexer {
@@ -64,7 +67,7 @@ class HastyLexer extends Lexer {
   }
 }
 
-/** In lines. An item that goes on for longer is a log, and reading it takes the square of its length. */
+/** In lines. A longer item is probably a log, and parsing it takes quadratic time. */
 const LONGEST_ITEM = 1000;
 const ITEM = /^[ \t]*(?:[*+-]|\d{1,9}[.)])(?:[ \t]|$)/;
 
@@ -75,7 +78,7 @@ class HastyTokenizer extends Tokenizer {
   }
 }
 
-/** Where the first item that is too long begins, in the list at the beginning of the text. */
+/** The start of the first item that is too long, in a list at the beginning of the text. */
 function tooLongItem(source: string): number | undefined {
   let item = 0;
   let lines = 0;
@@ -88,7 +91,7 @@ function tooLongItem(source: string): number | undefined {
       item = start;
       lines = 0;
     } else if (start === 0 || /^(?:```|~~~|#)/.test(line) || (isAfterBlank && /^\S/.test(line))) {
-      // There is no list, or it has ended.
+      // There is no list, or it has ended before.
       return undefined;
     } else if (++lines > LONGEST_ITEM) return item;
     isAfterBlank = line.trim() === "";

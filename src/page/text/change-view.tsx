@@ -10,7 +10,7 @@ const SHOWN_AT_FIRST = 240;
 
 const SIGNS: Record<ChangedLine["kind"], string> = { same: " ", added: "+", removed: "−", gap: "" };
 
-/** An edit as numbered lines, in the colours of its language. */
+/** An edit as numbered lines with syntax colours. */
 export const ChangeView = ({ detail }: { detail: ToolDiffDetail }) => (
   <ChangedLines {...useChangedLines(detail)} />
 );
@@ -31,15 +31,18 @@ export const languageOf = (path: string) => path.split(/[./\\]/).at(-1) ?? "";
 
 export interface ChangedLinesProps {
   lines: readonly ChangedLine[];
-  /** A line in colours, if it is known in which. */
+  /** The coloured parts of a line, or undefined when they are unknown. */
   runsOf: (line: ChangedLine) => readonly Run[] | undefined;
   remarks?: Remarks;
 }
 
-/** What was said about lines. They are a list then, through which the keyboard goes. */
+/** Comments on lines. With them, the lines are a list for keyboard navigation. */
 interface Remarks {
   nameOf: (line: ChangedLine) => string;
-  /** Each with its key, so that it stays the same when its line moves. Those without a line stand above all. */
+  /**
+   * The comments below each line, with keys so that they stay the same elements when their line moves. Those without
+   * a line are above all others.
+   */
   below: ReadonlyMap<ChangedLine | undefined, readonly VNode[]>;
 }
 
@@ -52,7 +55,7 @@ export function ChangedLines({ lines, runsOf, remarks }: ChangedLinesProps) {
   return (
     <div class="change">
       <pre role={remarks && "list"}>
-        {/* In one list: a remark whose line goes stays the same element, with what is being written in it. */}
+        {/* All in one list, so that a comment stays the same element, with the text being written, when its line disappears. */}
         {[
           ...below(undefined),
           ...shown.flatMap((line, index) => {

@@ -3,7 +3,7 @@ import type { ToolDiffDetail } from "../../shared/timeline/timeline-item.ts";
 
 export interface ChangedLine {
   kind: "same" | "added" | "removed" | "gap";
-  /** The line's number where it stands now, or stood before it was removed; 0 for a gap. */
+  /** The line's present number, or its former one if it was removed; 0 for a gap. */
   number: number;
   text: string;
 }
@@ -14,13 +14,13 @@ interface Change {
   removed: number;
 }
 
-/** Two texts that share hardly a line take seconds to compare. */
+/** The time limit for a comparison: texts with hardly a common line would take seconds. */
 const MAX_MS = 100;
 const CONTEXT_LINES = 3;
 
 const known = new WeakMap<ToolDiffDetail, Change>();
 
-/** What an edit did, line by line. */
+/** The changed lines of an edit. */
 export function changeOf(detail: ToolDiffDetail): Change {
   const change = known.get(detail) ?? compare(detail);
   known.set(detail, change);

@@ -1,4 +1,4 @@
-/** A stretch of code in one colour; "" is the usual one. */
+/** A part of a line in one colour; "" is the default colour. */
 export interface Run {
   text: string;
   tone: "" | "key" | "name" | "string" | "number" | "note";
@@ -7,5 +7,5 @@ export interface Run {
 export const plainLines = (code: string): Run[][] =>
   code.split("\n").map((text) => (text === "" ? [] : [{ text, tone: "" }]));
 
-/** In characters. One long line takes as long as thousands of short ones; past this nobody reads for the colours. */
+/** In characters, since one long line takes as long as thousands of short ones. Longer code stays without colours. */
 export const MOST_COLOURED = 40_000;

@@ -4,23 +4,23 @@ import { MOST_COLOURED, plainLines, type Run } from "./code-lines.ts";
 
 type Highlight = typeof import("./highlight.ts").highlightedLines;
 
-// The highlighter is half of the page's code and starts only when the first code is shown.
+// The syntax highlighter is half of the page's code, so it is loaded when the first code is shown.
 const highlighter = signal<Highlight | null>(null);
 
-/** Up to here colouring fits between two frames; longer code gets its colours when the page has nothing to do. */
+/** Code up to this length is coloured between two frames; longer code when the page is idle. */
 const AT_ONCE = 6000;
-/** The end of long code is coloured by itself while it grows, this much at a time. */
+/** Growing code is coloured in pieces of this length. */
 const GROWN = 1000;
 const STANDS_STILL_MS = 300;
 
 interface Coloured {
   code: string;
   lines: readonly Run[][];
-  /** False when its end was coloured without what stands before it. */
+  /** False when the last part was coloured without the code before it. */
   isWhole: boolean;
 }
 
-/** The lines of a code that may still grow, in colours as soon as there is time for them. */
+/** The lines of code that may still grow, coloured when there is time. */
 export function useCodeLines(code: string, language: string): readonly Run[][] {
   const highlight = highlighter.value;
   const [late, setLate] = useState<Coloured>();
@@ -41,7 +41,7 @@ export function useCodeLines(code: string, language: string): readonly Run[][] {
     if (highlight && isShort) return highlight(code, language);
     if (!highlight || !begun) return plainLines(code);
     if (begun.code === code) return begun.lines;
-    // The last coloured line may have grown since.
+    // The last coloured line may have become longer.
     const settled = begun.lines.slice(0, -1);
     const rest = code.slice(begun.code.lastIndexOf("\n") + 1);
     const isColoured = rest.length <= AT_ONCE && code.length <= MOST_COLOURED;
@@ -50,7 +50,7 @@ export function useCodeLines(code: string, language: string): readonly Run[][] {
 
   useEffect(() => {
     if (!highlight || isShort || isWaiting.current || (late?.code === code && late.isWhole)) return;
-    // What has colours keeps them when the code grows too long for more.
+    // When the code becomes too long, the lines coloured so far keep their colours.
     if (begun && code.length > MOST_COLOURED) return;
     if (begun && code.length - begun.code.length > GROWN) return setLate({ code, lines, isWhole: false });
     const colour = () => {

@@ -1,4 +1,4 @@
-/** The marks of a list are no text, so a copy would lose its bullets and numbers. */
+/** Adds bullets and numbers to copied text, since list markers are not part of the text. */
 export function keepListMarks(event: ClipboardEvent): void {
   const selection = document.getSelection();
   if (event.defaultPrevented || !event.clipboardData || !selection || selection.isCollapsed) return;
@@ -9,13 +9,13 @@ export function keepListMarks(event: ClipboardEvent): void {
   const copy = document.createElement("div");
   copy.append(range.cloneContents());
   const copies = [...copy.querySelectorAll("li")];
-  // Within one item there is no list to be seen.
+  // Within a single item no marker is needed.
   if (copies.length === 0 || copies.length !== items.length) return;
   const html = copy.innerHTML;
   copies.forEach((item, index) => {
     item.prepend(markOf(items[index]));
   });
-  // Only what is drawn has lines.
+  // Must be in the document, since only rendered text has line breaks.
   copy.className = "prose hidden-text";
   copy.style.whiteSpace = "pre-wrap";
   document.body.append(copy);

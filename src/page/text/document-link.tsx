@@ -2,10 +2,10 @@ import { createContext } from "preact";
 import { useContext } from "preact/hooks";
 import { canPreviewDocumentPath } from "../../shared/documents/documents.ts";
 
-/** Opens a document that a text names; absent where there is no folder that it could lie in. */
+/** Opens a document named in a text; null where there is no folder to look in. */
 export const DocumentOpener = createContext<((path: string) => void) | null>(null);
 
-/** Code in a line of text. The name of a document opens it. */
+/** Inline code. The name of a document becomes a link that opens it. */
 export function CodeSpan({ code }: { code: string }) {
   const open = useContext(DocumentOpener);
   if (!open || !canPreviewDocumentPath(code)) return <code>{code}</code>;

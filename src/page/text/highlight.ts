@@ -71,7 +71,7 @@ const LANGUAGES: Record<string, LanguageFn> = {
   yaml,
 };
 
-/** Other names that code blocks use, and endings of files. */
+/** Other names for languages in code blocks, and file extensions. */
 const ALIASES: Record<string, string> = {
   bat: "powershell",
   cc: "cpp",
@@ -146,7 +146,7 @@ const TONES: Record<string, Run["tone"]> = {
   doctag: "note",
 };
 
-/** Gathers what the highlighter finds as lines, where its own way is a text of HTML. */
+/** Collects the highlighter's output as lines; by itself it would produce HTML. */
 class LineEmitter implements Emitter {
   readonly lines: Run[][] = [[]];
   readonly #tones: Run["tone"][] = [];
@@ -157,7 +157,7 @@ class LineEmitter implements Emitter {
   endScope(): void {
     this.#tones.pop();
   }
-  // The library also calls both by these older names.
+  // The library also calls these two methods by their older names.
   openNode(scope: string): void {
     this.startScope(scope);
   }
@@ -186,7 +186,7 @@ class LineEmitter implements Emitter {
 const highlighter = core.newInstance();
 highlighter.configure({ __emitter: LineEmitter });
 
-/** The lines of a code in colours. `language` is a language's name or the ending of a file. */
+/** The coloured lines of code. `language` is the name of a language or a file extension. */
 export function highlightedLines(code: string, language: string): Run[][] {
   const name = languageName(language);
   if (!name || code.length > MOST_COLOURED) return plainLines(code);
@@ -199,7 +199,7 @@ function languageName(language: string): string | undefined {
   const name = ALIASES[wanted] ?? wanted;
   const define = Object.hasOwn(LANGUAGES, name) ? LANGUAGES[name] : undefined;
   if (!define) return undefined;
-  // All at the start would cost more than the first paint.
+  // Languages are registered when needed, since all at once would delay the first paint.
   if (!highlighter.getLanguage(name)) highlighter.registerLanguage(name, define);
   return name;
 }

@@ -1,4 +1,4 @@
-/** Without capitals and accents, letter for letter: a place in it is the same place in the text. */
+/** Lower case without accents, with the same length, so that positions are the same as in the text. */
 export function plain(text: string): string {
   const lower = text.toLowerCase();
   if (lower.length !== text.length) return text.replace(/[\s\S]/g, plainLetter);
@@ -11,7 +11,7 @@ function plainLetter(letter: string): string {
   return bare.length === 1 ? bare : letter;
 }
 
-/** Tells of `plain` texts which hold every word that was typed, in any order: one types "sessao" and means "Sessão". */
+/** Answers a test whether a `plain` text contains all typed words in any order, so that "sessao" finds "Sessão". */
 export function searchFor(typed: string): (text: string) => boolean {
   const words = plain(typed).split(" ");
   return (text) => words.every((word) => text.includes(word));

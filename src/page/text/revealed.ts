@@ -1,13 +1,16 @@
 import { text } from "../ui/text.ts";
 
-/** Signs that take no room, turn the direction of what follows, or look like a space. A joined emoji keeps its own. */
+/**
+ * Invisible characters, those that change the text's direction, and those that look like a space. In a joined emoji
+ * they are allowed.
+ */
 const UNSEEN =
   /(?<!\p{Extended_Pictographic}\p{Emoji_Modifier}?\ufe0f?)(?:\u200d|\ufe0f)|(?!\n|\t| |\u200d|\ufe0f)[\p{Cc}\p{Default_Ignorable_Code_Point}\p{Z}\u2800]/gu;
-/** So much emptiness pushes what comes after it out of sight. */
+/** So many empty lines would push the text after them out of sight. */
 const EMPTY_LINES = /\n(?:[ \t]*\n){4,}/g;
 const GAP = /[ \t]{40,}(?=\S)/g;
 
-/** A text that somebody has to judge, with everything in sight that could hide a part of it. */
+/** Makes invisible characters and long gaps visible, in a text that the person has to approve. */
 export function revealed(source: string): string {
   return source
     .replace(/\r\n/g, "\n")

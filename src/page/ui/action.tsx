@@ -1,7 +1,7 @@
 import { useState } from "preact/hooks";
 import { errorMessage } from "../../shared/text/error-message.ts";
 
-/** Runs what a button asks for: says whether it goes on, and what went wrong. */
+/** Runs a button's action: tells whether it is still running, and the error if it fails. */
 export function useAction() {
   const [isBusy, setBusy] = useState(false);
   const [problem, setProblem] = useState("");

@@ -3,12 +3,12 @@ import { useEffect } from "preact/hooks";
 
 const said = signal({ message: "", turn: 0 });
 
-/** Tells a screen reader what has changed, when it has nothing else to say. */
+/** Makes screen readers announce a message. */
 export function announce(message: string): void {
   said.value = { message, turn: said.peek().turn + 1 };
 }
 
-/** Says what a place shows, and each change of it: for one that also shows what changes all the time. */
+/** Announces a state and each change of it, for elements that also contain constantly changing text. */
 export function useAnnounced(state: string): void {
   useEffect(() => {
     if (state) announce(state);
@@ -19,7 +19,7 @@ export function Announcer() {
   const { message, turn } = said.value;
   return (
     <div class="hidden-text" role="status" aria-live="polite">
-      {/* The same words a second time are news only in a new element. */}
+      {/* A repeated message is only announced in a new element. */}
       <span key={turn}>{message}</span>
     </div>
   );

@@ -1,11 +1,11 @@
 import { type ReadonlySignal, signal } from "@preact/signals";
 
-/** The present time, kept fresh only while something that shows it is drawn. */
+/** The present time, updated only while something that shows it is rendered. */
 function ticking(everyMs: number): ReadonlySignal<number> {
   let timer: ReturnType<typeof setInterval> | undefined;
   const time = signal(Date.now(), {
     watched() {
-      // Not at once: whoever starts watching is being drawn.
+      // Later, since the component that begins to read it is just being rendered.
       queueMicrotask(() => {
         time.value = Date.now();
       });

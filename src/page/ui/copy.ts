@@ -4,7 +4,7 @@ import { text } from "./text.ts";
 
 const SAID_FOR_MS = 1500;
 
-/** Copies at a button, which says so for a moment. */
+/** Copies a text, and tells for a moment that it was copied. */
 export function useCopy(): [isCopied: boolean, copy: (text: string) => Promise<void>] {
   const [isCopied, setCopied] = useState(false);
   const copy = async (wanted: string) => {
@@ -16,11 +16,11 @@ export function useCopy(): [isCopied: boolean, copy: (text: string) => Promise<v
   return [isCopied, copy];
 }
 
-/** What the button for an address is called that the person opens elsewhere. */
+/** The name of the button that copies an address to be opened elsewhere. */
 export const copyAddressName = (isCopied: boolean) =>
   isCopied ? text("Endereço copiado", "Address copied") : text("Copiar endereço", "Copy the address");
 
-/** Puts a text on the clipboard, also where the page is not allowed to ask for it. */
+/** Copies a text to the clipboard, also where the page has no permission for the browser's newer interface. */
 export async function copyText(text: string): Promise<void> {
   try {
     await navigator.clipboard.writeText(text);

@@ -8,7 +8,7 @@ interface IconButtonProps {
   press: (event: MouseEvent) => void;
 }
 
-/** A button without words, which says its name to whoever asks. */
+/** A button with only an icon; its name is a tooltip and read by screen readers. */
 export function IconButton({ icon, name, disabled, pressed, press }: IconButtonProps) {
   return (
     <button

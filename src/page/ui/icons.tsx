@@ -51,7 +51,7 @@ export function Icon({ name, class: className = "" }: { name: IconName; class?: 
   );
 }
 
-/** The drawing for a symbol name that the host gives an activity or a tool. */
+/** The icon for a symbol name that the host uses for an activity or a tool. */
 export function symbolIcon(symbol: string): IconName {
   return SYMBOLS[symbol] ?? "tool";
 }

@@ -4,12 +4,12 @@ interface InnerButtonProps {
   icon: IconName;
   name: string;
   isPressed?: boolean;
-  /** What Enter does on the stop around it. */
+  /** Enter on the surrounding stop triggers this button. */
   isMain?: boolean;
   press: () => void;
 }
 
-/** An icon button inside a stop of a list: the arrows lead from the stop to it. */
+/** An icon button inside a stop of a list, reached from there with the arrow keys. */
 export function InnerButton({ icon, name, isPressed, isMain, press }: InnerButtonProps) {
   return (
     <button

@@ -6,7 +6,7 @@ interface LoadedProps<Props> {
   props: Props;
 }
 
-/** Draws a component whose code starts only when somebody opens it. */
+/** Renders a component whose code is loaded when it is first opened. */
 export function Loaded<Props extends object>({ load, props }: LoadedProps<Props>) {
   const [loaded, setLoaded] = useState<{ default: ComponentType<Props> }>();
   useEffect(() => {

@@ -4,7 +4,7 @@ import { ActivityCopy } from "../../shared/shell-texts/activity-copy.ts";
 import { countText, type TextPair } from "../../shared/shell-texts/count-text.ts";
 import { ShellCopy } from "../../shared/shell-texts/shell-copy.ts";
 
-// The language itself lives in the shared module; whoever reads this signal is drawn again when it changes.
+// The language is stored in the shared module. Components that read this signal are rendered again when it changes.
 const language = signal<UiLanguage>(getLanguage());
 
 export function showLanguage(wanted: UiLanguage): void {
@@ -18,13 +18,13 @@ export function text(pt: string, en: string): string {
   return t(pt, en);
 }
 
-/** A text with a number in it: the singular for exactly one. */
+/** A text with a number: the singular is only for 1. */
 export function count(number: number, one: TextPair, many: TextPair): string {
   language.value;
   return countText(number, one, many);
 }
 
-/** The page's language for `Intl`. */
+/** The language tag for `Intl`. */
 export function locale(): string {
   language.value;
   return uiLocale();

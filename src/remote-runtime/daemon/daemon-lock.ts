@@ -4,12 +4,12 @@ import { join } from "node:path";
 import { withJsonFileLock } from "../../host/state/json-file.ts";
 import { isRunning } from "../../host/state/running-process.ts";
 
-/** A folder without an owner may be one that was just made. */
+/** For this long, a lock folder without an owner may be one that is just being created. */
 const UNOWNED_FOR_MS = 30_000;
 
 /**
- * Makes this process the only daemon of a folder, until the function that it answers is called. The workspace stands on
- * the command line of each of its daemons.
+ * Makes this process the only daemon for a folder, until the answered function is called. A daemon is recognised by
+ * the workspace id on its command line.
  */
 export function claimDaemon(lock: string, workspaceId: string): (() => void) | undefined {
   const owner = join(lock, "owner");
@@ -36,7 +36,7 @@ function isHeld(lock: string, owner: string, workspaceId: string): boolean {
   return Date.now() - status.mtimeMs < UNOWNED_FOR_MS;
 }
 
-/** After a power cut, or when its container starts again, the number may be that of any process. */
+/** After a power failure or a restart of the container, another process may have the same id. */
 function isDaemonOf(workspaceId: string, pid: number): boolean {
   if (process.platform !== "linux") return true;
   try {

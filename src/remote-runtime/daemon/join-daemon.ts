@@ -14,7 +14,7 @@ const READY_WITHIN_MS = 30_000;
 const GONE_WITHIN_MS = 15_000;
 const ANSWER_WITHIN_MS = 10_000;
 
-/** Joins this process's streams with the folder's daemon, which it starts when there is none of this build. */
+/** Connects this process's streams with the folder's daemon, and starts one if there is none of this build. */
 export async function joinDaemon(place: DaemonPlace, program: string): Promise<void> {
   const { endpoint, build } = place;
   const running = await tryConnect(endpoint);
@@ -75,7 +75,7 @@ function tryConnect(endpoint: string): Promise<Socket | undefined> {
   });
 }
 
-/** Copies bytes both ways, unread, until the connection closes. */
+/** Copies bytes in both directions until the connection closes. */
 function bridge(socket: Socket, arrived?: Buffer): Promise<void> {
   return new Promise((settle, fail) => {
     const end = () => socket.destroy();
@@ -84,14 +84,14 @@ function bridge(socket: Socket, arrived?: Buffer): Promise<void> {
     process.stdout.once("error", end);
     process.once("SIGTERM", end);
     process.once("SIGINT", end);
-    // What came behind the daemon's first answer belongs to the desktop: it may be the beginning of an event.
+    // Bytes after the daemon's first answer belong to the desktop, and may be the beginning of an event.
     if (arrived?.length) process.stdout.write(arrived);
     socket.pipe(process.stdout);
     process.stdin.pipe(socket);
   });
 }
 
-/** Asks a daemon something before its connection is handed on. `rest` are the bytes that came after the answer. */
+/** Sends a request to a daemon before the connection is passed on. `rest` contains the bytes after the answer. */
 function ask(socket: Socket, method: string): Promise<{ result: unknown; rest: Buffer }> {
   return new Promise((settle, fail) => {
     const id = randomUUID();
@@ -113,7 +113,7 @@ function ask(socket: Socket, method: string): Promise<{ result: unknown; rest: B
       const take = (line: string) => {
         left = left.subarray(left.indexOf(LINE_FEED) + 1);
         const frame = asRecord(JSON.parse(line));
-        // Others are events of turns that run.
+        // Other frames are events of running turns.
         if (frame?.id !== id) return true;
         if (frame.ok === true) end(() => settle({ result: frame.result, rest: left }));
         else refuse(asString(frame.error) ?? "The previous remote runtime refused the upgrade.");

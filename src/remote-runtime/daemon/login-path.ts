@@ -5,8 +5,9 @@ const BEGINNING = "=== path ===";
 const ANSWER_WITHIN_MS = 5000;
 
 /**
- * Where programs lie for this person. A command over ssh doesn't read the files in which most people say so, and the
- * agent would miss what they find in each terminal there. Those files may print, fail or never end.
+ * The person's search path from their login shell. A command over ssh does not read the files in which most people
+ * set it, so the agent would miss programs that they have in a terminal. These files may print text, fail or never
+ * end.
  */
 export function loginPath(
   { SHELL, PATH = "" }: NodeJS.ProcessEnv,

@@ -4,7 +4,7 @@ import { readJsonResult, withJsonFileLock, writeJson } from "../../host/state/js
 import { ensureDir } from "../../host/state/state-directory.ts";
 import { asRecord, str } from "../../shared/text/json-values.ts";
 
-/** What this host calls itself, the same for all its folders. Made at the first need. */
+/** The host's identity, the same for all its folders. Created when it is first needed. */
 export function readServerIdentity(directory: string): string {
   const file = join(ensureDir(directory), "server.json");
   return withJsonFileLock(file, () => {

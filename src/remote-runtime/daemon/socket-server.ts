@@ -9,17 +9,17 @@ import { REMOTE_MAX_FRAME_BYTES } from "../../shared/sessions/remote-target.ts";
 import { cutText } from "../../shared/text/cut-text.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 
-/** What a connection needs of the runtime behind it. */
+/** The runtime's functions for a connection. */
 interface ServedRuntime {
   subscribe(listener: (event: RemoteRuntimeEvent) => void): () => void;
   request(method: string, params: unknown, signal: AbortSignal): Promise<unknown>;
 }
 
 const MAX_REQUESTS = 128;
-/** How long the texts of a frame may be that is too long as it is, tried in turn. */
+/** The lengths to which texts are cut in a frame that is too long, tried in this order. */
 const TEXT_LENGTHS = [100_000, 10_000, 1000];
 
-/** Serves one connection until it closes. A breach of the protocol ends this connection and no other. */
+/** Serves one connection until it closes. A violation of the protocol ends only this connection. */
 export function serveRemoteSocket(socket: Socket, runtime: ServedRuntime): void {
   const running = new Map<string, AbortController>();
   const lines = new LineReader(REMOTE_MAX_FRAME_BYTES);
@@ -27,7 +27,7 @@ export function serveRemoteSocket(socket: Socket, runtime: ServedRuntime): void 
   const write = (frame: RemoteResponseFrame | { event: RemoteRuntimeEvent }) => {
     if (socket.destroyed) return;
     const line = lineOf(frame);
-    // Whoever falls this far behind reads again after coming back.
+    // A desktop that is this far behind is disconnected, and reads everything again after reconnecting.
     if (!line || socket.writableLength > REMOTE_MAX_FRAME_BYTES) socket.destroy();
     else socket.write(line);
   };
@@ -75,15 +75,15 @@ export function serveRemoteSocket(socket: Socket, runtime: ServedRuntime): void 
       socket.destroy();
     }
   });
-  // The close follows.
+  // "close" follows.
   socket.on("error", () => {});
-  // What was asked runs to its end: only its answer has nowhere to go.
+  // Running requests are finished; only their answers are lost.
   socket.on("close", unsubscribe);
 }
 
 /**
- * A long conversation can hold more than a frame may. Then the ends of its longest texts are left out: without an
- * answer the desktop would lose the connection each time that it asks.
+ * Encodes a frame. A long conversation may exceed the limit: then the ends of its longest texts are cut, since
+ * without an answer the desktop would lose the connection at every try.
  */
 function lineOf(frame: object): Buffer | undefined {
   const written = Buffer.from(`${JSON.stringify(frame)}\n`);

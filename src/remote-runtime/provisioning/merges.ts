@@ -12,17 +12,20 @@ import { MAX_JSON_FILE_BYTES } from "../../host/state/json-file.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { asString, type JsonRecord } from "../../shared/text/json-values.ts";
 
-// What the store's documents become. Each is worked out before anything is written, and again under its lock.
+// Computes the new content of the state files, once before anything is written and again under each file's lock.
 
 const MAX_PROVIDERS = 32;
 const MAX_SERVERS = 64;
 const MAX_CREDENTIAL_ENTRIES = 256;
 
-/** Where a plugin that came from a desktop lies. */
+/** The folder of a plugin sent by a desktop. */
 export const pluginDestination = (root: string, id: string) =>
   join(pluginCacheDir(root), "remote", createHash("sha256").update(id).digest("hex").slice(0, 24));
 
-/** What does not travel stays as it is, but a key belongs to its address. */
+/**
+ * Merges the sent providers into the stored ones. Fields that were not sent stay, except a key whose address has
+ * changed.
+ */
 export function mergedProviders(
   registry: HarnessProviderRegistry,
   incoming: readonly HarnessProvider[],
@@ -103,7 +106,10 @@ export function mergedCredentials(
   return fitting({ ...file, servers, plugins });
 }
 
-/** A grant or a secret belongs to what it was given to, not to whatever bears the same name now. */
+/**
+ * Removes the credentials of servers and plugins that have changed: they were given to the old ones, not to others
+ * with the same name.
+ */
 export function withoutCredentialsOf(
   file: McpCredentialsFile,
   changed: Readonly<Record<"servers" | "plugins", ReadonlySet<string>>>,
@@ -117,7 +123,7 @@ export function withoutCredentialsOf(
   };
 }
 
-/** The account that is lent is never written down: only where it holds. */
+/** Merges the settings. A lent account is never stored. */
 export function mergedSettings(
   stored: Readonly<JsonRecord>,
   { gateway, transientGateway }: Pick<RemoteToolPayload, "gateway" | "transientGateway">,

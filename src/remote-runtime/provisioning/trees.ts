@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { refuseLinks, safePath } from "../../host/remote/provisioning/bundle-path.ts";
 import type { RemoteToolFile } from "../../host/remote/provisioning/payload.ts";
 
-/** Writes a tool's files beside where they belong, so that they can take their place at once. */
+/** Writes a tool's files beside their final place, so that they can be moved there in one step. */
 export async function stageTree(
   root: string,
   files: readonly RemoteToolFile[],
@@ -28,7 +28,7 @@ export async function stageTree(
   }
 }
 
-/** Replaces a tool whole, or leaves the one that was there. */
+/** Replaces a tool completely, or leaves the old one. */
 export async function installTree(
   root: string,
   staging: string,

@@ -3,7 +3,7 @@ import { isAbsolute } from "node:path";
 import { isInsideProject } from "../../host/files/path-containment.ts";
 import { requiredText } from "./params.ts";
 
-/** The real path of an existing folder in `root`, or why there is none. */
+/** The real path of an existing folder inside `root`; throws the reason when there is none. */
 export async function folderInside(
   root: string,
   path: string,

@@ -9,7 +9,7 @@ export const MAX_PROMPT = 4 * 1024 * 1024;
 const MAX_ANSWERS = 100;
 const MAX_ANSWER = 65_536;
 
-/** A text that says something, unchanged. */
+/** The unchanged text; throws when it is empty or too long. */
 export function requiredText(value: unknown, name: string, limit = MAX_TEXT): string {
   const isSound =
     typeof value === "string" && value.trim() !== "" && value.length <= limit && !value.includes("\0");

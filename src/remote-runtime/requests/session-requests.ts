@@ -11,7 +11,7 @@ import {
   requiredTurnIndex,
 } from "./params.ts";
 
-/** What a desktop asks of one session, of which it is known that it belongs here. */
+/** Answers a desktop's request about a session, which was checked to belong to this folder. */
 export async function sessionRequest(
   engine: AgentHarness,
   method: string,

@@ -25,10 +25,10 @@ const MAX_ARGUMENTS = 512 * 1024;
 type Placed = JsonRecord & { cwd: string; dir: string; dirs: string[] };
 type Handler = (params: Placed) => unknown;
 
-/** Answers what pages ask about the attached folder, by the same code that answers it on the desktop. */
+/** Answers pages' requests about the attached folder, with the same code as on the desktop. */
 export function remoteFolderRequests(root: string): (method: string, params: JsonRecord) => Promise<unknown> {
   const folder = workspaceRequests({ analytics: NOOP_ANALYTICS });
-  // The desktop writes messages, also for this folder: the model is there.
+  // Commit messages are written on the desktop, also for this folder, since the model is there.
   const refuseMessage = () => {
     throw new Error(
       t(
@@ -44,7 +44,7 @@ export function remoteFolderRequests(root: string): (method: string, params: Jso
       cwd,
       required(name),
       text(args, MAX_ARGUMENTS),
-      // It repeats the arguments.
+      // As long as the arguments may be, since it repeats them.
       display === undefined ? undefined : text(display, MAX_ARGUMENTS),
     ),
   });
@@ -115,7 +115,7 @@ async function placedFolders(root: string, value: unknown): Promise<string[]> {
   return Promise.all(folders.map((folder) => placedFolder(root, folder)));
 }
 
-/** What git does in a folder reaches as far as its repository does. */
+/** Git works on the whole repository, so that has to be inside the attached folder too. */
 async function refuseOutsideRepository(root: string, folder: string): Promise<void> {
   const repository = await repositoryFolders(folder);
   if (!repository || isInsideProject(repository.root, root)) return;
@@ -127,7 +127,7 @@ async function refuseOutsideRepository(root: string, folder: string): Promise<vo
   );
 }
 
-/** The path as it was named; the file itself may be gone. */
+/** The path as it was given, since the file itself may be gone. */
 async function reviewPath(folder: string, path: string): Promise<string> {
   if (!isAbsolute(path) || !isInsideProject(normalize(path), folder)) throw outside();
   for (let place = path; ; place = dirname(place)) {
@@ -154,7 +154,7 @@ function required(value: unknown, limit?: number): string {
   return text(value, limit);
 }
 
-/** None of them can pass for an option of git. */
+/** Throws for a name that git could take for an option. */
 function revision(value: unknown): string {
   const named = text(value, MAX_REVISION);
   if (named.startsWith("-") || /[\r\n]/.test(named)) throw invalid();

@@ -13,7 +13,7 @@ import {
   requiredText,
 } from "../requests/params.ts";
 
-/** Reads what a desktop wants started. `ownSession` answers the session of the params, or refuses it. */
+/** Reads and checks a desktop's request for a turn. `ownSession` answers its session's id, or refuses it. */
 export async function readStartOptions(
   params: JsonRecord,
   root: string,

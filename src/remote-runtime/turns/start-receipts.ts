@@ -4,14 +4,14 @@ import { storeRoot } from "../../host/state/state-directory.ts";
 import type { TurnStatus } from "../../shared/protocol/agent-events.ts";
 import { asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
 
-/** What became of a turn that a desktop has submitted. */
+/** The outcome of a turn that a desktop has requested. */
 export interface StartReceipt {
   draftId: string;
   turnId: string;
   sessionId?: string;
   accepted?: true;
   failed?: true;
-  /** How the turn ended; absent while it runs, and for good when this program was ended before it. */
+  /** How the turn ended; absent while it runs, and when this program ended before it. */
   ended?: TurnStatus;
 }
 
@@ -20,15 +20,15 @@ const MOST = 4000;
 const LEFT = 3000;
 
 /**
- * Tells a desktop that lost its connection in the middle of a start whether the turn was taken, also after this
- * program was started anew. So no turn runs twice.
+ * Stores which turns were accepted, so that a desktop whose connection broke during a start can ask, also after a
+ * restart of this program. That keeps a turn from running twice.
  */
 export class StartReceipts {
   readonly #file = join(storeRoot(), "remote-starts.json");
   readonly #receipts: Map<string, StartReceipt>;
   readonly #isKept: (sessionId: string) => boolean;
 
-  /** Receipts of sessions that are kept are never trimmed. */
+  /** `isKept`: whether a session still exists. Receipts of these are never removed. */
   constructor(isKept: (sessionId: string) => boolean) {
     this.#isKept = isKept;
     const read = readJsonResult(this.#file);
@@ -50,7 +50,7 @@ export class StartReceipts {
     return this.#receipts.values();
   }
 
-  /** Fails when it can't be kept; it holds for this run all the same. */
+  /** Throws when the receipt can't be stored; it still counts until the end of this process. */
   record(receipt: StartReceipt): void {
     this.#receipts.set(receipt.turnId, receipt);
     if (this.#receipts.size > MOST) this.#trim();
@@ -59,7 +59,7 @@ export class StartReceipts {
     }
   }
 
-  /** Adds what has become of a turn that is known here. */
+  /** Adds the outcome of a known turn. */
   complete(turnId: string, outcome: Partial<StartReceipt>): void {
     const receipt = this.#receipts.get(turnId);
     if (receipt) this.record({ ...receipt, ...outcome });

@@ -11,11 +11,11 @@ interface TurnStartsOptions {
   engine: AgentHarness;
   sessions: FolderSessions;
   receipts: StartReceipts;
-  /** Fails when nobody would answer a turn with this model; "" leaves it open. */
+  /** Throws when no provider here offers this model; "" means the default. */
   assertReady: ((model: string) => void) | undefined;
 }
 
-/** Starts turns, each once, however often a desktop that lost its connection asks for it. */
+/** Starts each turn only once, even if a desktop that lost its connection asks for it again. */
 export class TurnStarts {
   readonly #options: TurnStartsOptions;
   readonly #cancelled = new Set<string>();
@@ -43,7 +43,7 @@ export class TurnStarts {
     refuseKnown();
     assertReady?.(str(params.model));
     const options = await readStartOptions(params, root, (named) => sessions.own(named));
-    // The same turn may have come again while the files were looked at.
+    // The same request may have arrived again while the files were checked.
     refuseKnown();
     refuseCancelled();
 
@@ -60,7 +60,7 @@ export class TurnStarts {
     }
   }
 
-  /** What became of the turn, for the draft that it was started from. */
+  /** The receipt for a turn and the draft from which it was started. */
   receipt(params: JsonRecord): StartReceipt | undefined {
     const turnId = requiredText(params.turnId, "turn identity", MAX_IDENTITY);
     const draftId = requiredText(params.draftId, "draft identity", MAX_IDENTITY);
@@ -71,12 +71,12 @@ export class TurnStarts {
 
   async cancelDraft(params: JsonRecord): Promise<void> {
     const receipt = this.receipt(params);
-    // The start itself may still be on its way.
+    // The start request itself may not have arrived yet.
     this.#cancelled.add(String(params.turnId));
     if (receipt?.sessionId !== undefined) await this.#options.engine.cancel(receipt.sessionId);
   }
 
-  /** A background result becomes a turn of its own, whether a desktop is there or not. */
+  /** Starts a turn for a background result, whether a desktop is connected or not. */
   async goOn(sessionId: string, prompt: string, policy: ContinuationPolicy) {
     const { engine, sessions, receipts } = this.#options;
     const entry = sessions.all().get(sessionId);

@@ -49,7 +49,7 @@ export const stateDirName = () => brand().stateDirName;
 export const binaryName = () => brand().binaryName;
 export const harnessBinaryName = () => brand().harnessBinaryName;
 
-/** A text that this brand puts in place of the built-in wording, or null. */
+/** The brand's own wording of a text, or null for the built-in one. */
 export function brandCopy(key: BrandCopyKey, language: UiLanguage): string | null {
   return brand().copy[key]?.[language] ?? null;
 }
@@ -62,9 +62,9 @@ interface Paths {
   dirname(path: string): string;
 }
 
-/** Finds `branding/gen/brand.json` at or above the working folder: how programs run from the sources get their brand. */
+/** Reads `branding/gen/brand.json` at or above the working folder, for programs that run from the sources. */
 function readGeneratedBrand(): BrandRecord {
-  // A page has no process; a bundler must not see an import of Node's modules here.
+  // `process` is missing in pages, and bundlers must not find an import of Node's modules here.
   const { process } = globalThis as {
     process?: { cwd?(): string; getBuiltinModule?(name: string): unknown };
   };

@@ -14,7 +14,7 @@ export interface BrowserProblem {
 
 /** Where the panel has room for a page. */
 export interface PanelBounds extends BrowserBounds {
-  /** How wide the workbench page is in the same pixels, which are larger than the window's when it is zoomed. */
+  /** The width of the workbench page in the same pixels, by which its zoom is computed. */
   pageWidth: number;
 }
 
@@ -25,9 +25,9 @@ export interface BrowserState {
   loading: boolean;
   canGoBack: boolean;
   canGoForward: boolean;
-  /** A page stands in the tab. */
+  /** A page is loaded in the tab. */
   ready: boolean;
-  /** Stands in the page's place. */
+  /** Shown instead of the page. */
   error: BrowserProblem | null;
 }
 
@@ -51,11 +51,11 @@ export interface BrowserTabSummary {
   paused: boolean;
   /** The agent's action that runs in the tab. */
   activity: string | null;
-  /** The size in which the agent saw the page last. */
+  /** The page's size when the agent last saw it. */
   viewport: { width: number; height: number } | null;
 }
 
-/** Who uses the browser. The single values are those of the tab in sight. */
+/** Which sessions use the browser. The values outside of `tabs` are those of the visible tab. */
 export interface BrowserAutomationState
   extends Pick<BrowserTabSummary, "sessionId" | "paused" | "activity" | "viewport"> {
   activeTabId: string | null;
@@ -115,7 +115,7 @@ export interface DefaultBrowser {
 
 export const UNKNOWN_DEFAULT_BROWSER: Readonly<DefaultBrowser> = { name: "", icon: null };
 
-/** A key press inside a tab that belongs to the workbench. */
+/** A key press in a tab that has a meaning for the workbench. */
 export interface ForwardedShortcut {
   key: string;
   code: string;

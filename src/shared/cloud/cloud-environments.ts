@@ -39,7 +39,7 @@ export interface CloudEnvironmentSave {
   environmentVariables: Record<string, string>;
   setupScript: string | null;
   repositories: CloudEnvironmentRepository[];
-  /** Only a level that the person chose: a service that does not know the setting refuses it. */
+  /** Only set when the person chose a level, since a service that does not know the setting refuses it. */
   networkAccess?: CloudNetworkAccess;
 }
 

@@ -1,7 +1,7 @@
 import { asArray, asBoolean, asNumber, asString, str } from "../text/json-values.ts";
 import { listOf, needed, nullable, positiveInteger, recordReader } from "./wire-values.ts";
 
-/** The most repositories that one session may hold, whatever the service says. */
+/** A limit of our own for the repositories of a session, in case the service allows more. */
 const CLOUD_REPOSITORY_LIMIT = 5;
 
 /** Why the service refused something, or why a repository failed. */
@@ -26,7 +26,7 @@ export interface CloudSessionRepository {
   repositoryId: number;
   owner: string;
   repository: string;
-  /** What was asked for when it was cloned. */
+  /** The branch or tag that was requested. */
   requestedRef: string | null;
   ref: string;
   defaultBranch: string | null;
@@ -118,7 +118,7 @@ export interface SandboxGitHubRepository {
 
 export interface SandboxGitHubConnection {
   githubLogin: string;
-  /** Changes with each connecting: whoever waits for one compares it. */
+  /** Changes with each new connection, so it tells when the person has connected the account. */
   syncedAt: string | null;
   tokenInvalidAt: string | null;
   repositories: SandboxGitHubRepository[];
@@ -135,7 +135,7 @@ const readRepository = recordReader((record): SandboxGitHubRepository => {
   };
 });
 
-/** Those that can be read. */
+/** The repositories in a list that are valid. */
 export const readRepositories = (value: unknown): SandboxGitHubRepository[] =>
   (asArray(value) ?? []).flatMap((entry) => readRepository(entry) ?? []);
 

@@ -26,14 +26,14 @@ interface OfSession {
   sessionId: string;
 }
 
-/** The manifest as it stands after a change, whether that was made or refused; absent when it can't be read. */
+/** The repositories after a change, also when it was refused; absent when they can't be read. */
 interface WithManifest {
   manifest?: CloudRepositoryManifest;
 }
 
 interface ManifestState {
   repositoryManifestVersion: number;
-  /** Absent when the service says nothing of a set-up. */
+  /** Absent when the service does not report it. */
   environmentSetupStatus?: string;
 }
 
@@ -51,7 +51,7 @@ export type CloudLifecycleAnswer = Cloud<{ lifecycle: CloudSessionLifecycle }>;
 
 export interface CloudMethods {
   "app/sandbox/check": Method<undefined, Cloud<{ kind: "session" | "api-key"; sessions: number }>>;
-  /** Without a model it is the one of the settings. */
+  /** Without a model, the one in the settings is used. */
   "app/sandbox/create": Method<
     { environmentId?: number; model?: string },
     Cloud<{ sessionId: string; repositoryManifestVersion: number }>
@@ -72,7 +72,7 @@ export interface CloudMethods {
     { refresh?: boolean; verify?: boolean },
     Cloud<{ connection?: SandboxGitHubConnection; refreshError?: string }>
   >;
-  /** Opens GitHub's page in the system's browser; the connection is there once the person has agreed. */
+  /** Opens GitHub's page in the system's browser; the connection exists when the person has agreed there. */
   "app/sandbox/github/connect": Method<undefined, { ok: true } | { ok: false; error?: string }>;
   "app/environments/list": Method<undefined, Cloud<CloudEnvironmentList>>;
   "app/environments/save": Method<{ save: CloudEnvironmentSave }, Cloud<{ environment: CloudEnvironment }>>;

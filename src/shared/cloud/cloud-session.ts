@@ -12,11 +12,11 @@ const STOP_REASONS = [
   "runner_recovery",
 ] as const;
 
-/** The clocks of a cloud session; each is a time, or null. */
+/** The times at which a cloud session ends, or null. */
 export interface CloudSessionLifecycle {
   status: string;
   lastUserActivityAt: string | null;
-  /** When its computer is suspended if nobody uses it. */
+  /** When the computer is suspended if it is not used before. */
   idleExpiresAt: string | null;
   absoluteExpiresAt: string | null;
   workspaceExpiresAt: string | null;
@@ -29,10 +29,10 @@ export interface CodingHarnessSession {
   sessionId: string;
   sessionKind: string;
   status: string;
-  /** Counts how often the session was given a computer; 0: never. Every change names it. */
+  /** How often the session has got a computer; 0 for never. Every change has to contain this number. */
   assignmentGeneration: number;
   serviceReady: boolean;
-  /** 0: the session offers no repositories. */
+  /** 0 when the session supports no repositories. */
   repositoryManifestVersion: number;
   environmentId: number | null;
   environmentSetupStatus: string | null;
@@ -79,6 +79,6 @@ export function readSession(value: unknown): CodingHarnessSession | null {
   };
 }
 
-/** An answer holds the session itself, or has it in a member. */
+/** The session in an answer, which is either the answer itself or one of its members. */
 export const readSessionPayload = (answer: JsonRecord | null): CodingHarnessSession | null =>
   readSession(asRecord(answer?.session) ?? answer);

@@ -2,7 +2,7 @@ import { asArray, asNumber, asRecord, type JsonRecord } from "../text/json-value
 
 class Unreadable extends Error {}
 
-/** A reader that answers the whole record, or null as soon as one of its values can't be read. */
+/** A reader for records; it answers null if any value is invalid. */
 export function recordReader<T>(read: (record: JsonRecord) => T): (value: unknown) => T | null {
   return (value) => {
     const record = asRecord(value);
@@ -15,17 +15,20 @@ export function recordReader<T>(read: (record: JsonRecord) => T): (value: unknow
   };
 }
 
-/** For use inside a `recordReader`, as are the next two. */
+/**
+ * The value; makes the surrounding `recordReader` answer null when it is missing. The next two are for use in one
+ * too.
+ */
 export function needed<T>(value: T | null | undefined): T {
   if (value === null || value === undefined) throw new Unreadable();
   return value;
 }
 
-/** A value that may be absent, but not of another kind. */
+/** The value, or null when it is missing; another type is invalid. */
 export const nullable = <T>(value: unknown, read: (value: unknown) => T | null): T | null =>
   value === undefined || value === null ? null : needed(read(value));
 
-/** Every entry of a list, in which no id stands twice. */
+/** All entries of a list; two with the same id are invalid. */
 export function listOf<T>(
   value: unknown,
   read: (value: unknown) => T | null,

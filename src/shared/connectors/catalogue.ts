@@ -16,7 +16,7 @@ export interface McpCatalogEntry {
   category: string;
   transport: "http" | "stdio";
   url?: string;
-  /** Where the service still speaks the older protocol. */
+  /** The service's address for the older protocol. */
   sseUrl?: string;
   command?: string;
   args?: string[];
@@ -34,7 +34,7 @@ export function mcpCatalogEntry(id: string): McpCatalogEntry | undefined {
   return mcpCatalog().find((entry) => entry.id === id);
 }
 
-/** The services, in the language of the moment. */
+/** The services, in the present language. */
 export function mcpCatalog(): McpCatalogEntry[] {
   const development = t("Desenvolvimento", "Development");
   const projects = t("Projetos e tarefas", "Projects and tasks");

@@ -2,7 +2,7 @@ import type { JsonRecord } from "../text/json-values.ts";
 import type { McpCatalogEntry } from "./catalogue.ts";
 import type { ServerTransport } from "./server-entry.ts";
 
-/** How the person proves who they are to a connector. */
+/** How the person signs in to a connector. */
 export type McpAuthKind = "oauth" | "headers" | "none";
 
 export type McpAuthState = "not-required" | "pending" | "needs-login" | "connected" | "error";
@@ -10,13 +10,13 @@ export type McpAuthState = "not-required" | "pending" | "needs-login" | "connect
 export type McpServerOrigin =
   | { kind: "custom" }
   | { kind: "catalog"; catalogId: string }
-  /** `server` is its name inside the plugin. */
+  /** `server` is the name inside the plugin. */
   | { kind: "plugin"; pluginId: string; server: string };
 
-/** What a tool says of the interface that its result opens. */
+/** The interface that a tool's result opens, as the tool describes it. */
 export interface McpToolUi {
   resourceUri?: string;
-  /** Who may call the tool; absent: both. */
+  /** Who may call the tool; both if absent. */
   visibility?: ("model" | "app")[];
 }
 
@@ -31,13 +31,13 @@ export interface McpServerInfo {
   name: string;
   displayName: string;
   transport: ServerTransport;
-  /** Its address or its command, without what is secret in them. */
+  /** Its address or command without secrets. */
   target: string;
   enabled: boolean;
   origin: McpServerOrigin;
   auth: McpAuthKind;
   authState: McpAuthState;
-  /** Variables that its configuration names and nobody has given a value. */
+  /** Variables in its configuration that have no value. */
   missingVariables: string[];
   storedVariables: string[];
   hasLiteralSecrets: boolean;
@@ -54,21 +54,21 @@ export interface McpSettingsSnapshot {
   error?: string;
 }
 
-/** What the person enters; what is absent stays as it is stored. */
+/** The person's input; absent fields keep their stored value. */
 export interface McpServerDraft {
   name: string;
   transport: ServerTransport;
   url?: string;
   command?: string;
-  /** "" takes the stored folder away. */
+  /** "" removes the stored folder. */
   cwd?: string;
   catalogId?: string;
   args?: string[];
   headers?: Record<string, string>;
   env?: Record<string, string>;
-  /** An empty value takes the stored one away. */
+  /** An empty value removes the stored one. */
   variables?: Record<string, string>;
-  /** In milliseconds; null takes the stored one away. */
+  /** In milliseconds; null removes the stored value. */
   timeout?: number | null;
   enabled?: boolean;
 }
@@ -103,7 +103,7 @@ export interface McpTestResult {
   error?: string;
 }
 
-/** The domains that an app's view may use beyond its own. */
+/** Domains that an app's view may use besides its own. */
 export interface McpAppCsp {
   connectDomains?: string[];
   resourceDomains?: string[];

@@ -23,11 +23,11 @@ export interface ConnectorMethods {
   "mcp/list": Method<undefined, McpSettingsSnapshot>;
   "mcp/get": Method<Named, EditableMcpServer>;
   "mcp/save": Method<{ server: McpServerDraft }, McpSettingsSnapshot>;
-  /** Puts secrets that stand in headers where secrets belong. */
+  /** Moves secrets from headers into variables. */
   "mcp/moveSecrets": Method<Named, McpSettingsSnapshot>;
   "mcp/delete": Method<Named, McpSettingsSnapshot>;
   "mcp/setEnabled": Method<Named & { enabled: boolean }, McpSettingsSnapshot>;
-  /** `reopen` shows the page of a sign-in that is under way once more. */
+  /** `reopen` shows the page of a running sign-in again. */
   "mcp/login": Method<Named & { reopen?: boolean }, McpLoginStart>;
   "mcp/cancelLogin": Method<Named, McpSettingsSnapshot>;
   "mcp/logout": Method<Named, McpSettingsSnapshot>;

@@ -5,8 +5,8 @@ const OPENING = [
   "Configured MCP tools are unavailable:",
 ] as const;
 
-/** Told at the beginning of a turn that has to do without them. */
+/** The message at the beginning of a turn without some of its connectors. */
 export const missingConnectorsText = (failure: string) => `${t(...OPENING)} ${failure}`;
 
-/** Whether an error in a conversation is this one, in whichever language it was told. */
+/** Whether an error message is this one, in any language. */
 export const isAboutConnectors = (message: string) => OPENING.some((opening) => message.startsWith(opening));

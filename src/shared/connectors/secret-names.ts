@@ -1,4 +1,4 @@
-// Names under which people keep secrets, in the configuration of a connector.
+// Names of headers and variables that usually contain secrets.
 
 const SECRET_HEADER = /authorization|cookie|token|secret|api[-_]?key/i;
 const SECRET_ENV_NAME = /token|secret|key|password|passwd|auth|credential|cookie/i;
@@ -6,7 +6,7 @@ const SECRET_ENV_NAME = /token|secret|key|password|passwd|auth|credential|cookie
 export const isSecretHeader = (name: string) => SECRET_HEADER.test(name);
 export const isSecretVariable = (name: string) => SECRET_ENV_NAME.test(name);
 
-/** Under which variable the secret of a server's header, or of its environment, is kept. */
+/** The name of the variable that stores the secret of a server's header or environment variable. */
 export function secretVariableName(server: string, name: string): string {
   const joined = `${server}_${name}`
     .replace(/[^A-Za-z0-9_]+/g, "_")

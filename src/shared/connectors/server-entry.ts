@@ -3,7 +3,7 @@ import { asString } from "../text/json-values.ts";
 export const SERVER_TRANSPORTS = ["stdio", "http", "sse"] as const;
 export type ServerTransport = (typeof SERVER_TRANSPORTS)[number];
 
-/** One connector's server as it is written down. Any text in it may hold references such as "${NAME}". */
+/** A connector's stored configuration. All texts may contain references such as "${NAME}". */
 export interface McpServerEntry {
   type?: ServerTransport;
   url?: string;
@@ -17,7 +17,7 @@ export interface McpServerEntry {
   enabled?: false;
 }
 
-/** How a server is reached, also when its entry does not say so or says it wrongly. */
+/** The server's transport; derived from the entry when that has none or a wrong one. */
 export function entryTransport(entry: { readonly type?: unknown; readonly url?: unknown }): ServerTransport {
   const { type, url } = entry;
   if (type === "stdio" || type === "http" || type === "sse") return type;

@@ -18,7 +18,7 @@ export function documentKind(path: string): DocumentKind | undefined {
   return Object.hasOwn(KINDS, extension) ? KINDS[extension] : undefined;
 }
 
-/** Whether a path can name a document on disk: nothing that a system takes for another machine or an address. */
+/** Whether the path can be a document on the disk, and not another machine or a web address. */
 export function canPreviewDocumentPath(path: string): boolean {
   return (
     path.length <= MAX_PATH_CHARS &&
@@ -32,9 +32,9 @@ export function canPreviewDocumentPath(path: string): boolean {
 const MIB = 1024 * 1024;
 
 export const DOCUMENT_PREVIEW_LIMITS = Object.freeze({
-  /** Of a PDF or Office file. */
+  /** Limit for PDF and Office files. */
   maxFileBytes: 25 * MIB,
-  /** Of a table in plain text. */
+  /** Limit for tables in plain text. */
   maxTextBytes: 8 * MIB,
   maxZipEntries: 4096,
   maxZipEntryBytes: 16 * MIB,
@@ -67,7 +67,7 @@ export type PreviewErrorCode =
   | "resource-limit"
   | "read-failed";
 
-/** Carries the code out of whichever check refused the document. */
+/** Thrown by a check that refuses a document, with the reason as a code. */
 export class PreviewFailure extends Error {
   override name = "PreviewFailure";
   readonly code: PreviewErrorCode;

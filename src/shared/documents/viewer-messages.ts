@@ -1,7 +1,7 @@
 import type { UiLanguage } from "../language/ui-language.ts";
 import type { DocumentKind } from "./documents.ts";
 
-/** What the viewer takes over from the page around it. */
+/** Settings that the viewer takes from the page. */
 export interface ViewerLook {
   language: UiLanguage;
   dark: boolean;
@@ -11,17 +11,17 @@ export interface ViewerLook {
 
 export type ToViewer =
   | { type: "look"; look: ViewerLook }
-  /** The document is on its way: what draws it can be loaded meanwhile. */
+  /** A document will follow: load the code for its kind already. */
   | { type: "prepare"; kind: DocumentKind; look: ViewerLook }
   | { type: "show"; name: string; kind: DocumentKind; bytes: ArrayBuffer; look: ViewerLook };
 
 export type FromViewer =
-  /** It listens. */
+  /** The viewer listens. */
   | { type: "ready" }
-  /** The first page, sheet or slide can be seen. */
+  /** The first page, sheet or slide is visible. */
   | { type: "shown" }
   | { type: "failed"; reason: "damaged" | "password" }
-  /** Pressed here, meant for the workbench. */
+  /** A key press in the viewer that has a meaning for the workbench. */
   | { type: "key"; press: ForwardedPress };
 
 interface ForwardedPress {

@@ -2,7 +2,7 @@ import { PreviewFailure } from "./documents.ts";
 
 const ENTITIES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
 
-/** A value as it was meant. Other entities than the built-in ones are never expanded. */
+/** The text with its entities decoded. Only the built-in ones are, since others could expand without end. */
 export function decodeXml(text: string): string {
   if (!text.includes("&")) return text;
   return text.replace(

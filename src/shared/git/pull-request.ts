@@ -12,7 +12,7 @@ export interface PullRequestSummary {
 
 export interface FailedCheck {
   name: string;
-  /** The workflow run whose log tells why. */
+  /** The workflow run whose log contains the reason. */
   runId?: number;
 }
 
@@ -35,13 +35,13 @@ export interface ReviewComment {
   createdAt?: string;
 }
 
-/** What a branch's pull request is and how it fares. */
+/** A branch's pull request and its state. */
 export type BranchPullRequest =
   | {
       available: false;
-      /** The person has no command-line client yet. */
+      /** The command-line client is not installed. */
       clientMissing?: true;
-      /** There is one, and nobody is signed in with it. */
+      /** The client is installed, but not signed in. */
       signInMissing?: true;
     }
   | {

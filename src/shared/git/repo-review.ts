@@ -11,7 +11,7 @@ export interface RepoCommit {
 export interface RepoChange {
   status: "added" | "deleted" | "modified" | "renamed";
   path: string;
-  /** Only of a renamed file: where it was before. */
+  /** Set for a renamed file: its old path. */
   from?: string;
   /** Lines; both absent for binary files. */
   added?: number;

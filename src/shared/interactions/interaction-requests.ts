@@ -19,7 +19,7 @@ export interface Question {
   options: QuestionOption[];
   /** Several options may be chosen. */
   multiple?: true;
-  /** A text of one's own is allowed; always so when there are no options. */
+  /** The person may enter a text; always true when there are no options. */
   custom?: true;
 }
 
@@ -40,18 +40,21 @@ export interface PermissionRequest {
   title: string;
   description: string;
   resources: string[];
-  /** What a web page calls the element that an action in it is aimed at. These are the page's words. */
+  /** The target element's name on the web page; the text comes from the page. */
   element?: string;
-  /** Under this key an approval for the rest of the session is remembered; the card's own id stands for never. */
+  /**
+   * The key under which a permission for the rest of the session is stored. If it is the card's own id, the
+   * permission is never reused.
+   */
   grantKey: string;
-  /** "view": belongs to an open app view and outlives the turn. */
+  /** "view": the card belongs to an open app view and stays when the turn ends. */
   lifetime?: "view";
   subagent?: InteractionSubagent;
   call?: { messageID?: string; callID?: string };
 }
 
 export type PermissionReply = "once" | "session" | "reject";
-/** One list of chosen texts for each question. */
+/** For each question, a list of the chosen texts. */
 export type QuestionAnswers = string[][];
 
 /** Sizes are UTF-8 bytes. */
@@ -60,7 +63,7 @@ export const INTERACTION_LIMITS = Object.freeze({
   questionCount: 8,
   optionsPerQuestion: 32,
   resourceCount: 32,
-  /** Open cards of one session together; whoever holds them enforces it. */
+  /** The limit for all open cards of a session, enforced by the code that stores them. */
   pendingRequestCount: 256,
   headerBytes: 256,
   questionBytes: 8192,
@@ -86,12 +89,12 @@ type NormalizedInteraction<Request> =
 
 type RefusalReason = "invalid" | "limit";
 
-/** A well-formed question card out of a value that nobody checked, or the reason why it is none. */
+/** A checked question card, or the reason why the value is not valid. */
 export function normalizeQuestionRequest(candidate: unknown): NormalizedInteraction<QuestionRequest> {
   return normalize(candidate, readQuestionRequest);
 }
 
-/** The same for a permission card. */
+/** A checked permission card, or the reason why the value is not valid. */
 export function normalizePermissionRequest(candidate: unknown): NormalizedInteraction<PermissionRequest> {
   return normalize(candidate, readPermissionRequest);
 }
@@ -116,13 +119,13 @@ function normalize<Request>(candidate: unknown, read: Reader<Request>): Normaliz
     identity = { id, sessionID };
     return { ok: true, identity, value: read(record, identity, budget) };
   } catch (error) {
-    // Merely reading a field of a foreign value may fail.
+    // Even reading a field of an unchecked value may throw.
     const reason = error instanceof Refusal ? error.reason : "invalid";
     return identity ? { ok: false, reason, identity } : { ok: false, reason };
   }
 }
 
-/** The bytes that all texts of one request may still use. */
+/** The number of bytes left for all texts of one request. */
 class TextBudget {
   remaining: number;
 
@@ -130,7 +133,7 @@ class TextBudget {
     this.remaining = bytes;
   }
 
-  /** The text when it fits its own limit and what is left; the empty one counts as a text here. */
+  /** The text, possibly empty, if it is within its own limit and the remaining bytes. */
   takeAny(value: unknown, limit: number): string | null {
     if (typeof value !== "string") return null;
     const size = boundedUtf8Size(value, Math.min(limit, this.remaining));
@@ -249,7 +252,7 @@ function readSubagent(candidate: unknown, budget: TextBudget): InteractionSubage
   if (candidate === undefined) return undefined;
   const record = recordOrRefuse(candidate);
   const runId = budget.take(record.runId, INTERACTION_LIMITS.identityBytes);
-  // Also a plugin's agent, whose name carries the plugin and its marketplace.
+  // An agent from a plugin has the plugin and its marketplace in its name.
   const name = budget.take(record.name, MAX_SUBAGENT_NAME_LENGTH);
   if (!runId || !name || !validSubagentInvocationName(name)) throw new Refusal("invalid");
   return { runId, name };
@@ -264,7 +267,7 @@ function recordOrRefuse(value: unknown): JsonRecord {
 function listOrRefuse(value: unknown, maximum: number): unknown[] {
   if (!Array.isArray(value)) throw new Refusal("invalid");
   if (value.length > maximum) throw new Refusal("limit");
-  // Holes become values, so that nothing skips them.
+  // Fills holes in the array with undefined, so that no check skips them.
   return Array.from(value);
 }
 

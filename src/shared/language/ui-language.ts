@@ -5,7 +5,7 @@ export type UiLanguage = (typeof LANGUAGE_PREFERENCES)[number];
 
 const UI_LOCALES: Record<UiLanguage, string> = { "pt-BR": "pt-BR", en: "en-US" };
 
-// Bundles of one process each carry their own copy of this module; the slot makes them share one language.
+// Several bundles in one process each have a copy of this module; they share the language through this slot.
 const PROCESS_LANGUAGE_STATE = Symbol.for("vorq-code.shared.i18n-state");
 const PROCESS_LANGUAGE_STATE_VERSION = 1;
 
@@ -16,7 +16,7 @@ interface LanguageState {
 
 let settledDefault: UiLanguage | undefined;
 
-/** Picks the text for the current language of the process. Call it where the text is used, never in a constant. */
+/** The text in the present language. Call it where the text is used, never for a constant. */
 export function t(pt: string, en: string): string {
   return getLanguage() === "en" ? en : pt;
 }
@@ -39,7 +39,7 @@ export function setLanguage(wanted: unknown): void {
       if (state.language === language) return;
     }
   } catch {
-    // A frozen record refuses the change; a new one takes its place.
+    // The record may be frozen: then replace it.
   }
   try {
     const fresh: LanguageState = { version: PROCESS_LANGUAGE_STATE_VERSION, language };
@@ -50,7 +50,7 @@ export function setLanguage(wanted: unknown): void {
       enumerable: false,
     });
   } catch {
-    // The slot belongs to somebody else: the language stays as it was.
+    // Other code uses the slot, so the language stays unchanged.
   }
 }
 

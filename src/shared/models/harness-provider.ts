@@ -13,7 +13,7 @@ export interface HarnessProviderModel {
   contextWindow: number;
   maxTokens: number;
   thoughtLevels?: ThoughtLevel[];
-  /** Absent when the person does not say. */
+  /** Absent when unknown. */
   supportsImages?: boolean;
 }
 
@@ -31,5 +31,8 @@ export interface HarnessProviderSettings {
   providers: PublicHarnessProvider[];
 }
 
-/** Whether a model is one of the person's own providers, also of one that is gone: the gateway knows none of them. */
+/**
+ * Whether the model belongs to one of the person's own providers, even a deleted one; the gateway does not know
+ * these.
+ */
 export const isCustomModel = (model: string) => /^user-[a-z0-9-]+\//.test(model);

@@ -5,12 +5,12 @@ import { isThoughtLevel, parseModelThoughtLevels } from "./thought-levels.ts";
 
 export const PREFERRED_CHAT_MODEL = "quarnel:deepseek-v4-flash";
 
-/** Shorter names under which a page shows models. */
+/** Shorter display names for some models. */
 export const CHAT_MODEL_DISPLAY_IDS: Readonly<Record<string, string>> = {
   [PREFERRED_CHAT_MODEL]: "quarnel:flash",
 };
 
-/** The chat models of a gateway's answer, one per id, sorted by id. */
+/** The chat models in a gateway's answer, sorted by id and without duplicates. */
 export function chatModelChoices(payload: unknown): ModelChoice[] {
   const choices = new Map<string, ModelChoice>();
   for (const entry of asArray(asRecord(payload)?.data) ?? []) {
@@ -32,7 +32,7 @@ export function modelChoice(
   return { id, thoughtLevels, ...(supportsImages !== undefined && { supportsImages }) };
 }
 
-/** What two entries of the same model both promise. */
+/** The abilities that two entries for the same model have in common. */
 function commonChoice(earlier: ModelChoice, later: ModelChoice): ModelChoice {
   const levels = earlier.thoughtLevels.filter((level) => later.thoughtLevels.includes(level));
   const images =
@@ -42,14 +42,14 @@ function commonChoice(earlier: ModelChoice, later: ModelChoice): ModelChoice {
   return modelChoice(earlier.id, levels, images);
 }
 
-/** The levels that a gateway's entry offers, in whichever of its vocabularies. */
+/** The levels in a gateway's entry, which may be given in several forms. */
 export function gatewayThoughtLevels(record: JsonRecord): ThoughtLevel[] {
   const advertised = record.thoughtLevels ?? record.reasoning_efforts ?? record.supported_reasoning_efforts;
   if (advertised !== undefined) return parseModelThoughtLevels(advertised) ?? [];
 
   const thinking = asRecord(record.thinking);
   if (thinking?.mode !== "effort" || thinking.effortRouting !== undefined) return [];
-  // Levels that the gateway would turn into others are no choice.
+  // If the gateway maps levels to others, there is no real choice.
   if (thinking.effortMap !== undefined && !mapsEachLevelToItself(thinking.effortMap)) return [];
   return parseModelThoughtLevels(thinking.efforts) ?? [];
 }
@@ -59,20 +59,20 @@ function mapsEachLevelToItself(map: unknown): boolean {
   return record !== null && Object.entries(record).every(([from, to]) => from === to && isThoughtLevel(from));
 }
 
-/** Whether a gateway's entry says that the model takes images; undefined when it says nothing. */
+/** Whether the model takes images according to the gateway's entry; undefined when it does not say. */
 function statedImageSupport(record: JsonRecord): boolean | undefined {
   const stated = asBoolean(record.supportsImages ?? record.supports_images);
   if (stated !== null) return stated;
   return (asArray(record.input) ?? asArray(record.input_modalities))?.includes("image");
 }
 
-/** The model to use when nobody chose one; "" for an empty list. */
+/** The default model; "" for an empty list. */
 export function defaultChatModelId(models: readonly string[]): string {
   const preferred = [PREFERRED_CHAT_MODEL, "auto"].find((id) => models.includes(id));
   return preferred ?? [...models].sort((one, other) => one.localeCompare(other))[0] ?? "";
 }
 
-/** Fails when a subagent's model, or the level that its definition names, is not among the choices. */
+/** Throws when a subagent's model, or the level in its definition, is not available. */
 export function assertSubagentModelChoice(
   model: string,
   thoughtLevel: string | undefined,

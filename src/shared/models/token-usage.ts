@@ -1,7 +1,7 @@
 export interface TokenUsage {
-  /** What went into the model for one call, cache reads and writes included. */
+  /** The model's input in one call, including cache reads and writes. */
   inputTokens: number;
-  /** What came out, reasoning included. */
+  /** The model's output, including reasoning. */
   outputTokens: number;
   /** The model's context window. */
   contextLimit: number;

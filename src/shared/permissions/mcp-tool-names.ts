@@ -1,4 +1,4 @@
-// The harness offers a connector's tools under one flat name each: "mcp__<server>_<tool>".
+// The harness gives each tool of a connector a single name: "mcp__<server>_<tool>".
 
 const MCP_TOOL_PREFIX = "mcp__";
 
@@ -17,7 +17,7 @@ export function ompMcpToolName(server: string, tool: string): string {
   return `${MCP_TOOL_PREFIX}${serverPart}_${toolPart.slice(repeated)}`;
 }
 
-/** Splits a flat name again. Only the known servers tell where a server's name with "_" in it ends. */
+/** Splits such a name. The known servers are needed, since a server's name may contain "_". */
 export function parseMcpToolName(
   name: string,
   knownServers: readonly string[] = [],
@@ -36,7 +36,7 @@ export function parseMcpToolName(
   return { server: rest.slice(0, end), tool: rest.slice(end + 1) };
 }
 
-/** For a person: the connector's name and the tool, or the name itself when it is none of a connector. */
+/** The connector's name and the tool, for a person; other names stay as they are. */
 export function mcpToolLabel(
   name: string,
   knownServers: readonly string[] = [],

@@ -1,6 +1,6 @@
 export type RuleScope = "repo" | "user";
 
-/** The offer to store an answer that was given several times as a rule. */
+/** The offer to store a repeated answer as a rule. */
 export interface RuleOffer {
   decision: "allow" | "deny";
   /** Readable, such as `cmd git status`. */
@@ -17,7 +17,7 @@ export type OfferedRuleResult =
       scope: RuleScope;
       decision: "allow" | "deny";
       pattern: string;
-      /** A repository's rules do nothing until the person has approved their file. */
+      /** The rules of a repository have no effect until the person has approved their file. */
       blessRequired: boolean;
     }
   | { written: false; reason: "unavailable" | "not-ruleable" | "scope-refused" | "exists" };

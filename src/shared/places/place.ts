@@ -1,22 +1,22 @@
 import { isRemoteCwd } from "../sessions/remote-target.ts";
 
-/** What a session in the cloud has for its folder. */
+/** The `folder` of sessions in the cloud. */
 export const CLOUD_FOLDER = "VORQ Cloud";
 
-/** Whether a session's folder lies on another machine: what is on this one can't be named there. */
+/** Whether a session's folder is on another machine, which can't use paths of this one. */
 export const isElsewhere = (folder: string) => folder === CLOUD_FOLDER || isRemoteCwd(folder);
 
 /**
- * A place on another machine where a new session can begin: one row of the list of places. Whoever has such places
- * offers them to the page by a `placeArea` of `src/page/store/area.ts`.
+ * A place on another machine where new sessions can begin; a row in the list of places. Areas offer them through
+ * `placeArea` in `src/page/store/area.ts`.
  */
 export interface Place {
-  /** What a session there has for its folder: never a path of this machine. */
+  /** The `folder` of sessions there; never a path on this machine. */
   folder: string;
   icon: "folder" | "globe";
   name: string;
-  /** Where it is, or what it is good for. */
+  /** Its location or purpose. */
   detail: string;
-  /** What kind of place it is, in a word; may be empty. */
+  /** The kind of place in one word; may be empty. */
   kind: string;
 }

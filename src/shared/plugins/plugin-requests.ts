@@ -9,9 +9,9 @@ export interface PluginMethods {
   "plugins/list": Method<undefined, PluginSettingsSnapshot>;
   "plugins/marketplace/add": Method<{ source: string }, PluginSettingsSnapshot>;
   "plugins/marketplace/remove": Method<{ name: string }, PluginSettingsSnapshot>;
-  /** All of them without a name. */
+  /** Without a name, all marketplaces are updated. */
   "plugins/marketplace/update": Method<{ name?: string }, PluginSettingsSnapshot>;
-  /** Also brings an installed plugin up to date. */
+  /** Also updates an installed plugin. */
   "plugins/install": Method<Identified, PluginSettingsSnapshot & { id: string; next: PluginInstallNext }>;
   "plugins/uninstall": Method<Identified, PluginSettingsSnapshot>;
   "plugins/setEnabled": Method<Identified & { enabled: boolean }, PluginSettingsSnapshot>;
@@ -19,6 +19,6 @@ export interface PluginMethods {
     Identified & { server: string; enabled: boolean },
     PluginSettingsSnapshot
   >;
-  /** An empty value takes the stored one away. */
+  /** An empty value removes the stored one. */
   "plugins/configure": Method<Identified & { values: Record<string, string> }, PluginSettingsSnapshot>;
 }

@@ -2,9 +2,9 @@ import type { ServerTransport } from "../connectors/server-entry.ts";
 
 export interface MarketplaceInfo {
   name: string;
-  /** As it was added: "owner/repo", an address or a folder. */
+  /** As the person entered it: "owner/repo", an address or a folder. */
   source: string;
-  /** "" for the official one as long as nobody has added it. */
+  /** "" for the official one until the person adds it. */
   installLocation: string;
   lastUpdated: string;
   pluginCount: number;
@@ -34,7 +34,7 @@ export interface PluginConfigFieldInfo {
   description: string;
   sensitive: boolean;
   required: boolean;
-  /** Whether there is one. */
+  /** Whether a value is stored. */
   set: boolean;
 }
 
@@ -50,7 +50,7 @@ export interface PluginInfo {
   homepage?: string;
   source: "marketplace" | "claude-code" | "local";
   marketplace?: string;
-  /** Its files are there. */
+  /** Its files exist. */
   installed: boolean;
   enabled: boolean;
   /** The files belong to another program. */
@@ -58,7 +58,7 @@ export interface PluginInfo {
   installPath?: string;
   components: { mcpServers: string[]; skills: string[]; commands: string[]; unsupported: string[] };
   servers: PluginServerInfo[];
-  /** What its connectors refer to and nobody has given a value. */
+  /** Variables of its connectors that have no value. */
   missingVariables: string[];
   userConfig: PluginConfigFieldInfo[];
   error?: string;
@@ -66,15 +66,15 @@ export interface PluginInfo {
 
 export interface PluginSettingsSnapshot {
   marketplaces: MarketplaceInfo[];
-  /** Installed ones, those of another agent on this machine, then what the marketplaces offer. */
+  /** First the installed ones, then those of another agent on this machine, then those offered by marketplaces. */
   plugins: PluginInfo[];
   claudeCodeAvailable: boolean;
 }
 
-/** What a plugin still needs from the person. */
+/** What the person still has to do for a plugin. */
 export interface PluginInstallNext {
   /** Required values that are missing. */
   configure: string[];
-  /** Connectors that may want a sign-in. */
+  /** Connectors that may need a sign-in. */
   login: string[];
 }

@@ -4,17 +4,17 @@ import { SUBAGENT_MENTION_SOURCE } from "./subagent-names.ts";
 
 const MENTION = new RegExp(`(?:^|\\s)${SUBAGENT_MENTION_SOURCE}`, "gu");
 
-/** An "@name" or "@agent:name" in a prompt: neither a skill's text nor a file's name calls anybody. */
+/** An "@name" or "@agent:name" in a prompt. Texts of skills and names of files are not searched. */
 interface AgentMention {
-  /** Where the white space before it starts, or the mention itself at the start of the prompt. */
+  /** The start of the white space before it, or of the mention itself at the beginning of the prompt. */
   start: number;
   end: number;
   name: string;
-  /** Written with "agent:", so that nothing else can be meant. */
+  /** Written with "agent:", so that no other meaning is possible. */
   explicit: boolean;
 }
 
-/** The mentions of a prompt, those in the titles of linked sessions left out. */
+/** The mentions in a prompt, without those in titles of linked sessions. */
 function agentMentions(prompt: string): AgentMention[] {
   const references = sessionReferenceRanges(prompt);
   const mentions = Array.from(prompt.matchAll(MENTION), (match): AgentMention => {
@@ -26,19 +26,19 @@ function agentMentions(prompt: string): AgentMention[] {
   );
 }
 
-/** Every name that may be an agent's. */
+/** All names in a prompt that may be an agent's. */
 export function agentMentionCandidates(prompt: string): string[] {
   return distinctNames(agentMentions(writtenText(prompt)));
 }
 
-/** The names that mean an agent: written with "agent:", or known. */
+/** The names that certainly mean an agent: those with "agent:", and known ones. */
 export function explicitAgentMentions(prompt: string, known: readonly string[] = []): string[] {
   return distinctNames(
     agentMentions(writtenText(prompt)).filter(({ explicit, name }) => explicit || known.includes(name)),
   );
 }
 
-/** What was typed, with its attachments, without the mentions of these agents and without any written with "agent:". */
+/** The typed text with its attachments, without mentions of these agents and without those that have "agent:". */
 export function withoutAgentMentions(prompt: string, names: readonly string[]): string {
   const typed = withoutSkillText(prompt);
   const removed = agentMentions(writtenText(prompt)).filter(

@@ -7,22 +7,22 @@ export interface AttachmentReference {
   name?: string;
 }
 
-/** Stands between a prompt and the list of its attachments. */
+/** The mark between a prompt and the list of its attachments. */
 export const ATTACHMENT_PROMPT_SENTINEL = "\n\nVORQ_CODE_ATTACHMENTS_V1\n";
 
-/** The end of a prompt that refers to these files; nothing when there are none. */
+/** The list of files to be added to a prompt; "" when there are none. */
 export function attachmentBlock(attachments: readonly AttachmentReference[]): string {
   if (attachments.length === 0) return "";
   return ATTACHMENT_PROMPT_SENTINEL + attachments.map(writeReference).join("\n");
 }
 
-/** Splits a stored prompt into what the person asked and the files it refers to. */
+/** Splits a stored prompt into the person's text and the attached files. */
 export function unwrapAttachmentPrompt(prompt: string): {
   request: string;
   attachments: AttachmentReference[];
 } {
   const whole = { request: prompt, attachments: [] };
-  // A prompt of nothing but attachments loses the blank line before them when it is trimmed.
+  // In a trimmed prompt that consists only of attachments, the empty line before them is missing.
   const text = prompt.startsWith(ATTACHMENT_PROMPT_SENTINEL.trimStart()) ? `\n\n${prompt}` : prompt;
   const blockStart = text.lastIndexOf(ATTACHMENT_PROMPT_SENTINEL);
   if (blockStart < 0) return whole;
@@ -30,7 +30,7 @@ export function unwrapAttachmentPrompt(prompt: string): {
   for (const line of text.slice(blockStart + ATTACHMENT_PROMPT_SENTINEL.length).split("\n")) {
     if (!line.startsWith("- ")) continue;
     const reference = readReference(line);
-    // A line that is none of ours: the prompt only quotes the sentinel.
+    // The line has another form, so the prompt only quotes the mark.
     if (!reference) return whole;
     attachments.push(reference);
   }
@@ -39,7 +39,7 @@ export function unwrapAttachmentPrompt(prompt: string): {
 
 function writeReference({ path, width, height, name = "" }: AttachmentReference): string {
   const size = width > 0 && height > 0 ? ` (${width}x${height})` : "";
-  // The name stands between quotes, on the same line.
+  // The name has to fit between quotes on one line.
   const shownName = name.replace(/"/g, "'").replace(/\s+/g, " ").trim();
   return `- ${path}${size}${shownName && ` "${shownName}"`}`;
 }

@@ -20,10 +20,10 @@ type AttachmentKind = "image" | "document" | "archive" | "text";
 
 export const MAX_ATTACHMENT_BYTES = 10 * 1024 * 1024;
 const MAX_ARCHIVE_BYTES = 200 * 1024 * 1024;
-/** The limit before the type of a file is known. */
+/** The limit as long as a file's type is unknown. */
 export const MAX_ANY_ATTACHMENT_BYTES = Math.max(MAX_ATTACHMENT_BYTES, MAX_ARCHIVE_BYTES);
 
-/** Extensions that promise a type, which a text is not. */
+/** Extensions of types other than text. */
 const TYPED_EXTENSIONS: readonly string[] = [
   "png",
   "jpg",
@@ -55,7 +55,7 @@ export function maxAttachmentBytes(kind: AttachmentKind): number {
   return kind === "archive" ? MAX_ARCHIVE_BYTES : MAX_ATTACHMENT_BYTES;
 }
 
-/** The extension under which a text is stored: its own, unless that promises another type. */
+/** The extension for a stored text: its own, unless that belongs to another type. */
 export function textExtension(name: string): string {
   const extension = /\.([^./\\]*)$/.exec(name)?.[1]?.toLowerCase() ?? "";
   return /^[a-z0-9_-]{1,16}$/.test(extension) && !TYPED_EXTENSIONS.includes(extension) ? extension : "txt";

@@ -15,18 +15,18 @@ export function sessionTitle(text: string): string {
   return prompt.length > MAX_TITLE ? `${cutText(prompt, MAX_TITLE).trimEnd()}…` : prompt;
 }
 
-/** What the person wrote: neither the text of a skill nor the name of a file. */
+/** The person's own text, without that of a skill and without names of files. */
 export function writtenText(prompt: string): string {
   return unwrapSkillPrompt(unwrapAttachmentPrompt(prompt).request);
 }
 
-/** A prompt as it was typed, with its attachments: in place of a skill's text stands what called it. */
+/** The prompt as it was typed, with its attachments: a skill's text is replaced by its invocation. */
 export function withoutSkillText(prompt: string): string {
   const { request } = unwrapAttachmentPrompt(prompt);
   return unwrapSkillPrompt(request) + prompt.slice(request.length);
 }
 
-/** A stored prompt as one plain line: without attachments, skill envelope, mention markers and links to sessions. */
+/** A stored prompt as one plain line, without attachments, skill text, mention marks and links. */
 export function promptText(text: string): string {
   return nameSessionReferences(withoutMentionMechanism(writtenText(text)))
     .replace(/\s+/g, " ")

@@ -11,7 +11,7 @@ export type SkillSource = (typeof SKILL_SOURCES)[number];
 
 export interface SkillEnvelopeMetadata {
   id: string;
-  /** "@" and the id. */
+  /** "@" followed by the id. */
   invocation: string;
   name: string;
   displayName: string;
@@ -22,7 +22,7 @@ export interface SkillEnvelopeMetadata {
   directory?: string;
 }
 
-/** The prompt that invokes a skill: what the agent gets, and what the person sees in its place. */
+/** A prompt that invokes a skill, with the text for the agent and the one shown to the person. */
 export interface SkillPromptEnvelope {
   instructions: [string, string];
   metadata: SkillEnvelopeMetadata;
@@ -36,11 +36,11 @@ export interface SkillInvocationMetadata {
   provider: SkillProvider;
   scope: SkillScope;
   source: SkillSource;
-  /** How the person wrote the invocation. */
+  /** The form in which the person invoked the skill. */
   invocationForm: "slash" | "dollar" | "qualified" | "expanded";
 }
 
-/** The one text form of an envelope; the order of the keys is part of it. */
+/** The only text form of an envelope; the order of the keys matters. */
 export function encodeSkillPromptEnvelope(envelope: SkillPromptEnvelope): string {
   const { instructions, metadata, manifest, request, display } = envelope;
   const { id, invocation, name, displayName, provider, scope, source, locationLabel, directory } = metadata;
@@ -56,14 +56,14 @@ export function encodeSkillPromptEnvelope(envelope: SkillPromptEnvelope): string
   return SKILL_PROMPT_PREFIX + JSON.stringify(body, null, 2);
 }
 
-/** Reads an envelope that is exactly what the encoder writes; anything that only resembles one gives null. */
+/** Reads an envelope exactly as the encoder writes it; null for anything that only looks like one. */
 export function parseCanonicalEnvelope(text: string): SkillPromptEnvelope | null {
   if (text.length > MAX_ENVELOPE_CHARACTERS || !text.startsWith(SKILL_PROMPT_PREFIX)) return null;
   const envelope = readEnvelope(asRecord(parseJson(text.slice(SKILL_PROMPT_PREFIX.length))));
   return envelope && encodeSkillPromptEnvelope(envelope) === text ? envelope : null;
 }
 
-/** What the person sees of a prompt: the display text of an envelope, or the text itself. */
+/** The text shown to the person: that of an envelope, or the prompt itself. */
 export function unwrapSkillPrompt(text: string): string {
   return parseCanonicalEnvelope(text)?.display ?? text;
 }
@@ -75,12 +75,15 @@ export function skillInvocationMetadata(text: string): SkillInvocationMetadata |
   return { id, provider, scope, source, invocationForm: invocationForm(envelope.display, invocation) };
 }
 
-/** Not blank, and free of control characters and of marks that turn the direction of a text. */
+/**
+ * Whether the value is a text that is not blank and contains no control characters or marks that change its
+ * direction.
+ */
 export function isSafeSkillDisplay(value: unknown): value is string {
   return typeof value === "string" && value.trim() !== "" && !UNSAFE_TEXT.test(value);
 }
 
-// Unknown keys need no check of their own: the encoder leaves them out, so the texts differ.
+// Unknown keys are found by comparing the texts, since the encoder leaves them out.
 function readEnvelope(record: JsonRecord | null): SkillPromptEnvelope | null {
   if (record?.version !== 1) return null;
   const { instructions, manifest, request, display } = record;

@@ -1,4 +1,4 @@
-/** Where a skill can come from. */
+/** The possible origins of a skill. */
 export const SKILL_PROVIDERS = [
   "agents",
   "codex",
@@ -12,7 +12,7 @@ export type SkillProvider = (typeof SKILL_PROVIDERS)[number];
 
 const MAX_QUALIFIED_SKILL_ID_CHARACTERS = 511;
 
-/** A skill's id together with where it comes from, as it stands after the "@" of an invocation. */
+/** Whether the value is a skill's id with its origin, as it follows the "@" of an invocation. */
 export function isQualifiedSkillId(value: unknown): value is string {
   return (
     typeof value === "string" &&

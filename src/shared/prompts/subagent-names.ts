@@ -52,18 +52,18 @@ export const MAX_SUBAGENT_NAME_LENGTH = MAX_NAME_PART + 1 + MAX_NAME_PART + 1 + 
 /** "plugin@marketplace". */
 const PLUGIN_ID_SOURCE = "[a-z0-9][a-z0-9-]{0,63}@[a-z0-9][a-z0-9-]{0,63}";
 
-// Sources of patterns that others embed; to be matched with the u flag.
+// Sources for other patterns, which need the u flag.
 export const SUBAGENT_NAME_SOURCE = `(?:${PLUGIN_ID_SOURCE}:)?[a-z0-9]+(?:-[a-z0-9]+)*`;
 /**
- * "@name" or "@agent:name": group 1 is the marker, group 2 the name. To be matched only at the start of a text
- * or right after white space.
+ * Matches "@name" or "@agent:name": group 1 is the marker, group 2 the name. Only to be used at the start of a text
+ * or after white space.
  */
 export const SUBAGENT_MENTION_SOURCE = `@(agent:)?(${SUBAGENT_NAME_SOURCE})(?=$|[\\s,!?;:]|\\.+(?=$|[\\s,!?;:)\\]}"']))`;
 
 const WHOLE_NAME = new RegExp(`^${SUBAGENT_NAME_SOURCE}$`, "u");
 const WHOLE_PLUGIN_ID = new RegExp(`^${PLUGIN_ID_SOURCE}$`, "u");
 
-/** The plugin of an agent that isn't the person's own. */
+/** Whether the value is the id of a plugin, as agents from plugins have it. */
 export const isAgentPluginId = (id: unknown): id is string =>
   typeof id === "string" && WHOLE_PLUGIN_ID.test(id);
 

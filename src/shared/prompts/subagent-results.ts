@@ -1,6 +1,6 @@
-// How the results of subagents stand in the conversation of the agent that they work for.
+// The texts that introduce subagents' results in the conversation of the agent that gets them.
 
-/** Begins a message that the host writes by itself. */
+/** The beginning of a message that the host writes itself. */
 export const RESULT_MESSAGE_START = "Subagent result. Delivery ID: ";
-/** Begins what the host adds to a request that names a subagent. */
+/** The beginning of what the host adds to a request that names a subagent. */
 export const REQUESTED_RESULT_START = "\n\nExplicitly requested subagent ";

@@ -5,11 +5,11 @@ import type { PluginSettingsSnapshot } from "../plugins/plugin-settings.ts";
 import type { PublicHostSettings } from "../settings/settings.ts";
 import type { AgentEvent, SessionMeta } from "./agent-events.ts";
 
-/** What the host tells every window on its own account. */
+/** Messages from the host to every window. */
 export type BridgePush =
   /** `key` is the session's id, or the draft's until the session exists. */
   | { kind: "agent-event"; key: string; event: AgentEvent; turnId?: string }
-  /** `withheld` counts those of an account that is not confirmed here. */
+  /** `withheld` is the number of sessions hidden until their account is confirmed. */
   | { kind: "sessions-changed"; sessions: SessionMeta[]; withheld?: number }
   | { kind: "session-adopted"; draftId: string; sessionId: string; turnId: string }
   | { kind: "settings-changed"; settings: PublicHostSettings }
@@ -18,5 +18,5 @@ export type BridgePush =
   | { kind: "budgets-changed"; summary: BudgetSummary | null }
   | { kind: "mcp-changed"; settings: McpSettingsSnapshot }
   | { kind: "plugins-changed"; settings: PluginSettingsSnapshot }
-  /** Tells nothing: who acknowledges it has carried out what came before. */
+  /** Has no content: its acknowledgement tells that the page has handled all earlier pushes. */
   | { kind: "ping" };

@@ -1,4 +1,4 @@
-/** What one request of a page takes and answers. */
+/** The parameters and the answer of a request. */
 export interface Method<Params, Answer> {
   params: Params;
   answer: Answer;

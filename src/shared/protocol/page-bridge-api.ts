@@ -31,7 +31,7 @@ export interface TerminalApi {
   write(id: string, data: string): void;
   resize(id: string, cols: number, rows: number): void;
   kill(id: string): void;
-  /** How much output, in UTF-16 units, the page has drawn. */
+  /** Reports how much output, in UTF-16 units, the page has drawn. */
   ack(id: string, length: number): void;
   onData(listener: (message: { id: string; data: string }) => void): Unsubscribe;
   onExit(listener: (message: { id: string; exitCode: number; signal?: number }) => void): Unsubscribe;
@@ -50,7 +50,7 @@ export interface BrowserApi {
   forward(): void;
   reload(): void;
   stop(): void;
-  /** Gives the keyboard to the page that is shown. */
+  /** Gives the focus to the page in the tab. */
   focus(): void;
   openExternal(): Promise<void>;
   openSystem(url: string): Promise<void>;
@@ -64,16 +64,16 @@ export interface BrowserApi {
   onShortcut(listener: (press: ForwardedShortcut) => void): Unsubscribe;
 }
 
-/** `window.vorq`: the only door between a page and the host. */
+/** `window.vorq`: the page's only connection to the host. */
 export interface PageBridgeApi {
   request(method: string, params?: unknown): Promise<unknown>;
   app(method: string, params?: unknown): Promise<unknown>;
   onPush(listener: (push: BridgePush) => void): Unsubscribe;
   readonly bootstrap: DesktopBootstrap;
   onShellEvent(listener: (event: ShellEvent) => void): Unsubscribe;
-  /** Where a picked or dropped file lies; "" for one that has no place on disk. */
+  /** The path of a chosen or dropped file; "" when it is not on the disk. */
   filePath(file: unknown): Promise<string>;
-  /** Bytes that an answer names by their number, once. */
+  /** The bytes that an answer refers to by this number; they can be taken once. */
   takeBytes(id: number): ArrayBuffer | undefined;
   readonly terminal: TerminalApi;
   readonly browser: BrowserApi;

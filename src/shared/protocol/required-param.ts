@@ -1,7 +1,7 @@
 import { t } from "../language/ui-language.ts";
 import { str } from "../text/json-values.ts";
 
-/** A text of a request that says something, trimmed. */
+/** The trimmed text of a parameter; throws when it is empty or missing. */
 export function required(value: unknown, name: string): string {
   const text = str(value).trim();
   if (text) return text;

@@ -1,6 +1,6 @@
 import type { Method } from "./method.ts";
 
-/** Where a self-update stands. Of two states the one with the higher revision holds. */
+/** The state of the application's update. The state with the higher revision is the newer one. */
 export interface UpdateState {
   revision: number;
   status: "idle" | "available" | "downloading" | "installing" | "error";
@@ -12,6 +12,6 @@ export interface UpdateState {
 
 export interface UpdateMethods {
   "app/updates/state": Method<undefined, UpdateState>;
-  /** Answers how far it is at once. */
+  /** Answers the state at once, without waiting for the end. */
   "app/updates/install": Method<undefined, UpdateState>;
 }

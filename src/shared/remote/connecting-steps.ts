@@ -1,6 +1,6 @@
 import { t } from "../language/ui-language.ts";
 
-/** What connecting to a host goes through, in the words in which it tells where it is. */
+/** The steps of connecting to a host, in the words in which they are reported. */
 export const CONNECTING_STEPS = {
   reach: () => t("Conectando ao destino…", "Connecting to target…"),
   check: () => t("Verificando o runtime remoto…", "Checking remote runtime…"),

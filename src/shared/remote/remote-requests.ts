@@ -13,7 +13,7 @@ export interface RemoteMethods {
   >;
   "app/remote/cancel": Method<{ requestId: string }, Nothing>;
   "app/remote/forget": Method<{ id: string }, Nothing>;
-  /** No workspace: nobody knows it. */
+  /** Without `workspace` when it is unknown. */
   "app/remote/disconnect": Method<{ id: string }, { workspace?: RemoteWorkspace }>;
   "app/remote/reconnect": Method<{ id: string }, { workspace?: RemoteWorkspace }>;
 }

@@ -2,11 +2,11 @@
 export type ReviewStep =
   /** A unified diff. */
   | { kind: "patch"; patch: string }
-  /** The whole file was written; what it held before is lost. */
+  /** The whole file was written; its earlier content is unknown. */
   | { kind: "wrote"; after: string }
   /** The whole file before and after. */
   | { kind: "snapshot"; before: string; after: string }
-  /** One piece of text took another's place. */
+  /** A piece of text was replaced. */
   | { kind: "fragment"; before: string; after: string };
 
 /** A file before the edits and as it is now. */

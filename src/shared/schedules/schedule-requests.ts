@@ -3,19 +3,19 @@ import type { ScheduledRun, ScheduledTask, ScheduledTaskInput, TaskSchedule } fr
 
 interface TaskPlace {
   id: string;
-  /** The one that the person saw. */
+  /** The revision that the person saw. */
   revision: number;
 }
 
 export interface ScheduleMethods {
   /** The next times of a schedule that is being written. */
   "app/schedules/preview": Method<{ schedule: TaskSchedule; timezone: string }, { runs: number[] }>;
-  /** Deleted tasks are among them, for the sake of their runs. `schedulerError` says why nothing runs. */
+  /** Includes deleted tasks, since their runs are still shown. `schedulerError`: why no task runs. */
   "app/schedules/list": Method<
     undefined,
     { tasks: ScheduledTask[]; runs: ScheduledRun[]; schedulerError: string | null }
   >;
-  /** Newest first; without a task those of all. */
+  /** Newest first; without a task, the runs of all. */
   "app/schedules/runs": Method<{ taskId?: string }, { runs: ScheduledRun[] }>;
   "app/schedules/save": Method<{ input: ScheduledTaskInput }, { task: ScheduledTask }>;
   "app/schedules/delete": Method<TaskPlace, Nothing>;

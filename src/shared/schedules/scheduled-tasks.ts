@@ -17,7 +17,7 @@ export const SCHEDULED_RUN_STATUSES = [
 ] as const;
 export type ScheduledRunStatus = (typeof SCHEDULED_RUN_STATUSES)[number];
 
-/** Every other status is final. */
+/** All other states are final. */
 const ACTIVE_SCHEDULED_RUN_STATUSES: readonly ScheduledRunStatus[] = [
   "claimed",
   "running",
@@ -27,7 +27,7 @@ const ACTIVE_SCHEDULED_RUN_STATUSES: readonly ScheduledRunStatus[] = [
 /** When a task runs. Times of day are those of the task's time zone; instants are milliseconds since 1970. */
 export type TaskSchedule =
   | { frequency: "once"; runAt: number }
-  /** Elapsed time, whatever the clocks do. */
+  /** Counts elapsed time, independent of changes of the clock. */
   | { frequency: "interval"; minutes: number; anchorAt: number }
   | { frequency: "hourly"; minute: number }
   | { frequency: "daily"; minute: number; hour: number }
@@ -35,14 +35,14 @@ export type TaskSchedule =
   | { frequency: "weekly"; minute: number; hour: number; weekday: number };
 
 export interface ScheduledTaskInput {
-  /** With `revision`: the task that is changed, as it was seen last. */
+  /** Set together with `revision` to change an existing task. */
   id?: string;
   revision?: number;
   name: string;
   prompt: string;
-  /** Null: each run gets a private folder. */
+  /** Null to give each run a folder of its own. */
   projectPath: string | null;
-  /** "": the harness chooses. */
+  /** "" for the harness's default. */
   model: string;
   permissionMode: PermissionMode;
   schedule: TaskSchedule;
@@ -52,7 +52,7 @@ export interface ScheduledTaskInput {
   maxRuns?: number;
   /** The conversation that every run continues. */
   targetSessionId?: string;
-  /** The conversation whose agent made the task. */
+  /** The conversation whose agent created the task. */
   ownerSessionId?: string;
 }
 
@@ -60,14 +60,14 @@ export interface ScheduledTask extends Omit<ScheduledTaskInput, "id" | "revision
   id: string;
   revision: number;
   cron: string;
-  /** Null while nothing is due: the task is paused, completed or deleted. */
+  /** Null when no run is planned: the task is paused, completed or deleted. */
   nextRunAt: number | null;
   createdAt: number;
   updatedAt: number;
   deletedAt?: number;
   remainingRuns?: number;
   completedAt?: number;
-  /** No occurrence up to here is ever run again. */
+  /** Times up to this one are used and never run again. */
   lastScheduledAt?: number;
 }
 

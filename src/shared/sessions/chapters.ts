@@ -16,7 +16,7 @@ export type ChapterAddress = Pick<Chapter, "turnIndex" | "partId">;
 export const isSameChapter = (a: ChapterAddress, b: ChapterAddress) =>
   a.turnIndex === b.turnIndex && (a.partId ?? "") === (b.partId ?? "");
 
-/** The first line that says something, without its marks. */
+/** The first line with content, without Markdown marks. */
 export function cleanChapterTitle(raw: string): string {
   const line = raw.split(/\r\n|\r|\n/).find((candidate) => candidate.trim() !== "") ?? "";
   return line
@@ -28,7 +28,7 @@ export function cleanChapterTitle(raw: string): string {
     .trim();
 }
 
-/** What is readable of a stored list: one chapter an address, in reading order. */
+/** The valid entries of a stored list, in reading order and without duplicates. */
 export function readChapters(value: unknown): Chapter[] {
   const chapters: Chapter[] = [];
   for (const element of asArray(value) ?? []) {

@@ -1,7 +1,7 @@
 import type { Method } from "../protocol/method.ts";
 import type { ProjectMemoryDefaults, ProjectMemoryState } from "./project-memory.ts";
 
-/** What the page last saw: of two windows the slower one is refused. */
+/** The state that the page saw; a change is refused when it is out of date. */
 interface MemoryChange {
   cwd: string;
   expectedScopeId: string;
@@ -9,14 +9,14 @@ interface MemoryChange {
   expectedDefaultRevision?: number;
 }
 
-/** Without an account, or without a folder on this computer, there is no memory. */
+/** There is no memory without an account, or for a folder on another machine. */
 type WithoutMemory = { state: null; reason: "sign-in" | "project" | "unsupported" };
 type Changed = { state: ProjectMemoryState };
 
 export interface MemoryMethods {
   "memory/list": Method<{ cwd: string }, Changed | WithoutMemory>;
   "memory/setEnabled": Method<MemoryChange & { enabled: boolean | null }, Changed>;
-  /** With an id it replaces that preference. */
+  /** With an id, replaces that preference. */
   "memory/save": Method<MemoryChange & { text: string; id?: string }, Changed>;
   "memory/delete": Method<MemoryChange & { id: string }, Changed>;
   "memory/clear": Method<MemoryChange, Changed>;

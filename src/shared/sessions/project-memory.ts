@@ -29,7 +29,7 @@ export interface ProjectMemoryEntry {
   source: { kind: "manual" };
 }
 
-/** What an account's projects follow unless they say otherwise. */
+/** An account's setting, used by projects without their own. */
 export interface ProjectMemoryDefaults {
   id: string;
   enabled: boolean;
@@ -38,7 +38,7 @@ export interface ProjectMemoryDefaults {
 
 export interface ProjectMemoryState {
   scope: ProjectMemoryScope;
-  /** Null: the project follows the account. */
+  /** Null when the account's setting applies. */
   enabledOverride: boolean | null;
   defaultEnabled: boolean;
   defaultRevision: number;

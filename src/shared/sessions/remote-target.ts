@@ -8,7 +8,7 @@ export type RemoteTarget =
   | { kind: "wsl"; distribution: string }
   | { kind: "docker"; container: string; context?: string };
 
-/** Where a remote session lives. */
+/** The place of a remote session. */
 export interface RemoteSessionLink {
   workspaceId: string;
   sessionId: string;
@@ -18,13 +18,13 @@ export interface RemoteSessionLink {
 }
 
 export const REMOTE_PROTOCOL_VERSION = 1;
-/** Begins the pseudo-folder that stands for a remote workspace wherever a local folder would. */
+/** The beginning of the text that stands for a remote workspace in place of a local folder. */
 const REMOTE_CWD_PREFIX = "vorq-remote://";
 export const REMOTE_MAX_FRAME_BYTES = 16 * 1024 * 1024;
 
 const WORKSPACE_ID = /^[0-9a-f]{32,64}$/;
 
-/** Whether the folder is no local one; its workspace id may still be malformed. */
+/** Whether the folder is a remote one; its workspace id may still be invalid. */
 export function isRemoteCwd(cwd: unknown): cwd is string {
   return typeof cwd === "string" && cwd.startsWith(REMOTE_CWD_PREFIX);
 }
@@ -40,7 +40,7 @@ export function remoteCwd(id: string): string {
   return REMOTE_CWD_PREFIX + id;
 }
 
-/** No accepted field begins with "-", so none can pass for an option of the program that connects. */
+/** Checks a target. No field may begin with "-", so none can pass for an option of the program that connects. */
 export function parseRemoteTarget(value: unknown): RemoteTarget {
   const record = asRecord(value);
   if (!record) throw new Error("Invalid remote target.");
@@ -62,7 +62,7 @@ export function parseRemoteRoot(value: unknown): string {
   return root;
 }
 
-/** The remote link of the session that works in `cwd`, when it is a sound one. */
+/** The checked remote link of the session in `cwd`, or undefined. */
 export function parseRemoteSession(value: unknown, cwd: unknown): RemoteSessionLink | undefined {
   const record = asRecord(value);
   const workspaceId = remoteWorkspaceId(cwd);
@@ -116,7 +116,7 @@ function boundedText(value: unknown, maximum: number): string | null {
   return /[\u0000-\u001f\u007f]/.test(value) ? null : value;
 }
 
-/** The same for a field that may be missing or empty: then undefined. */
+/** Like `boundedText`, but undefined for a missing or empty field. */
 function optionalText(value: unknown, maximum: number): string | null | undefined {
   return value === undefined || value === "" ? undefined : boundedText(value, maximum);
 }

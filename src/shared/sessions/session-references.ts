@@ -2,7 +2,7 @@ import { RESERVED_SESSION_IDS } from "../text/session-text.ts";
 import { boundedUtf8Size } from "../text/utf8-size.ts";
 
 export const MAX_SESSION_CONTEXT_ID_BYTES = 256;
-/** Begins what the host adds to a prompt with links, to tell the agent how to follow them. */
+/** The beginning of the host's instructions on how to follow links to earlier sessions. */
 export const REFERENCE_REMINDER_START = "\n\n<referenced_task_context>\n";
 
 /** A link to an earlier session in a prompt: `[#title](#session:id)`. */
@@ -13,12 +13,12 @@ interface SessionReferenceRange {
   title: string;
 }
 
-/** The sessions that a text refers to, each once, in the order of their first mention. */
+/** The sessions that a text links to, without repetitions. */
 export function parseSessionReferences(text: string): string[] {
   return [...new Set(sessionReferenceRanges(text).map((range) => range.sessionId))];
 }
 
-/** The text as one reads it: each link as "#title". */
+/** The text for a person, with each link as "#title". */
 export function nameSessionReferences(text: string): string {
   let named = "";
   let end = 0;
@@ -48,8 +48,8 @@ const TARGET = "](#session:";
 const REFERENCE = /\[#((?:\\[^\r\n]|[^\]\\\r\n])+)\]\(#session:([^()\s]+)\)/y;
 
 /**
- * Looks for the target first and tries one beginning for each: an expression alone would read to the end of a text
- * like "[#[#[#" from every bracket in it.
+ * Searches for links from their target backwards: a plain expression would scan a text like "[#[#[#" again from every
+ * bracket.
  */
 function* links(text: string): Generator<RegExpExecArray> {
   for (let target = text.indexOf(TARGET); target >= 0; target = text.indexOf(TARGET, target + 1)) {
@@ -88,11 +88,11 @@ export function isSessionReferenceId(value: string): boolean {
   );
 }
 
-// Control characters, marks that turn the direction of a text, and halves of characters.
+// Control characters, marks that change a text's direction, and halves of characters.
 const UNSAFE_IN_ID =
   /[\u0000-\u001f\u007f-\u009f\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]|\p{Surrogate}/u;
 
-/** Where a text is code: fenced blocks and spans between backticks. */
+/** The ranges of a text that are code: fenced blocks and spans between backticks. */
 function codeRanges(text: string): { start: number; end: number }[] {
   const ranges = [];
   const opener = /(?<=^|\n)[ \t]*(`{3,}|~{3,})[^\n]*\n|`+/g;
@@ -107,7 +107,7 @@ function codeRanges(text: string): { start: number; end: number }[] {
   return ranges;
 }
 
-/** The closing fence needs a line feed of its own before it, so one on the very next line closes nothing. */
+/** The pattern needs the line feed before the closing fence, so a fence on the very next line does not match. */
 function endOfFence(text: string, fence: string, from: number): number {
   const closing = new RegExp(`\\n[ \\t]*${fence[0]}{${fence.length},}[ \\t]*(?:\\n|$)`, "g");
   closing.lastIndex = from;
@@ -122,7 +122,7 @@ function endOfSpan(text: string, start: number, length: number): number | undefi
   return at < 0 ? undefined : at + length;
 }
 
-/** An odd number of backslashes before a character takes its meaning away. */
+/** Whether the character is escaped: an odd number of backslashes is before it. */
 function escapedAt(text: string, index: number): boolean {
   let first = index;
   while (text[first - 1] === "\\") first--;

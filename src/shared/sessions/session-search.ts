@@ -1,6 +1,6 @@
 export type TranscriptRole = "user" | "assistant" | "toolResult";
 
-/** A message that contains what was searched. */
+/** A message that contains the search text. */
 export interface TranscriptHit {
   sessionId: string;
   /** "" when the message has none. */
@@ -10,17 +10,17 @@ export interface TranscriptHit {
   role: TranscriptRole;
   /** Milliseconds since 1970; 0 when unknown. */
   at: number;
-  /** The turn it belongs to, hidden messages counted; -1 before the person's first message. */
+  /** The turn to which it belongs, counting hidden messages; -1 before the person's first message. */
   turnIndex: number;
   snippet: string;
-  /** Where the match stands in the snippet. */
+  /** The match's position in the snippet. */
   offset: number;
   length: number;
 }
 
-/** A session that was found, with its best hit. */
+/** A found session, with its best match. */
 export interface SessionSearchResult extends TranscriptHit {
-  /** How many hits were counted; 0 when only the title matches. */
+  /** The number of matches found; 0 when only the title matches. */
   matches: number;
   /** There may be further hits. */
   more: boolean;

@@ -2,7 +2,7 @@ import { t } from "../language/ui-language.ts";
 import { countText } from "./count-text.ts";
 import { durationText, tokenCountText } from "./number-texts.ts";
 
-/** What a session is doing and what its notices say. */
+/** Texts for the state of sessions and for notifications. */
 export const ActivityCopy = {
   done: () => t("Concluída", "Completed"),
   statusIdle: () => t("Pronta", "Ready"),

@@ -2,7 +2,7 @@ import type { MenuBarSnapshot } from "../protocol/shell-protocol.ts";
 import { ActivityCopy } from "./activity-copy.ts";
 import { ShellCopy } from "./shell-copy.ts";
 
-/** Rows of a session snapshot unless a page asks for another number, and the most it may ask for. */
+/** The default number of rows in a session snapshot, and the largest that a page may ask for. */
 export const MENU_BAR_LIMIT = 6;
 export const PALETTE_LIMIT = 12;
 
@@ -14,7 +14,7 @@ export interface ActivityStats {
   tokens: number;
 }
 
-/** "3 min · 2 arquivos · 5 comandos · 12k tokens": only what there was. */
+/** "3 min · 2 arquivos · 5 comandos · 12k tokens", without the parts that are zero. */
 export function summaryLine({ seconds, files, commands, tokens }: ActivityStats): string {
   const parts = [ActivityCopy.duration(seconds)];
   if (files > 0) parts.push(ActivityCopy.fileCount(files));
@@ -23,7 +23,7 @@ export function summaryLine({ seconds, files, commands, tokens }: ActivityStats)
   return parts.join(" · ");
 }
 
-/** The most telling thing of a run, and how long it took. */
+/** The most important result of a run, and its duration. */
 export function notificationLine({ seconds, files, commands }: ActivityStats): string {
   const duration = ActivityCopy.duration(seconds);
   if (files > 0) return `${ActivityCopy.changedFileCount(files)} · ${duration}`;
@@ -31,7 +31,7 @@ export function notificationLine({ seconds, files, commands }: ActivityStats): s
   return duration;
 }
 
-/** The tray's symbol: what needs the person most comes first. */
+/** The symbol in the tray: the state that needs the person most wins. */
 export function menuBarSymbol(snapshot: MenuBarSnapshot): string {
   if (snapshot.unseenFailed > 0) return "exclamationmark.circle.fill";
   if (snapshot.unseen > 0) return "checkmark.circle.fill";

@@ -2,7 +2,7 @@ import { productName } from "../brand/brand-record.ts";
 import { t } from "../language/ui-language.ts";
 import { countText } from "./count-text.ts";
 
-/** The words that menus, tray and page share, so that one action has one name everywhere. */
+/** Texts shared by menus, tray and page, so that each action has the same name everywhere. */
 export const ShellCopy = {
   appName: () => productName(),
   sessions: () => t("Sessões", "Sessions"),

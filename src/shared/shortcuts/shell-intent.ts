@@ -1,7 +1,7 @@
 export const TABS = ["chat", "agent", "settings", "schedules"] as const;
 export type Tab = (typeof TABS)[number];
 
-/** Something the user asked for outside the page that the page carries out. */
+/** An action requested outside of the page, to be carried out by the page. */
 export type ShellIntent =
   | { kind: "tab"; tab: Tab }
   | { kind: "openSession"; sessionId: string }

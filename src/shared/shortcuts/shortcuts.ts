@@ -5,14 +5,14 @@ import { type ShellIntent, TABS, type Tab } from "./shell-intent.ts";
 export interface ShellBinding {
   id: string;
   group: "navigate" | "panes";
-  /** In the present language, each time it is read. */
+  /** Evaluated at each access, in the present language. */
   readonly label: string;
-  /** The chord until the person chooses another. */
+  /** The default key combination. */
   chord: string;
   intent: ShellIntent;
 }
 
-/** The person's own chords by binding; an empty text switches a binding off. */
+/** The person's own key combinations by action; an empty text means none. */
 export type ShortcutOverrides = Record<string, string>;
 
 interface ParsedChord {
@@ -68,13 +68,13 @@ export const SHELL_BINDINGS: readonly ShellBinding[] = [
     kind: "cyclePane",
     forward: false,
   }),
-  // Without Shift it would close the window.
+  // With Shift, since without it the combination closes the window.
   binding("closePane", "panes", () => t("Fechar o painel", "Close the pane"), "Shift+W", {
     kind: "closePane",
   }),
 ];
 
-/** Chords of the system and of the menus, which no binding may take. */
+/** Key combinations of the system and the menus, which can't be chosen. */
 const RESERVED: readonly string[] = [
   ..."OWQMNFG",
   "Shift+G",
@@ -87,7 +87,7 @@ const RESERVED: readonly string[] = [
   "Shift+Z",
 ].map((keys) => `CmdOrCtrl+${keys}`);
 
-/** What is printed on a key, by the key's physical code. */
+/** The characters on keys in the US layout, by the key's physical code. */
 export const PRINTED: Readonly<Record<string, string>> = {
   Backquote: "`",
   Minus: "-",
@@ -105,12 +105,12 @@ export const PRINTED: Readonly<Record<string, string>> = {
 };
 
 const SHIFTED = '~!@#$%^&*()_+{}|:"<>?';
-/** The key that gives a character together with Shift. */
+/** From a character typed with Shift to the one on the same key without it. */
 export const UNSHIFTED: Readonly<Record<string, string>> = Object.fromEntries(
   [...SHIFTED].map((character, index) => [character, "`1234567890-=[]\\;',./".charAt(index)]),
 );
 
-/** Names of keys without a character of their own: the browser's, and the one in a chord. */
+/** Names of keys without a character: in the browser, and in a key combination. */
 export const NAMED_KEYS: Readonly<Record<string, string>> = {
   ArrowUp: "Up",
   ArrowDown: "Down",
@@ -143,7 +143,7 @@ const MODIFIERS = new Map<string, "mod" | "shift" | "alt">([
   ["Option", "alt"],
 ]);
 
-/** Reads a text like "CmdOrCtrl+Shift+]"; null when it names no key or an unknown modifier. */
+/** Parses a text like "CmdOrCtrl+Shift+]"; null for an unknown key or modifier. */
 export function parseChord(chord: string): ParsedChord | null {
   const key = chord.endsWith("+") ? "+" : chord.slice(chord.lastIndexOf("+") + 1);
   if (key === "") return null;
@@ -172,7 +172,7 @@ export function isBindableChord(chord: string): boolean {
   );
 }
 
-/** The chord that triggers a binding now, or null when there is none. */
+/** The present key combination for an action, or null when there is none. */
 export function shellChord(id: string, overrides: ShortcutOverrides): string | null {
   const found = SHELL_BINDINGS.find((candidate) => candidate.id === id);
   if (!found) return null;
@@ -181,7 +181,7 @@ export function shellChord(id: string, overrides: ShortcutOverrides): string | n
   return override !== undefined && isBindableChord(override) ? override : found.chord;
 }
 
-/** The sound overrides of an unchecked value: known bindings with a chord that differs from their own. */
+/** The valid entries of an unchecked value: known actions with another combination than the default. */
 export function readShortcutOverrides(raw: unknown): ShortcutOverrides {
   const overrides: ShortcutOverrides = {};
   for (const [id, chord] of Object.entries(asRecord(raw) ?? {})) {

@@ -1,14 +1,14 @@
 import type { SkillEnvelopeMetadata } from "../prompts/skill-envelope.ts";
 import type { Method, Nothing } from "../protocol/method.ts";
 
-/** A skill as the person finds and calls it. */
+/** A skill as it is listed for the person. */
 export interface SkillListing extends Omit<SkillEnvelopeMetadata, "invocation" | "directory"> {
   description: string;
 }
 
-/** A skill that can be switched on and off, or one of the person's own that no catalogue knows. */
+/** A skill from a catalogue that can be switched on and off, or one that the person added. */
 export interface SkillCatalogItem {
-  /** The gateway's, for a skill of the account. */
+  /** The gateway's id for a skill of the account. */
   id?: string;
   name: string;
   description: string;
@@ -23,7 +23,7 @@ interface Named {
 }
 
 export interface SkillMethods {
-  /** With a folder, those of its project as well. */
+  /** With a folder, includes the skills of its project. */
   "skills/list": Method<{ cwd?: string }, { skills: SkillListing[] }>;
   "skills/prompt": Method<
     { cwd: string; name: string; args: string; display: string },
@@ -31,7 +31,7 @@ export interface SkillMethods {
   >;
   "app/skills/catalog": Method<undefined, { skills: SkillCatalogItem[] }>;
   "app/skills/enable": Method<Named & { id?: string; source: "preconfigured" | "custom" }, Nothing>;
-  /** The skill's folder goes to the trash. */
+  /** Moves the skill's folder to the trash. */
   "app/skills/disable": Method<Named, Nothing>;
   "app/skills/documents": Method<
     { kinds: string[]; cwd?: string },

@@ -1,19 +1,19 @@
 import type { SubagentColor, SubagentThoughtLevel } from "../prompts/subagent-names.ts";
 
-/** A named role to which the agent of a session can hand work. */
+/** A role for subagents, to which a session's agent can delegate work. */
 export interface SubagentDefinition {
   schemaVersion: 1;
   name: string;
-  /** What the role is for; the agent chooses by it. */
+  /** The role's purpose, by which the agent chooses it. */
   description: string;
   enabled: boolean;
   color: SubagentColor;
-  /** "inherit": the model and effort of the session that delegates. */
+  /** "inherit" for the model and effort of the delegating session. */
   model: string;
   thoughtLevel: SubagentThoughtLevel;
-  /** "inherit": what the session that delegates may use. A list never adds to that. */
+  /** "inherit" for all tools of the delegating session. A list can only select from these. */
   tools: "inherit" | string[];
-  /** How often the role's model may be asked. */
+  /** The maximum number of model calls. */
   maxTurns: number;
   timeoutSeconds: number;
   /** The role's instructions. */
@@ -24,26 +24,26 @@ export type SubagentScope = "preset" | "personal" | "project" | "plugin";
 
 export interface SubagentSource {
   scope: SubagentScope;
-  /** The definition's file; "bundled:NAME" for a preset. */
+  /** The path of the definition's file; "bundled:NAME" for a preset. */
   path: string;
-  /** Present for the scope "plugin" alone. */
+  /** Set only for the scope "plugin". */
   pluginId?: string;
 }
 
-/** A definition as it was found. */
+/** A definition with its origin and state. */
 export interface SubagentInfo extends SubagentDefinition {
   id: string;
   source: SubagentSource;
-  /** Changes with every change of the definition. */
+  /** Changes with the definition's content. */
   revision: string;
-  /** False when another definition of the same name is used in its place. */
+  /** False when another definition with the same name is used instead. */
   effective: boolean;
   shadowedBy?: { id: string; name: string; source: SubagentSource };
   /** For presets: the person has changed it. */
   overridden?: boolean;
 }
 
-/** Which definition, in which version, a change applies to. */
+/** Identifies the definition and the version that a change is for. */
 export type SubagentIdentity = Pick<SubagentInfo, "id" | "source" | "revision">;
 
 export type SubagentDiagnosticCode =
@@ -63,13 +63,13 @@ export interface SubagentDiagnostic {
   message: string;
 }
 
-/** The definitions that there are for a folder. */
+/** The definitions available in a folder. */
 export interface SubagentDiscovery {
   cwd: string;
   repoRoot: string | null;
-  /** All of them, those hidden by another one too. */
+  /** All definitions, including hidden ones. */
   agents: SubagentInfo[];
-  /** The ones in force, one for each name. */
+  /** The definitions in use, one for each name. */
   resolved: SubagentInfo[];
   diagnostics: SubagentDiagnostic[];
 }

@@ -9,26 +9,26 @@ import type {
 } from "./subagent-definition.ts";
 import type { SubagentRun } from "./subagent-run.ts";
 
-/** Without a folder the person's own definitions are meant. */
+/** Without a folder, only the person's own definitions. */
 interface Folder {
   cwd?: string;
 }
 type Known = Folder & { identity: SubagentIdentity };
 
 export interface SubagentMethods {
-  /** `tools`: what a definition may name. */
+  /** `tools`: the tools that a definition may list. */
   "subagents/list": Method<
     Folder & { sessionId?: string },
     { discovery: SubagentDiscovery; models: ModelChoice[]; tools: { id: string }[] }
   >;
-  /** Without an identity a new one is made. */
+  /** Without an identity, a new definition is created. */
   "subagents/save": Method<
     Folder & { identity?: SubagentIdentity; definition: SubagentDefinition },
     { agent: SubagentInfo }
   >;
   "subagents/setEnabled": Method<Known & { enabled: boolean }, { agent: SubagentInfo }>;
   "subagents/delete": Method<Known, Nothing>;
-  /** Takes the person's changes of a preset back. */
+  /** Undoes the person's changes to a preset. */
   "subagents/reset": Method<Known, { agent: SubagentInfo }>;
   "subagents/openFile": Method<Known, Nothing>;
   "subagents/runs": Method<{ sessionId: string }, { runs: SubagentRun[] }>;

@@ -17,11 +17,11 @@ type SubagentRunStatus = (typeof RUN_STATES)[number];
 
 export const DELIVERY_STATES = ["pending", "delivering", "delivered", "suppressed"] as const;
 
-/** The workflow step that a run carries out. */
+/** The workflow step for which a run was started. */
 export interface WorkflowChildTag {
   runId: string;
   stepId: string;
-  /** The workflow's owner at that time. */
+  /** The number of the workflow's owner at that time. */
   epoch: number;
   kind: WorkflowStepKind;
 }
@@ -36,30 +36,30 @@ export interface SubagentRunPolicy {
   tools: string[];
 }
 
-/** How far the result is on its way back to the parent conversation. */
+/** The delivery of the result to the parent's conversation. */
 interface SubagentRunDelivery {
   id: string;
   state: (typeof DELIVERY_STATES)[number];
-  /** Who took it on. */
+  /** The process that delivers it. */
   ownerPid?: number;
   ownerId?: string;
   deliveredAt?: number;
-  /** The parent's turn that got it. */
+  /** The parent's turn that received it. */
   turnId?: string;
 }
 
-/** One delegated piece of work and its child conversation, under the definition and rights that it began with. */
+/** One piece of delegated work and its conversation, with the definition and permissions from its start. */
 export interface SubagentRun {
   id: string;
   parentSessionId: string;
   parentTurnId: string;
   workflow?: WorkflowChildTag;
-  /** The process that runs the child, and which of its runners. */
+  /** The process that runs the child, and the manager in it. */
   ownerPid: number;
   ownerId: string;
   definition: SubagentInfo;
   assignment: string;
-  /** Absent in records of an earlier version, which can't be continued. */
+  /** Absent in old records, which can't be continued. */
   systemPrompt?: string;
   context?: string;
   mode: "foreground" | "background";
@@ -70,10 +70,10 @@ export interface SubagentRun {
   startedAt?: number;
   finishedAt?: number;
   delivery: SubagentRunDelivery;
-  /** Messages that the child has completed. */
+  /** The number of messages that the child has completed. */
   turnCount: number;
   childSessionId?: string;
-  /** Present when the run goes on with the conversation of an earlier one. */
+  /** Set when the run continues the conversation of an earlier one. */
   continuation?: { rootRunId: string; previousRunId: string; generation: number };
   usage?: TokenUsage;
   result?: string;

@@ -6,7 +6,7 @@ const URL_CANDIDATE = /\bhttps?:\/\/[^\s<>"'`\u0000-\u001f\u007f-\u009f]+/gi;
 const SENTENCE_MARKS = ".,;";
 const OPENER_OF: Record<string, string> = { ")": "(", "]": "[", "}": "{" };
 
-/** The address on this machine that a program announced last, or null. */
+/** The last address of this machine that a program has printed, or null. */
 export function localPreviewUrlFromChunks(chunks: Iterable<string>): string | null {
   let announced: string | null = null;
   for (const { address } of addressesIn(plainTerminalText(chunks))) {
@@ -15,7 +15,7 @@ export function localPreviewUrlFromChunks(chunks: Iterable<string>): string | nu
   return announced;
 }
 
-/** The web addresses of a text, without the sentences around them. */
+/** The web addresses in a text, without the surrounding punctuation. */
 export function addressesIn(text: string): { address: string; index: number }[] {
   return [...text.matchAll(URL_CANDIDATE)].flatMap(({ 0: candidate, index }) => {
     if (candidate.length > MAX_PREVIEW_URL_CHARS) return [];
@@ -24,13 +24,13 @@ export function addressesIn(text: string): { address: string; index: number }[] 
   });
 }
 
-/** The address in its normal form when it is a web address of this machine. */
+/** The normalised address if it is a web address of this machine, else null. */
 export function safeLocalPreviewUrl(candidate: string): string | null {
   if (candidate === "" || candidate.length > MAX_PREVIEW_URL_CHARS) return null;
   const url = parseUrl(candidate);
   if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) return null;
   const host = url.hostname.toLowerCase().replace(/\.$/, "");
-  // Such a server listens on every address; a browser needs one.
+  // These mean that the server listens on all addresses; a browser needs a specific one.
   if (host === "0.0.0.0" || host === "[::]") {
     url.hostname = "localhost";
     return url.href;
@@ -39,7 +39,7 @@ export function safeLocalPreviewUrl(candidate: string): string | null {
   return isLocal ? url.href : null;
 }
 
-/** The candidate without the punctuation and brackets that belong to the sentence around it. */
+/** The candidate without punctuation and brackets that belong to the surrounding sentence. */
 export function trimCandidate(value: string, proseFollows: boolean): string {
   const surplus = surplusClosers(value);
   const closesMore = (character: string | undefined) => (surplus.get(character ?? "") ?? 0) > 0;
@@ -55,7 +55,7 @@ export function trimCandidate(value: string, proseFollows: boolean): string {
   return value.slice(0, end);
 }
 
-/** By closing bracket: how many more of it there are than of its opener. */
+/** For each closing bracket, how many more there are than opening ones. */
 function surplusClosers(value: string): Map<string, number> {
   const count = (bracket: string) => value.split(bracket).length - 1;
   return new Map(

@@ -28,7 +28,7 @@ test.each([
   ["on http://0.0.0.0:3000/app", "http://localhost:3000/app"],
   ["(see http://127.0.0.1:8080/a(b)).", "http://127.0.0.1:8080/a(b)"],
   ["Open http://localhost:3000. Then go", "http://localhost:3000/"],
-  // Without a word behind it the full stop belongs to the port, which makes it none.
+  // Since no word follows, the full stop is taken as part of the port, which is then invalid.
   ["Open http://localhost:3000.", null],
   ["http://localhost:1/ and http://[::1]:2/ or http://192.168.0.2:3/", "http://[::1]:2/"],
   [`http://localhost/${"a".repeat(2048)}`, null],

@@ -1,7 +1,7 @@
 /** Only the end of a long output is kept. */
 export const MAX_PREVIEW_SNAPSHOT_CHARS = 65_536;
 
-/** A "command" is the one control string that a bell ends, too: it carries links and window titles. */
+/** "command" is the only control string that a bell ends too; it contains links and window titles. */
 type State = "ground" | "escape" | "sequence" | "string" | "command";
 
 const BELL = 7;
@@ -10,7 +10,9 @@ const SUBSTITUTE = 26;
 const ESCAPE = 27;
 const BACKSLASH = 92;
 const STRING_END = 156;
-/** What each eight-bit control opens. An escape and the letter 64 below it do the same. */
+/**
+ * The state that each 8-bit control character begins. An escape followed by the letter 64 below it means the same.
+ */
 const OPENED = new Map<number, State>([
   [144, "string"],
   [152, "string"],
@@ -20,7 +22,7 @@ const OPENED = new Map<number, State>([
   [159, "string"],
 ]);
 
-/** What a terminal shows of its output, without colours, links and titles. The chunks are one stream. */
+/** The text that a terminal shows, without colours, links and titles. The chunks are one stream. */
 export function plainTerminalText(chunks: Iterable<string>): string {
   let kept = "";
   let state: State = "ground";
@@ -42,7 +44,7 @@ export function plainTerminalText(chunks: Iterable<string>): string {
   return kept.slice(-MAX_PREVIEW_SNAPSHOT_CHARS);
 }
 
-/** The same of output that has ended: of a line that was written over, as progress is, the last state. */
+/** The same for finished output: of a line that was overwritten, as progress is, only the last state. */
 export function settledTerminalText(output: string): string {
   const lines = plainTerminalText([output]).split("\n");
   return lines.map((line) => line.slice(line.lastIndexOf("\r", line.length - 2) + 1)).join("\n");

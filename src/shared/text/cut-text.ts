@@ -1,4 +1,4 @@
-/** The first `maximum` code units, one less where the cut would leave half a character. */
+/** The first `maximum` code units; one less if a character would be cut in half. */
 export function cutText(text: string, maximum: number): string {
   if (text.length <= maximum) return text;
   const last = text.charCodeAt(maximum - 1);

@@ -1,8 +1,8 @@
-// Typed views of values that came from outside. None of them throws.
+// Typed access to unchecked values; none of these functions throws.
 
 export type JsonRecord = Record<string, unknown>;
 
-/** What the text holds; undefined when it is no JSON. */
+/** The parsed text; undefined when it is not JSON. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
@@ -15,7 +15,7 @@ export function asRecord(value: unknown): JsonRecord | null {
   return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as JsonRecord) : null;
 }
 
-/** The value when it is a record of these keys and no others; they are given in their order. */
+/** The value if it is a record with exactly these keys, given in alphabetical order. */
 export function recordOfExactly(value: unknown, keys: readonly string[]): JsonRecord | undefined {
   const record = asRecord(value);
   return record && Object.keys(record).sort().join() === keys.join() ? record : undefined;
@@ -38,7 +38,7 @@ export function asBoolean(value: unknown): boolean | null {
   return typeof value === "boolean" ? value : null;
 }
 
-/** The text itself, the empty one included; "" for anything else. */
+/** The text itself, possibly empty; "" for other values. */
 export function str(value: unknown): string {
   return typeof value === "string" ? value : "";
 }

@@ -4,8 +4,8 @@ export const MAX_TOOL_OUTPUT = 16_000;
 export const MAX_DETAIL_CONTENT = 48_000;
 
 /**
- * Tool output for display: a note takes the place of what goes past `max`, and counts it. Both ends stay, since a
- * command says at its end why it failed.
+ * Shortens a tool's output for display, with a note about how much is missing. Keeps both ends, since a failing
+ * command gives its reason at the end.
  */
 export function truncate(text: string, max = MAX_TOOL_OUTPUT): string {
   if (text.length <= max) return text;
@@ -18,8 +18,8 @@ export function truncate(text: string, max = MAX_TOOL_OUTPUT): string {
 }
 
 /**
- * The same for the details of a change, which may be longer. Both sides of one get the same `omitted`, or their notes
- * would look like a change.
+ * The same for the two sides of a change, which may be longer. Both need the same `omitted`, or their notes would
+ * differ and look like a change.
  */
 export function capDetail(text: string, omitted = text.length - MAX_DETAIL_CONTENT): string {
   if (text.length <= MAX_DETAIL_CONTENT) return text;

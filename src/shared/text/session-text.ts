@@ -1,6 +1,6 @@
 import { boundedUtf8Size } from "./utf8-size.ts";
 
-/** How a free text of a session record may look. */
+/** The rules for a text in a session's record. */
 export interface SessionTextPolicy {
   maxCodePoints: number;
   /** "normalize" keeps line breaks, as LF only. */
@@ -10,7 +10,7 @@ export interface SessionTextPolicy {
 /** Names that would reach an object's prototype when used as a key. */
 export const RESERVED_SESSION_IDS: readonly string[] = ["__proto__", "constructor", "prototype"];
 
-/** The text when it is well-formed, within its limit and not blank; it is not trimmed. */
+/** The unchanged text if it is well-formed, not too long and not blank. */
 export function parseSessionText(value: unknown, policy: SessionTextPolicy): string | undefined {
   if (typeof value !== "string") return undefined;
   let count = 0;
@@ -26,7 +26,7 @@ export function parseSessionText(value: unknown, policy: SessionTextPolicy): str
   return text.trim() === "" ? undefined : text;
 }
 
-/** Control characters, separators and marks that turn the direction of a text. */
+/** Control characters, separators, and marks that change a text's direction. */
 function hasForbiddenCodePoint(codePoint: number, lineBreaks: SessionTextPolicy["lineBreaks"]): boolean {
   if (codePoint === 0x0a || codePoint === 0x0d) return lineBreaks === "forbid";
   return (
@@ -40,7 +40,7 @@ function hasForbiddenCodePoint(codePoint: number, lineBreaks: SessionTextPolicy[
   );
 }
 
-/** The value when it can be a session id; every id from outside passes here. */
+/** The value if it is valid as a session id, else null. All ids from outside are checked with this. */
 export function boundedSessionId(value: unknown, maximumBytes: number): string | null {
   if (typeof value !== "string" || value === "" || RESERVED_SESSION_IDS.includes(value)) return null;
   return boundedUtf8Size(value, maximumBytes) === null ? null : value;

@@ -1,6 +1,6 @@
 import { cutText } from "../text/cut-text.ts";
 
-/** One step of the agent's own plan. */
+/** A step of the agent's plan. */
 export interface PlanStep {
   text: string;
   status: "done" | "active" | "pending";
@@ -10,7 +10,7 @@ const MAX_STEPS = 20;
 const MAX_STEP_CHARACTERS = 120;
 const IN_PROGRESS = "(in progress)";
 
-/** The plan in the checklist that the "todo" tool answers; null when it does not read as a consistent one. */
+/** The plan in the output of the "todo" tool; null when the output is not a consistent checklist. */
 export function planFromTodoOutput(output: string | null | undefined): PlanStep[] | null {
   const lines = (output ?? "").split("\n");
   const steps: PlanStep[] = [];
@@ -30,7 +30,7 @@ export function planFromTodoOutput(output: string | null | undefined): PlanStep[
 const shortened = (text: string) =>
   text.length > MAX_STEP_CHARACTERS ? `${cutText(text, MAX_STEP_CHARACTERS - 1)}…` : text;
 
-/** A line like "Overall: 1/3 done" must tell the same as the items. */
+/** Whether a line like "Overall: 1/3 done" matches the items. */
 function agreesWithTotal(steps: PlanStep[], lines: string[]): boolean {
   for (const line of lines) {
     const total = /^Overall:\s*(\d+)\/(\d+) done(?![\p{L}\p{N}_])/u.exec(line);

@@ -2,13 +2,13 @@ export const EXECUTION_TRACE_VERSION = 1;
 
 export const EXECUTION_TRACE_LIMITS = Object.freeze({
   retentionDays: 7,
-  /** All traces together. */
+  /** Limit for all traces together. */
   totalBytes: 50 * 1024 * 1024,
-  /** One trace's event log. */
+  /** Limit for one trace's event log. */
   fileBytes: 5 * 1024 * 1024,
-  /** The content that one event keeps. */
+  /** Limit for the content of one event. */
   bodyBytes: 64 * 1024,
-  /** One line of an event log. */
+  /** Limit for one line of an event log. */
   eventBytes: 96 * 1024,
   eventsPerTrace: 20_000,
 });
@@ -46,11 +46,11 @@ export const TRACE_RETRY_REASONS = ["runtime_retry", "rate_limit", "unknown"] as
 
 type TraceOutcome = (typeof TRACE_OUTCOMES)[number];
 
-/** What an emitter tells of a moment in a turn. */
+/** An event of a turn, as it is passed to the recorder. */
 export interface ExecutionTraceInput {
   kind: (typeof TRACE_KINDS)[number];
   phase: (typeof TRACE_PHASES)[number];
-  /** The assistant message that it belongs to. */
+  /** The assistant message to which it belongs. */
   messageAttemptId?: string;
   toolCallId?: string;
   model?: string;
@@ -63,13 +63,13 @@ export interface ExecutionTraceInput {
     Record<(typeof TRACE_AVAILABILITY_KEYS)[number], (typeof TRACE_AVAILABILITIES)[number]>
   >;
   retry?: { attempt: number; reason: (typeof TRACE_RETRY_REASONS)[number] };
-  /** Kept only as far as the person allows it, and without credentials. */
+  /** Only stored as far as the person allows it, and without credentials. */
   content?: { prompt?: string; body?: string };
 }
 
 /** One line of a trace's event log. */
 export interface ExecutionTraceEvent extends ExecutionTraceInput {
-  /** Some content was cut, or left out for its size. */
+  /** Some content was cut or left out because of its size. */
   contentTruncated?: true;
   v: typeof EXECUTION_TRACE_VERSION;
   traceId: string;
@@ -79,11 +79,11 @@ export interface ExecutionTraceEvent extends ExecutionTraceInput {
   parentTurnId?: string;
   /** ISO 8601. */
   timestamp: string;
-  /** Since the trace began. */
+  /** Milliseconds since the trace began. */
   elapsedMs: number;
 }
 
-/** The project memory that a trace belongs to: only its account may read the trace. */
+/** The project memory to which a trace belongs; only its account may read the trace. */
 export interface ExecutionTraceOwner {
   scopeId: string;
   workspace: string;
@@ -105,7 +105,7 @@ export interface ExecutionTraceSummary {
   durationMs?: number;
   /** At least one event is missing. */
   truncated?: true;
-  /** No further events will come. */
+  /** No more events will be recorded. */
   recordingStopped?: true;
 }
 

@@ -20,6 +20,6 @@ export interface TraceMethods {
     { patch: Partial<ExecutionTraceFlags> },
     { config: ExecutionTraceFlags }
   >;
-  /** Deletes all of them. */
+  /** Deletes all traces. */
   "app/executionTrace/clear": Method<undefined, Nothing>;
 }

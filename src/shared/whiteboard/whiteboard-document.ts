@@ -9,24 +9,24 @@ export const WHITEBOARD_LIMITS = Object.freeze({
   edges: 200,
   actors: 32,
   steps: 200,
-  /** Characters of one Markdown text. */
+  /** Limit in characters for one Markdown text. */
   text: 64_000,
   title: 200,
   label: 1000,
-  /** Of a whole board, or of all operations of one edit, as compact JSON. */
+  /** Limit for a whole board, and for all operations of one edit, as compact JSON. */
   bytes: 262_144,
 });
 
 const MAX_SESSION_ID = 512;
 const MAX_KEY = 128;
 const MAX_PATH = 2048;
-// One below the largest safe integer, so that the next revision is one too.
+// One below the largest safe integer, so that the next revision is safe too.
 export const MAX_WHITEBOARD_REVISION = Number.MAX_SAFE_INTEGER - 1;
 const MAX_TIME = 8_640_000_000_000_000;
 export const WHITEBOARD_KEY_PATTERN = "^[a-zA-Z0-9][a-zA-Z0-9._-]*$";
 const KEY = new RegExp(WHITEBOARD_KEY_PATTERN);
 const REFUSED_KEYS = ["__proto__", "constructor", "prototype"];
-/** Those that no text of several lines holds. */
+/** Control characters that never occur in a text with several lines. */
 export const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/;
 
 interface MarkdownBlock {
@@ -35,7 +35,7 @@ interface MarkdownBlock {
   text: string;
 }
 
-/** Names a file of the workspace, whose text the page shows. */
+/** A block that shows the text of a file in the workspace. */
 interface CodeBlock {
   id: string;
   type: "code";
@@ -81,7 +81,7 @@ export interface SequenceBlock {
 
 export type WhiteboardBlock = MarkdownBlock | CodeBlock | FlowDiagramBlock | SequenceBlock;
 
-/** What a person or the agent edits of a board. */
+/** The parts of a board that the person or the agent can edit. */
 export interface WhiteboardContent {
   title: string;
   blocks: WhiteboardBlock[];
@@ -90,7 +90,7 @@ export interface WhiteboardContent {
 export interface WhiteboardDocument extends WhiteboardContent {
   version: 1;
   sessionId: string;
-  /** 0 until it is saved for the first time, then one more with every save. */
+  /** 0 until it is first saved, then increased with every save. */
   revision: number;
   updatedAt: number;
 }
@@ -112,7 +112,7 @@ export class WhiteboardError extends Error {
   }
 }
 
-// Every parser answers the value with its known members in a fixed order, or throws the error "invalid".
+// Like all parsers here, answers the value with its known members in a fixed order, or throws the error "invalid".
 
 export function parseWhiteboardDocument(value: unknown): WhiteboardDocument {
   const board = record(value, ["version", "sessionId", "revision", "title", "blocks", "updatedAt"]);
@@ -166,7 +166,7 @@ export function parseWhiteboardRevision(value: unknown): number {
   return wholeNumber(value, MAX_WHITEBOARD_REVISION);
 }
 
-/** A file of the workspace, relative and without detours. */
+/** The relative path of a file in the workspace, without "." and ".." in it. */
 export function parseWhiteboardPath(value: unknown): string {
   const path = trimmedLine(value, MAX_PATH);
   if (/[\\:]/.test(path) || path.split("/").some((part) => part === "" || part === "." || part === "..")) {
@@ -179,14 +179,17 @@ export function emptyWhiteboard(sessionId: string): WhiteboardDocument {
   return { version: 1, sessionId, revision: 0, updatedAt: 0, title: "", blocks: [] };
 }
 
-/** The next revision of a board, or the error "invalid" when the outcome would break a rule. */
+/**
+ * The board after these operations, with the next revision; throws the error "invalid" when the result would break a
+ * rule.
+ */
 export function applyWhiteboardOperations(
   board: WhiteboardDocument,
   operations: readonly WhiteboardOperation[],
   now = Date.now(),
 ): WhiteboardDocument {
   let { title } = board;
-  // A map keeps a replaced block in its place.
+  // A map, since replacing a value keeps its place.
   const blocks = new Map(board.blocks.map((block) => [block.id, block]));
   for (const operation of operations) {
     if (operation.type === "title") title = operation.title;
@@ -260,7 +263,7 @@ function parseOperation(value: unknown): WhiteboardOperation {
   }
 }
 
-/** An object with no other than these keys; without a list of keys, with any but the refused ones. */
+/** The value if it is an object with only these keys; without a list, all keys except forbidden ones are allowed. */
 function record(value: unknown, keys?: readonly string[]): JsonRecord {
   const found = asRecord(value);
   const isKnown = (name: string) => (keys ? keys.includes(name) : !REFUSED_KEYS.includes(name));

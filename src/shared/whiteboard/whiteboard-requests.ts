@@ -3,7 +3,7 @@ import type { WhiteboardContent, WhiteboardDocument } from "./whiteboard-documen
 
 export interface WhiteboardMethods {
   "app/whiteboard/read": Method<{ sessionId: string }, { board: WhiteboardDocument }>;
-  /** The whole board; refused when it is no longer the one that the person saw. */
+  /** Saves the whole board; refused when it has changed since the person saw it. */
   "app/whiteboard/save": Method<
     { sessionId: string; expectedRevision: number } & WhiteboardContent,
     { board: WhiteboardDocument }

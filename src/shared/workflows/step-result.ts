@@ -18,14 +18,14 @@ interface WorkflowCheck {
   details: string;
 }
 
-/** What a step's agent answers. */
+/** The structured answer of a step's agent. */
 export type WorkflowStepResult =
   | { kind: "review"; findings: WorkflowFinding[] }
   | { kind: "fix"; summary: string; files: string[] }
-  /** Passed when every check did. */
+  /** True when all checks passed. */
   | { kind: "verify"; passed: boolean; checks: WorkflowCheck[] };
 
-/** A copy of the value when it is a result, of the expected kind if one is given; throws otherwise. */
+/** A checked copy of the value, of the expected kind if one is given; throws when it is invalid. */
 export function validateWorkflowStepResult(
   value: unknown,
   expectedKind?: WorkflowStepKind,

@@ -1,7 +1,7 @@
 import { asRecord, type JsonRecord } from "../text/json-values.ts";
 import { boundedUtf8Size } from "../text/utf8-size.ts";
 
-// Each rule answers the value, or throws with the label of what is wrong. The first rule broken decides.
+// Each rule answers the value, or throws with the label of the invalid part. The first broken rule is reported.
 
 const FORBIDDEN_KEYS = ["__proto__", "prototype", "constructor"];
 const NAME = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
@@ -21,7 +21,7 @@ export function record(value: unknown, label: string): JsonRecord {
   return found;
 }
 
-/** A record with all that is required and nothing beyond what is optional. */
+/** A record with all required members and no unknown ones. */
 export function shape(
   value: unknown,
   required: readonly string[],
@@ -68,12 +68,12 @@ export function name(value: unknown, label: string): string {
   return found;
 }
 
-/** Applies the rule when the member is there. */
+/** Applies the rule if the member exists. */
 export function optional(holder: JsonRecord, key: string, rule: (value: unknown) => unknown): void {
   if (Object.hasOwn(holder, key)) rule(holder[key]);
 }
 
-/** Comes before every other rule: what is too large is looked at no further. */
+/** Checked before everything else, so that a value that is too large is not examined further. */
 export function boundedJson(value: unknown, bytes: number): void {
   let json: string | undefined;
   try {
@@ -82,6 +82,6 @@ export function boundedJson(value: unknown, bytes: number): void {
     throw invalid("JSON");
   }
   check(json !== undefined, "record size");
-  // A unit of text takes three bytes at most: what is far from the limit need not be counted.
+  // A code unit takes at most three bytes, so a text far below the limit need not be counted.
   check(json.length * 3 <= bytes || boundedUtf8Size(json, bytes) !== null, "record size");
 }

@@ -29,7 +29,7 @@ export type WorkflowParameters = Record<string, WorkflowValue>;
 
 interface WorkflowParameter {
   type: "string" | "number" | "boolean";
-  /** Without one the value has to be given at each run. */
+  /** Without a default, each run needs a value. */
   default?: WorkflowValue;
 }
 
@@ -38,11 +38,11 @@ export interface WorkflowStep {
   kind: WorkflowStepKind;
   /** The subagent that carries it out. */
   agent: string;
-  /** "{{parameter}}" stands for a parameter's value. */
+  /** "{{parameter}}" is replaced by the parameter's value. */
   assignment: string;
 }
 
-/** A recipe: reviews side by side, then one fix, then one verification. */
+/** A workflow's definition: parallel reviews, then one fix, then one verification. */
 export interface WorkflowDefinition {
   schemaVersion: 1;
   name: string;
@@ -53,7 +53,7 @@ export interface WorkflowDefinition {
   maxParallel: number;
 }
 
-/** A copy of the value when it is a definition; throws otherwise. */
+/** A checked copy of the value; throws when it is no valid definition. */
 export function validateWorkflowDefinition(value: unknown): WorkflowDefinition {
   boundedJson(value, MAX_DEFINITION_BYTES);
   const members = ["schemaVersion", "name", "description", "parameters", "steps", "maxParallel"];
@@ -70,7 +70,7 @@ export function validateWorkflowDefinition(value: unknown): WorkflowDefinition {
   return structuredClone(value) as WorkflowDefinition;
 }
 
-/** A value for every parameter that the definition declares, and no other. */
+/** The values of all declared parameters; throws for missing and unknown ones. */
 export function resolveWorkflowParameters(
   definition: WorkflowDefinition,
   values: unknown,
@@ -89,7 +89,7 @@ export function resolveWorkflowParameters(
   return resolved;
 }
 
-/** The assignment with the parameters' values. What a value holds is not looked at again. */
+/** The assignment with the parameters' values. Placeholders inside a value are not replaced. */
 export function renderWorkflowAssignment(assignment: string, parameters: WorkflowParameters): string {
   const rendered = assignment.replace(PLACEHOLDER, (_placeholder, key: string) => {
     check(PARAMETER.test(key) && Object.hasOwn(parameters, key), "assignment parameter");
@@ -98,7 +98,7 @@ export function renderWorkflowAssignment(assignment: string, parameters: Workflo
   return text(rendered, MAX_RENDERED, "rendered assignment");
 }
 
-/** The name of a subagent, that of a plugin's included. */
+/** The name of a subagent, possibly one from a plugin. */
 export function agentName(value: unknown, label: string): string {
   const found = text(value, MAX_SUBAGENT_NAME_LENGTH, label);
   check(validSubagentInvocationName(found) && !isForbiddenKey(found), label);

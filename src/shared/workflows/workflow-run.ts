@@ -30,9 +30,9 @@ import {
 export const MAX_RUN_BYTES = 8_388_608;
 export const MAX_ATTEMPTS = 64;
 const MAX_INSTRUCTIONS = 524_288;
-/** Of one agent. */
+/** Limit for one agent. */
 const MAX_TOOLS = 256;
-/** Of the session: connectors bring hundreds. */
+/** Limit for the session, since connectors may provide hundreds. */
 const MAX_POLICY_TOOLS = 4096;
 const MAX_SHORT = 1024;
 const MAX_ID = 128;
@@ -52,12 +52,12 @@ type WorkflowStepStatus = (typeof STEP_STATUSES)[number];
 
 export interface WorkflowAttempt {
   number: number;
-  /** The subagent's run that carried it out. */
+  /** The run of the step's subagent. */
   childRunId?: string;
   status: Exclude<WorkflowStepStatus, "pending">;
   startedAt: number;
   finishedAt?: number;
-  /** What the step started from, as a digest. */
+  /** A digest of the step's input. */
   inputFingerprint: string;
   workspaceBefore: string;
   workspaceAfter?: string;
@@ -82,7 +82,7 @@ export interface WorkflowRunEvent {
   epoch: number;
 }
 
-/** One run of a workflow, with everything that it depends on as it was at the start. */
+/** A run of a workflow, with everything it depends on as it was at the start. */
 export interface WorkflowRun {
   schemaVersion: 1;
   id: string;
@@ -90,11 +90,11 @@ export interface WorkflowRun {
   /** The turn that started or last resumed it. */
   parentTurnId: string;
   cwd: string;
-  /** The top of the repository. */
+  /** The root folder of the repository. */
   workspaceRoot?: string;
   ownerPid: number;
   ownerId: string;
-  /** Counts the owners. */
+  /** Increased with each new owner. */
   epoch: number;
   definition: WorkflowDefinition;
   parameters: WorkflowParameters;
@@ -103,10 +103,10 @@ export interface WorkflowRun {
   agents: Record<string, SubagentInfo>;
   instructions: string;
   instructionsHash: string;
-  /** The workspace as the run last left it. */
+  /** Identifies the workspace's state at the end of the run's last step. */
   workspaceFingerprint: string;
   status: WorkflowRunStatus;
-  /** Another workflow may use the workspace. */
+  /** Other workflows may use the workspace. */
   released: boolean;
   createdAt: number;
   updatedAt: number;
@@ -122,7 +122,7 @@ const RUN_MEMBERS = [
   ...["released", "createdAt", "updatedAt", "workspaceFingerprint", "steps", "journal"],
 ];
 
-/** A copy of the value when it is a sound record of a run; throws otherwise. */
+/** A checked copy of the value; throws when it is no valid record. */
 export function validateWorkflowRun(value: unknown): WorkflowRun {
   boundedJson(value, MAX_RUN_BYTES);
   const run = shape(value, RUN_MEMBERS, ["finishedAt", "error", "workspaceRoot"], "run");
@@ -211,7 +211,7 @@ function checkAgent(value: unknown): JsonRecord {
   return agent;
 }
 
-/** Only a plugin's agent carries the plugin's id, in its source and in its name. */
+/** The source and the name of an agent must contain the same plugin id, or none. */
 function checkSource(value: unknown, agent: string, label: string): void {
   const source = shape(value, ["scope", "path"], ["pluginId"], label);
   choice(source.scope, ["preset", "personal", "project", "plugin"], `${label} scope`);

@@ -4,25 +4,25 @@ import { type Engine, NoFramePages } from "./engine.ts";
 import { HOME } from "./frame-app.ts";
 
 interface KeeperEvents {
-  /** A window stands, with an empty frame page. */
+  /** A window with an empty frame page has opened. */
   frame(frame: Frame): Promise<void>;
-  /** The browser went away by itself. */
+  /** The browser has ended unexpectedly. */
   lost(): void;
-  /** Another one runs. */
+  /** A new browser is running. */
   returned(): void;
-  /** No other could be started. */
+  /** No new browser could be started. */
   gaveUp(): void;
 }
 
-/** A browser that ends so soon after its start, time and again, will not get better. */
+/** A browser that repeatedly ends this soon after its start is not started again. */
 const SHORT_LIFE = 10_000;
 const MOST_SHORT_LIVES = 3;
 
-/** Keeps a browser running until it is ended, and opens its windows. */
+/** Keeps a browser running until `end`, and opens its windows. */
 export class BrowserKeeper {
   readonly #start: (plain: boolean) => Promise<Engine>;
   readonly #events: KeeperEvents;
-  /** Settles once the first window stands. It is empty, and the first to be handed out. */
+  /** Settles once the first window exists. It is still empty, and used for the first request for a window. */
   readonly started: Promise<void>;
   /** Address of the workbench's document. */
   home = HOME;
@@ -47,7 +47,7 @@ export class BrowserKeeper {
     const ready = this.#ready;
     this.#ready = undefined;
     if (ready) return ready;
-    // A step that got lost once has never got lost twice.
+    // Opening a window occasionally fails; a second attempt has always worked.
     return this.#open(engine, bounds).catch(() => this.#open(engine, bounds));
   }
 
@@ -89,7 +89,7 @@ export class BrowserKeeper {
     if (this.#ending) return;
     this.#shortLives = Date.now() - started < SHORT_LIFE ? this.#shortLives + 1 : 0;
     this.#ready = undefined;
-    // Whoever asks for a window from now on waits for the next browser.
+    // Requests for a window now wait for the next browser.
     this.#engine =
       this.#shortLives < MOST_SHORT_LIVES
         ? engine.ended.then(() => this.#start(this.#plain))

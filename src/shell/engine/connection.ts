@@ -21,7 +21,7 @@ interface PendingCall {
   reject(error: Error): void;
 }
 
-/** The browser refused a command, or went away before it answered. */
+/** The browser refused a command, or ended before answering it. */
 class ProtocolError extends Error {
   readonly method: string;
   constructor(method: string, message: string) {
@@ -30,10 +30,10 @@ class ProtocolError extends Error {
   }
 }
 
-/** What a page has logged begins so. */
+/** The beginning of each message about a page's console output. */
 const LOGGED = Buffer.from('{"method":"Runtime.consoleAPICalled"');
 
-/** Speaks the DevTools protocol over a pipe: each message is JSON ended by a zero byte. */
+/** Speaks the DevTools protocol over a pipe: each message is JSON, ended by a zero byte. */
 export class Connection {
   readonly browser: Session;
   readonly closed: Promise<void>;
@@ -46,16 +46,16 @@ export class Connection {
   constructor(toBrowser: Writable, fromBrowser: Readable) {
     this.#output = toBrowser;
     this.browser = new Session(this, undefined);
-    // A write to a browser that has just ended fails; the end of the other direction tells the same.
+    // Writing fails when the browser has just ended. The end of the other stream reports that already.
     toBrowser.on("error", () => {});
-    // Large frames come in many pieces, which are joined once.
+    // Large messages arrive in many pieces, which are joined only once.
     let pieces: Buffer[] = [];
     fromBrowser.on("data", (chunk: Buffer) => {
       let start = 0;
       for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
         pieces.push(chunk.subarray(start, end));
         start = end + 1;
-        // A page that logs without end would have the host do nothing but read it.
+        // Skip unwanted console output unparsed: a page that logs constantly would keep the host busy.
         if (pieces[0]?.subarray(0, LOGGED.length).equals(LOGGED) && !this.#isLogWanted(pieces)) {
           pieces = [];
           continue;
@@ -80,14 +80,14 @@ export class Connection {
     return this.#open;
   }
 
-  /** The session's id stands at the end. */
+  /** Finds the session's id at the end of the message. */
   #isLogWanted(pieces: readonly Buffer[]): boolean {
     const last = pieces.at(-1) ?? Buffer.alloc(0);
     const id = /"sessionId":"([^"]*)"\}$/.exec(last.subarray(-80).toString("latin1"))?.[1];
     return id === undefined || (this.#sessions.get(id)?.hearsLogs ?? false);
   }
 
-  /** The session that `Target.attachToTarget` or `Target.attachedToTarget` named. */
+  /** The session with an id from `Target.attachToTarget` or `Target.attachedToTarget`. */
   session(id: string): Session {
     const known = this.#sessions.get(id);
     if (known) return known;
@@ -156,7 +156,7 @@ export class Connection {
   }
 }
 
-/** One conversation with a page, a frame or, without an id, the browser itself. */
+/** A protocol session with a page, a frame or, without an id, the browser itself. */
 export class Session {
   readonly id: string | undefined;
   readonly #connection: Connection;
@@ -184,20 +184,20 @@ export class Session {
     >;
   }
 
-  /** A command whose answer nobody waits for: a page that has gone meanwhile is no failure. */
+  /** Sends a command and ignores its answer, also when the page is gone. */
   tell<M extends keyof Commands>(method: M, ...params: Params<M>): void {
     this.send(method, ...params).catch(() => {});
   }
 
   /**
-   * Settles when the page has carried out all that it was told. A page that goes elsewhere earlier does it after its
-   * next document has begun, which is too late for scripts that must come first.
+   * Settles when the page has carried out all earlier commands. If the page navigates before that, they run only
+   * after its next document has begun, which is too late for scripts that must come first.
    */
   async caughtUp(): Promise<void> {
     await this.send("Runtime.evaluate", { expression: "1" }).catch(() => {});
   }
 
-  /** For commands that the caller names itself. */
+  /** Sends a command by a name that isn't checked. */
   sendAny(method: string, params?: object): Promise<unknown> {
     return this.#connection.call(this, method, params);
   }
@@ -218,7 +218,7 @@ export class Session {
   }
 
   hear(method: string, params: unknown): void {
-    // What a listener of the application's does wrong must not cost the messages that follow.
+    // An error in one listener must not affect the others or later messages.
     const guarded = (tell: () => void) => {
       try {
         tell();

@@ -23,26 +23,26 @@ interface EngineOptions {
   /** Port of the layer's own server. */
   port: number;
   features: string[];
-  /** Of the pages' user, the first preferred: "pt-BR", "en". */
+  /** The languages that pages are told, the preferred one first: "pt-BR", "en". */
   languages: string[];
   /** Dictionary of the spell-checker. */
   spelling: string | null;
   headless: boolean;
   testing: boolean;
-  /** Windows hold the page itself, for browsers that know no frame pages. */
+  /** Windows contain the page itself, for browsers that don't support frame pages. */
   plain: boolean;
 }
 
-/** A window of the browser: the frame page in it, or the page itself where no frame page can be had. */
+/** A window of the browser. It contains the frame page, or the page itself if frame pages aren't supported. */
 export interface WindowTarget {
   targetId: string;
   session: Session;
 }
 
-/** The browser runs, but its windows cannot hold a frame page. */
+/** The browser runs, but doesn't support frame pages. */
 export class NoFramePages extends Error {}
 
-/** One run of the browser. */
+/** A running browser. */
 export interface Engine {
   readonly plain: boolean;
   /** Address of the workbench's document. */
@@ -59,13 +59,13 @@ export interface Engine {
 const STEP_LIMIT = 5000;
 const INSTALL_LIMIT = 15_000;
 
-/** Starts the browser, without a window. */
+/** Starts the browser without a window. */
 export async function startEngine(options: EngineOptions): Promise<Engine> {
   writePreferences(options.profile, {
     browser: { enable_spellchecking: options.spelling !== null },
     spellcheck: { dictionaries: options.spelling ? [options.spelling] : [] },
     translate: { enabled: false },
-    // Its dialog would cover the window, also for a page that nobody sees.
+    // The print dialog would cover the window, even for a page that isn't visible.
     printing: { enabled: false },
     intl: { accept_languages: options.languages.join(","), selected_languages: options.languages.join(",") },
   });
@@ -90,7 +90,7 @@ async function prepare(child: BrowserProcess, options: EngineOptions): Promise<E
   refuseBrowserPages(browser);
   const plainOrigin = `http://${PAGE_HOST}:${options.port}`;
   const origin = plain ? plainOrigin : FRAME_ORIGIN;
-  // Without the first the window gets the browser's own title bar.
+  // Without the permission "window-management" the window gets the browser's own title bar.
   const granted = ["window-management", "clipboard-write", "notifications", "microphone"].map((name) =>
     browser.send("Browser.setPermission", { permission: { name }, setting: "granted", origin }),
   );
@@ -108,7 +108,7 @@ async function prepare(child: BrowserProcess, options: EngineOptions): Promise<E
     taken.add(targetId);
     return { targetId, session: await within(connection.attach(targetId), STEP_LIMIT, "Opening a window") };
   };
-  // Two launches at a time could not tell their windows apart.
+  // Windows are opened one by one, since the new windows of two launches could not be told apart.
   let last: Promise<unknown> = Promise.resolve();
   return {
     plain,
@@ -127,14 +127,17 @@ async function prepare(child: BrowserProcess, options: EngineOptions): Promise<E
   };
 }
 
-/** Only views refuse by themselves the windows that a page opens. */
+/** Closes windows that a page opens. Only views refuse them by themselves. */
 function refuseNewWindows(browser: Session): void {
   browser.on("Target.targetCreated", ({ targetInfo: { openerId, targetId } }) => {
     if (openerId) browser.tell("Target.closeTarget", { targetId });
   });
 }
 
-/** Its spelling menu leads to its settings, in a window with an address bar on the application's own profile. */
+/**
+ * Closes the browser's own pages. Its spelling menu opens its settings in a window with an address bar, on the
+ * application's profile.
+ */
 function refuseBrowserPages(browser: Session): void {
   for (const event of ["Target.targetCreated", "Target.targetInfoChanged"] as const) {
     browser.on(event, ({ targetInfo: { targetId, type, url } }) => {
@@ -163,7 +166,7 @@ async function launch(browser: Session): Promise<void> {
 
 const isUnknown = (error: unknown) => /wasn't found|not supported/.test(String(error));
 
-/** A second start of the browser on the same profile opens its window in the first one and ends. */
+/** Starting the browser again on the same profile opens a window in the running one, and the second process ends. */
 async function launchPlain(browser: Session, url: string, options: EngineOptions): Promise<void> {
   if (options.headless) {
     await browser.send("Target.createTarget", { url, newWindow: true });
@@ -183,23 +186,23 @@ function switches(options: EngineOptions): string[] {
     "--no-default-browser-check",
     "--hide-crash-restore-bubble",
     "--disable-backgrounding-occluded-windows",
-    // Such a rule shows a warning in a window that has no frame page.
+    // In a window without a frame page, this switch would show a warning.
     ...(options.plain ? [] : [`--host-resolver-rules=${hosts.join(",")}`]),
     `--enable-features=${features.join(",")}`,
-    // It sorts people by what they do in a browser, and goes through its records half a minute after each start.
+    // This feature profiles people by their browsing, and uses much processor time half a minute after each start.
     "--disable-features=SegmentationPlatform",
     `--lang=${options.languages[0] ?? "en"}`,
     ...sandbox(),
     ...(options.headless ? ["--headless=new"] : waylandOnly(options.environment)),
-    // A test has no microphone, and must not hear a real one.
+    // Tests get a simulated microphone, and must not record from a real one.
     ...(options.testing ? ["--remote-debugging-port=0", "--use-fake-device-for-media-stream"] : []),
   ];
 }
 
-/** The engine refuses to start as this user with its sandbox. */
+/** The browser doesn't start as root with its sandbox. */
 const sandbox = () => (process.getuid?.() === 0 ? ["--no-sandbox"] : []);
 
-/** Without this the browser looks for the other window system, unless the session says what it is. */
+/** Without this the browser looks for an X11 display, unless the session's type is set. */
 const waylandOnly = ({ DISPLAY, WAYLAND_DISPLAY }: NodeJS.ProcessEnv) =>
   process.platform === "linux" && !DISPLAY && WAYLAND_DISPLAY ? ["--ozone-platform=wayland"] : [];
 
@@ -209,7 +212,7 @@ function surroundings({ environment, profile, languages }: EngineOptions): NodeJ
     ...(process.platform === "linux" && {
       PATH: [menuPrograms(profile), environment.PATH].filter(Boolean).join(delimiter),
     }),
-    // The browser's own menu entry of the frame page would start it without its host.
+    // Keeps the browser from adding a menu entry to the system, which would start the frame page without its host.
     XDG_DATA_HOME: join(profile, "data"),
     BREAKPAD_DUMP_LOCATION: join(profile, "crashes"),
     LANGUAGE: (languages[0] ?? "en").replace("-", "_"),

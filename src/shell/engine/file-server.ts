@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import { extname, join, normalize, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
 
-/** Fixed files by their paths, and a folder that holds the others. */
+/** A set of fixed files by path, and a folder with the other files. */
 export interface Site {
   files: Record<string, { type: string; body: string | Uint8Array | (() => string) }>;
   folder?: string;
@@ -16,7 +16,7 @@ interface FileServer {
   close(): void;
 }
 
-/** Ports above this one are handed out for outgoing connections and used as locks. */
+/** The system uses higher ports for outgoing connections, and the workbench uses them as locks. */
 const HIGHEST_PORT = 49151;
 
 const TYPES: Record<string, string> = {
@@ -33,13 +33,13 @@ const TYPES: Record<string, string> = {
   ".wasm": "application/wasm",
 };
 
-/** Serves each site under its own host name, on a loopback port, to the browser and nobody else's page. */
+/** Serves each site under its own host name on a loopback port. Pages of other sites get no access. */
 export async function serveFiles(sites: Record<string, Site>): Promise<FileServer> {
   const server = createServer(async (request, reply) => {
     const answer = (code: number) => reply.writeHead(code).end();
     const name = (request.headers.host ?? "").replace(/:\d+$/, "");
     const site = Object.hasOwn(sites, name) ? sites[name] : undefined;
-    // Pages of other sites, which tabs show, load nothing from here.
+    // Refuse requests from pages of other sites, which tabs may show.
     if (!site || /^(?:cross|same)-site$/.test(String(request.headers["sec-fetch-site"]))) return answer(403);
     if (request.method !== "GET" && request.method !== "HEAD") return answer(405);
     try {
@@ -55,7 +55,7 @@ export async function serveFiles(sites: Record<string, Site>): Promise<FileServe
       const inside = site.folder && file.startsWith(site.folder + sep);
       const status = inside ? await stat(file).catch(() => undefined) : undefined;
       if (!status?.isFile()) return answer(404);
-      // The browser keeps a script that has not changed, and what it has made of it.
+      // Lets the browser reuse its copy of an unchanged script, together with the compiled code.
       const etag = `"${status.size}-${status.mtimeMs}"`;
       if (request.headers["if-none-match"] === etag) return answer(304);
       reply.writeHead(200, {
@@ -66,7 +66,7 @@ export async function serveFiles(sites: Record<string, Site>): Promise<FileServe
       });
       return await pipeline(createReadStream(file), reply);
     } catch {
-      // A malformed address, or a browser that stopped reading.
+      // The address was invalid, or the browser stopped reading.
       return reply.headersSent ? reply.destroy() : answer(400);
     }
   });

@@ -3,13 +3,15 @@ import { readFileSync } from "node:fs";
 import { squarePng } from "../png.ts";
 import type { Site } from "./file-server.ts";
 
-/** Host names that lead to the layer's own server. They stay the same whatever its port is, and storage with them. */
+/**
+ * Host names that lead to the layer's own server. They don't change with its port, so the pages keep their storage.
+ */
 export const FRAME_HOST = "shell.localhost";
 export const PAGE_HOST = "workbench.localhost";
 
-// Any 32 bytes do, but they must never change: the browser keeps every partition under this name.
+// Any 32 bytes would do, but they must never change: the browser stores all partitions under this id.
 const KEY = Array.from({ length: 32 }, (_, place) => (place * 37 + 11) % 256);
-// The ending marks an application installed for development, without a signed bundle.
+// The last bytes mark an application installed for development, without a signed bundle.
 const FRAME_ID = base32([...KEY, 0, 0, 2]);
 
 export const FRAME_ORIGIN = `isolated-app://${FRAME_ID}`;
@@ -28,9 +30,9 @@ export function workbenchSite(folder: string, dark?: boolean): Site {
 }
 
 /**
- * The frame page is the only kind of page that may hold views of other sites with a partition of their own.
- * It has no script: the host brings it in once the page stands. The view of the window's own page begins without it,
- * since the process of another site takes its time.
+ * The frame page is the only kind of page that can contain views of other sites with separate partitions. It has no
+ * script of its own: the host injects one once the page exists. The view of the window's page is already in the HTML,
+ * since starting its process takes a while.
  */
 export function frameApp(name: string, iconFile: string, dark?: boolean): Site {
   const icon = readIcon(iconFile);
@@ -51,7 +53,7 @@ export function frameApp(name: string, iconFile: string, dark?: boolean): Site {
       "window-management": own,
       "clipboard-read": own,
       "clipboard-write": own,
-      // A view has only what its frame page could have, and only if it is named here.
+      // A view can only get permissions that its frame page has and that name its origin here.
       microphone: [...own, `http://${PAGE_HOST}`],
     },
   };
@@ -61,7 +63,7 @@ export function frameApp(name: string, iconFile: string, dark?: boolean): Site {
       "/index.html": {
         type: "text/html; charset=utf-8",
         body() {
-          // No site can guess it, and lead the host to a page of its own.
+          // A random id, so that no site can make the host take one of its pages for this view.
           const id = randomUUID();
           return `<!doctype html><meta charset="utf-8"><title>${title}</title>${frameHead(dark)}<body>
   <controlledframe id="${id}" partition="persist:workbench" style="opacity: 0"
@@ -77,7 +79,7 @@ export function frameApp(name: string, iconFile: string, dark?: boolean): Site {
   };
 }
 
-/** Seen for a moment before the first page has drawn itself, so it has that page's background. */
+/** The head of a page that is briefly visible before the first page is drawn, with the same background. */
 function frameHead(dark?: boolean): string {
   const [light, black] =
     dark === undefined ? ["#f2f4f6", "#0f0f10"] : Array(2).fill(dark ? "#0f0f10" : "#f2f4f6");
@@ -98,14 +100,14 @@ function base32(bytes: number[]): string {
     .join("");
 }
 
-/** The installation is refused without an icon, so a file that is missing is replaced by a plain square. */
+/** The installation fails without an icon, so a missing file is replaced by a plain square. */
 function readIcon(file: string): { png: Uint8Array; side: number } {
   try {
     const png = readFileSync(file);
     const side = png.readUInt32BE(16);
     if (png.toString("latin1", 1, 4) === "PNG" && side === png.readUInt32BE(20)) return { png, side };
   } catch {
-    // Falls through to the plain square.
+    // Use the plain square below.
   }
   const side = 192;
   return { png: squarePng(side, Buffer.alloc(side * side * 4, Buffer.of(96, 96, 96, 255))), side };

@@ -6,19 +6,22 @@ import { join } from "node:path";
 
 interface Profile {
   folder: string;
-  /** Asked when the application is started once more: true when this process has shown itself instead. */
+  /**
+   * `shows` is called when the application is started again. It returns true if this process has shown a window
+   * instead.
+   */
   onSecondStart(shows: () => boolean): void;
   release(): void;
 }
 
-/** The application ran without a window and has opened one: nothing is left to do for this process. */
+/** Another process of the application has shown its window, so this one can end. */
 export class AlreadyRunning extends Error {}
 
 const MOST_PROFILES = 64;
 
 /**
- * A profile folder belongs to one browser, and several processes of the application may run at the same time:
- * each takes the first free one.
+ * Each browser needs its own profile folder. Several processes of the application may run at once, and each uses the
+ * first free folder.
  */
 export async function takeProfile(root: string): Promise<Profile> {
   for (let slot = 1; slot <= MOST_PROFILES; slot++) {
@@ -45,8 +48,8 @@ export async function takeProfile(root: string): Promise<Profile> {
 }
 
 /**
- * The name of a local socket goes with its process, so that no lock outlives a crash. The folder's number is part of it:
- * other users, who could take a name that they can guess, don't know it.
+ * The name of a local socket that locks the folder. The lock ends with its process, even after a crash. The name
+ * contains the folder's inode number, so that other users can't guess and occupy it.
  */
 function lockName(folder: string): string {
   const { ino } = statSync(folder);
@@ -59,15 +62,16 @@ function lockName(folder: string): string {
 async function lockFolder(folder: string): Promise<Server | undefined> {
   const file = lockName(folder);
   const lock = await listen(file);
-  // On macOS the socket is a file, which a crash leaves behind with nobody to answer.
+  // On macOS the socket is a file that remains after a crash, so remove it if no process answers.
   if (lock || process.platform !== "darwin" || (await answers(file))) return lock;
   rmSync(file, { force: true });
   return listen(file);
 }
 
 /**
- * The browser's own lock outlives a crash, and names a computer: another one that shares this home folder, or this one
- * before it was renamed. The browser would ask the person, for ever.
+ * Whether another computer that shares this home folder uses the profile. The browser's own lock remains after a
+ * crash and contains the computer's name, so after a renaming the browser would ask about it at every start; such a
+ * lock is removed.
  */
 function isElsewhere(folder: string): boolean {
   const browserLock = join(folder, "SingletonLock");
@@ -127,7 +131,7 @@ function answers(path: string): Promise<boolean> {
   });
 }
 
-/** Lays settings into the profile's preferences, which the browser reads at its start only. */
+/** Adds settings to the profile's preferences, which the browser reads only when it starts. */
 export function writePreferences(profile: string, change: Record<string, Record<string, unknown>>): void {
   const folder = join(profile, "Default");
   const file = join(folder, "Preferences");
@@ -135,7 +139,7 @@ export function writePreferences(profile: string, change: Record<string, Record<
   try {
     preferences = JSON.parse(readFileSync(file, "utf8"));
   } catch {
-    // The first start, or a file that the browser would throw away as well.
+    // This is the first start, or the file is damaged and the browser would discard it too.
   }
   for (const [group, values] of Object.entries(change)) {
     preferences[group] = { ...preferences[group], ...values };
@@ -145,12 +149,12 @@ export function writePreferences(profile: string, change: Record<string, Record<
   renameSync(`${file}.new`, file);
 }
 
-/** Comes before the system's programs on the browser's search path. */
+/** A folder that comes before the system's on the browser's search path. */
 export const menuPrograms = (profile: string) => join(profile, "programs");
 
 /**
- * Whoever installs the frame page puts it into the system's menus as well, by programs that run hundreds of others
- * and that the browser waits for. Such an entry would start the browser without its host: these write none.
+ * When the frame page is installed, the browser adds it to the system's menus with programs that are slow and that it
+ * waits for. The menu entry would start the browser without its host, so these replacements do nothing.
  */
 export function layMenuPrograms(profile: string): void {
   const folder = menuPrograms(profile);

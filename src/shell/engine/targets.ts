@@ -4,7 +4,7 @@ import type { Session } from "./connection.ts";
 
 type TargetInfo = Protocol.Target.TargetInfo;
 
-/** The browser's windows, views and frames as they come and go. */
+/** Follows which windows, views and frames the browser has. */
 export class Targets {
   readonly #known = new Map<string, TargetInfo>();
   readonly #waiting = new Set<(target: TargetInfo) => void>();
@@ -25,7 +25,7 @@ export class Targets {
     });
   }
 
-  /** The first target, known or to come, that passes the test. */
+  /** The first target that passes the test, now or later. */
   find(test: (target: TargetInfo) => boolean, limit: number, what: string): Promise<TargetInfo> {
     const known = [...this.#known.values()].find(test);
     if (known) return Promise.resolve(known);

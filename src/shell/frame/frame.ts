@@ -14,15 +14,15 @@ import { scriptText } from "./surrounding.ts";
 
 export const NO_TABS = "This browser cannot show other sites inside the window.";
 
-/** What a frame page tells. */
+/** The events of a frame page. */
 interface FrameEvents {
-  /** A new document stands, without any view: the first one, or one that replaced it. */
+  /** A new document has loaded, still without views: either the first one, or one that replaced it. */
   ready: undefined;
   bounds: { width: number; height: number };
   closing: Rect;
   focus: boolean;
   key: KeyPress;
-  /** A press that came while the keyboard was on its way from one view to another. */
+  /** A key press that arrived while the keyboard moved from one view to another. */
   stray: StrayPress;
   dark: boolean;
   workAreas: Rect[];
@@ -32,11 +32,11 @@ interface FrameEvents {
 
 type FrameView = View & { id: string };
 
-/** Without a frame page its script lives beside the page's own, unseen by it. */
+/** Without a frame page, its script runs in an isolated world of the page itself, hidden from the page's scripts. */
 const PLAIN_WORLD = "frame";
 const VIEW_LIMIT = 10_000;
 
-/** The host's end of the page that frames a window's views. */
+/** The host's side of a window's frame page. */
 export class Frame {
   readonly engine: Engine;
   readonly targetId: string;
@@ -44,7 +44,7 @@ export class Frame {
   readonly #events = new Listeners<FrameEvents>();
   #views = 0;
   #context = 0;
-  /** Of the page in the window. */
+  /** The size of the page in the window. */
   size = { width: 0, height: 0 };
 
   readonly overlays: OverlayCalls = {
@@ -58,10 +58,10 @@ export class Frame {
     this.#session = target.session;
   }
 
-  /** Opens a window that is still empty. */
+  /** Opens an empty window. */
   static async open(engine: Engine, bounds?: Protocol.Browser.Bounds): Promise<Frame> {
     const frame = new Frame(engine, await engine.openWindow());
-    // The browser shows it at once, as large as the last one was.
+    // The browser shows the new window at once, in the size of the last one.
     if (bounds) frame.place(bounds).catch(() => {});
     const session = frame.#session;
     const events = frame.#events;
@@ -74,7 +74,7 @@ export class Frame {
         if (binding !== "toShell") return;
         for (const [name, value] of JSON.parse(payload) as [keyof FrameEvents, never][]) {
           if (name === "ready") frame.#context = executionContextId;
-          // Without a frame page every document of the page itself begins anew.
+          // Without a frame page, each document of the page itself sends "ready" again.
           if (name !== "ready" || !plain) events.tell(name, value);
           if (name === "ready") resolve();
         }
@@ -120,17 +120,17 @@ export class Frame {
     return this.#evaluate(`frame.${name}`, values);
   }
 
-  /** A call whose answer nobody waits for. */
+  /** Calls a function and ignores its result. */
   tell<Name extends keyof FrameCalls>(name: Name, ...values: Parameters<FrameCalls[Name]>): void {
     this.#evaluate(`frame.${name}`, values).catch(() => {});
   }
 
-  /** The view of the window's own page. It shows nothing yet. */
+  /** The view of the window's own page, still empty. */
   async showPage(strip?: DragStrip): Promise<FrameView> {
     return this.engine.plain ? this.#wholeWindow() : this.#view(await this.call("showPage", strip));
   }
 
-  /** Puts another view into the window, above the page. It shows nothing yet. */
+  /** Adds another view above the page, still empty. */
   async addView(partition: string): Promise<FrameView> {
     if (this.engine.plain) throw new Error(NO_TABS);
     const id = `${this.targetId}-view-${++this.#views}`;
@@ -140,7 +140,7 @@ export class Frame {
 
   async #view(id: string): Promise<FrameView> {
     const { connection, targets } = this.engine;
-    // The browser does not always tell what kind of target it has become.
+    // Looks for the view by its address, since the browser doesn't always report its type.
     const { targetId } = await targets.find(
       (target) => target.url.endsWith(`#${id}`),
       VIEW_LIMIT,
@@ -152,7 +152,7 @@ export class Frame {
       targets,
       targetId,
       session: await connection.attach(targetId),
-      // The protocol's own reload would reload this frame page and take every view with it.
+      // The protocol's own reload would reload the frame page and remove all views.
       reload: () => this.tell("reloadView", id),
       focus: () => this.call("focusView", id).catch(() => {}),
       zoom: (step) => this.tell("zoomView", id, step),
@@ -182,7 +182,7 @@ export class Frame {
     return bounds;
   }
 
-  /** The state and the sizes go in calls of their own. */
+  /** Moves, resizes or changes the state of the window. A call can't set both the state and a size. */
   async place(bounds: Protocol.Browser.Bounds): Promise<void> {
     const { windowId } = await this.engine.browser.send("Browser.getWindowForTarget", {
       targetId: this.targetId,
@@ -199,7 +199,7 @@ export class Frame {
   }
 
   async #evaluate<Answer>(callee: string, values: unknown[]): Promise<Answer> {
-    // Through text, since JSON is not quite the page's language.
+    // Encoded twice, since a few characters are valid in JSON but not in a script.
     const list = JSON.stringify(JSON.stringify(values));
     const { result, exceptionDetails } = await this.#session.send("Runtime.evaluate", {
       expression: `${callee}(...JSON.parse(${list}))`,

@@ -1,5 +1,5 @@
-// The little of a page's surrounding that the layer's own page scripts use. The host's types know no document,
-// and these scripts are functions of the host's code whose text is carried into a page.
+// The parts of the browser's API that the layer's page scripts use. The host's types don't include the DOM, and these
+// scripts are functions of the host's code whose text is injected into pages.
 
 interface Style {
   cssText: string;
@@ -82,7 +82,7 @@ export interface PageEvent {
   stopImmediatePropagation(): void;
 }
 
-/** A page in a view wants something that it has not got; without an answer it is refused. */
+/** A page in a view asks for a permission. Without an answer it is refused. */
 export interface PermissionEvent extends PageEvent {
   /** "media" is the microphone or the camera. */
   readonly permission: string;
@@ -136,7 +136,10 @@ export interface PageDocument extends EventSource {
   hasFocus(): boolean;
 }
 
-/** Text that runs `script` in a page. The function may use its arguments and the page's surrounding only. */
+/**
+ * Returns the source text that runs `script` in a page. The function may only use its arguments and the page's
+ * globals.
+ */
 export function scriptText<Values extends unknown[]>(
   script: (...values: Values) => unknown,
   ...values: Values

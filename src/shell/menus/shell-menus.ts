@@ -12,7 +12,7 @@ import type { DrawnItem, OverlayCalls } from "../frame/overlays.ts";
 import { matchesKeys, shownKeys } from "../pages/keys.ts";
 import type { Window } from "../windows/shell-window.ts";
 
-/** How to draw above the views of a window that stands. */
+/** Returns the functions that draw above the views of a window, if it is open. */
 export type OverlaysOf = (window: ShellWindow | undefined) => OverlayCalls | undefined;
 
 export class ShellMenus implements Menus {
@@ -37,10 +37,10 @@ export class ShellMenus implements Menus {
     if (!overlays || actions.length === 0) return null;
     const { typist } = window as Window;
     const names = bar && { names: bar.names, current: bar.current };
-    // The window may close under its menu.
+    // The window may close while its menu is open.
     const place = await overlays.menu(drawn(items, actions), at, this.#dark(), names).catch(() => null);
     if (place !== null && typeof place === "object") {
-      // The keyboard goes on to the next menu.
+      // The keyboard stays with the next menu, so don't return it to the page.
       bar?.go(place.name);
       return null;
     }
@@ -50,7 +50,7 @@ export class ShellMenus implements Menus {
     return picked?.id ?? null;
   }
 
-  /** A press that no page used itself. */
+  /** Runs the item for a key press that the page didn't use. */
   press(press: KeyPress): void {
     this.#claimed.find(({ keys }) => keys && matchesKeys(press, keys))?.run?.();
   }

@@ -2,15 +2,14 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import type { SpellChecker } from "../contract.ts";
 
-/** What the engine has dictionaries for; it fetches one when it is first used. */
+/** The languages for which the engine has dictionaries. It downloads one when it is first used. */
 const DICTIONARIES =
   "af bg ca cs cy da de el en-AU en-CA en-GB en-US es es-AR es-ES es-MX es-US et fa fo fr he hi hr hu hy id it ko lt lv nb nl pl pt-BR pt-PT ro ru sh sk sl sq sr sv ta tg tr uk vi".split(
     " ",
   );
 
 /**
- * The engine reads its dictionaries from the profile at its start only, so the choice is kept in a file beside
- * the profiles until then.
+ * Stores the chosen language in a file beside the profiles, since the engine reads its setting only when it starts.
  */
 export function spellCheckerIn(
   file: string,

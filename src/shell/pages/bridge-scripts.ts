@@ -14,15 +14,16 @@ declare const Response: new (
 declare const MessageChannel: new () => { port1: PagePort; port2: PagePort };
 
 /**
- * From the page, as a JSON list of ["ready"], ["send", channel, value], ["request", id, channel, value], ["file", id]
- * and ["key", press], ["focus", focused]. To the page, likewise: ["reply", id, value], ["failed", id, text] and
- * ["message", channel, value].
+ * Messages from the page are a JSON list of ["ready"], ["send", channel, value], ["request", id, channel, value],
+ * ["file", id], ["key", press], ["focus", focused] and ["download"]. Messages to the page are a list of ["reply", id,
+ * value], ["failed", id, text] and ["message", channel, value].
  */
 export type PageMessage = [kind: string, ...parts: unknown[]];
 
 /**
- * The engine's protocol slows down with the square of a message's length. So long ones travel in pieces: each but the
- * last begins with "+", the last with ".". What fits into one goes as it is: a list, or what `packed` made of one.
+ * Splits a long message, since the engine's protocol gets slower with the square of a message's length. Each piece
+ * but the last begins with "+", the last with ".". A message that fits into one piece is sent unchanged: a list, or
+ * the result of `packed`.
  */
 export function inPieces(text: string): string[] {
   const most = 32_000;
@@ -30,7 +31,7 @@ export function inPieces(text: string): string[] {
   const pieces: string[] = [];
   for (let start = 0; start < text.length; ) {
     let end = start + most;
-    // The two halves of a character stay together.
+    // Don't separate the two halves of a character.
     if (/[\ud800-\udbff]/.test(text[end - 1] ?? "")) end++;
     pieces.push((end < text.length ? "+" : ".") + text.slice(start, end));
     start = end;
@@ -38,7 +39,7 @@ export function inPieces(text: string): string[] {
   return pieces;
 }
 
-/** Puts the pieces together; answers nothing until the last one is there. */
+/** Joins the pieces; returns undefined until the last one has arrived. */
 export function joinPieces(): (piece: string) => string | undefined {
   let pieces: string[] = [];
   return (piece) => {
@@ -51,12 +52,12 @@ export function joinPieces(): (piece: string) => string | undefined {
   };
 }
 
-/** The isolated world of a page, which its own scripts cannot see. It alone can reach the host. */
+/** Runs in the page's isolated world, which the page's own scripts can't see. Only this world can reach the host. */
 export function bridgeWorld(split: typeof inPieces, join: ReturnType<typeof joinPieces>): void {
   if (window !== window.top) return;
   const files = new Map<number, unknown>();
   let lastBytes = 0;
-  /** Being unpacked: what comes after it waits for it. */
+  /** The message being unpacked; later messages wait for it. */
   let last: Promise<void> | undefined;
   const unpack = (message: string) => {
     const letters = atob(message.slice(1));
@@ -70,7 +71,7 @@ export function bridgeWorld(split: typeof inPieces, join: ReturnType<typeof join
       for (const piece of split(data)) toHost(piece);
       return;
     }
-    // A file has no text form: the host asks the engine for the path of the object itself.
+    // A file can't be sent as text, so the host asks the engine for the path of this object.
     const { id, file } = data as { id: number; file: unknown };
     files.set(id, file);
     toHost(JSON.stringify([["file", id]]));
@@ -107,7 +108,7 @@ export function bridgeWorld(split: typeof inPieces, join: ReturnType<typeof join
   window.postMessage("", "*", [port2]);
 }
 
-/** The page's own world, before its scripts: takes the port and hands it to the page bridge script. */
+/** Runs in the page's own world before its scripts: receives the port and passes it to the page bridge script. */
 export function pageWorld(question: string, bridge: (port: BridgePort) => void): void {
   if (window !== window.top) return;
   const { prompt } = window;
@@ -123,7 +124,7 @@ export function pageWorld(question: string, bridge: (port: BridgePort) => void):
   const receive = ([kind, key, value]: [string, number | string, unknown]) => {
     if (kind === "message") {
       for (const listener of [...(listeners.get(key as string) ?? [])]) {
-        // Reported as any other uncaught failure; the next listener still gets the message.
+        // Report it like any uncaught error, and still call the next listener.
         try {
           listener(value);
         } catch (error) {
@@ -137,7 +138,7 @@ export function pageWorld(question: string, bridge: (port: BridgePort) => void):
     if (kind === "reply") call?.resolve(value);
     else call?.reject(new Error(value as string));
   };
-  // The first message of all brings the port; the page's scripts do not run before it and never see it.
+  // The very first message brings the port. It arrives before the page's scripts run, so they never see it.
   const take = (event: PageEvent) => {
     port = event.ports[0];
     if (!port) return;
@@ -150,7 +151,7 @@ export function pageWorld(question: string, bridge: (port: BridgePort) => void):
     };
     flush();
   };
-  // What is sent in one turn travels together.
+  // Messages sent in the same turn are combined.
   const flush = () => {
     if (!port) return;
     if (texts.length > 0) port.postMessage(`[${texts.join(",")}]`);
@@ -159,12 +160,13 @@ export function pageWorld(question: string, bridge: (port: BridgePort) => void):
   };
   window.addEventListener("message", take, true);
 
-  // JSON has no `undefined`: a list would hold null in its place.
+  // JSON has no `undefined`, and would turn it into null inside a list.
   const post = (...message: unknown[]) => {
     const text = stringify(message.at(-1) === undefined ? message.slice(0, -1) : message);
     if (texts.push(text) === 1) queueMicrotask(flush);
   };
-  // Every combination that a browser would act on is cancelled already. What counts is whether the page used it.
+  // Another script has already cancelled all key combinations that the browser would act on. This finds out whether
+  // the page itself used the press.
   window.addEventListener(
     "keydown",
     (event) => {
@@ -215,7 +217,7 @@ export function pageWorld(question: string, bridge: (port: BridgePort) => void):
   });
 }
 
-/** Tells whether the page has the keyboard; no page can tell for another. */
+/** Reports whether the page has the keyboard. Each page can only know this about itself. */
 export function reportFocus(): void {
   if (window !== window.top) return;
   let told = false;
@@ -227,7 +229,7 @@ export function reportFocus(): void {
   window.addEventListener("focus", tell);
   window.addEventListener("blur", () => {
     tell();
-    // A frame of another site has it now, and nothing will tell when it leaves that frame.
+    // A frame of another site has the focus now. No event tells when it loses it, so look again.
     if (told) setTimeout(look, 200);
   });
   const look = () => {
@@ -237,15 +239,15 @@ export function reportFocus(): void {
   tell();
 }
 
-/** Tells the page's title at once, which the engine itself does only now and then. */
+/** Reports the page's title at once, since the engine does so only occasionally. */
 export function reportTitle(): void {
-  // What the engine shows in place of a page that failed has a title of its own.
+  // Ignore the title of the engine's own error page.
   if (window !== window.top || location.protocol === "chrome-error:") return;
-  // Also without a title: the one before it belonged to another document.
+  // Report an empty title too, since the last one belonged to another document.
   let told: string | undefined;
   let lately = 0;
   const tell = () => {
-    // Some pages change it without end, and every change is told to all windows.
+    // Some pages change their title constantly, and every change is sent to all windows.
     if (lately === 5) return;
     const title = document.title.slice(0, 1000);
     if (title === told) return;

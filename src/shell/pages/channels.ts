@@ -11,12 +11,12 @@ import { bridgeWorld, inPieces, joinPieces, type PageMessage, pageWorld } from "
 /** The isolated world of the layer's own scripts. */
 export const WORLD = "bridge";
 
-/** Every page's end of the channels meets the host's here. */
+/** Connects the channels of all pages with the host's handlers. */
 export class ChannelTable implements Channels {
   readonly #handlers = new Map<string, (from: Sender, value: unknown) => unknown>();
   readonly #answers = new Map<string, (from: Sender) => unknown>();
   readonly #listeners = new Listeners<Record<string, { from: Sender; value: unknown }>>();
-  // A page's own prompt never begins with it, so that no page script can ask by accident.
+  // Marks synchronous requests, which use `prompt`. It is random, so that a page's own prompt never begins with it.
   readonly #question = `${randomBytes(16).toString("hex")}:`;
 
   handle(channel: string, answer: (from: Sender, value: unknown) => unknown): Remove {
@@ -31,12 +31,12 @@ export class ChannelTable implements Channels {
     return this.#listeners.on(channel, ({ from, value }) => listener(from, value));
   }
 
-  /** Lays the page bridge script into a view that has not loaded anything yet. */
+  /** Adds the page bridge script to a view that hasn't loaded anything yet. */
   connect(session: Session, page: Page, bridge: string): ChannelEnd {
     const from: Sender = { page, mainFrame: true };
     let context = 0;
     let waiting: string[] = [];
-    // What is sent in one turn travels together: each call into the page has its price.
+    // Messages sent in the same turn are combined, since each call into the page has a cost.
     const flush = () => {
       for (const value of inPieces(packed(`[${waiting.join(",")}]`))) {
         const call = { functionDeclaration: "toPage", arguments: [{ value }], executionContextId: context };
@@ -46,7 +46,7 @@ export class ChannelTable implements Channels {
     };
     const toPage = (...message: unknown[]) => {
       if (context === 0) return;
-      // JSON has no `undefined`: a list would hold null in its place.
+      // JSON has no `undefined`, and would turn it into null inside a list.
       if (message.at(-1) === undefined) message.pop();
       if (waiting.push(JSON.stringify(message)) === 1) queueMicrotask(flush);
     };
@@ -56,7 +56,7 @@ export class ChannelTable implements Channels {
       session.tell("Page.handleJavaScriptDialog", { accept: known, ...(answer && { promptText: answer }) });
     });
     addScript(session, `(${bridgeWorld})(${inPieces}, (${joinPieces})());`, WORLD);
-    // A function of its own, so that neither text can end the other's.
+    // Wrapped in a function, to separate the bridge's code from the surrounding code.
     const start = `(port) => {\n${bridge}\n}`;
     addScript(session, `(${pageWorld})(${JSON.stringify(this.#question)}, ${start});`);
     return {
@@ -92,7 +92,7 @@ export class ChannelTable implements Channels {
     }
   }
 
-  /** The page stands still until it has the answer, so it gets one in every case. */
+  /** The page is blocked until it gets an answer, so errors are answered with "". */
   #ask(from: Sender, channel: string): string {
     try {
       return JSON.stringify(this.#answers.get(channel)?.(from)) ?? "";
@@ -103,7 +103,7 @@ export class ChannelTable implements Channels {
   }
 }
 
-/** The host's end of one page's channels. */
+/** The host's side of one page's channels. */
 export interface ChannelEnd {
   send(channel: string, value: unknown): void;
   sendBytes(bytes: Uint8Array): Promise<number>;
@@ -123,7 +123,10 @@ async function pathOfFile(session: Session, contextId: number, id: number): Prom
   return path;
 }
 
-/** The engine reads files for its pages many times faster than it takes messages, and nobody waits meanwhile. */
+/**
+ * Passes bytes to a page through a temporary file, which is many times faster than a message and doesn't delay other
+ * messages.
+ */
 async function lendFile(session: Session, contextId: number, bytes: Uint8Array): Promise<number> {
   const folder = await mkdtemp(join(tmpdir(), "bytes-"));
   try {
@@ -146,7 +149,10 @@ async function lendFile(session: Session, contextId: number, bytes: Uint8Array):
   }
 }
 
-/** What is long costs the engine many times more than packing it: a letter, then the deflated text. */
+/**
+ * Compresses a long text, since sending it costs the engine far more than compressing. The result is "z" and the
+ * deflated text in base64.
+ */
 function packed(text: string): string {
   return inPieces(text).length > 1 ? `z${deflateRawSync(text, { level: 1 }).toString("base64")}` : text;
 }

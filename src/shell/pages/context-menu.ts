@@ -3,8 +3,8 @@ import type { PageWindow } from "../frame/surrounding.ts";
 declare const window: PageWindow;
 
 /**
- * The engine's own menu serves for editing: spelling, cut, copy, paste. Elsewhere it offers what makes sense in a
- * browser only, so there it stays closed unless text is selected. Pages may show menus of their own everywhere.
+ * Limits the engine's own context menu to text fields and selected text, where it offers spelling, cut, copy and
+ * paste. Elsewhere its entries only make sense in a browser. Pages may show their own menus everywhere.
  */
 export function limitContextMenu(): void {
   window.addEventListener("contextmenu", (event) => {

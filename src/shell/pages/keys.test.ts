@@ -18,7 +18,7 @@ it.each([
   ["CmdOrCtrl+O", press("o", "m"), false, false],
   ["CmdOrCtrl+O", press("o", "m"), true, true],
   ["CmdOrCtrl+O", press("o", "ca"), false, false],
-  // With another alphabet the place of the key counts.
+  // With another alphabet the position of the key counts.
   ["CmdOrCtrl+O", press("щ", "c", "KeyO"), false, true],
   ["CmdOrCtrl+0", press("à", "c", "Digit0"), false, true],
   ["CmdOrCtrl+Q", press("'", "c", "KeyQ"), false, false],

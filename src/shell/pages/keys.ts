@@ -4,10 +4,10 @@ import type { PageEvent, PageWindow } from "../frame/surrounding.ts";
 declare const window: PageWindow;
 
 /**
- * Runs in every page of the layer, before the page's own scripts. Keys that no page cancels do what they do in
- * any browser: reload the window with all its views, close it, open others. So all of them are cancelled but
- * those for editing; the page's own handlers still run. The cancelled ones are reported, since the application
- * menu may claim them; without `topReports` the main frame does that itself, for the presses it has no use for.
+ * Runs in every page before the page's own scripts. Keys that a page doesn't cancel would act as in any browser:
+ * reload or close the window with all its views, or open others. So all except those for editing are cancelled; the
+ * page's own handlers still run. Cancelled presses are reported, since the application menu may use them. Without
+ * `topReports` the main frame reports them itself, if it has no use for them.
  */
 export function guardKeys(reporter: string, topReports: boolean): void {
   const report = (globalThis as unknown as Record<string, (message: string) => void>)[reporter];
@@ -19,14 +19,14 @@ export function guardKeys(reporter: string, topReports: boolean): void {
       if (!event.isTrusted || event.isComposing) return;
       // AltGr, which types characters, arrives as Ctrl and Alt on some systems.
       const modified = (event.ctrlKey || event.metaKey) && !event.getModifierState("AltGraph");
-      // Many keyboards have no key for the context menu but this one.
+      // Shift+F10 opens the context menu, for which many keyboards have no other key.
       const asksForMenu = event.key === "F10" && event.shiftKey;
       const functionKey = /^F\d+$/.test(event.key) && !event.altKey && !asksForMenu;
       if (!modified && !functionKey) return;
       if (modified && (event.shiftKey ? editingWithShift : editing).test(event.key)) return;
       event.preventDefault();
       if (!topReports && window === window.top) return;
-      // An agent uses the page, not the application around it: see `timeAhead`.
+      // Presses by an agent must only affect the page, not the application: see `timeAhead`.
       if (Math.round((event.timeStamp - performance.now()) / 3_600_000) === 1) return;
       const { key, code, ctrlKey, metaKey, shiftKey, altKey, repeat } = event;
       const press = { key, code, ctrlKey, metaKey, shiftKey, altKey, repeat, composing: false };
@@ -37,8 +37,8 @@ export function guardKeys(reporter: string, topReports: boolean): void {
 }
 
 /**
- * Ctrl and the wheel would change a zoom that outlives the run. A listener that may cancel slows all scrolling down,
- * so it is there only while the key is held.
+ * Cancels zooming with Ctrl and the wheel, since the browser would store that zoom. A listener that can cancel slows
+ * down all scrolling, so it exists only while the key is held.
  */
 export function stopWheelZoom(): void {
   const cancel = (event: PageEvent) => event.preventDefault();
@@ -53,8 +53,8 @@ export function stopWheelZoom(): void {
 }
 
 /**
- * Runs in a tab: presses that the rule picks belong to the host, if they are the person's. It cannot be asked in time,
- * so the rule itself runs here, on its argument alone.
+ * Runs in a tab: withholds the person's key presses that the rule selects, and reports them to the host. The host
+ * could not answer in time, so the rule itself runs here, with only its argument.
  */
 export function withholdKeys(reporter: string, rule: (press: KeyPress) => boolean): void {
   const report = (globalThis as unknown as Record<string, (message: string) => void>)[reporter];
@@ -75,14 +75,14 @@ export function withholdKeys(reporter: string, rule: (press: KeyPress) => boolea
 }
 
 /**
- * In seconds. The agent's input bears a time one hour ahead. A press that the host returns to its owner bears two, and
- * one more each time that it misses its owner again.
+ * A time in seconds that marks key presses. An agent's presses are one hour ahead. A press that the host returns to
+ * the person's page is two hours ahead, and one more for each time that it misses that page again.
  */
 export const timeAhead = (hours: number) => Date.now() / 1000 + hours * 3600;
 
 /**
- * Runs in a tab. While an agent drives it, the tab borrows the keyboard of the page that the person types into. The
- * agent's own presses bear a time to come; any other was meant for that page, which gets it from the host.
+ * Runs in a tab. While an agent controls the tab, it borrows the keyboard from the page that the person types in. The
+ * agent's own presses have a time one hour ahead; all others belong to the person's page, so the host gets them back.
  */
 export function returnKeys(reporter: string): void {
   const surrounding = globalThis as unknown as { driven?: boolean } & Record<
@@ -99,17 +99,17 @@ export function returnKeys(reporter: string): void {
     const modifiers = Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey);
     const misses = Math.max(1, hoursAhead(event));
     const press = { key, code, windowsVirtualKeyCode: keyCode, modifiers, misses };
-    // A character on its own: the first half of its press came before the loan.
+    // Only the character of this press arrived here: its "keydown" came before the keyboard was borrowed.
     const stray = type === "keypress" ? { type: "char", text: key, misses } : press;
     if (type !== "keyup") surrounding[reporter]?.(JSON.stringify([["stray", stray]]));
   };
   for (const name of ["keydown", "keypress", "keyup"]) window.addEventListener(name, look, true);
-  // By a click the person takes the keyboard into this page.
+  // With a click, the person takes the keyboard to this page.
   const taken = (event: PageEvent) => isPerson(event) && surrounding[reporter]?.('[["taken"]]');
   window.addEventListener("pointerdown", taken, true);
 }
 
-/** "CmdOrCtrl+Shift+K" as the system writes it. */
+/** Formats "CmdOrCtrl+Shift+K" in the way of the system. */
 export function shownKeys(keys: string, mac = process.platform === "darwin"): string {
   if (!mac) return keys.replace(/CmdOrCtrl|CommandOrControl|Control/i, "Ctrl");
   const signs: Record<string, string> = {
@@ -123,22 +123,24 @@ export function shownKeys(keys: string, mac = process.platform === "darwin"): st
   return keys.replace(/(\w+)\+/g, (whole, name: string) => signs[name.toLowerCase()] ?? whole);
 }
 
-/** Whether a press is the combination written as in "CmdOrCtrl+Shift+K". */
+/** Whether a press matches a combination such as "CmdOrCtrl+Shift+K". */
 export function matchesKeys(press: KeyPress, keys: string, mac = process.platform === "darwin"): boolean {
   const parts = keys.toLowerCase().split("+");
-  // "CmdOrCtrl++" ends with two empty parts. Both signs of one key zoom in, with Shift or without.
+  // Splitting "CmdOrCtrl++" gives two empty parts at the end. "+" and "=" share a key, and both zoom in, with or
+  // without Shift.
   const named = parts.pop() || "plus";
   const key = named === "plus" ? "=" : named;
   const pressed = press.key === "+" ? "=" : press.key.toLowerCase();
   const has = (...names: string[]) => names.some((name) => parts.includes(name));
   const main = has("cmdorctrl", "commandorcontrol");
-  // The place of the key counts only where it gives no sign of ours: elsewhere "W" may stand where "Z" is here.
+  // The key's position counts only if the key gives no ASCII character. Otherwise its character does, since layouts
+  // differ.
   const place = /^[!-~]$/.test(press.key) ? undefined : press.code.replace(/^(Key|Digit)/, "").toLowerCase();
   return (
     press.ctrlKey === (has("ctrl", "control") || (main && !mac)) &&
     press.metaKey === (has("cmd", "command", "meta", "super") || (main && mac)) &&
     press.altKey === has("alt", "option") &&
-    // The sign itself tells whether Shift is needed: "+" is Shift and "=" on many keyboards.
+    // For signs, Shift is ignored: on many keyboards "+" is Shift and "=".
     (press.shiftKey === has("shift") || !/[a-z0-9]/i.test(key)) &&
     (pressed === key || place === key)
   );

@@ -1,7 +1,7 @@
 import * as dbus from "@jellybrick/dbus-next";
 import type { Bus } from "./bus.ts";
 
-/** A number on the application's launcher, on desktops that show one. */
+/** Shows a number on the application's launcher, on desktops that support it. */
 export async function showBadge(
   session: Promise<Bus | undefined>,
   name: string,

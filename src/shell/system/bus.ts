@@ -11,7 +11,7 @@ interface Match {
 
 const CALL_LIMIT = 5000;
 
-/** A message bus of the desktop. */
+/** A connection to one of the desktop's message buses. */
 export class Bus {
   readonly messages: dbus.MessageBus;
 
@@ -19,7 +19,7 @@ export class Bus {
     this.messages = messages;
   }
 
-  /** Nothing where the desktop has no such bus. */
+  /** Returns undefined if the desktop has no such bus. */
   static async connect(kind: BusKind, environment: NodeJS.ProcessEnv): Promise<Bus | undefined> {
     const busAddress =
       kind === "session"
@@ -30,7 +30,7 @@ export class Bus {
       const messages = dbus.sessionBus({ busAddress });
       const connected = new Promise<void>((resolve, reject) => {
         messages.on("connect", resolve);
-        // Stays for the bus's whole life: a bus that goes away later takes nothing with it.
+        // This listener stays, so that a bus that disappears later doesn't end the process.
         (messages as NodeJS.EventEmitter).on("error", reject);
       });
       await within(connected, CALL_LIMIT, "Reaching the desktop");
@@ -91,7 +91,7 @@ export class Bus {
 
 export const DESKTOP_BUS = "org.freedesktop.DBus";
 
-/** The library lays its members on the prototype and then hides them behind fields of its own. */
+/** The library defines these members on the prototype, but then hides them with fields of the object. */
 export function restoreMembers(exported: InstanceType<typeof dbus.interface.Interface>): void {
   delete exported.$properties;
   delete exported.$methods;

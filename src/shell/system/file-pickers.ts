@@ -10,12 +10,12 @@ interface FolderQuestion {
 
 interface FileQuestion {
   title: string;
-  /** Whole path that the dialog starts with. */
+  /** The complete path that the dialog begins with. */
   path: string;
   extension?: string;
 }
 
-/** A program that shows a dialog of the system's own, prints the path and ends with 1 when it was cancelled. */
+/** A program that shows a system dialog and prints the chosen path. It exits with 1 when the user cancels. */
 export interface Picker {
   program: string;
   folder(question: FolderQuestion): string[];
@@ -23,7 +23,7 @@ export interface Picker {
   message(title: string, text: string): string[];
 }
 
-/** The user's words go in as arguments of the script, never into its text. */
+/** Texts are passed as arguments and never inserted into the script. */
 const appleScript = (command: string, ...words: string[]) => [
   ...["-e", "on run words", "-e", `POSIX path of (${command})`, "-e", "end run"],
   ...words,
@@ -41,7 +41,7 @@ const powerShell = (script: string, ...words: string[]) => {
 
 const ZENITY: Picker = {
   program: "zenity",
-  // Without a place to begin it shows a list of recent files, in which there is no folder to choose.
+  // Without an initial folder, the dialog shows a list of recent files, in which no folder can be chosen.
   folder: ({ title }) => [
     ...["--file-selection", "--directory", `--title=${title}`, `--filename=${homedir()}/`],
   ],
@@ -104,7 +104,7 @@ export function pickersOf(platform: NodeJS.Platform): Picker[] {
   return platform === "win32" ? [WINDOWS] : [ZENITY, KDIALOG];
 }
 
-/** The chosen path; null when the user cancelled, nothing when no picker of the system could be shown. */
+/** The chosen path; null when the user cancelled, undefined when no picker could be shown. */
 export async function pickPath(
   pickers: Picker[],
   run: (program: string, words: string[]) => Promise<Ended | undefined>,
@@ -113,13 +113,13 @@ export async function pickPath(
   for (const picker of pickers) {
     const ended = await run(picker.program, words(picker));
     if (ended?.code === 1) return null;
-    // A name may end with blanks, but the program ends its line.
+    // Remove only the line end, since a name may end with spaces.
     if (ended?.code === 0) return ended.output.replace(/\r?\n$/, "") || null;
   }
   return undefined;
 }
 
-/** Tells the person something where there is no window to tell it in. */
+/** Shows a message when there is no window for it. */
 export async function showMessage(
   title: string,
   text: string,

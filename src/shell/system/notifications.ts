@@ -5,7 +5,7 @@ import type { Bus } from "./bus.ts";
 const SERVICE = "org.freedesktop.Notifications";
 const PATH = "/org/freedesktop/Notifications";
 
-/** Through the desktop's notification service. */
+/** Shows notifications through the desktop's notification service. */
 export class DesktopNotifications implements Notifications {
   readonly #bus: () => Promise<Bus | undefined>;
   readonly #name: string;

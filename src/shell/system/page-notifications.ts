@@ -1,7 +1,7 @@
 import type { Notification, Notifications } from "../contract.ts";
 import type { Frame } from "../frame/frame.ts";
 
-/** Through a window of the browser, on systems where the browser speaks to the notification centre. */
+/** Shows notifications through a browser window, on systems where the browser can reach the notification centre. */
 export class PageNotifications implements Notifications {
   readonly #frame: () => Frame | undefined;
   readonly #showWithout: Notifications["show"];

@@ -1,2 +1,2 @@
-/** As one word of a PowerShell script. There the quotation marks of printed text end a word as well. */
+/** Quotes a text for a PowerShell script, where typographic quotation marks also end a string. */
 export const powerShellText = (text: string): string => `'${text.replace(/['\u2018-\u201b]/g, "$&$&")}'`;

@@ -3,7 +3,7 @@ import type { Bus } from "./bus.ts";
 const LOOK_EVERY = 10_000;
 const MISSED = 30_000;
 
-/** Tells when the machine goes to sleep and when it is back. */
+/** Reports when the machine goes to sleep and when it wakes up. */
 export async function watchPower(
   system: Promise<Bus | undefined>,
   tell: (event: "suspend" | "resume") => void,
@@ -18,7 +18,7 @@ export async function watchPower(
   }
 }
 
-/** A clock that has jumped ahead means that nothing ran meanwhile: both are told after the sleep. */
+/** Detects a sleep by a jump of the clock, so both events are sent afterwards. */
 export function watchClock(tell: (event: "suspend" | "resume") => void, now = Date.now): NodeJS.Timeout {
   let last = now();
   const timer = setInterval(() => {

@@ -6,8 +6,8 @@ import { runProgram } from "./programs.ts";
 const ASK_LIMIT = 1000;
 
 /**
- * Whether the desktop has a window's buttons at its left. The browser lays them over the page there too, and does not
- * tell the page.
+ * Whether the desktop puts a window's buttons at the left. The browser then lays them over the page there too,
+ * without telling the page.
  */
 export async function hasLeftButtons(environment: NodeJS.ProcessEnv): Promise<boolean> {
   if (process.platform !== "linux") return false;

@@ -9,7 +9,7 @@ interface DebuggerEvents {
   detach: undefined;
 }
 
-/** A protocol session of its own on a tab's view, with the sessions that are opened through it. */
+/** A separate protocol session on a tab's view, with the sessions that are opened through it. */
 export class ViewDebugger implements TabDebugger {
   readonly #tab: Tab;
   readonly #events = new Listeners<DebuggerEvents>();
@@ -50,7 +50,7 @@ export class ViewDebugger implements TabDebugger {
     const session = sessionId ? this.#connection?.session(sessionId) : this.#session;
     if (!session || !this.#session) throw new Error("The tab is gone.");
     if (!sessionId) {
-      // The engine's own override draws captures as tiles of their top left part, so the view itself is resized.
+      // With the engine's own override, screenshots repeat the top left part as tiles, so the view itself is resized.
       if (method === "Emulation.setDeviceMetricsOverride") {
         const { width, height, scale = 1 } = params as Partial<PageSize>;
         this.#tab.pageSize = width && height ? { width, height, scale } : undefined;
@@ -93,7 +93,7 @@ export class ViewDebugger implements TabDebugger {
   }
 }
 
-/** From pixels of the view as it is drawn to those of the page. */
+/** Converts pixels of the scaled view to those of the page. */
 function unscaled(params: object, scale: number): object {
   const changed: Record<string, unknown> = { ...params };
   for (const name of ["x", "y", "deltaX", "deltaY"]) {

@@ -11,11 +11,11 @@ const SAME_SITE: Record<Cookie["sameSite"], Protocol.Network.CookieSameSite | un
   unspecified: undefined,
 };
 
-/** Cookies and storage that tabs share. The browser reaches them through a view that uses them. */
+/** The cookies and storage that tabs share. They can only be reached through a view that uses them. */
 export class ViewPartition implements Partition {
   readonly name: string;
   readonly #windows: Iterable<Window>;
-  /** A view of the partition's own, for when no tab uses it. One serves all who ask at the same time. */
+  /** A view created while no tab uses the partition; simultaneous requests share it. */
   #own: ReturnType<Frame["addView"]> | undefined;
   #users = 0;
 
@@ -47,7 +47,7 @@ export class ViewPartition implements Partition {
     });
   }
 
-  /** The browser writes them itself, within seconds and when it closes; there is no way to hurry it. */
+  /** The browser writes cookies by itself, within seconds and when it closes, and can't be told to do it earlier. */
   async flush(): Promise<void> {}
 
   clear(): Promise<void> {

@@ -4,7 +4,10 @@ import type { Route } from "../route.ts";
 
 const COOKIE = /(?:^|;\s*)better-auth\.session_token=([^;]+)/;
 
-/** What is wrong with the credential of a request. A 401 is an everyday answer; all else is the client's fault. */
+/**
+ * Checks the credential of a request. A 401 is a normal answer; any other refusal means that the client made a
+ * mistake.
+ */
 export function credentialFault(
   needed: Route["credential"],
   headers: IncomingHttpHeaders,

@@ -1,6 +1,6 @@
 type Decision = "pending" | "approved" | "refused" | undefined;
 
-/** The page on which one click signs in; it says what a person signs in to. */
+/** The page that signs in with one click, and says what the sign-in is for. */
 export function signInPage(userCode: string, decision: Decision): string {
   return `<!doctype html>
 <html lang="pt-BR">

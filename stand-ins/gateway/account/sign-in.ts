@@ -9,7 +9,7 @@ const GRANT = "urn:ietf:params:oauth:grant-type:device_code";
 const SCOPES = new Set(["read:sandbox", "write:sandbox"]);
 const LIFETIME_SECONDS = 600;
 const POLL_SECONDS = 1;
-/** Letters that nobody takes for another when reading a code aloud. */
+/** Letters that can't be confused when a code is read aloud. */
 const CODE_LETTERS = "BCDFGHJKLMNPQRSTVWXZ";
 
 interface Attempt {
@@ -19,7 +19,7 @@ interface Attempt {
   expires: number;
 }
 
-/** Sign-in by device code. A session is known by the form of its token, so that a restart signs nobody out. */
+/** Sign-in by device code. Sessions are recognized by the form of their token, so they stay valid after a restart. */
 export class SignIn {
   #attempts: Attempt[] = [];
 
@@ -48,7 +48,7 @@ export class SignIn {
     };
   }
 
-  /** Decides the attempt with this code, or the newest one; false when there is none that waits. */
+  /** Approves or refuses the sign-in with this code, or the newest one; false when none is pending. */
   decide(decision: "approved" | "refused", userCode?: string): boolean {
     const attempt = userCode === undefined ? this.#attempts.at(-1) : this.#find(userCode);
     if (attempt?.decision !== "pending" || isOver(attempt)) return false;
@@ -89,7 +89,7 @@ export class SignIn {
     const attempt = this.#attempts.find((one) => one.deviceCode === body.device_code);
     if (!attempt || isOver(attempt)) return oauthError("expired_token", "the code is unknown or has expired");
     if (attempt.decision === "pending") return oauthError("authorization_pending", "nobody has decided yet");
-    // A code is good for one answer.
+    // A code can be used only once.
     this.#attempts = this.#attempts.filter((one) => one !== attempt);
     if (attempt.decision === "refused") return oauthError("access_denied", "the sign-in was refused");
     const token = `practice-${randomUUID()}`;

@@ -4,7 +4,7 @@ const DAY = 86_400;
 const MAX_BUCKETS = 31;
 
 interface Count {
-  /** The first second of the day, UTC. */
+  /** The start of the day in UTC, in seconds. */
   day: number;
   model: string;
   input: number;
@@ -12,7 +12,7 @@ interface Count {
   requests: number;
 }
 
-/** What this gateway has really answered since it started. */
+/** Counts the answers of this gateway since its start. */
 export class UsageBook {
   readonly counts: Count[] = [];
 
@@ -65,7 +65,7 @@ export function usageRoutes(base: string, budgets: string, book: UsageBook): Rou
 
 const ANYBODY = { api_key_id: null, team_id: null, external_user_id: null, org_id: null };
 
-/** Nothing here costs anything. */
+/** Everything here is free. */
 const costs = (query: URLSearchParams) => ({
   currency: "USD",
   start_time: Number(query.get("start_time")),

@@ -4,7 +4,7 @@ import type { Dialogue, Entry, Turn } from "../practice/dialogue.ts";
 import { badRequest } from "../refusal.ts";
 import { imagesIn, inPieces, parseArguments, readTool, tokensOf } from "./shared.ts";
 
-/** Reads the body of a Responses request, as strictly as the model server behind a gateway. */
+/** Parses the body of a Responses request, as strictly as a real model server. */
 export function readResponsesRequest(body: JsonRecord): Dialogue {
   if (!asString(body.model)) throw badRequest("model is missing");
   if ("include" in body) throw badRequest("include is not supported");
@@ -64,7 +64,7 @@ function contentText(content: unknown, place: string): string {
   return texts.filter(Boolean).join("\n");
 }
 
-/** The whole answer to a request: a response object as it stands at the end. */
+/** The complete response object for a request. */
 export function responseOf(turn: Turn, body: JsonRecord): JsonRecord {
   const items = itemsOf(turn);
   const outputTokens = tokensOf(JSON.stringify(turn));
@@ -135,7 +135,9 @@ function itemsOf({ reasoning, text, call }: Turn): JsonRecord[] {
   return items;
 }
 
-/** The same answer as events: numbered without a gap, every item announced before it grows. */
+/**
+ * The same response as a stream: events are numbered without gaps, and every item is announced before its content.
+ */
 export function* responseEvents(response: JsonRecord): Generator<JsonRecord> {
   let number = 0;
   const event = (type: string, members: JsonRecord) => ({ type, sequence_number: number++, ...members });

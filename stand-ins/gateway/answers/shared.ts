@@ -3,12 +3,12 @@ import { badRequest } from "../refusal.ts";
 
 const PIECE = 20;
 
-/** Pieces of about 20 characters, never cut inside one. */
+/** Splits a text into pieces of about 20 characters, without dividing a character. */
 export function inPieces(text: string): string[] {
   return text.match(new RegExp(`.{1,${PIECE}}`, "gsu")) ?? [];
 }
 
-/** How many pictures a message holds. */
+/** The number of pictures in a message. */
 export const imagesIn = (content: unknown, type: string) =>
   (asArray(content) ?? []).filter((part) => asRecord(part)?.type === type).length;
 

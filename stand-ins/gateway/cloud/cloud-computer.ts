@@ -13,12 +13,12 @@ interface ComputerOptions {
   sessionId: string;
   folder: string;
   pace: number;
-  /** Of the environment that it was made from. */
+  /** The environment that the computer was created from. */
   environmentId: number | undefined;
   setupScript: string | undefined;
 }
 
-/** The computer of one cloud session: a folder with clones in it, and an agent. */
+/** The simulated computer of one cloud session: a folder with clones of repositories, and an agent. */
 export class CloudComputer {
   readonly agent: CloudAgent;
   readonly #options: ComputerOptions;
@@ -26,10 +26,10 @@ export class CloudComputer {
   readonly #events = new EventEmitter().setMaxListeners(0);
   readonly #clones = new Map<number, JsonRecord>();
   readonly #createdAt = Date.now();
-  /** Ends with the present start of the computer. */
+  /** Aborted when the computer stops. */
   #power = new AbortController();
   #usedAt = Date.now();
-  /** Counts its starts: whoever changes something has to know the present one. */
+  /** Increases with each start. Requests that change something must contain the present value. */
   generation = 1;
   isStopped = false;
   setup: "pending" | "succeeded" | "failed" | null;
@@ -98,7 +98,7 @@ export class CloudComputer {
     return [...this.#clones.values()];
   }
 
-  /** Undefined: the repository has no such branch. */
+  /** Undefined when the repository has no such branch. */
   clone({ id, name, bare }: PracticeRepository, ref: string | undefined): JsonRecord | undefined {
     const branch = ref ?? "main";
     const folder = join(this.#workspace, name);
@@ -139,7 +139,7 @@ export class CloudComputer {
     return this.clones().find(({ repository }) => repository === place);
   }
 
-  /** Commits what changed and pushes it; false when there is no such clone. */
+  /** Commits all changes and pushes them; false when there is no such clone. */
   push(place: unknown, branch: string): boolean {
     const clone = this.#cloneAt(place);
     if (!clone) return false;
@@ -151,7 +151,7 @@ export class CloudComputer {
     return true;
   }
 
-  /** The pull request of a branch that was pushed before. */
+  /** Creates a pull request for a branch that was pushed. */
   openPullRequest(place: unknown, { branch, base }: JsonRecord): string | undefined {
     const clone = this.#cloneAt(place);
     if (!clone?.last_push) return undefined;
@@ -163,7 +163,7 @@ export class CloudComputer {
     return url;
   }
 
-  /** What happens from now on, until the listener leaves or the computer stops. */
+  /** The events from now on, until the listener disconnects or the computer stops. */
   async *events(listener: AbortSignal): AsyncGenerator<string> {
     const power = this.#power.signal;
     const heard = on(this.#events, "event", { signal: AbortSignal.any([listener, power]) });

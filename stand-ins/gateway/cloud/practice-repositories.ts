@@ -5,7 +5,7 @@ import { dirname, join } from "node:path";
 
 const OWNER = "pratica";
 
-/** What the practice account has on its GitHub, which is a folder of this machine. */
+/** The repositories of the practice account, which are folders on this machine. */
 const REPOSITORIES = [
   {
     id: 101,
@@ -28,11 +28,11 @@ const REPOSITORIES = [
 export interface PracticeRepository {
   id: number;
   name: string;
-  /** Where the branches are. */
+  /** The bare repository that clones push to. */
   bare: string;
 }
 
-/** The folder in which cloud computers and repositories lie; made at the first need, gone with the gateway. */
+/** The folder for cloud computers and repositories. It is created when first needed, and deleted with the gateway. */
 export class PracticeDisk {
   #root: string | undefined;
   readonly #repositories = new Map<number, PracticeRepository>();
@@ -65,7 +65,7 @@ export class PracticeDisk {
   }
 }
 
-/** The account's repositories as the service lists them. */
+/** The account's repositories, in the form of the service's list. */
 export const grantedRepositories = () =>
   REPOSITORIES.map(({ id, name }) => ({
     repository_id: id,
@@ -92,7 +92,7 @@ export function commitAll(folder: string, message: string): void {
   if (git(folder, "status", "--porcelain") !== "") git(folder, "commit", "--quiet", "-m", message);
 }
 
-/** Runs git without anybody's own configuration; answers what it prints. */
+/** Runs git without the configuration of this machine's user; returns its output. */
 export function git(folder: string, ...words: string[]): string {
   const identity = ["-c", "user.name=Agente na nuvem", "-c", "user.email=agent@example.test"];
   const env = { ...process.env, GIT_CONFIG_GLOBAL: "/dev/null", GIT_CONFIG_NOSYSTEM: "1" };

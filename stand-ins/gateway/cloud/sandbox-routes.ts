@@ -13,11 +13,14 @@ const FORGOTTEN =
 
 interface CloudOptions {
   pace: number;
-  /** Opens pull requests, at addresses that lead nowhere. */
+  /** Whether pull requests can be created. Their addresses don't exist. */
   opensPullRequests: boolean;
 }
 
-/** The sandbox service: every session has a real folder with real clones, and an agent that works in it. */
+/**
+ * The simulated service for cloud computers. Every session has a real folder with real clones, and an agent that
+ * works there.
+ */
 export class PracticeCloud {
   readonly #options: CloudOptions;
   readonly #disk = new PracticeDisk();
@@ -40,14 +43,14 @@ export class PracticeCloud {
         const computer = this.#computers.get(pieceOf(exchange, "sessions"));
         return computer ? answer(computer, exchange) : refused(404, "session_not_found", FORGOTTEN);
       });
-    /** What only a running computer does. */
+    /** For requests that need a running computer. */
     const awake = (answer: (computer: CloudComputer, exchange: Exchange) => Answer) =>
       session((computer, exchange) =>
         computer.isStopped
           ? refused(409, "session_not_running", "the session is stopped", true)
           : answer(computer, exchange),
       );
-    /** A change that has to name the present start of the computer. */
+    /** For changes, which must contain the number of the computer's present start. */
     const current = (answer: (computer: CloudComputer, exchange: Exchange, body: JsonRecord) => Answer) =>
       awake((computer, exchange) => {
         const body = jsonBody(exchange);
@@ -189,13 +192,13 @@ export class PracticeCloud {
   }
 }
 
-/** The piece of the path that follows this one. */
+/** The part of the path after `before`. */
 function pieceOf({ url }: Exchange, before: string): string {
   const pieces = url.pathname.split("/");
   return decodeURIComponent(pieces[pieces.lastIndexOf(before) + 1] ?? "");
 }
 
-/** No script runs here: the computer is a folder of the machine on which the gateway runs. */
+/** The setup script isn't run, since the computer is only a folder of the gateway's machine. */
 function setUp(computer: CloudComputer): Answer {
   computer.setup = computer.setup ? "failed" : null;
   if (!computer.setup) return { json: { status: "succeeded", exit_code: 0, detail: null } };

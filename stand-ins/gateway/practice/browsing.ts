@@ -1,7 +1,7 @@
 import { asArray, asRecord, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
 import type { Done, Say, Step } from "./step.ts";
 
-/** What is done with a page: the last one that was opened, now or in an earlier request. */
+/** An action on a page: the last one that was opened, in this or an earlier request. */
 export type Browsing =
   | { act: "visit"; url: string }
   | { act: "click"; name: string }
@@ -23,7 +23,7 @@ export function browsingSteps(say: Say, wish: Browsing): Step[] {
       },
     ];
   }
-  // A page that no answer to this request tells of is looked for first.
+  // If no page is known from this request, look for one first.
   const search: Step[] = [
     {
       tool: TOOL,

@@ -1,6 +1,6 @@
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 
-/** One entry of what a model is given to read, whatever protocol brought it. */
+/** One entry of a conversation, independent of the protocol. */
 export type Entry =
   | { kind: "user"; text: string; images?: number }
   | { kind: "assistant"; text: string }
@@ -11,13 +11,13 @@ export interface Dialogue {
   instructions: string;
   entries: Entry[];
   tools: { name: string; parameters: JsonRecord }[];
-  /** Where the model is asked: the same server has a page to practise on. */
+  /** The server's address, which also has a page to practise on. */
   origin?: string;
-  /** A thought level was asked for. */
+  /** Whether the request asks for thinking. */
   thinks: boolean;
 }
 
-/** What the practice model answers: a text, or one call. */
+/** An answer of the practice model: a text, or one tool call. */
 export interface Turn {
   reasoning?: string;
   text?: string;

@@ -1,4 +1,4 @@
-/** A page on which the practice model shows how it uses the browser. */
+/** A page on which the practice model demonstrates the browser. */
 export const EXAMPLE_PAGE = `<!doctype html>
 <html lang="pt-BR">
 <meta charset="utf-8">

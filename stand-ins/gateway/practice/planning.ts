@@ -1,7 +1,7 @@
 import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
 import type { Done, Say, Step } from "./step.ts";
 
-/** What is to happen later, and how one thing leads to the next: "Cart -> Freight -> Total". */
+/** Schedules a prompt, or draws the steps of a process: "Cart -> Freight -> Total". */
 export type Planning = { act: "schedule"; prompt: string; minutes: number } | { act: "draw"; way: string };
 
 export function planningSteps(say: Say, wish: Planning): Step[] {

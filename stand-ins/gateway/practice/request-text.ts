@@ -4,7 +4,7 @@ import { asRecord, asString, type JsonRecord } from "../../../src/shared/text/js
 const ENVELOPES = ["VORQ_CODE_GOAL_V1\n", "VORQ_CODE_HANDOFF_V1\n", "VORQ_SKILL_ENVELOPE_V1\n"];
 const TRAILERS = ["<referenced_task_context>", "VORQ_CODE_ATTACHMENTS_V1"];
 
-/** What the person typed, out of the wrappers in which the workbench sends it. */
+/** What the person typed, without the additions of the workbench. */
 export function requestText(message: string): string {
   let text = unwrapped(message);
   for (const trailer of TRAILERS) {
@@ -14,14 +14,14 @@ export function requestText(message: string): string {
   return withoutReferences(text).trim();
 }
 
-/** The request with the workbench's notes under it, out of the envelopes in which it may be sent. */
+/** The request with the workbench's notes, without the envelope around them. */
 export function unwrapped(message: string): string {
   const envelope = ENVELOPES.find((line) => message.startsWith(line));
   const request = envelope && asString(leadingJson(message.slice(envelope.length))?.request);
   return request ? unwrapped(request) : message;
 }
 
-/** The title of an earlier session is mostly a request itself, but not one that is made again. */
+/** Removes references to earlier sessions, whose titles often look like requests themselves. */
 function withoutReferences(text: string): string {
   return sessionReferenceRanges(text).reduceRight(
     (rest, { start, end }) => rest.slice(0, start) + rest.slice(end),
@@ -29,7 +29,7 @@ function withoutReferences(text: string): string {
   );
 }
 
-/** The JSON object at the beginning of a text; what follows it does not matter. */
+/** Parses the JSON object at the beginning of a text and ignores the rest. */
 function leadingJson(text: string): JsonRecord | null {
   let depth = 0;
   for (const token of text.matchAll(/"(?:[^"\\]|\\.)*"|[{}]/g)) {

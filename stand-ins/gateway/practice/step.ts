@@ -1,7 +1,7 @@
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
 import type { Dialogue } from "./dialogue.ts";
 
-/** A call that was made, with what came back. */
+/** A call that was made, with its result. */
 export interface Done {
   step: Step;
   args: JsonRecord;
@@ -9,12 +9,12 @@ export interface Done {
   outcome: "good" | "failed" | "refused";
 }
 
-/** One call of a plan. */
+/** One planned tool call. */
 export interface Step {
   tool: string;
-  /** The arguments, from what came before; nothing when there is nothing to do. */
+  /** The call's arguments, based on earlier results; undefined when the call isn't needed. */
   args(done: readonly Done[]): JsonRecord | undefined;
-  /** The line about it in the summary, made from the real output. */
+  /** The line about this call in the summary, based on its real output. */
   tell(done: Done): string;
 }
 
@@ -38,7 +38,7 @@ export function questionStep(
   };
 }
 
-/** The answer inside the output of either question tool. */
+/** The person's answer in the output of either question tool. */
 export function answerIn(output: string): string | undefined {
   try {
     const first = asRecord(asArray(asRecord(JSON.parse(output))?.answers)?.[0]);

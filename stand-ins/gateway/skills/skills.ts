@@ -1,7 +1,7 @@
 import type { Routes } from "../route.ts";
 import { zipArchive } from "./zip-archive.ts";
 
-/** What everybody can have. */
+/** Skills that are available to every account. */
 const PRECONFIGURED = [
   { name: "pdf", description: "Read, join, split and fill in PDF files" },
   { name: "docx", description: "Write and revise text documents" },
@@ -36,7 +36,7 @@ Ask whom the letter is for and what should happen after it was read. Say that in
   { name: "business-letter/template.md", text: "Dear NAME,\n\nREQUEST\n\nREASON\n\nKind regards\n" },
 ];
 
-/** The account's skills, and those that come ready-made. */
+/** The account's skills and the preconfigured ones. */
 export function skillRoutes(base: string): Routes {
   const list = (data: readonly { id?: string; name: string }[]) => ({
     ...{ object: "list", data, has_more: false },

@@ -3,11 +3,11 @@ import { deflateRawSync } from "node:zlib";
 export interface PackedFile {
   name: string;
   text: string;
-  /** Marks it as a symbolic link, as Unix programs do. */
+  /** Marks the file as a symbolic link, as Unix programs do. */
   isLink?: boolean;
 }
 
-/** An archive of a few small files: every second one deflated, since readers meet both. */
+/** An archive of a few small files. Every second one is compressed, since readers must support both. */
 export function zipArchive(files: readonly PackedFile[]): Buffer {
   const locals: Buffer[] = [];
   const directory: Buffer[] = [];

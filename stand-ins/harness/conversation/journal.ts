@@ -1,11 +1,11 @@
 import { appendFileSync } from "node:fs";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 
-/** Where this process tells what it does. */
+/** The places where this process records its activity. */
 interface JournalPlaces {
-  /** Everything, as JSON lines: for tests, which read it instead of spying on the channel. */
+  /** A file for all records as JSON lines, which tests read. */
   records?: string | undefined;
-  /** One short line an event, for a person: in a file, and on standard error. */
+  /** A file for short lines that people can read; with `aloud` they also go to standard error. */
   lines?: string | undefined;
   aloud: boolean;
 }
@@ -25,7 +25,7 @@ export function openJournal({ records, lines, aloud }: JournalPlaces): Journal {
   };
 }
 
-/** The environment as it may be kept: only what the protocol sets is shown, all else is merely named. */
+/** The environment for the journal: values only for variables of the protocol, and names for all others. */
 export function withoutSecrets(environment: NodeJS.ProcessEnv): JsonRecord {
   return Object.fromEntries(
     Object.entries(environment).map(([name, value]) => {
@@ -35,7 +35,7 @@ export function withoutSecrets(environment: NodeJS.ProcessEnv): JsonRecord {
   );
 }
 
-/** Short facts only: what people wrote and what tools said stays out of it. */
+/** Only short values, without the texts of people and tools. */
 function shortLine(kind: string, detail: JsonRecord): string {
   const facts = Object.entries(detail).flatMap(([name, value]) => {
     const short = typeof value === "string" ? value.length <= 200 : typeof value !== "object";

@@ -9,7 +9,7 @@ interface ThinkingPart {
   thinking: string;
   seal?: Seal;
 }
-/** What a server gave with a part and wants to see again, as it was, with the next request. */
+/** Data that a server sent with a part and needs back unchanged in the next request. */
 export type Seal = JsonRecord;
 export interface ToolCallPart {
   type: "toolCall";
@@ -45,7 +45,7 @@ export interface AssistantMessage {
   content: AssistantPart[];
   usage: ModelUsage;
   model: string;
-  /** Absent in older conversations. */
+  /** May be absent in stored conversations. */
   provider?: string;
   stopReason: StopReason;
   errorMessage?: string;
@@ -62,7 +62,7 @@ export interface ToolResultMessage {
 }
 export type Message = UserMessage | AssistantMessage | ToolResultMessage;
 
-/** What a tool gives back. */
+/** The result of a tool call. */
 export interface ToolResult {
   content: ResultPart[];
   isError?: boolean;
@@ -90,7 +90,7 @@ export function textOf(parts: readonly (ResultPart | AssistantPart)[]): string {
   return parts.flatMap((part) => (part.type === "text" ? [part.text] : [])).join("\n");
 }
 
-/** A result for the protocols that have no field to say that a call failed. */
+/** Marks a failed result in its text, for protocols without a field for that. */
 export function failureMarked({ content, isError }: ToolResultMessage): ResultPart[] {
   if (!isError) return content;
   const [first, ...rest] = content;

@@ -3,7 +3,7 @@ import { responseEvents, responseOf } from "../../gateway/answers/responses.ts";
 import { MessageDraft } from "./draft.ts";
 import { ResponsesReader } from "./responses.ts";
 
-/** A sound stream: thinking, a text, a call. */
+/** A valid stream: thinking, a text, a call. */
 const turn = {
   reasoning: "First this.",
   text: "A text of some length.",

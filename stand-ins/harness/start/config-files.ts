@@ -8,7 +8,7 @@ export interface Model {
   id: string;
   api: Api;
   baseUrl: string;
-  /** The environment variable that holds the provider's key; none for a provider without one. */
+  /** The environment variable with the provider's key; undefined for a provider without one. */
   keyName: string | undefined;
   contextWindow: number;
   maxTokens: number;
@@ -17,15 +17,15 @@ export interface Model {
 }
 
 export interface Config {
-  /** The tools of which every call is asked about first. */
+  /** The tools whose calls always need approval. */
   promptedTools: Set<string>;
-  /** Native tools that the configuration switches off. */
+  /** Native tools that the configuration disables. */
   switchedOff: Set<string>;
 }
 
 type Kind = "text" | "flag" | "number" | "texts";
 
-/** Every setting that config.yml may hold; those ending in "?" may be absent. */
+/** All settings allowed in config.yml; those ending in "?" may be absent. */
 const SETTINGS: Record<string, Kind> = {
   enabledModels: "texts",
   disabledProviders: "texts",
@@ -142,7 +142,7 @@ function isApi(value: unknown): value is Api {
   return value === "openai-responses" || value === "openai-completions" || value === "anthropic-messages";
 }
 
-/** The settings by their dotted names, once every name and kind has been found right. */
+/** Returns the settings by their dotted names; throws for an unknown name or a wrong type. */
 function checkSettings(map: YamlMap, known: Record<string, Kind>, prefix = ""): YamlMap {
   const found: YamlMap = {};
   flatten(map, "", found);

@@ -6,7 +6,7 @@ const APPROVAL_MODES = ["always-ask", "write", "yolo"] as const;
 type ApprovalMode = (typeof APPROVAL_MODES)[number];
 const EFFORTS = ["off", "minimal", "low", "medium", "high", "xhigh", "max"];
 
-/** All that one start of the harness was given, checked. */
+/** The checked arguments, environment and configuration of a harness process. */
 export interface Start {
   cwd: string;
   sessionDirectory: string;
@@ -21,7 +21,7 @@ export interface Start {
   config: Config;
 }
 
-/** The start was refused; the message is the one line that says why. */
+/** The harness refuses to start; the message is the single line that says why. */
 export class StartRefusal extends Error {}
 
 export function readStart(words: readonly string[], environment: NodeJS.ProcessEnv, cwd: string): Start {

@@ -1,5 +1,5 @@
-// Reads the part of YAML in which the workbench writes its two documents: maps and lists by indentation,
-// one-line lists, texts in JSON's quotes, and bare words.
+// Parses the part of YAML that the workbench uses in its two documents: maps and lists by indentation, one-line
+// lists, texts in JSON's quotes, and unquoted words.
 
 export type YamlValue = string | number | boolean | YamlValue[] | YamlMap;
 export interface YamlMap {
@@ -40,7 +40,7 @@ function readList(lines: Line[], indent: number): YamlValue[] {
   const items: YamlValue[] = [];
   while (lines[0]?.indent === indent && lines[0].text.startsWith("- ")) {
     const line = lines[0];
-    // The item's first line stands beside its dash: without the dash it is a block of its own.
+    // The item's first line is on the line of its dash. Without the dash it begins a normal block.
     line.indent += 2;
     line.text = line.text.slice(2);
     items.push(readBlock(lines, line.indent));

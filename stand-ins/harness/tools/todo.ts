@@ -1,7 +1,7 @@
 import { asRecord, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
 import { failedResult, type ToolResult, textResult } from "../conversation/records.ts";
 
-/** Gives the plan back as the check list that the workbench reads. */
+/** Returns the plan as a check list in the form that the workbench reads. */
 export function writePlan(args: JsonRecord): ToolResult {
   const items = (args.items as unknown[]).map(asRecord);
   if (!items.every((item) => str(item?.text).trim() !== "")) return failedResult("Every item needs a text.");

@@ -11,14 +11,12 @@ import { carryOut } from "./calls.ts";
 import { closeMessage, modelRound, openMessage } from "./rounds.ts";
 
 /**
- * The steps of a script, with the fields that each may have beside the one that names it.
- *
- * `say` and `think` write in the open assistant message. `tool` and `host` end it with a call and carry that out;
- * with an `output` the tool is only played, without one it really runs. `together` is a list of such calls in one
- * message, carried out at the same time. `end` closes the message with a stop reason; "silence" ends the run
- * without a last frame. `wait` takes milliseconds or "steer". `frame` and `line` write anything to the host, true
- * or not. `answer` names a command and what it gets from now on, `ui` asks the host, `model` asks the real model
- * once, with members laid over the request.
+ * The steps of a script, with the optional fields of each. `say` and `think` write in the open assistant message.
+ * `tool` and `host` end the message with a call and carry it out; with an `output` the tool is only simulated,
+ * without one it really runs. `together` is a list of such calls in one message, carried out at the same time. `end`
+ * closes the message with a stop reason; "silence" ends the run without a last frame. `wait` takes milliseconds or
+ * "steer". `frame` and `line` write anything to the host, valid or not. `answer` names a command and its answer from
+ * now on, `ui` sends a request to the host, and `model` sends one request to the real model, with additional members.
  */
 const STEPS: Record<string, string[]> = {
   say: ["pieces"],
@@ -37,13 +35,13 @@ const STEPS: Record<string, string[]> = {
   model: [],
 };
 
-/** The script that a prompt asks for by a mark anywhere in it. Where there are no scripts, the mark is plain text. */
+/** The script that a mark in the prompt names. Without a folder for scripts, the mark is plain text. */
 export function scriptOf(prompt: string): string | undefined {
   if (!process.env.STANDIN_SCRIPTS) return undefined;
   return /\[\[play:([\w-]+)\]\]/.exec(prompt)?.[1];
 }
 
-/** Plays a script to its end; true when the run must end without a word. Throws when the script is at fault. */
+/** Runs a script to its end; true when the run must end without a last frame. Throws when the script is invalid. */
 export async function playScript(session: Session, name: string, signal: AbortSignal): Promise<boolean> {
   const stage: Stage = { session, signal, draft: undefined, silent: false };
   for (const step of readScript(name)) {
@@ -51,7 +49,7 @@ export async function playScript(session: Session, name: string, signal: AbortSi
     await playStep(stage, step);
   }
   close(stage, signal.aborted ? "aborted" : "stop");
-  // A run does not end while a message waits.
+  // A run must not end while a message waits.
   while (session.steers.length > 0 && !signal.aborted) {
     draftOf(stage).text("", "ok");
     close(stage, "stop");
@@ -62,7 +60,7 @@ export async function playScript(session: Session, name: string, signal: AbortSi
 interface Stage {
   session: Session;
   signal: AbortSignal;
-  /** The assistant message that the last steps wrote in. */
+  /** The assistant message that is still open. */
   draft: MessageDraft | undefined;
   silent: boolean;
 }
@@ -119,7 +117,7 @@ async function playStep(stage: Stage, step: JsonRecord): Promise<void> {
       return;
     case "wait":
       if (step.wait === "steer") return waitForSteer(stage);
-      // An abort ends the wait; the script then stops by itself.
+      // An abort ends the wait, and the script then stops.
       return sleep(Number(step.wait), undefined, { signal }).catch(() => {});
     case "stderr":
       process.stderr.write(str(step.stderr));

@@ -22,18 +22,18 @@ const GIVEN_UP =
 const UNAVAILABLE = "Browser session is unavailable.";
 const FOREIGN_TAB = "Tab belongs to another session.";
 
-/** One session's use of the browser. */
+/** A session that uses the browser. */
 interface AgentSession {
-  /** The person has taken its pages over. */
+  /** The person has taken control of its pages. */
   isPaused: boolean;
-  /** Those that wait or run. */
+  /** Its waiting and running commands. */
   commands: Set<Command>;
 }
 
 interface Command {
   session: AgentSession;
   action: BrowserAction;
-  /** Asked for by the person, in the panel. */
+  /** Requested by the person in the panel. */
   isManual: boolean;
   abort: AbortController;
 }
@@ -44,7 +44,7 @@ interface AutomationOptions {
   publish(state: BrowserAutomationState): void;
 }
 
-/** Lets agents use the tabs: one action at a time in the whole browser, and none while the person has taken over. */
+/** Lets agents use the tabs: one action at a time in the whole browser, and none while the person is in control. */
 export class BrowserAutomation implements BrowserHost {
   readonly #options: AutomationOptions;
   readonly #tabs: BrowserTabs;
@@ -52,7 +52,7 @@ export class BrowserAutomation implements BrowserHost {
   readonly #controllers = new Map<string, PageController>();
   readonly #activities = new Map<string, Pick<BrowserTabSummary, "activity" | "viewport">>();
   #pending = 0;
-  /** Settles when the last command that waits has had its turn. */
+  /** Settles when the last waiting command has had its turn. */
   #turns: Promise<unknown> = Promise.resolve();
   #isDisposed = false;
 
@@ -68,7 +68,7 @@ export class BrowserAutomation implements BrowserHost {
 
   async nameOf(action: BrowserAction, signal: AbortSignal): Promise<string | undefined> {
     if (!("target" in action)) return undefined;
-    // Without a name one can still decide.
+    // The person can decide without the element's name too.
     return this.#controllers
       .get(action.tabId)
       ?.nameOf(action.target, signal)
@@ -92,7 +92,7 @@ export class BrowserAutomation implements BrowserHost {
     this.#options.publish(this.state());
   }
 
-  /** The tab may have another place or size, or is seen now, or no longer. */
+  /** Called when a tab may have another place, size or visibility. */
   placed(tab: BrowserTab): void {
     if (!this.#controllers.get(tab.id)?.placed()) return;
     const activity = this.#activities.get(tab.id);
@@ -100,7 +100,7 @@ export class BrowserAutomation implements BrowserHost {
     this.changed();
   }
 
-  /** The person acts on the pages of a session, which therefore waits; by default that of the tab in sight. */
+  /** Called when the person acts on a session's pages, which makes the agent wait; by default for the visible tab. */
   takeControl(sessionId = this.#tabs.current?.sessionId): void {
     if (!sessionId || this.#isDisposed || !this.#options.sessionExists(sessionId)) return;
     const session = this.#session(sessionId);
@@ -137,7 +137,7 @@ export class BrowserAutomation implements BrowserHost {
         if (tab.sessionId) this.takeControl(tab.sessionId);
         this.#close(tab);
         const session = this.#sessions.get(tab.sessionId ?? "");
-        // Without a page there is nothing that the person could give back.
+        // Without a page, the person would have nothing to give back to the agent.
         if (session && this.#tabsOf(tab.sessionId ?? "").length === 0) session.isPaused = false;
         break;
       }
@@ -156,7 +156,7 @@ export class BrowserAutomation implements BrowserHost {
     return this.state();
   }
 
-  /** Ends a session's use of the browser, its tabs included. `spared` is the command that asks for it. */
+  /** Ends a session's use of the browser and closes its tabs. `spared` is the command that requested this. */
   releaseSession(sessionId: string, spared?: AbortSignal): void {
     const session = this.#sessions.get(sessionId);
     if (!session) return;
@@ -166,7 +166,7 @@ export class BrowserAutomation implements BrowserHost {
     this.changed();
   }
 
-  /** The session goes on under another id, with its tabs. */
+  /** Moves the session's tabs to its new id. */
   moveSession(from: string, to: string): void {
     const session = this.#sessions.get(from);
     if (!session) return;
@@ -177,7 +177,7 @@ export class BrowserAutomation implements BrowserHost {
     this.changed();
   }
 
-  /** Archived sessions have no part in the browser any more. */
+  /** Ends the use of the browser by archived sessions. */
   releaseArchived(isArchived: (sessionId: string) => boolean): void {
     for (const sessionId of [...this.#sessions.keys()])
       if (isArchived(sessionId)) this.releaseSession(sessionId);
@@ -221,7 +221,7 @@ export class BrowserAutomation implements BrowserHost {
     const ended = new Promise<void>((resolve) => {
       end = resolve;
     });
-    // One that is given up while it waits must not let the next one overtake those before it.
+    // A command that is cancelled while waiting must not let the next one overtake earlier ones.
     this.#turns = before.then(() => ended);
     try {
       await Promise.race([before, failWhenAborted(abort.signal, NOT_STARTED)]);
@@ -250,7 +250,8 @@ export class BrowserAutomation implements BrowserHost {
     };
     const timer = setTimeout(() => abort.abort(), ACTION_LIMIT_MS);
     try {
-      // The caller goes on at once; what is given up notices at its next step, and touches nothing any more.
+      // The caller does not wait any longer. A cancelled action notices that at its next step and changes nothing
+      // more.
       const answer = await Promise.race([
         this.#perform(action, signal, begin),
         failWhenAborted(signal, GIVEN_UP),
@@ -266,7 +267,7 @@ export class BrowserAutomation implements BrowserHost {
     }
   }
 
-  /** Nothing may be waited for before `begin`: an action that was given up by then would never end on its tab. */
+  /** There must be no `await` before `begin`: an action cancelled by then would never end on its tab. */
   async #perform(
     action: BrowserAction,
     signal: AbortSignal,
@@ -345,7 +346,7 @@ export class BrowserAutomation implements BrowserHost {
       size: () => tab.bounds,
     });
     this.#controllers.set(tab.id, controller);
-    // A page also goes without anybody closing its tab here.
+    // A page can also disappear without its tab being closed here.
     tab.view.page.on("destroyed", () => this.#forget(tab));
     return controller;
   }
@@ -354,7 +355,7 @@ export class BrowserAutomation implements BrowserHost {
     if (!tab || !sessionId) throw new Error("Select a task and tab to attach.");
     this.#session(sessionId);
     if (tab.sessionId !== null && tab.sessionId !== sessionId) throw new Error(FOREIGN_TAB);
-    // The person was not looking at this page, and may want to see it before the agent does anything.
+    // The person has not been looking at this page, and may want to see it before the agent acts.
     if (tab !== this.#tabs.current) this.takeControl(sessionId);
     tab.sessionId = sessionId;
     this.#tabs.select(tab);
@@ -404,7 +405,7 @@ export class BrowserAutomation implements BrowserHost {
   }
 }
 
-/** What an agent may still ask for while the person uses its pages. */
+/** Throws while the person is in control, except for actions that don't touch a page. */
 function refuseWhilePaused({ session, action, isManual }: Command): void {
   if (!session.isPaused || isManual || ["list_tabs", "release_session"].includes(action.action)) return;
   throw new Error("Browser is under manual control. Use Resume agent in the browser panel.");

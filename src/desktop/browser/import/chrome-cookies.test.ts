@@ -16,11 +16,11 @@ const PASSWORD = "horta";
 const tomorrow = String((BigInt(Math.floor(Date.now() / 1000)) + 11_644_473_600n + 86_400n) * 1_000_000n);
 
 let root: string;
-/** How often the other browser is looked for before it runs. */
+/** How often the other browser is still found running before it has ended. */
 let closedFor: number;
 let password: string;
 
-/** The system's programs, but for the database itself. */
+/** Simulates all system programs except the one for the database. */
 const run: RunCommand = async (program, words, limit) => {
   if (program.endsWith("pgrep")) return { status: closedFor-- > 0 ? 1 : 0, stdout: "" };
   if (program.endsWith("security")) return { status: 0, stdout: `${password}\n` };

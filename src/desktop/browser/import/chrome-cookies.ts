@@ -42,7 +42,7 @@ class ImportFailure extends Error {
   }
 }
 
-/** Carries sign-ins over from the person's own browser. It reads a private copy and leaves that browser's files alone. */
+/** Copies sign-ins from the person's own browser. Reads a private copy and never changes that browser's files. */
 export class ChromeCookieImporter {
   readonly #platform: string;
   readonly #root: string;
@@ -114,7 +114,9 @@ export class ChromeCookieImporter {
     return { ok: true, imported, skipped: stored.length - imported };
   }
 
-  /** A running browser may hold cookies that it has not written yet, and rewrites its files at any moment. */
+  /**
+   * Throws while the browser is running: it may have cookies in memory only, and may change its files at any moment.
+   */
   async #requireEnded(): Promise<void> {
     const { status } = await this.#run("/usr/bin/pgrep", ["-x", "Google Chrome"], PROCESS_LIMIT_MS);
     if (status === 0) throw new ImportFailure("chrome-running");
@@ -150,7 +152,7 @@ export class ChromeCookieImporter {
     }
   }
 
-  /** Null for each value that can't be decrypted. */
+  /** Decrypts the values; null for each that can't be decrypted. */
   async #plainValues(stored: readonly StoredCookie[], version: number): Promise<(string | null)[]> {
     const isEncrypted = ({ encrypted }: StoredCookie) => encrypted.length > 0;
     if (!stored.some(isEncrypted)) return stored.map(({ value }) => value);
@@ -180,7 +182,7 @@ export class ChromeCookieImporter {
       const state = asRecord(JSON.parse(await readFile(file, "utf8")));
       return asRecord(asRecord(state?.profile)?.info_cache) ?? {};
     } catch {
-      // Without the list a profile is called as its folder.
+      // Without the list, profiles are named after their folders.
       return {};
     }
   }

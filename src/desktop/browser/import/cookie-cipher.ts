@@ -1,7 +1,7 @@
 import { createDecipheriv, createHash, pbkdf2 } from "node:crypto";
 import { promisify } from "node:util";
 
-// The scheme by which Chromium encrypts cookies on macOS, as its makers publish it.
+// Chromium's published scheme for encrypting cookies on macOS.
 const SALT = "saltysalt";
 const ITERATIONS = 1003;
 const KEY_BYTES = 16;
@@ -15,7 +15,7 @@ const deriveBytes = promisify(pbkdf2);
 export const cookieKey = (password: string): Promise<Buffer> =>
   deriveBytes(password, SALT, ITERATIONS, KEY_BYTES, "sha1");
 
-/** The plain value, or null when the key is not the right one or the value is damaged. */
+/** The decrypted value, or null when the key is wrong or the value is damaged. */
 export function decryptCookie(
   key: Buffer,
   { encrypted, host }: { encrypted: Buffer; host: string },

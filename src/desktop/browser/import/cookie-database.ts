@@ -20,7 +20,7 @@ const REQUIRED = [
 
 /** A cookie as the installed browser stores it. */
 export interface StoredCookie {
-  /** With a leading dot: of the whole domain. */
+  /** Begins with a dot when it applies to the whole domain. */
   host: string;
   name: string;
   value: string;
@@ -32,11 +32,11 @@ export interface StoredCookie {
   httpOnly: boolean;
   persistent: boolean;
   sameSite: number;
-  /** Of a cookie that counts only below one site. */
+  /** Set for a cookie that only applies within one site. */
   partitionKey: string;
 }
 
-/** The cookies used most recently, or null when the database is not of the known form. */
+/** The most recently used cookies, or null when the database has an unknown format. */
 export async function readCookies(run: RunCommand, file: string): Promise<StoredCookie[] | null> {
   const columns = await query(run, file, "PRAGMA table_info(cookies)");
   const names = new Set(columns?.map((column) => column.name));
@@ -64,7 +64,7 @@ async function query(run: RunCommand, file: string, statement: string): Promise<
   const { status, stdout } = await run(SQLITE, ["-readonly", "-json", file, statement], QUERY_LIMIT_MS);
   if (status !== 0) return null;
   try {
-    // No rows are no text.
+    // The program prints nothing when there are no rows.
     const rows = asArray(JSON.parse(stdout.trim() || "[]"));
     return rows?.flatMap((row): JsonRecord[] => (asRecord(row) ? [row as JsonRecord] : [])) ?? null;
   } catch {

@@ -2,7 +2,7 @@ import { execFile } from "node:child_process";
 
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 
-/** Runs a program without a shell. A status of −1: it did not start, took too long or said too much. */
+/** Runs a program without a shell. The status is −1 when it did not start, took too long or printed too much. */
 export type RunCommand = (
   program: string,
   words: readonly string[],

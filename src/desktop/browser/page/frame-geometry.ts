@@ -7,9 +7,9 @@ declare const DOMMatrixReadOnly: new (
   transform: string,
 ) => Readonly<Record<"a" | "b" | "c" | "d", number>> & { readonly is2D: boolean };
 
-// These run on the element in which a frame stands, in the page around it.
+// These functions run on a frame's element, in the page around it.
 
-/** Where the frame's content lies; nothing when it can't be seen, or is turned. */
+/** The position of the frame's content; null when it is invisible or rotated. */
 export function frameGeometry(this: PageElement): Box | null {
   if (!this.isConnected || this.closest("[inert], [aria-hidden='true']")) return null;
   for (let element: PageElement | null = this; element; element = element.parentElement) {
@@ -44,7 +44,7 @@ export function hasFocus(this: PageElement): boolean {
   return this.getRootNode().activeElement === this;
 }
 
-/** Runs in a page: what the keyboard writes into. */
+/** Runs in a page: the focused field. */
 export function focusedField(): { isFrame: boolean; type: string } {
   let focused: PageElement | null = document.activeElement;
   while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;

@@ -28,13 +28,13 @@ const NAMED: Readonly<Record<string, readonly [key: string, code: number]>> = {
 };
 
 interface AgentKeyPress {
-  /** The protocol's events, in order. */
+  /** The protocol's events in their order. */
   events: object[];
-  /** It writes nothing, so it may be pressed wherever the keyboard is. */
+  /** The key types nothing, so it is allowed wherever the focus is. */
   isHarmless: boolean;
 }
 
-/** Reads a key as the agent names it, as in "Control+Enter". */
+/** Parses a key in the agent's notation, such as "Control+Enter". */
 export function readKeyPress(text: string): AgentKeyPress {
   if (text.length > MAX_KEY) throw new Error("Invalid browser key");
   const names = text.split("+");

@@ -6,7 +6,7 @@ import { findInner } from "./targets.ts";
 
 const MAX_DEPTH = 5;
 
-/** Writes a text in place of what stands in the field that has the keyboard. */
+/** Replaces the text of the focused field. */
 export async function replaceText(
   link: ProtocolLink,
   text: string,
@@ -19,7 +19,7 @@ export async function replaceText(
     await pressKey(link, "Backspace", reading, signal);
     return;
   }
-  // The page may have moved the keyboard on.
+  // The page may have moved the focus.
   await writableFrame(link, reading, signal);
   await link.input("Input.insertText", [{ text }], signal, sessionId);
 }
@@ -36,7 +36,7 @@ export async function pressKey(
   await link.input("Input.dispatchKeyEvent", events, signal, sessionId);
 }
 
-/** The frame that has the keyboard, if an agent may write there. */
+/** The focused frame; throws when the agent may not type there. */
 async function writableFrame(
   link: ProtocolLink,
   reading: TabReading,
@@ -50,7 +50,9 @@ async function writableFrame(
   return frame;
 }
 
-/** The innermost frame known to have the keyboard. Those of other sites take it only through their own session. */
+/**
+ * The innermost frame that has the focus. Frames of other sites only report it through their own protocol session.
+ */
 async function keyboardFrame(
   link: ProtocolLink,
   reading: TabReading,

@@ -26,7 +26,7 @@ interface ObservedPage {
   reading: TabReading;
 }
 
-/** What the agent is told of a page. Of too many elements the last ones are left out. */
+/** The description of a page for the agent. If there are too many elements, the last ones are left out. */
 export function observation(action: BrowserAction, page: ObservedPage): PageObservation {
   const { reading } = page;
   const tabId = "tabId" in action ? action.tabId : undefined;
@@ -47,13 +47,13 @@ export function observation(action: BrowserAction, page: ObservedPage): PageObse
   };
   let size = Buffer.byteLength(JSON.stringify(told));
   while (size > MAX_OBSERVATION_BYTES && elements.length > 0) {
-    // With the comma before it.
+    // One more for the comma.
     size -= Buffer.byteLength(JSON.stringify(elements.pop())) + 1;
   }
   return told;
 }
 
-/** Without them a click that asked first and got no answer would look like one that did nothing. */
+/** A click that opened a dialog without an answer would otherwise seem to have done nothing. */
 export const toldDialogs = (dialogs: readonly PageDialog[]): { dialogs?: PageDialog[] } =>
   dialogs.length > 0
     ? { dialogs: dialogs.map((dialog) => ({ ...dialog, text: cutBytes(dialog.text, MAX_ENTRY_BYTES) })) }
@@ -66,7 +66,7 @@ export const toldConsole = (entries: readonly ConsoleEntry[]): ConsoleEntry[] =>
     timestamp,
   }));
 
-/** Never ends in half a character. */
+/** The beginning of the text in whole characters. */
 export function cutBytes(text: string, maximum: number): string {
   return boundedUtf8Size(text, maximum) === null ? cutUtf8(text, maximum - 3) : text;
 }

@@ -9,7 +9,7 @@ const QUALITY = 80;
 const LOWER_QUALITY = 70;
 const SHRINK = 0.75;
 
-/** A picture of the page that a model takes: asked for anew, and smaller, until it fits. */
+/** Takes a screenshot that a model accepts: again and smaller, until its size is within the limit. */
 export async function takeScreenshot(view: Pick<TabView, "capture">, page: Size): Promise<BrowserScreenshot> {
   if (!(page.width > 0 && page.height > 0)) throw new Error("Browser viewport is empty");
   let scale = Math.min(1, MAX_SIDE / Math.max(page.width, page.height));
@@ -27,7 +27,7 @@ export async function takeScreenshot(view: Pick<TabView, "capture">, page: Size)
         scaleY: height / page.height,
       };
     }
-    // A sharp screen draws several pixels for each of the page's.
+    // Screens with a high resolution have several pixels for each of the page's.
     if (longest > MAX_SIDE) scale *= MAX_SIDE / longest;
     else {
       scale *= SHRINK;
@@ -37,7 +37,7 @@ export async function takeScreenshot(view: Pick<TabView, "capture">, page: Size)
   throw new Error("Browser screenshot exceeds the model transport limit");
 }
 
-/** The place on the page that a pixel of its last picture shows. */
+/** The position on the page for a pixel of the last screenshot. */
 export function pagePoint(
   { x, y, screenshotWidth, screenshotHeight }: CoordinateTarget,
   screenshot: BrowserScreenshot | null,

@@ -2,7 +2,7 @@ import type { PageDocument } from "./surrounding.ts";
 
 declare const document: PageDocument;
 
-/** Runs in a page: a turned wheel moves it some time later, and what is aimed at meanwhile is missed. */
+/** Runs in a page: waits until scrolling has ended, since a click before would miss its target. */
 export async function untilScrolled(): Promise<void> {
   const LIMIT_MS = 500;
   const LOOK_EVERY_MS = 20;

@@ -11,12 +11,12 @@ import { belongsToWorkbench } from "../workbench-keys.ts";
 import { TabNavigation } from "./tab-navigation.ts";
 
 export const MAX_TABS = 12;
-/** Of an agent's tab that nobody has looked at yet. */
+/** The size of an agent's tab that was never shown. */
 const UNSEEN_SIZE: Size = { width: 1280, height: 720 };
-/** An unseen page keeps its size, within what an agent may ask for. */
+/** A hidden page keeps its size, within the limits for an agent. */
 const SMALLEST: Size = { width: 240, height: 200 };
 const LARGEST: Size = { width: 2560, height: 1800 };
-/** An unseen page is drawn for the agent alone, which often comes back within moments. */
+/** A hidden page stays rendered for this long after an action, since the agent often continues soon. */
 const DRAWN_AFTER_ACTION_MS = 60_000;
 
 export interface BrowserTab {
@@ -25,10 +25,10 @@ export interface BrowserTab {
   sessionId: string | null;
   readonly view: TabView;
   readonly navigation: TabNavigation;
-  /** Where the view was put last, and how. */
+  /** The view's last place. */
   bounds: BrowserBounds | null;
   sight: Parameters<TabView["setState"]>[0];
-  /** Drawn even when nobody sees it. */
+  /** Rendered even while it is hidden. */
   isDrawn: boolean;
   rest?: NodeJS.Timeout | undefined;
 }
@@ -38,29 +38,29 @@ interface BrowserTabsOptions {
   partition: Partition;
   history: BrowserHistory;
   home: string;
-  /** The state of the tab in sight, for the page. */
+  /** Sends the visible tab's state to the page. */
   showState(state: BrowserState): void;
   pressed(shortcut: ForwardedShortcut): void;
-  /** Something changed about a tab, or which one is in sight. */
+  /** Called when a tab, or the choice of the visible one, has changed. */
   changed(): void;
-  /** The place or visibility of a tab may have changed. */
+  /** Called when the place or visibility of a tab may have changed. */
   placed(tab: BrowserTab): void;
-  /** Told before the tabs of a closed window go. */
+  /** Called before the tabs of a closed window are removed. */
   windowClosed(): void;
 }
 
-/** The tabs of the window, and the panel that shows one of them at a time. */
+/** The tabs of the window, and the panel that shows one of them. */
 export class BrowserTabs {
   readonly #options: BrowserTabsOptions;
   readonly #tabs = new Map<string, BrowserTab>();
   #window: ShellWindow | undefined;
   #letGo: Remove[] = [];
   #current: BrowserTab | undefined;
-  /** What the panel shows, where, and whether one sees it. */
+  /** The panel's session, place and visibility. */
   #sessionId: string | null = null;
   #bounds: BrowserBounds | null = null;
   #isVisible = false;
-  /** The tab seen last, by the session that the panel showed. */
+  /** For each session in the panel, the tab that was last visible. */
   #selected = new Map<string | null, string>();
 
   constructor(options: BrowserTabsOptions) {
@@ -83,7 +83,7 @@ export class BrowserTabs {
     return this.#tabs.get(id);
   }
 
-  /** For the person, in the panel; or for an agent, which takes the panel only when nothing of its own is there. */
+  /** Opens a tab for the person (null) or for an agent. An agent's tab is only shown if the panel has none. */
   open(sessionId: string | null): BrowserTab {
     if (this.isFull) {
       throw new Error(`Close a browser tab before opening another. The limit is ${MAX_TABS}.`);
@@ -137,7 +137,7 @@ export class BrowserTabs {
     if (this.#current) this.#place(this.#current);
   }
 
-  /** The panel shows another session; it says anew when it is to be seen. */
+  /** Sets the panel's session; the page then reports again when the panel is visible. */
   setSession(sessionId: string | null): void {
     if (sessionId !== this.#sessionId) this.#isVisible = false;
     this.#sessionId = sessionId;
@@ -147,20 +147,20 @@ export class BrowserTabs {
     this.#show(isFitting ? remembered : (own ?? this.all.find((tab) => tab.sessionId === null)));
   }
 
-  /** The person sees the page. */
+  /** Whether the person sees the page. */
   isShown(tab: BrowserTab): boolean {
     const { ready, error } = tab.navigation.state;
     return tab === this.#current && this.#isVisible && ready && error === null && this.#panel() !== null;
   }
 
-  /** There is a page that an agent can act on. */
+  /** Whether there is a page on which an agent can act. */
   isUsable(tab: BrowserTab): boolean {
     const { ready, error } = tab.navigation.state;
     const isOpen = this.#tabs.has(tab.id) && !tab.view.page.destroyed;
     return isOpen && ready && error === null && tab.bounds !== null;
   }
 
-  /** While an agent acts the page is drawn, seen or not. */
+  /** Renders the page while an agent acts on it, even if it is hidden. */
   setExecuting(tab: BrowserTab, isExecuting: boolean): void {
     clearTimeout(tab.rest);
     if (!this.#tabs.has(tab.id)) return;
@@ -175,13 +175,13 @@ export class BrowserTabs {
     }, DRAWN_AFTER_ACTION_MS).unref();
   }
 
-  /** The window, from the first tab on that needs it until it closes. */
+  /** The window, which is kept from the first tab on until it closes. */
   #hold(): ShellWindow {
     const window = this.#options.window();
     if (!window || window.destroyed) throw new Error("Browser window is unavailable.");
     if (window === this.#window) return window;
     this.#window = window;
-    // A new document knows nothing of the panel, and has to announce it again.
+    // A new document has to report its panel again.
     const forget = () => this.setVisible(false);
     this.#letGo = [
       window.on("resize", () => this.#current && this.#place(this.#current)),
@@ -220,7 +220,7 @@ export class BrowserTabs {
     this.#options.changed();
   }
 
-  /** The panel's place inside the window, unless nothing of it is left there. */
+  /** The visible part of the panel's place in the window, if there is any. */
   #panel(): BrowserBounds | null {
     if (!this.#bounds || !this.#window) return null;
     const room = this.#window.contentSize;

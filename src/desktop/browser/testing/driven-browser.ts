@@ -12,7 +12,7 @@ import type { ElementSummary } from "../page/read-page.ts";
 
 const SESSION = "session-1";
 
-/** What an agent is told of a page. */
+/** What an agent is told about a page. */
 export interface Told extends BrowserObservation {
   tabId: string;
   url: string;
@@ -22,7 +22,7 @@ export interface Told extends BrowserObservation {
   elements: ElementSummary[];
 }
 
-/** The browser as the application has it, over a real engine and without the rest of the workbench. */
+/** The application's browser with a real engine, without the rest of the workbench. */
 export class DrivenBrowser {
   readonly shell: Shell;
   readonly window: ShellWindow;
@@ -62,14 +62,14 @@ export class DrivenBrowser {
     this.subsystem = browser({ shell, mainWindow: () => this.window });
   }
 
-  /** Carries out an action as the agent asks for it. */
+  /** Carries out an action with an agent's arguments. */
   async act(args: Record<string, unknown>, signal = new AbortController().signal): Promise<Told> {
     const action = parseBrowserAction(args, SESSION);
     const answer = await this.subsystem.carriesOut?.browser?.execute(SESSION, action, signal);
     return answer as Told;
   }
 
-  /** What the page calls the target of an action that is still to be approved. */
+  /** The name of an action's target, as shown for approval. */
   nameOf(args: Record<string, unknown>): Promise<string | undefined> | undefined {
     const { signal } = new AbortController();
     return this.subsystem.carriesOut?.browser?.nameOf(parseBrowserAction(args, SESSION), signal);
@@ -80,7 +80,7 @@ export class DrivenBrowser {
     return this.#newest;
   }
 
-  /** Ends the process of the newest tab's page. */
+  /** Crashes the process of the newest tab's page. */
   async crash(): Promise<void> {
     const { page } = this.newestTab;
     const session = this.newestTab.debugger();
@@ -97,7 +97,7 @@ export class DrivenBrowser {
   }
 }
 
-/** The element of this name, as a target for the next action. */
+/** The element with this name, as a target for the next action. */
 export function targetOf({ elements, revision }: Told, name: string): Record<string, unknown> {
   const found = elements.find((element) => element.name === name);
   if (!found) throw new Error(`Nothing is called "${name}": ${elements.map((one) => one.name).join(", ")}`);

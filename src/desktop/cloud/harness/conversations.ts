@@ -66,7 +66,7 @@ async function beginConversation(session: CloudSession): Promise<string> {
       ),
     );
   }
-  // It has used nothing yet.
+  // A new conversation has used nothing yet.
   session.view.isUsageWhole = true;
   return id;
 }
@@ -89,13 +89,13 @@ export async function conversationForPrompt(session: CloudSession): Promise<stri
       return ask();
     });
   } catch (error) {
-    // The computer is on its way, so nobody can confirm anything yet.
+    // While its computer starts, the service can't confirm the conversation.
     if (!isResumable(error)) throw error;
     return session.conversationId ?? conversationOf(session, { anew: true });
   }
 }
 
-/** Puts another conversation in place of the one that was found gone, unless somebody has done so already. */
+/** Puts another conversation in place of one that was found gone, unless that has happened already. */
 async function replaceConversation(
   session: CloudSession,
   gone: string,

@@ -60,7 +60,7 @@ function showCall(session: CloudSession, part: JsonRecord): void {
   if (isEndNew) session.emit({ type: "tool-end", callId, name, output: output ?? "", isError });
 }
 
-/** Each call begins once and ends once, however often the agent tells it. */
+/** The agent reports each call many times; only its first beginning and its first end are new. */
 export function noteCall({ view }: CloudSession, { callId, output }: TimelineTool) {
   const isStartNew = !view.callsStarted.has(callId);
   const isEndNew = output !== undefined && !view.callsEnded.has(callId);

@@ -13,7 +13,7 @@ import { countEarlierUsage } from "./usage.ts";
 
 export const sessionMissing = () => new Error(t("Sessão não encontrada.", "Session not found."));
 
-/** The agent never had the prompt, and nothing else keeps its text: whoever wrote it gets it back. */
+/** A stop kept the prompt from the agent. Its text is stored nowhere, so the page gives it back to the person. */
 export class PromptStopped extends Error {
   constructor() {
     super(t("O pedido foi interrompido.", "The request was stopped."));
@@ -96,7 +96,7 @@ async function prepare(session: CloudSession): Promise<string> {
   }
 }
 
-/** Ends the turn for the person at once; the agent's own end is heard later and tells nothing more. */
+/** Shows the turn as ended at once; the end that the agent announces later changes nothing. */
 export async function stop(session: CloudSession): Promise<void> {
   const preparations = [...session.preparations];
   for (const preparation of preparations) preparation.abort();
@@ -113,6 +113,6 @@ export async function stop(session: CloudSession): Promise<void> {
 async function abort({ id, conversationId }: CloudSession): Promise<void> {
   if (!conversationId) return;
   const path = conversationPath(conversationId, "/abort");
-  // Whether it arrives or not, nothing more of this turn is waited for.
+  // The turn is over for the person, whether the agent hears of it or not.
   await askAgent(id, path, { method: "POST", body: {} }).catch(() => undefined);
 }

@@ -84,7 +84,7 @@ function numbered(entries: readonly TimelineItem[]): TimelineItem[] {
   return entries.map((entry) => (entry.kind === "user" ? { ...entry, turnIndex: turns++ } : entry));
 }
 
-/** A turn of another client, or one that outlived this program, and a failure that nobody was there to read. */
+/** Catches up with a turn that this program did not start, and with a failure that it has not shown. */
 async function learnState(session: CloudSession): Promise<void> {
   const status = await statusOf(session);
   if (!status) return;

@@ -10,7 +10,7 @@ import { announceUsage } from "./usage.ts";
 /** How many of the latest messages are read again when a turn ends. */
 const REREAD_MESSAGES = 128;
 
-/** The agent works, whoever had it begin. */
+/** Notes that the agent works, possibly for another client. */
 export function noteBusy(session: CloudSession): void {
   delete session.view.reportedFailure;
   if (session.run) session.run.isUnderWay = true;
@@ -28,7 +28,7 @@ export function endTurn(session: CloudSession, status: "done" | "error" = "done"
   if (had) session.epoch++;
   delete session.run;
   session.isBusy = false;
-  // Whoever stopped it has told its end already.
+  // The stop has already told the person of the end.
   if (run?.cancelled) return;
   if (had) void finishTurn(session, status, message, run?.model);
   else if (message) session.emit({ type: "error", message });
@@ -69,7 +69,7 @@ async function finishTurn(
   model: string | undefined,
 ): Promise<void> {
   const sealed = sealTexts(session);
-  // What can't be read again is read when the session is opened anew.
+  // What can't be read now is read when the session is opened again.
   if (status === "done") await showMissed(session, sealed, model).catch(() => undefined);
   touchSession(session.id);
   if (message) session.emit({ type: "error", message });
@@ -80,7 +80,7 @@ async function finishTurn(
   session.listChanged();
 }
 
-/** The agent's own list tells what the stream lost, or brought before anybody listened. */
+/** Shows what the stream lost, or brought before this program listened: the agent's own list still has it. */
 async function showMissed(
   session: CloudSession,
   sealed: readonly string[],

@@ -19,7 +19,7 @@ const KILL_AFTER_MS = 1000;
 const MAX_OUTPUT_CHARACTERS = 1_048_576;
 const KEPT_ERROR_CHARACTERS = 8192;
 
-/** What a client may know of this machine's environment: nothing else of it is the host's business. */
+/** The variables of this machine's environment that a client gets: the others are none of the host's business. */
 const PASSED_ON = new Set(
   `PATH HOME USER LOGNAME SHELL USERPROFILE HOMEDRIVE HOMEPATH SYSTEMROOT WINDIR COMSPEC PATHEXT PROGRAMDATA
   PROGRAMFILES PROGRAMFILES(X86) APPDATA LOCALAPPDATA TEMP TMP TMPDIR TERM COLORTERM LANG LC_ALL LC_CTYPE
@@ -72,7 +72,7 @@ export function stopProcess(child: ClientProcess): void {
   stopping.add(child);
   signalClient(child, "SIGTERM", leads);
   const timer = setTimeout(() => signalClient(child, "SIGKILL", leads), KILL_AFTER_MS).unref();
-  // What a group's leader has left behind is to end too.
+  // A group's timer stays: what its leader leaves behind has to end too.
   if (!leads) child.once("close", () => clearTimeout(timer));
 }
 
@@ -127,13 +127,13 @@ export function collectProcess(
     });
     child.on("error", fail);
     child.stdin.on("error", (error: NodeJS.ErrnoException) => {
-      // The command may have read as much as it wanted.
+      // A closed pipe is no failure: the command has read as much as it wanted.
       if (error.code !== "EPIPE") fail(error);
     });
     child.on("close", (code) => {
       if (code === 0) end(() => resolve(output));
       else {
-        // An account that may not log in says so on the other stream.
+        // A host that refuses the login may say so in the normal output.
         const reason = errors.trim() || output.trim().slice(-KEPT_ERROR_CHARACTERS);
         fail(new Error(`Remote command failed (${code ?? "disconnected"}): ${reason}`));
       }

@@ -29,7 +29,7 @@ export interface RemoteEnvironment {
 type DockerTarget = Extract<RemoteTarget, { kind: "docker" }>;
 
 const INSPECTED = '{"Id":{{json .Id}},"State":{"Running":{{json .State.Running}}}}';
-/** What the files of the person's shell print comes before it. */
+/** Marks where our output begins: the start-up files of the person's shell may print something before it. */
 const BEGINNING = "=== host ===";
 const DETECTION = `set -eu
 printf '\\n%s\\n' '${BEGINNING}'

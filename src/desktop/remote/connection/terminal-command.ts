@@ -2,7 +2,7 @@ import type { RemoteTarget } from "../../../shared/sessions/remote-target.ts";
 import type { RemoteCommand } from "./client-process.ts";
 import { buildRemoteCommand, dockerContext } from "./target-command.ts";
 
-/** What a host must still be before a shell opens there. */
+/** The host must still fit this before a shell opens there. */
 export interface RemoteTerminalGuard {
   node: string;
   identityFile: string;
@@ -30,7 +30,7 @@ try {
 console.error("The remote identity or folder changed. Reattach the workspace before opening a terminal.");
 process.exit(1);`;
 
-/** Runs in a container: ends the processes that carry the token, whoever began them. */
+/** Runs in a container: ends all processes that carry the token. */
 const CLEAN_UP_PROGRAM = `
 const fs = require("fs");
 const [token] = process.argv.slice(1);

@@ -6,7 +6,7 @@ import type { RemoteBackend, RemoteEnvironment } from "../connection/remote-back
 import { RUNTIME_FILE, remoteInstallScript, stopInstallScript } from "./install-script.ts";
 import { runtimePins } from "./runtime-pins.ts";
 
-/** Where the program of a host lies there. */
+/** Where the workbench's program lies on the host. */
 export interface RemoteDeployment {
   /** The release: the program, the agent, and the interpreter unless the host has its own. */
   directory: string;
@@ -19,7 +19,7 @@ export interface RemoteDeployment {
 export interface RuntimeSource {
   /** The program that serves a folder. */
   runtime: string;
-  /** Tells where the host gets the rest. */
+  /** A file that says where the host downloads the rest. */
   pins: string;
 }
 
@@ -53,7 +53,8 @@ export async function deployRemoteRuntime(
   try {
     await backend.exec(["sh", "-c", script], { input: runtime, timeoutMs: INSTALL_TIMEOUT_MS, signal });
   } catch (error) {
-    // The host may not have noticed that nobody waits any more. If it can't be told, the next installation clears up.
+    // The host may go on installing although the client is gone. If it can't be told, the next installation clears
+    // up.
     await backend
       .exec(["sh", "-c", stopInstallScript(directory, nonce)], { timeoutMs: CLEAN_UP_TIMEOUT_MS })
       .catch(() => undefined);

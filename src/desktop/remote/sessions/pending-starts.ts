@@ -11,7 +11,7 @@ export interface PendingStart {
   readonly options: AgentStartOptions;
   readonly controller: AbortController;
   connection?: RemoteConnection;
-  /** Since the host has named the session. */
+  /** Known once the host has named the session. */
   sessionId?: string;
 }
 
@@ -20,9 +20,9 @@ export class PendingStarts {
   readonly #sink: AgentSink;
   readonly #records: RemoteSessionRecords;
   readonly #progress: SessionProgress;
-  /** By draft, and for a follow-up by its session too. */
+  /** By draft id, and for a follow-up by session id too. */
   readonly #pending = new Map<string, PendingStart>();
-  /** A turn's session is told three ways, and each may come first. */
+  /** Each turn's session. The host tells it in three ways, any of which may come first. */
   readonly #adopted = new Map<string, string>();
 
   constructor(sink: AgentSink, records: RemoteSessionRecords, progress: SessionProgress) {
@@ -72,13 +72,13 @@ export class PendingStarts {
     this.#sink.adopted(draftId, id, turnId);
     this.#sink.sessionsChanged();
     if (pending?.controller.signal.aborted) {
-      // Whoever cancelled has gone on; the host ends the turn if it can be reached.
+      // The person cancelled before the session had a name: the host is told now, if it can be reached.
       pending.connection?.request("agent/cancel", { sessionId: innerId }).catch(() => undefined);
     }
     return id;
   }
 
-  /** Gives up the starts that have reached nobody yet. */
+  /** Gives up the starts that have not reached their host yet. */
   dispose(): void {
     for (const { connection, controller } of this.#pending.values()) if (!connection) controller.abort();
   }

@@ -13,7 +13,7 @@ export type SessionNames = ReturnType<typeof sessionNames>;
 
 /** Puts the desktop's names of sessions in place of the host's. */
 export function sessionNames(workspaceId: string) {
-  // Each word of an answer asks for one.
+  // Kept, since every part of an answer names its session.
   const known = new Map<string, string>();
   const name = (innerId: string) => {
     const id = known.get(innerId) ?? remoteSessionId(workspaceId, innerId);

@@ -184,7 +184,8 @@ async function packPlugin(
   const portable = [...servers].map(
     ([name, server]) => [name, portableServer(server, { includeCredentials, isPlugins: true })] as const,
   );
-  // What the person allowed holds for the entry as it is declared here, and there for the one that arrives.
+  // The person's decision is tied to the entry as it is declared here; there it has to be tied to the entry that
+  // arrives.
   const decisions = portable.map(([name, server]) => {
     const decision = Object.hasOwn(decided, name) ? decided[name] : undefined;
     const enabled = serverEnabled(servers.get(name) ?? {}, decision);

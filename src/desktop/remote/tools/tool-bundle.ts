@@ -16,7 +16,7 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { asArray, asRecord, asString } from "../../../shared/text/json-values.ts";
 
 const MAX_DEPTH = 24;
-/** Those that are left out count too. */
+/** Counts the entries that are left out too. */
 const MAX_ENTRIES = 2 * MAX_FILES;
 const MANIFEST = ".claude-plugin/plugin.json";
 
@@ -55,7 +55,7 @@ export async function readTree(folder: string): Promise<RemoteToolFile[]> {
     files.push({
       path: safePath(relative(root, path).split(sep).join("/")),
       data: content.toString("base64"),
-      // Windows has no such right, so the file itself must tell.
+      // Windows has no such right, so the file's first bytes have to tell.
       executable: process.platform === "win32" ? content.subarray(0, 2).toString() === "#!" : isExecutable,
     });
   };
@@ -87,13 +87,13 @@ export async function readTree(folder: string): Promise<RemoteToolFile[]> {
 }
 
 interface PluginParts {
-  /** As they work on another machine. */
+  /** Already in the form in which they work on another machine. */
   servers: Readonly<Record<string, McpServerEntry>>;
   includeCredentials: boolean;
   userConfig: readonly PluginConfigField[];
 }
 
-/** A plugin's files with all its connectors in the manifest, where nothing of this machine is left in them. */
+/** A plugin's files, with all its connectors in the manifest and nothing in them that holds only on this machine. */
 export function portablePluginFiles(
   files: readonly RemoteToolFile[],
   { servers, includeCredentials, userConfig }: PluginParts,

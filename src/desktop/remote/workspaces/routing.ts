@@ -11,7 +11,7 @@ import type { RemoteWorkspaces } from "./workspaces.ts";
 
 const TREATMENTS: Record<PageMethod, RemoteTreatment> = { ...METHODS, ...APP_METHODS };
 
-/** What may name the folder itself; the host knows it by its real path. */
+/** Fields that may hold the folder itself, which the host knows by its real path. */
 const FOLDER_FIELDS = ["cwd", "dir", "path", "root"] as const;
 
 /** Has requests about a remote folder carried out there. Answers undefined for all others. */

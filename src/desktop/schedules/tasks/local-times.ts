@@ -1,4 +1,4 @@
-// Wall clocks: an instant and its zone's offset give the local time, written here as if it were UTC.
+// A local time is written here as if it were UTC: the instant plus the zone's offset.
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
@@ -19,7 +19,7 @@ export function nextHourTime(timezone: string, minute: number, now: number): num
   const next = firstMinute(minute, before, now);
   const after = offsetAt(timezone, next);
   if (after === before) return next;
-  // The clocks change in between, and some by half an hour.
+  // The clocks may change in between, in some places by half an hour.
   let changed = firstMinute(minute, after, now);
   while (offsetAt(timezone, changed) !== after) changed += HOUR_MS;
   return changed;
@@ -34,7 +34,7 @@ function firstMinute(minute: number, offset: number, now: number): number {
 /** The next time that clocks in the zone show this time of a day. */
 export function nextDayTime(timezone: string, { hour, minute, weekday }: DayTime, now: number): number {
   const today = Math.floor((now + offsetAt(timezone, now)) / DAY_MS);
-  // Today's time may have passed, and a change of the clocks can put it on either side of now.
+  // Start a day early: a change of the clocks can put a day's time on either side of now.
   for (let day = today - 1; ; day++) {
     if (weekday !== undefined && weekdayOf(day) !== weekday) continue;
     const next = instantOf(timezone, day * DAY_MS + hour * HOUR_MS + minute * MINUTE_MS);
@@ -42,10 +42,10 @@ export function nextDayTime(timezone: string, { hour, minute, weekday }: DayTime
   }
 }
 
-/** Of a day counted from the first one of 1970, a Thursday. */
+/** Days are counted from 1 January 1970, a Thursday. */
 const weekdayOf = (day: number) => (((day + 4) % WEEK_DAYS) + WEEK_DAYS) % WEEK_DAYS;
 
-/** The first instant with this local time. One that the clocks leap over comes as much later as they leap. */
+/** The first instant with this local time. A time that the clocks skip comes as much later as they skip. */
 function instantOf(timezone: string, local: number): number {
   const before = offsetAt(timezone, local - DAY_MS);
   const after = offsetAt(timezone, local + DAY_MS);
@@ -65,7 +65,7 @@ function offsetAt(timezone: string, instant: number): number {
 
 const formats = new Map<string, Intl.DateTimeFormat>();
 
-/** Tells the zone's offset. Made once, since that takes long; fails for a zone that the system does not know. */
+/** Formats the zone's offset. Kept, since it is slow to make; fails for a zone that the system does not know. */
 export function zoneFormat(timezone: string): Intl.DateTimeFormat {
   const known = formats.get(timezone);
   if (known) return known;

@@ -10,7 +10,7 @@ import { validateSchedule } from "./task-schedule.ts";
 
 type NormalInput = ScheduledTaskInput & { cron: string };
 
-/** What somebody wants to save, in its one written form. */
+/** The input of a save, checked and in its one stored form. */
 export function normalizeInput(input: unknown): NormalInput {
   if (!isTaskInput(input)) {
     throw new Error(t("Campos de agendamento inválidos.", "Invalid schedule fields."));
@@ -73,7 +73,7 @@ export function savedTask(
   return settled(task, now);
 }
 
-/** What a task belongs to stays: its runs go on in one conversation, with what is known there. */
+/** A task stays with its project and conversation: its runs go on there, with what is known there. */
 function requireAllowed(previous: ScheduledTask, wanted: Omit<NormalInput, "id" | "revision">): void {
   if (wanted.enabled) requireUnfinished(previous);
   if (previous.ownerSessionId !== wanted.ownerSessionId) {

@@ -5,7 +5,7 @@ import type { ScheduledTaskFile } from "./task-file.ts";
 /** The content of the file while it is being changed. */
 export class TaskFileDraft {
   readonly #content: ScheduledTaskFile;
-  // A map keeps what is replaced in its place.
+  // A map, since replacing a value keeps its place.
   readonly tasks: Map<string, ScheduledTask>;
   readonly runs: Map<string, ScheduledRun>;
   isChanged = false;
@@ -16,7 +16,7 @@ export class TaskFileDraft {
     this.runs = new Map(content.runs.map((run) => [run.id, run]));
   }
 
-  /** The task as the person saw it. */
+  /** The task, if it is still the one that the person saw. */
   task(id: string, revision: number): ScheduledTask {
     const task = this.tasks.get(id);
     if (!task || task.deletedAt !== undefined) {

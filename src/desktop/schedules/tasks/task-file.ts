@@ -12,7 +12,7 @@ import { isPermissionMode } from "../../../shared/settings/permission-modes.ts";
 import { asArray, asRecord } from "../../../shared/text/json-values.ts";
 import { isInstant, isWhole, validateSchedule } from "./task-schedule.ts";
 
-/** All that is kept of schedules. Tasks and runs stand in the order in which they were made. */
+/** The whole content of the file. Tasks and runs are in the order in which they were made. */
 export interface ScheduledTaskFile {
   version: 1;
   tasks: readonly ScheduledTask[];
@@ -21,7 +21,7 @@ export interface ScheduledTaskFile {
 
 type Test = (value: unknown) => boolean;
 
-/** Whether each of these fields is as it must be. Others may be there too. */
+/** Whether each of these fields passes its test; other fields are allowed. */
 function matches(value: unknown, fields: Readonly<Record<string, Test>>): boolean {
   const record = asRecord(value);
   return record !== null && Object.entries(fields).every(([name, test]) => test(record[name]));
@@ -113,7 +113,7 @@ export const isTaskInput = (value: unknown): value is ScheduledTaskInput =>
 export const isRun = (value: unknown): value is ScheduledRun => matches(value, RUN);
 const isTask = (value: unknown): value is ScheduledTask => matches(value, TASK);
 
-/** What the file holds, or null when anything in it is not as it must be. */
+/** The file's content, or null when any part of it is malformed. */
 export function readTaskFile(value: unknown): ScheduledTaskFile | null {
   const file = asRecord(value);
   const tasks = asArray(file?.tasks);
@@ -153,7 +153,7 @@ function hasDerivedCron({ schedule, timezone, cron }: ScheduledTask): boolean {
   }
 }
 
-/** A run is proof that its time has been used, also when the task itself could not be written. */
+/** Marks the times of all runs as used, in case only the run and not its task could be stored. */
 function withConsumedRuns(tasks: readonly ScheduledTask[], runs: readonly ScheduledRun[]): ScheduledTask[] {
   const consumed = new Map<string, number>();
   for (const { taskId, scheduledAt, manual } of runs) {

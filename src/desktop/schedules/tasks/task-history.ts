@@ -5,7 +5,7 @@ import type { ScheduledTaskFile } from "./task-file.ts";
 
 const MAX_RUNS_KEPT = 100;
 
-/** The content with as much of its history as the file can take. What is planned is never given up for it. */
+/** The content with as much history as the file can hold. Tasks are never dropped for it. */
 export function fitted(content: ScheduledTaskFile): ScheduledTaskFile {
   let kept = pruned(content, MAX_RUNS_KEPT);
   if (isStorable(kept)) return kept;

@@ -1,7 +1,7 @@
 import type { ScheduledTask } from "../../../shared/schedules/scheduled-tasks.ts";
 import { nextRunAt } from "./task-schedule.ts";
 
-/** The next time that is neither over nor used: nothing is run again, whatever the clock says. */
+/** The next time that is neither past nor used: no time runs twice, even when the clock is set back. */
 export function nextUnusedTime(
   { schedule, timezone, lastScheduledAt }: Pick<ScheduledTask, "schedule" | "timezone" | "lastScheduledAt">,
   now: number,

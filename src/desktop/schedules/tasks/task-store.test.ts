@@ -81,7 +81,7 @@ test("each time is used once, whether it ran, was skipped or passed unseen", () 
   expect(claim(other)).toMatchObject({ status: "skipped", skipReason: "project-overlap" });
   expect(claim(current(task))).toMatchObject({ status: "skipped", skipReason: "schedule-overlap" });
   expect(current(task)).toMatchObject({ remainingRuns: 3, nextRunAt: at(30) });
-  // The clock is set back: what was used stays used.
+  // The clock is set back, but used times stay used.
   const again = store.setTaskEnabled(task.id, false, 1, at(12));
   expect(store.setTaskEnabled(task.id, true, again.revision, at(12)).nextRunAt).toBe(at(30));
   // The application was closed in the meantime.

@@ -16,7 +16,7 @@ export function profileBase({ profile, releases }: ReleaseBrand): string {
 
 export const feedUrl = (brand: ReleaseBrand) => `${profileBase(brand)}latest/manifest.json`;
 
-/** An address that can hold no secret and means the same to everybody who reads it. */
+/** Parses an address that holds no credentials and that every program reads alike. */
 export function httpsUrl(value: unknown): URL {
   const isPlain = typeof value === "string" && value === value.trim() && !/[\\?#\p{Cc}\p{Cf}]/u.test(value);
   ensure(isPlain, "Invalid release URL");

@@ -10,14 +10,14 @@ const IDLE_MS = 30_000;
 const REPORT_MS = 100;
 
 interface DownloadOptions {
-  /** Belongs to the caller; what is not whole leaves nothing in it. */
+  /** Belongs to the caller; a failed download leaves nothing in it. */
   folder: string;
   onProgress?(percent: number): void;
   signal?: AbortSignal;
   fetch?: Fetch;
 }
 
-/** Answers where the file lies, once it is proved to be the one that the manifest describes. */
+/** Answers the file's path, once the file is proved to be the one that the manifest describes. */
 export async function downloadRelease(asset: ReleaseAsset, options: DownloadOptions): Promise<string> {
   checkAsset(asset);
   await mkdir(options.folder, { recursive: true, mode: 0o700 });
@@ -75,7 +75,7 @@ async function store(
   signal.throwIfAborted();
 }
 
-/** Passes on what is new, and not too often. */
+/** Reports a percentage only when it has changed, and not too often. */
 function progressReporter(onProgress: DownloadOptions["onProgress"]): (percent: number) => void {
   let last = -1;
   let reportedAt = Number.NEGATIVE_INFINITY;

@@ -11,7 +11,7 @@ export class Cards {
   #resolvedCount = 0;
   total = 0;
 
-  /** False when the limit is reached; nothing then is counted. */
+  /** False when the limit is reached: the card is not counted. */
   ask(id: string, size: number): boolean {
     if (this.#askedCount >= MAX_CARDS) return false;
     this.#askedCount++;
@@ -25,7 +25,7 @@ export class Cards {
     return this.#pending.has(id);
   }
 
-  /** The card's size when its answer is to be reported. */
+  /** The number of questions on the card if its answer has to be reported, else undefined. */
   resolve(id: string): number | undefined {
     if (!this.#pending.delete(id) || this.#resolvedCount >= MAX_CARDS) return undefined;
     this.#resolvedCount++;
@@ -33,7 +33,7 @@ export class Cards {
   }
 }
 
-/** How many of the questions got an answer with something in it. */
+/** How many of the questions got an answer that is not empty. */
 export function answerCount(answers: string[][], questions: number): number {
   return answers
     .slice(0, questions)

@@ -9,7 +9,7 @@ import {
   recordEvent,
 } from "../events.ts";
 
-// What a person set off beyond a plain message: a skill, or an action of the page with an intent.
+// Properties of what started a turn beside a plain message: a skill, or an action of the page with an intent.
 
 /** Skills that come with the product are named; of all others only a digest leaves the machine. */
 export function skillAnalyticsProperties(

@@ -7,14 +7,14 @@ interface Block {
   kind: "assistant" | "reasoning" | "other";
   /** The block may still grow. */
   live: boolean;
-  /** An answer of the agent that says something: what a plan looks like when it ends the turn. */
+  /** A text of the agent that is not empty: a plan, if the turn ends with it. */
   eligible: boolean;
   partId?: string;
 }
 
 /**
- * Models what the person saw last in a turn of plan mode: the turn made a plan when an answer with content came
- * last. Beyond its limits it gives up for the rest of the turn rather than guess.
+ * Follows what the person saw last in a turn of plan mode: the turn made a plan if it ended with a text. Beyond its
+ * limits it gives up for the rest of the turn rather than guess.
  */
 export class PlanDetection {
   #blocks: Block[] = [];
@@ -45,7 +45,7 @@ export class PlanDetection {
     block.eligible = closed ? saysSomething : block.eligible || saysSomething;
   }
 
-  /** A tool or a card came after whatever was said. */
+  /** Notes a tool or a card, after which an earlier text no longer counts as the end. */
   activity(): void {
     if (!this.#saturated) this.#append({ kind: "other", live: false, eligible: false });
   }

@@ -29,7 +29,10 @@ export interface TurnAnalyticsMetadata {
   skill?: SkillInvocationMetadata | null;
 }
 
-/** Takes what it needs of the metadata and no more: a turn that never ends would keep the whole request alive. */
+/**
+ * What is counted of one turn. It copies single fields of the request, since a turn that never ends would keep the
+ * whole request in memory.
+ */
 export interface Turn {
   turnId: string;
   draftId: string;
@@ -41,7 +44,7 @@ export interface Turn {
   sessionId: string;
   model: string;
   mode: AgentMode;
-  /** Follows the agent's own plan tools. */
+  /** Changes when the agent itself enters or leaves plan mode. */
   currentMode: AgentMode;
   execution: Execution;
   startedAt: number | null;

@@ -9,13 +9,13 @@ import { getEntry } from "../../sessions/registry-store.ts";
 interface ProjectMemoryContext {
   account(): ProjectMemoryAccount | undefined;
   store(): ProjectMemoryStore;
-  /** Live sessions are to read the memory again. */
+  /** Called so that running sessions read the memory again. */
   changed(): void;
 }
 
 type ScopeProblem = "sign-in" | "project" | "unsupported";
 
-/** Every change names what the page last saw, so that of two windows the slower one is refused. */
+/** Every change contains the state that the page saw, and is refused when that is out of date. */
 export function projectMemoryHandlers(context: ProjectMemoryContext) {
   const change = <State>(state: State) => {
     context.changed();
@@ -97,7 +97,7 @@ function resolveRequestScope(
 
   const sessionId = asString(params.sessionId);
   const entry = sessionId && getEntry(sessionId);
-  // Cloud and remote sessions, and those of subagents, carry no project memory.
+  // There is no project memory for cloud and remote sessions, and for those of subagents.
   if (!entry || entry.subagent || entry.harness) return "unsupported";
   const bound = entry.projectMemoryScopeId ?? scope.id;
   return bound === scope.id && resolveMemoryScope(entry.cwd, account)?.id === scope.id

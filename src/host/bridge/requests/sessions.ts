@@ -74,7 +74,7 @@ export function sessionRequests(services: BridgeServices) {
         ...(roles.length > 0 && { roles }),
         deep: params.deep === true,
       });
-      // A session may have been deleted or hidden while the search ran.
+      // Read again, since a session may have been deleted or hidden during the search.
       const registry = readRegistry();
       return {
         results: results.filter((result) => {

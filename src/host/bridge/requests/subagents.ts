@@ -16,9 +16,9 @@ import { validateSubagentDefinition } from "../../subagents/definitions/validate
 import type { BridgeServices } from "../bridge-services.ts";
 import { opaqueRequired, subagentCwd, subagentIdentity } from "../request-params.ts";
 
-/** The definitions of subagents. Their runs are requests about sessions. */
+/** Requests about the definitions of subagents. Their runs belong to the requests about sessions. */
 export function subagentRequests({ agent }: BridgeServices) {
-  /** The definition that the page showed; fails when it has changed since. */
+  /** The definition that the page showed; throws when it has changed since. */
   const shown = async (params: JsonRecord) => {
     const identity = subagentIdentity(params.identity);
     await resolveSubagentIdentity(subagentCwd(params.cwd), identity);

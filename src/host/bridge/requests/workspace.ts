@@ -44,7 +44,7 @@ export function workspaceRequests(services: Pick<BridgeServices, "analytics">) {
     "workspace/pickFolder": async () => {
       const picked = await hostEnvironment().pickFolder();
       if (!picked) return {};
-      // Some dialogs complete a typed path by the only folder in it: in a new project that is git's own.
+      // Some dialogs complete a path if a folder contains only one other, which in a new project is git's.
       const path = basename(picked) === ".git" ? dirname(picked) : picked;
       recordRecentDir(path);
       return { path };

@@ -23,14 +23,14 @@ export interface McpAppRoute {
   request(method: string, params: JsonRecord): Promise<unknown>;
 }
 
-/** What a view asks to have done. */
+/** A request of a view to call a tool. */
 export interface McpAppToolCall {
   sessionId: string;
   serverId: string;
   toolName: string;
   modelToolName: string;
   input: JsonRecord;
-  /** Aborted when the view, or whoever asks in its name, has gone. */
+  /** Aborted when the view is closed or the request has been given up. */
   signal: AbortSignal;
 }
 
@@ -48,8 +48,8 @@ interface Instance {
 }
 
 /**
- * The apps that the tools of one child's connectors have opened, each with the call it came from. What was removed
- * meanwhile always wins over a late answer.
+ * The apps that the tools of one child's connectors have opened, each with the call that it came from. A late answer
+ * never brings back what was removed.
  */
 export class McpApps {
   readonly #sandbox: AppSandbox;
@@ -106,7 +106,7 @@ export class McpApps {
     }
   }
 
-  /** Opens a view of the app. */
+  /** Opens a view of the app and answers its document. */
   async readAppResource(sessionId: string, instanceId: string): Promise<McpAppView> {
     const instance = this.#owned(sessionId, instanceId);
     if (instance.views.size >= MAX_VIEWS) throw new Error("Too many open MCP app views");
@@ -126,7 +126,7 @@ export class McpApps {
     }
   }
 
-  /** A view asks for a tool of its own server. `authorize` answers whether the person lets it. */
+  /** Calls a tool of the view's own server. `authorize` answers whether the person allows it. */
   async callAppTool(
     sessionId: string,
     instanceId: string,
@@ -181,7 +181,7 @@ export class McpApps {
 
   async #resource(instance: Instance): Promise<McpAppResource> {
     instance.resource ??= this.#readResource(instance).catch((error) => {
-      // The next view asks again.
+      // The next view tries again.
       delete instance.resource;
       throw error;
     });
@@ -256,7 +256,7 @@ function isToolResult(result: unknown): result is JsonRecord {
   return asArray(asRecord(result)?.content)?.every((item) => asRecord(item) !== null) ?? false;
 }
 
-/** A copy without anything that has no place in JSON, and its size. */
+/** A copy of the value as JSON can hold it, and its size. */
 function snapshot(value: unknown, limit: number): { value: unknown; bytes: number } {
   const text = JSON.stringify(value);
   const bytes = Buffer.byteLength(text);

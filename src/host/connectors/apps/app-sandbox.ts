@@ -29,8 +29,8 @@ interface SandboxAddress {
 }
 
 /**
- * Serves the views of apps from an origin of their own, each below an address that nobody can guess: a relay page that
- * the workbench frames, and in it the view, which gets no origin at all.
+ * Serves the views of apps from an origin of their own, each below an address that can't be guessed: a relay page
+ * that the workbench frames, and in it the view, which gets no origin at all.
  */
 export class AppSandbox {
   /** By token. */

@@ -86,7 +86,7 @@ test.each([
   request.mockResolvedValueOnce({ contents: [content] });
   const id = open();
   await expect(apps.readAppResource("s", id)).rejects.toThrow(message);
-  // The next view asks anew.
+  // The next view tries again.
   if (!message.includes("frames")) expect((await apps.readAppResource("s", id)).html).toBe("<p>map</p>");
 });
 

@@ -29,7 +29,7 @@ function originOf(value: unknown, connect: boolean): string {
   const refusal = new Error("Invalid MCP App CSP domain");
   if (typeof value !== "string" || value.length > MAX_DOMAIN_LENGTH || /[\s;,'"\\]/.test(value))
     throw refusal;
-  // A star in a host can't be parsed.
+  // `URL` can't parse a star in a host.
   const address = value.replace("://*.", "://wildcard.");
   if (!URL.canParse(address)) throw refusal;
   const { protocol, host, hostname } = new URL(address);
@@ -60,7 +60,7 @@ export function mcpAppContentSecurityPolicy(csp: McpAppCsp): string {
   ].join("; ");
 }
 
-/** Where the document may connect to at all; the browser holds it to that. */
+/** The addresses that the document may connect to; the browser enforces it. */
 export function mcpAppConnectionAllowlist(origin: string, csp: McpAppCsp = {}): string {
   const { connectDomains = [], resourceDomains = [] } = csp;
   const destinations = new Set([origin, ...resourceDomains, ...connectDomains]);
@@ -68,7 +68,7 @@ export function mcpAppConnectionAllowlist(origin: string, csp: McpAppCsp = {}): 
   return `(${patterns.join(" ")});webrtc=block;redirects=allow`;
 }
 
-/** Of the relay page: its script alone runs, and it frames its own origin alone. */
+/** The policy of the relay page: it runs its own script alone and frames its own origin alone. */
 export function proxyCsp(): string {
   const digest = createHash("sha256").update(RELAY_SCRIPT).digest("base64");
   return `default-src 'none'; script-src 'sha256-${digest}'; style-src 'unsafe-inline'; frame-src 'self'; connect-src 'none'; object-src 'none'; base-uri 'none'; form-action 'none'`;

@@ -7,7 +7,7 @@ const UI_EXTENSION = "io.modelcontextprotocol/ui";
 const LEGACY_RESOURCE_KEY = "ui/resourceUri";
 const MAX_RESOURCE_URI = 2048;
 
-/** What a client tells a server of itself, so that the server offers its apps. */
+/** Tells a server that apps can be shown here, so that it offers them. */
 export const mcpAppCapabilities = (enabled = false): JsonRecord =>
   enabled ? { extensions: { [UI_EXTENSION]: { mimeTypes: [MCP_APP_MIME_TYPE] } } } : {};
 
@@ -19,7 +19,10 @@ export function isMcpAppResourceUri(value: unknown): value is string {
   return hostname !== "" && username === "" && password === "" && !value.includes("#");
 }
 
-/** What a tool's `_meta` says of its interface. What can't be understood shows the tool to nobody. */
+/**
+ * What a tool's `_meta` says of its interface. A tool whose `_meta` can't be understood is offered neither to the
+ * model nor to apps.
+ */
 export function mcpToolUiMetadata(meta: unknown): McpToolUi | undefined {
   const record = asRecord(meta);
   if (!record || (record.ui === undefined && record[LEGACY_RESOURCE_KEY] === undefined)) return undefined;
@@ -41,7 +44,7 @@ function visibilityOf(value: unknown): ("model" | "app")[] {
 export const isVisibleTo = (ui: McpToolUi | undefined, audience: "model" | "app") =>
   ui?.visibility?.includes(audience) ?? true;
 
-/** A tool's result without what only an app is meant to see. */
+/** A tool's result without the parts that are meant for an app alone. */
 export function modelMcpToolResult(result: JsonRecord): HostToolResult {
   const content = (asArray(result.content) ?? []).filter((item) => !isUiItem(item));
   const structuredContent = asRecord(result.structuredContent);

@@ -33,7 +33,7 @@ export class AccessTokens {
     return isFresh ? accessToken : this.renew(name, accessToken, serverUrl);
   }
 
-  /** Another token in place of one that is old or was refused. */
+  /** A new token in place of one that is about to expire or was refused. */
   async renew(name: string, staleToken: string, serverUrl: string): Promise<string | undefined> {
     if (!oauthCredentialFor(name, serverUrl)) return undefined;
     let refresh = this.#refreshes.get(name);
@@ -47,7 +47,7 @@ export class AccessTokens {
 
   async #refresh(name: string, staleToken: string): Promise<McpOauthCredential | undefined> {
     const stored = readOauthCredential(name);
-    // Somebody has renewed it already.
+    // Another request has renewed it already.
     if (stored?.accessToken !== staleToken) return stored;
     let renewed: McpOauthCredential;
     try {

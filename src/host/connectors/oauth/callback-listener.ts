@@ -6,7 +6,7 @@ import { sendPage } from "./callback-page.ts";
 export const CALLBACK_PATH = "/callback";
 const SETTINGS = { headersTimeout: 10_000, requestTimeout: 10_000, keepAliveTimeout: 1_000 };
 
-/** How the browser came back. */
+/** The answer with which the browser came back. */
 export type Callback = { code: string; issuer?: string } | { error: string };
 
 export interface CallbackListener {
@@ -26,7 +26,7 @@ export async function listenCallback(
   let accepted = false;
   const answer = (request: IncomingMessage, response: ServerResponse) => {
     const [path, ...query] = (request.url ?? "").split("?");
-    // A parameter may hold another one as it is.
+    // The query is split at each "?", since a parameter may contain one.
     const searchParams = new URLSearchParams(query.join("?"));
     const isOurs = path === CALLBACK_PATH && searchParams.get("state") === state;
     if (request.method !== "GET" || !isOurs || accepted) return sendPage(response, "unknown");
@@ -36,7 +36,7 @@ export async function listenCallback(
     const issuer = searchParams.get("iss");
     const callback =
       code && !error ? { code, ...(issuer && { issuer }) } : { error: error || "missing_code" };
-    // Whoever is told may close this server, and the browser is to see its page first.
+    // The listener may close this server, and the browser has to get its page first.
     response.once("close", () => returned(callback));
     sendPage(response, "code" in callback ? "success" : "failure");
   };

@@ -6,7 +6,7 @@ import { assertOauthUrl, fetchJson, OauthError } from "./oauth-request.ts";
 
 const MAX_LIST = 64;
 
-/** Where and for what one signs in to a server. */
+/** Where to sign in to a server, and for which resource. */
 export interface OauthDiscovery {
   issuer: string;
   authorizationEndpoint: string;
@@ -139,7 +139,7 @@ async function fetchAuthorizationServerMetadata(
   return undefined;
 }
 
-/** The record at this address; undefined when there is none, and the next place may have it. */
+/** The record at this address; undefined when there is none there and the next address should be tried. */
 async function fetchMetadata(
   place: string,
   what: string,

@@ -9,7 +9,7 @@ const MAX_METADATA_BYTES = 262_144;
 
 export class OauthError extends Error {
   override name = "OauthError";
-  /** The grant is of no more use: the person has to sign in again. */
+  /** True when the grant is of no more use and the person has to sign in again. */
   readonly definitive: boolean;
 
   constructor(message: string, definitive = false) {
@@ -35,8 +35,9 @@ export async function fetchJson(
 }
 
 /**
- * Checks an address that a sign-in is to use. A server on this machine may name its own host over plain HTTP; whatever
- * else is named has to be public and encrypted, or a server could have us ask the machines around.
+ * Checks an address that a sign-in is to use. A server on this machine may name its own host over plain HTTP; every
+ * other address has to be public and encrypted, or a server could make us send requests to machines on the local
+ * network.
  */
 export function assertOauthUrl(address: string, serverUrl: string, what: string): void {
   if (!URL.canParse(address) || !URL.canParse(serverUrl)) {

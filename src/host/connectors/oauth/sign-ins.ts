@@ -16,10 +16,10 @@ import { type OauthClient, registerOauthClient, tokenRequest } from "./token-req
 
 const LOGIN_TIMEOUT_MS = 300_000;
 
-/** What a sign-in is for. */
+/** The server that a sign-in is for. */
 export interface SignInTarget {
   entry: McpServerEntry;
-  /** What the server answered to somebody unknown, when it was asked already. */
+  /** The server's answer to a request without a credential, if it was asked before. */
   asked?: McpProbeResult;
 }
 
@@ -36,7 +36,7 @@ interface Flow {
   timer: NodeJS.Timeout;
 }
 
-/** Everything that the exchange of the code needs. */
+/** All that is needed to exchange the code for a token. */
 interface Agreement {
   entry: McpServerEntry;
   serverUrl: string;
@@ -62,7 +62,7 @@ export class SignIns {
     return this.#flows.has(name);
   }
 
-  /** Answers once the browser was asked to open; how it ends shows in the server's state. */
+  /** Answers once the browser was asked to open; the server's state shows how it goes on. */
   async start(name: string, prepare: (signal: AbortSignal) => Promise<SignInTarget>): Promise<McpLoginStart> {
     this.cancel(name);
     const flow = this.#openFlow(name);
@@ -93,14 +93,14 @@ export class SignIns {
     this.#status.setAuthState(name, { state: "needs-login" });
   }
 
-  /** At the program's end, when nobody is told any more. */
+  /** Ends all sign-ins without a message, at the end of the program. */
   dispose(): void {
     for (const flow of [...this.#flows.values()]) this.#end(flow);
   }
 
   #openFlow(name: string): Flow {
     const { promise, resolve, reject } = withResolvers<Callback>();
-    // The browser may be late before anybody waits for it.
+    // The time may run out before the promise is awaited.
     promise.catch(() => undefined);
     const timer = setTimeout(() => reject(new OauthError(browserTooLate())), this.#timeoutMs);
     timer.unref();
@@ -111,7 +111,7 @@ export class SignIns {
     return flow;
   }
 
-  /** Finds out where to sign in, and as whom this program does it. */
+  /** Finds out where to sign in, and with which client id. */
   async #agree(flow: Flow, { entry, asked }: SignInTarget): Promise<Agreement> {
     const { signal } = flow.abort;
     signal.throwIfAborted();
@@ -155,7 +155,7 @@ export class SignIns {
         await listen(known.redirectPort);
         return known;
       } catch {
-        // The client is registered for this port alone. Somebody else has it now: a new one is registered.
+        // The client is registered for this port alone, and another program has the port now: register a new one.
         signal.throwIfAborted();
       }
     }
@@ -171,7 +171,7 @@ export class SignIns {
     try {
       const callback = await flow.callback;
       if ("error" in callback) throw new OauthError(authorizationRefused(callback.error));
-      // A hostile server may have sent the person to the page of an honest one, to get its code.
+      // A hostile server may have sent the person to an honest server's page, to get a code meant for that one.
       if (callback.issuer !== undefined && withoutSlash(callback.issuer) !== discovery.issuer) {
         throw new OauthError(authorizationRefused(t("respondeu outro servidor", "another server answered")));
       }

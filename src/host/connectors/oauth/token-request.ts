@@ -130,7 +130,7 @@ export async function refreshOauthCredential(
     },
     signal,
   );
-  // Without a new life span nobody knows how long the new token lives.
+  // The new token's life span is unknown: the old one no longer applies.
   const { expiresAt: _, ...kept } = credential;
   return { ...kept, ...answer };
 }

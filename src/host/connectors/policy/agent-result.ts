@@ -4,8 +4,8 @@ import type { HostToolResult } from "../../tools/host-tool-definition.ts";
 import { modelMcpToolResult } from "../apps/tool-metadata.ts";
 
 /**
- * A connector's result as the agent can pass it on. A model takes texts that hold something, and some kinds of pictures.
- * Anything else would be refused together with the whole conversation, so it is told in words.
+ * A connector's result in a form that the agent can pass on. Models take texts that are not empty and some kinds of
+ * pictures. Anything else would make them refuse the whole conversation, so a text describes it instead.
  */
 export function agentMcpToolResult(result: JsonRecord): HostToolResult {
   const { content, ...further } = modelMcpToolResult(result);

@@ -20,11 +20,11 @@ interface ServedTools {
 }
 
 /**
- * Offers the tools of a child once more as plain MCP servers, to whoever is given `configuration`. Only its bearer opens
- * them.
+ * Offers a child's tools as plain MCP servers to a program that gets `configuration`. They open only with the bearer
+ * token in it.
  */
 export class PolicyEndpoint {
-  /** Nobody listens until somebody has asked for the configuration. */
+  /** Started when the configuration is first asked for. */
   #server: LocalServer | undefined;
   readonly #authorization = `Bearer ${randomBytes(32).toString("hex")}`;
   readonly #served = new Map<string, ServedTools>();

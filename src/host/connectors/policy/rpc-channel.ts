@@ -46,7 +46,7 @@ export class RpcChannel {
     await this.#send({ jsonrpc: "2.0", method });
   }
 
-  /** Throws for what is no message. */
+  /** Throws when the value is not a message. */
   receive(value: unknown): void {
     if (this.#failure) return;
     const message = asRecord(value);
@@ -65,7 +65,7 @@ export class RpcChannel {
     else pending.resolve(message.result);
   }
 
-  /** Ends the connection for everybody; the first reason is what they are told. */
+  /** Ends the connection: all waiting requests fail, with the first reason. */
   fail(error: unknown): void {
     this.#failure ??= error instanceof Error ? error : new Error(errorMessage(error));
     for (const id of [...this.#pending.keys()]) this.#take(id)?.reject(this.#failure);

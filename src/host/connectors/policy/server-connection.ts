@@ -17,8 +17,8 @@ interface Connection {
 export type ListedTool = JsonRecord & { name: string };
 
 /**
- * A child's way to one server, for as long as the child lives. When a connection has ended, because the server died or
- * a call was broken off, the next request opens another.
+ * A child's connection to one server, for as long as the child lives. If it has ended, because the server died or a
+ * call was broken off, the next request opens another.
  */
 export class ServerConnection {
   readonly #connect: (closing: AbortController) => Promise<Transport>;
@@ -42,7 +42,7 @@ export class ServerConnection {
     }
   }
 
-  /** All pages of the server's catalogue. Of what a server says beside a tool, only its interface is kept. */
+  /** All pages of the server's catalogue. Of a tool's `_meta` only what describes its interface is kept. */
   async listTools(): Promise<ListedTool[]> {
     const tools: ListedTool[] = [];
     const seen = new Set<string>();
@@ -67,7 +67,7 @@ export class ServerConnection {
     throw new Error("MCP tool catalog exceeds the page limit");
   }
 
-  /** Breaks off what is under way. */
+  /** Breaks off all requests that are under way. */
   interrupt(): void {
     this.#current?.closing.abort(new Error("MCP transport closed"));
   }

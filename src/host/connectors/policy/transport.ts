@@ -17,7 +17,7 @@ export interface TransportOptions {
   /** In milliseconds, for each request. */
   timeout: number;
   stringIds: boolean;
-  /** Aborted from either side when the connection ends. With it ends the server's program, if it has one. */
+  /** Aborted by either side to end the connection, and with it the server's program, if it has one. */
   closing: AbortController;
 }
 
@@ -49,7 +49,7 @@ export async function connect(entry: JsonRecord, cwd: string, closing: AbortCont
   }
 }
 
-/** Puts variables of the environment in place of the references to them, except where values are meant as they are. */
+/** Replaces references to environment variables by their values, except in fields that are meant literally. */
 export function expandEnvironment(value: unknown, env: Environment = scrubHarnessEnvironment()): unknown {
   if (typeof value === "string") {
     return value.replace(
@@ -93,7 +93,7 @@ function stringMap(value: unknown, problem: string): Record<string, string> {
   return record as Record<string, string>;
 }
 
-/** A value that names a variable of the environment stands for it; empty ones are dropped. */
+/** Replaces values that name a variable of the environment by its value, and drops empty ones. */
 function configuredValues(
   values: Record<string, string>,
   literal: boolean,

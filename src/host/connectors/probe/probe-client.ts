@@ -18,9 +18,9 @@ const DEFAULT_TIMEOUT_MS = 20_000;
 const MAX_PAGES = 64;
 
 export interface ProbeOptions {
-  /** Of a server that is a program on this machine. */
+  /** The environment of a server that is a program on this machine. */
   env?: Environment;
-  /** Takes the place of what the server's own headers say. */
+  /** Replaces the authorization in the server's own headers. */
   authorization?: string;
   signal?: AbortSignal;
   timeoutMs?: number;
@@ -38,15 +38,15 @@ export interface McpProbeResult {
   resourceMetadataUrl?: string;
 }
 
-/** A connection that lives for one question. Whatever fails it fails what waits for an answer. */
+/** A connection for one question. When it fails, all requests that wait for an answer fail. */
 export interface ProbeConnection {
   request(id: number, method: string, params: JsonRecord): Promise<RpcAnswer>;
   notify(method: string): Promise<void>;
-  /** Leaves nothing running. */
+  /** Ends the connection and the program that was started for it. */
   close(): unknown;
 }
 
-/** Asks a server once which tools it has. Never throws: whatever goes wrong is in the answer. */
+/** Asks a server once which tools it has. Never throws: a failure is part of the answer. */
 export async function probeServer(
   entry: McpServerEntry,
   options: ProbeOptions = {},

@@ -6,7 +6,7 @@ export interface RpcAnswer {
   error?: JsonRecord;
 }
 
-/** The answer to the question with this number; null when there is none among the messages. */
+/** The answer with this id, or null when none of the messages is it. */
 export function answerIn(messages: readonly JsonRecord[], id: number): RpcAnswer | null {
   const answer = messages.find((message) => message.id === id && message.method === undefined);
   if (!answer) return null;
@@ -14,13 +14,13 @@ export function answerIn(messages: readonly JsonRecord[], id: number): RpcAnswer
   return { result: answer.result, ...(error && { error }) };
 }
 
-/** What to tell a server that asks something itself: it may wait for that. */
+/** Answers to requests of the server, which may wait for them. */
 export const repliesTo = (messages: readonly JsonRecord[]): JsonRecord[] =>
   messages.flatMap(({ id, method }) =>
     id !== undefined && typeof method === "string" ? [{ id, ...replyTo(method) }] : [],
   );
 
-/** The questions that wait for an answer on a connection that carries all of them. */
+/** The requests that wait for an answer on one connection. */
 export class PendingAnswers {
   readonly #reply: (message: JsonRecord) => unknown;
   readonly #waiting = new Map<
@@ -52,7 +52,7 @@ export class PendingAnswers {
     }
   }
 
-  /** The first failure is what everybody is told. */
+  /** All waiting requests fail, with the first reason. */
   fail(error: unknown): void {
     this.#failure ??= { error };
     for (const { reject } of this.#waiting.values()) reject(this.#failure.error);

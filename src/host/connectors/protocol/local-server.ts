@@ -5,14 +5,14 @@ import { log } from "../../diagnostics/log.ts";
 import { listenOnLoopback } from "../../harness/gateway-shim/loopback-port.ts";
 
 export interface LocalServer {
-  /** Undefined when none is to be had, or the server was closed before it listened. Never fails. */
+  /** Undefined when no port is free, or when the server was closed before it listened. Never fails. */
   port: Promise<number | undefined>;
-  /** Also ends what is being answered. */
+  /** Also breaks off requests that are being answered. */
   close(): void;
 }
 
 interface LocalServerOptions extends ServerOptions {
-  /** This one or none. */
+  /** Use this port or fail. */
   wantedPort?: number | undefined;
 }
 

@@ -1,7 +1,10 @@
 import { asRecord, type JsonRecord, parseJson } from "../../../shared/text/json-values.ts";
 import { METHOD_NOT_FOUND } from "./protocol-version.ts";
 
-/** The messages in a line or an event. Many programs also greet and log there, and parsing that takes long. */
+/**
+ * The messages in a line or an event. Many programs also greet and log there, so text that can't be a message is not
+ * parsed.
+ */
 export function readMessages(text: string): JsonRecord[] {
   if (!/^\s*[[{]/.test(text)) return [];
   return [parseJson(text)]
@@ -10,7 +13,7 @@ export function readMessages(text: string): JsonRecord[] {
     .filter((message) => message !== null);
 }
 
-/** What a server is told that asks something itself: that we are there, and nothing else. */
+/** The answer to a server's own request: a ping is answered, everything else refused. */
 export const replyTo = (method: string): JsonRecord =>
   method === "ping"
     ? { result: {} }

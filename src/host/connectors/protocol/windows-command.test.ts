@@ -7,7 +7,7 @@ const on = { platform: "win32", isFile: (path: string) => files.includes(path) }
 
 test("Windows finds programs by their extensions, and runs scripts by the command processor", () => {
   expect(resolveCommand("node", ["a b"], env, on)).toEqual({ command: "C:\\node\\node.EXE", args: ["a b"] });
-  // Alone, the name would also stand for a program of the project.
+  // A bare name could also mean a program of the project.
   expect(resolveCommand("uvx", [], env, on)).toEqual({ command: "C:\\bin\\uvx.COM", args: [] });
   expect(resolveCommand("npx", ["-y", "a b\\"], env, on)).toEqual({
     command: "C:\\cmd.exe",

@@ -4,17 +4,20 @@ import { t } from "../../../shared/language/ui-language.ts";
 import type { Environment } from "../../harness/child/command/environment.ts";
 
 const DEFAULT_PATHEXT = ".COM;.EXE;.BAT;.CMD";
-/** What the command processor would read as more than text. */
+/** Characters that the command processor would not read as plain text. */
 const CMD_UNSAFE = /["%!\r\n]/;
 
 interface ResolvedCommand {
   command: string;
   args: string[];
-  /** The arguments are one line that must reach the program as it is. */
+  /** The arguments are one finished line: Node.js must not quote it. */
   verbatim?: true;
 }
 
-/** What has to be started for a command on this system: Windows neither searches for scripts nor runs them itself. */
+/**
+ * The program and arguments that start a command on this system: Windows neither searches for scripts nor runs them
+ * itself.
+ */
 export function resolveCommand(
   command: string,
   args: readonly string[],
@@ -38,8 +41,8 @@ export function resolveCommand(
 }
 
 /**
- * The first one on the search path. Even without any the answer is a whole path: for a bare name Windows looks first
- * in the folder where the program is to work, and a project must not bring one.
+ * The first match on the search path. The answer is a full path even when there is none: for a bare name Windows
+ * looks first in the folder where the program will work, and a project must not bring one.
  */
 function findWindowsExecutable(command: string, env: Environment, isFile: (path: string) => boolean): string {
   const extensions = (env.PATHEXT || DEFAULT_PATHEXT)
@@ -51,7 +54,7 @@ function findWindowsExecutable(command: string, env: Environment, isFile: (path:
   const folders = isBare ? (env.PATH ?? env.Path ?? "").split(";").filter(win32.isAbsolute) : [""];
   const places = folders
     .map((folder) => (folder === "" ? command : win32.join(folder, command)))
-    // Beside "npx.cmd" lies an "npx" for other systems, which Windows can't start.
+    // Beside "npx.cmd" there is an "npx" for other systems, which Windows can't start.
     .flatMap((file) => (hasExtension ? [file] : [...new Set(extensions.map((end) => file + end)), file]));
   return places.find(isFile) ?? places[0] ?? command;
 }

@@ -13,7 +13,7 @@ import { type McpProxyRoute, RouteTable } from "./route-table.ts";
 
 const MAX_PROXY_BODY_BYTES = 4_194_304;
 
-/** What a child's request says of itself or of its connection never reaches the server. */
+/** Headers of a child's request that never reach the server. */
 const STRIPPED = [
   ...["authorization", "cookie", "origin", "referer", "host", "connection", "keep-alive"],
   ...["proxy-authenticate", "proxy-authorization", "te", "trailer", "transfer-encoding", "upgrade"],
@@ -29,8 +29,8 @@ const FORWARDED_RESPONSE = [
 const SERVER_SETTINGS = { requestTimeout: 0, headersTimeout: 30_000, keepAliveTimeout: 60_000 };
 
 /**
- * Reaches remote connectors for the agent and adds the person's credentials on the way, so that no child ever holds
- * one. A child knows an address that nobody can guess.
+ * Passes the agent's requests on to remote connectors and adds the person's credentials, so that no child ever holds
+ * one. A child only gets an address that can't be guessed.
  */
 export class ConnectorProxy {
   readonly #tokens: AccessTokens;
@@ -46,7 +46,7 @@ export class ConnectorProxy {
     return this.#server !== undefined;
   }
 
-  /** The address below which the routes lie. Starts at the first need. */
+  /** The address below which all routes are. The first call starts the server. */
   async ensure(): Promise<string> {
     this.#server ??= startLocalServer((request, response) => {
       this.#handle(request, response).catch((error) => fail(request, response, 500, errorMessage(error)));
@@ -63,7 +63,7 @@ export class ConnectorProxy {
     );
   }
 
-  /** The new route's part of the address. */
+  /** Adds a route and answers its part of the address. */
   register(route: McpProxyRoute): string {
     return this.#routes.register(route);
   }
@@ -119,7 +119,7 @@ export class ConnectorProxy {
   }
 }
 
-/** Undefined when it is too large, or does not arrive whole. */
+/** The whole body; undefined when it is too large or breaks off. */
 async function readBody(request: IncomingMessage): Promise<Buffer | undefined> {
   const pieces: Buffer[] = [];
   let size = 0;
@@ -166,7 +166,7 @@ async function passOn(
     if (value !== undefined) head[header] = value.toString();
   }
   response.writeHead(answer.status, head);
-  // A client waits for the head of a stream that has nothing to say yet.
+  // Sent at once, since clients wait for the head of a stream even when it has no events yet.
   response.flushHeaders();
   const isStream = head["content-type"]?.includes("text/event-stream") ?? false;
   const rewriter =
@@ -192,7 +192,7 @@ function refuse({ name }: McpProxyRoute, request: IncomingMessage, response: Ser
 }
 
 function fail(request: IncomingMessage, response: ServerResponse, status: number, message: string): void {
-  // The rest of the request is read and forgotten, so that its connection stays of use.
+  // The rest of the request is read and dropped, so that the connection can serve the next one.
   request.resume();
   if (response.headersSent) return void response.end();
   response.writeHead(status, { "content-type": "application/json", "cache-control": "no-store" });

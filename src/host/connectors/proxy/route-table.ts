@@ -16,7 +16,7 @@ export interface McpProxyRoute {
 }
 
 interface StoredRoute extends McpProxyRoute {
-  /** The route whose stream named this one's address. */
+  /** Set for a route to the address that an event stream named: the stream's own route. */
   parent?: string;
 }
 
@@ -24,7 +24,7 @@ interface StoredRoute extends McpProxyRoute {
 export class RouteTable {
   readonly #routes = new Map<string, StoredRoute>();
 
-  /** The route of a request. It and its parent are in use, so they are the last to give way. */
+  /** The route of a request. It and its parent now count as used last, so they are removed last. */
   use(token: string): McpProxyRoute | undefined {
     const route = this.#routes.get(token);
     if (!route) return undefined;
@@ -34,7 +34,7 @@ export class RouteTable {
     return route;
   }
 
-  /** A full table forgets the same server's oldest route. */
+  /** Adds a route. A full table first drops the same server's oldest one. */
   register(route: McpProxyRoute): string {
     while (this.#routes.size >= MAX_ROUTES) {
       const oldest = this.#find(({ name, parent }) => parent === undefined && name === route.name);
@@ -48,7 +48,7 @@ export class RouteTable {
     return this.#add(route);
   }
 
-  /** Undefined when there is no room, or the parent has gone. */
+  /** Adds a route below another; undefined when there is no room or the parent is gone. */
   registerChild(parent: string, route: McpProxyRoute): string | undefined {
     if (!this.#routes.has(parent)) return undefined;
     const isSibling = (other: StoredRoute) => other.parent === parent;

@@ -26,7 +26,7 @@ type Texts = Record<string, string>;
 export const invalidParameter = (field: string) =>
   new Error(t(`Parâmetro inválido: ${field}.`, `Invalid parameter: ${field}.`));
 
-/** The name of a server, as a request has to give it. */
+/** The name of a server from a request, checked. */
 export function serverName(value: unknown): string {
   const name = required(value, "name");
   if (name.length <= MAX_TEXT) return name;
@@ -82,7 +82,7 @@ const isShortText = (value: unknown): value is string =>
 export const carriesPlaceholder = ({ headers = {}, env = {} }: McpServerDraft) =>
   [...Object.values(headers), ...Object.values(env)].includes(MCP_SECRET_PLACEHOLDER);
 
-/** The draft with what is stored in place of what it leaves out. */
+/** The draft, with stored values for what it leaves out. */
 export function mergeDraft(draft: McpServerDraft, existing: CustomMcpServer | undefined): McpServerDraft {
   if (!existing) return draft;
   const stored = readServerEntry(existing.entry);
@@ -101,7 +101,7 @@ export function mergeDraft(draft: McpServerDraft, existing: CustomMcpServer | un
 function storedAddress(draft: McpServerDraft, stored: McpServerEntry): Partial<McpServerDraft> {
   const headers = restored(draft.headers, stored.headers);
   const storedTransport = entryTransport(stored);
-  // A service that was found to speak the older protocol alone keeps its address for that.
+  // A service of the catalogue for which only the older protocol works keeps its address for that.
   const keeps = storedTransport === draft.transport || draft.catalogId !== undefined;
   const isKept = draft.url === undefined && stored.url !== undefined && storedTransport !== "stdio" && keeps;
   return {
@@ -153,7 +153,7 @@ export function entryFromDraft(draft: McpServerDraft, variables: Texts): McpServ
 const cataloguedUrl = (entry: McpCatalogEntry | undefined, transport: ServerTransport) =>
   (transport === "sse" ? entry?.sseUrl : undefined) ?? entry?.url;
 
-/** A header of the catalogue goes along only when there is a value for what it refers to. */
+/** The given headers, and those of the catalogue whose variables all have a value. */
 function headersOf(given: Texts, catalogued: Texts = {}, variables: Texts): Texts {
   const isUsable = (value: string) =>
     referencedVariables(value).every((name) => Object.hasOwn(variables, name) && variables[name] !== "");

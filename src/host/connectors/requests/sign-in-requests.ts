@@ -55,7 +55,10 @@ function resolvedEntry(server: ManagedMcpServer): McpServerEntry {
   );
 }
 
-/** A service of the catalogue that no longer speaks the newer protocol is asked in the older one from now on. */
+/**
+ * Finds out how to sign in. A service of the catalogue that no longer speaks the newer protocol is set to the older
+ * one.
+ */
 async function prepareSignIn(
   { status }: Connectors,
   server: ManagedMcpServer,
@@ -76,7 +79,10 @@ async function prepareSignIn(
   return { entry: resolvedEntry(status.get(name)) };
 }
 
-/** A server that was moved to another host of the same service keeps that host. */
+/**
+ * The service's address for the older protocol; a server that was moved to another host of the service keeps that
+ * host.
+ */
 export function sseFallbackUrl(
   storedUrl: string | null,
   catalogueUrl: string | undefined,

@@ -3,11 +3,11 @@ import type { McpServerEntry } from "../../../shared/connectors/server-entry.ts"
 import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { stringRecord } from "./server-entry.ts";
 
-// What in a configuration looks like a secret, and so must not be shown.
+// Parts of an address that look like a secret and must not be shown.
 
 const SECRET_QUERY = /([?&][^=&#]*(?:key|token|secret|password|auth)[^=&#]*=)[^&#]*/gi;
 
-/** The headers that hold a secret itself and not a reference to one. */
+/** The names of headers that hold a secret itself and not a reference to a variable. */
 export const literalSecretHeaderNames = ({ headers }: JsonRecord | McpServerEntry) =>
   literalNames(headers, isSecretHeader);
 
@@ -18,7 +18,7 @@ const literalNames = (record: unknown, isSecret: (name: string) => boolean) =>
     .filter(([name, value]) => value !== "" && !value.includes("${") && isSecret(name))
     .map(([name]) => name);
 
-/** Where a server is, for a person to read. */
+/** The server's address or command for a person to read, without secrets. */
 export function serverTarget({ url = "", command = "", args = [] }: McpServerEntry): string {
   if (url === "") return [command, ...args].filter((part) => part !== "").join(" ");
   if (!URL.canParse(url)) return url.replace(SECRET_QUERY, "$1…").replace(/\?.*$/s, "");

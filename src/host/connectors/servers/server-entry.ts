@@ -6,7 +6,7 @@ import { FORBIDDEN_JSON_KEYS } from "../../state/json-file.ts";
 const MAX_MCP_SERVER_NAME_LENGTH = 100;
 const MCP_SERVER_NAME = /^[A-Za-z0-9_.:-]+$/;
 
-/** An entry as it was found in a file, with what of it can be used. */
+/** The usable parts of an entry from a file. */
 export function readServerEntry(stored: JsonRecord): McpServerEntry {
   const { headers, env, args, timeout } = stored;
   const url = asString(stored.url);
@@ -25,7 +25,7 @@ export function readServerEntry(stored: JsonRecord): McpServerEntry {
   };
 }
 
-/** The members that are texts. */
+/** The members whose values are texts. */
 export function stringRecord(value: unknown): Record<string, string> {
   return Object.fromEntries(
     Object.entries(asRecord(value) ?? {}).filter(
@@ -43,7 +43,7 @@ export function mcpServerNameProblem(name: string): "empty" | "long" | "invalid"
   return MCP_SERVER_NAME.test(name) && !FORBIDDEN_JSON_KEYS.includes(name) ? null : "invalid";
 }
 
-/** What a person should read about the name, or undefined when it is fine. */
+/** A message for the person about the name, or undefined when it is fine. */
 export function validateMcpServerName(name: string): string | undefined {
   switch (mcpServerNameProblem(name)) {
     case "empty":
@@ -63,7 +63,7 @@ export function validateMcpServerName(name: string): string | undefined {
   }
 }
 
-/** What reads the agent's files takes such a value for a command to run. */
+/** The harness would run such a value as a command. */
 const isExecutableValue = (value: string) => value.startsWith("!");
 
 const executableProblem = () =>
@@ -90,7 +90,7 @@ interface McpEntryOptions {
   disabled?: boolean;
 }
 
-/** A checked entry from what a person entered. */
+/** A checked entry from what the person entered. */
 export function buildMcpServerEntry(options: McpEntryOptions): McpServerEntry {
   const { url = "", command = [], timeout, disabled } = options;
   if (url !== "" && command.length > 0) {

@@ -7,7 +7,7 @@ const MAX_MCP_TOOLS = 256;
 const MAX_MCP_TOOL_DESCRIPTION = 1024;
 const TOOL_NAME = /^[A-Za-z0-9_.-]{1,256}$/;
 
-/** What is kept of the tools that a server lists. */
+/** The tools that a server lists, limited in number and length. */
 export function boundedTools(value: unknown): McpToolInfo[] {
   const tools: McpToolInfo[] = [];
   for (const item of asArray(value) ?? []) {

@@ -12,11 +12,11 @@ const MAX_CACHED_SERVERS = 128;
 /** What is known of a server from its last answers. */
 export interface CachedMcpServer {
   tools: McpToolInfo[];
-  /** When it last listed its tools; "" for never. */
+  /** When it last listed its tools; "" if it never has. */
   probedAt: string;
-  /** The entry of the catalogue that it was made from. */
+  /** The entry of the catalogue that the server was made from. */
   catalogId?: string;
-  /** It has asked for authorization. */
+  /** The server has asked for authorization. */
   authRequired?: true;
 }
 
@@ -50,7 +50,7 @@ export function readMcpToolsCache(root = storeRoot()): McpToolsCache {
 export const cachedServer = ({ servers }: McpToolsCache, name: string): CachedMcpServer | undefined =>
   Object.hasOwn(servers, name) ? servers[name] : undefined;
 
-/** Notes how asking a server for its tools went. A failure leaves those that are known. */
+/** Stores the result of asking a server for its tools. After a failure the known tools stay. */
 export function rememberTools(
   name: string,
   result: { ok: boolean; tools: McpToolInfo[]; authRequired: boolean },
@@ -63,7 +63,7 @@ export function rememberTools(
   });
 }
 
-/** Sets what is given; null and false take it away. */
+/** Sets the given fields; null and false remove a field. */
 export function setMcpServerMeta(
   name: string,
   meta: { catalogId?: string | null; authRequired?: boolean },

@@ -1,12 +1,12 @@
 import type { McpServerEntry } from "../../../shared/connectors/server-entry.ts";
 import { stringRecord } from "./server-entry.ts";
 
-/** What a variable may be called: a name, or two with a dot between them. */
+/** The name of a variable: one word, or two with a dot between them. */
 const NAME = "[A-Za-z_][A-Za-z0-9_]*(?:\\.[A-Za-z_][A-Za-z0-9_-]*)?";
 const REFERENCE = new RegExp(`\\$\\{(${NAME})(?::-([^}]*))?\\}`, "g");
 export const VARIABLE_NAME = new RegExp(`^${NAME}$`);
 
-/** Before the name of what the person answered to a plugin's questions. */
+/** Comes before the name of a plugin's setting that the person has filled in. */
 const USER_CONFIG_PREFIX = "user_config.";
 
 /** Where the values of variables come from. */
@@ -23,7 +23,7 @@ export interface SubstitutedEntry {
   entry: McpServerEntry;
   /** The variables without a value. */
   missing: string[];
-  /** Whether the agent would still see a reference, one that a value brought along included. */
+  /** Whether the agent would still find a reference, also one that came with a value. */
   unresolved: boolean;
 }
 
@@ -31,7 +31,7 @@ export function referencedVariables(text: string): string[] {
   return [...new Set([...text.matchAll(REFERENCE)].map(([, name = ""]) => name))];
 }
 
-/** Puts values in place of the references. What a value itself refers to stays as it is. */
+/** Replaces references by their values. References inside a value stay as they are. */
 export function substituteEntry(entry: McpServerEntry, sources: VariableSources): SubstitutedEntry {
   const missing = new Set<string>();
   const fill = (text: string) => {

@@ -8,7 +8,7 @@ import type { LiveSession } from "../state/sessions/live-session.ts";
 import { govern } from "./governance.ts";
 import { declinePermission, showPermission } from "./open-cards.ts";
 
-/** Answers whether an app's view may call a tool. The card belongs to the view, and so outlives a turn. */
+/** Answers whether an app's view may call a tool. The card belongs to the view, so it stays when the turn ends. */
 export function authorizeAppTool(engine: Engine, session: LiveSession) {
   return async (call: McpAppToolCall): Promise<boolean> => {
     const { signal } = call;

@@ -13,7 +13,10 @@ interface AskedQuestion {
   toolCallId: string | undefined;
 }
 
-/** The agent asks the person by a tool of the host; settles with the answers, or with word of a refusal. */
+/**
+ * Asks the person for the agent, through a tool of the host. Settles with the answers, or with a note that the person
+ * refused.
+ */
 export function askUserQuestion(
   engine: Engine,
   session: LiveSession,
@@ -27,7 +30,7 @@ export function askUserQuestion(
     const request = questionFromTool(args, identity);
     const decline = () => void declineQuestion(engine, session, request.id);
     const respond = (answers?: QuestionAnswers) => {
-      // Answers that don't fit throw here, and the card stays open.
+      // Throws when the answers don't fit the question: the card stays open.
       const result = answers ? questionToolResult(request, answers) : { rejected: true };
       signal.removeEventListener("abort", decline);
       resolve({ content: [{ type: "text", text: JSON.stringify(result) }] });

@@ -11,8 +11,8 @@ import { govern } from "./governance.ts";
 import { askPermission } from "./host-approvals.ts";
 
 /**
- * Settles when a connector's tool may be called, and fails when it may not. The child asks by itself for the tools that
- * were known when it started; for one that a connector has named since, nobody else would.
+ * Settles when a connector's tool may be called, and fails when it may not. The child itself asks only about tools
+ * that were known when it started; this asks about those that a connector has added since.
  */
 export async function authorizeConnectorTool(
   engine: Engine,
@@ -33,7 +33,7 @@ export async function authorizeConnectorTool(
     description: mcpArgsDescription(args),
     resources: [],
   };
-  // The same key as when the child asks: one answer for the session holds for both.
+  // The same key as in the child's own requests, so that one answer for the session covers both.
   const request = normalizeProviderPermission(card, JSON.stringify([tool]));
   if (request && grants.has(request.grantKey)) return;
   const verdict =

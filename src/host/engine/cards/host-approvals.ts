@@ -12,7 +12,7 @@ import { isLive, type TurnRun } from "../state/turns/turn-run.ts";
 import { govern } from "./governance.ts";
 import { declinePermission, showPermission } from "./open-cards.ts";
 
-// The child's own approvals don't cover what the host does for it.
+// The host carries out these actions for the child, whose own approvals don't cover them.
 
 /** Settles when the action may run, and fails when it may not. */
 export async function authorizeBrowserAction(
@@ -34,7 +34,7 @@ export async function authorizeBrowserAction(
   const element = await engine.browser?.nameOf(action, signal);
   if (!isLive(session, run) || signal.aborted) throw new Error("Browser action was cancelled.");
   ensureRoom(session);
-  // Which browser session it is says nothing to the person.
+  // The id of the browser session means nothing to the person.
   const { sessionId: _, ...args } = action;
   const request: PermissionRequest = {
     id: `browser-${randomUUID()}`,
@@ -57,7 +57,7 @@ export async function authorizeBrowserAction(
   if (!approved) throw new Error("Browser action permission was rejected or cancelled.");
 }
 
-/** No mode, rule or earlier answer spares the person this question. */
+/** Always asks the person: no mode, rule or earlier answer replaces this question. */
 export async function authorizeWorkflowReconciliation(
   engine: Engine,
   session: LiveSession,
@@ -89,7 +89,7 @@ function ensureRoom({ cards }: LiveSession): void {
   if (cards.full) throw new Error("Too many pending action permissions.");
 }
 
-/** An answer counts only while the turn is still at work on the action. */
+/** Asks the person about an action. The answer counts only while the turn still waits for the action. */
 export function askPermission(
   engine: Engine,
   session: LiveSession,

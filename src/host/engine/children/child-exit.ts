@@ -6,20 +6,20 @@ import type { HarnessSpawn } from "../../harness/child/preparation/prepared-spaw
 import type { ProjectMemorySnapshot } from "../../memory/memory-store.ts";
 import type { Engine } from "../state/engine.ts";
 
-/** The exit of a child runs `childDied` before this returns. */
+/** Stops the child; `childDied` has run when this returns. */
 export function stopChild(engine: Engine, child: HarnessChild): void {
   const record = engine.children.of(child);
   if (record) removeMemoryPrompt(record.prepared, record.memory);
   child.kill();
 }
 
-/** Ends the runs of the session's subagents, if anything has started some. */
+/** Stops the session's subagents, if there are any. */
 export function cancelChildRuns({ subagents }: Engine, sessionId: string): void {
   const running = subagents?.existing()?.cancelParent(sessionId);
   running?.catch((error) => log("subagents", "Could not cancel child runs:", errorMessage(error)));
 }
 
-/** Deletes the private file through which the child got the person's preferences. */
+/** Deletes the private file with the person's preferences for this child. */
 export function removeMemoryPrompt(prepared: HarnessSpawn, memory: ProjectMemorySnapshot | null): void {
   if (!memory?.prompt || !prepared.systemPromptFile) return;
   try {

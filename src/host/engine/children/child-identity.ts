@@ -26,7 +26,7 @@ export async function identifyChild(child: HarnessChild): Promise<ChildIdentity>
   return { id, file };
 }
 
-/** Has the child use this model. False when it refuses: then it keeps the one it has. */
+/** Tells the child to use this model. False when it refuses and keeps its own. */
 export function selectPreparedModel(
   child: HarnessChild,
   model: Pick<HarnessSpawn, "providerId" | "providerModelId" | "modelId">,

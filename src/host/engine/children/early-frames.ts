@@ -1,7 +1,7 @@
 import type { HarnessEventFrame } from "../../harness/child/harness-child.ts";
 import { STARTUP_EARLY_FRAME_BYTES, STARTUP_EARLY_FRAME_LIMIT } from "../limits.ts";
 
-/** What a child sends before anybody knows which session it serves; afterwards it passes the frames on. */
+/** Keeps the frames that a child sends before its session is known, and later passes all frames on. */
 export class EarlyFrames {
   readonly #onExcess: () => void;
   #kept: HarnessEventFrame[] = [];

@@ -4,13 +4,13 @@ import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import { cancelChildRuns, stopChild } from "./child-exit.ts";
 
-/** Leaves the child that was started to be read for the request that often follows, and stops the one before. */
+/** Keeps a child that was started for reading, since a request often follows; stops the one kept before. */
 export function keepForNextRequest(engine: Engine, session: LiveSession): void {
   if (session.reading === "only") evictIfIdle(engine, session);
   else engine.keptReader.keep(() => evictIfIdle(engine, session));
 }
 
-/** Stops a child that was only started to be read, unless something else has come to need it. */
+/** Stops a child that was started for reading, unless it has become needed for something else. */
 export function evictIfIdle(engine: Engine, session: LiveSession): void {
   const { table, holds } = engine;
   const hold = holds.kind(session.id);
@@ -24,10 +24,13 @@ export function evictIfIdle(engine: Engine, session: LiveSession): void {
   if (!needed && table.isCurrent(session)) replaceChild(engine, session);
 }
 
-/** Children read the models and connectors at their start: each is replaced as soon as its work allows. */
+/**
+ * Replaces all children, which read the models and connectors only when they start; one that is at work is replaced
+ * afterwards.
+ */
 export function refreshProviders(engine: Engine): void {
   const { table, holds, children } = engine;
-  // Those that are only starting learn of it when their session is known.
+  // Children that are still starting are replaced once their session is known.
   children.configurationChanged();
   for (const session of table.all()) {
     if (session.run || holds.kind(session.id)) table.markStale(session.id);
@@ -39,8 +42,8 @@ export function refreshProviders(engine: Engine): void {
 }
 
 /**
- * The sessions with a turn in progress, here or in another program. One that was deleted elsewhere ends here, without
- * a word to anybody.
+ * The sessions with a turn in progress, here or in another program. Sessions that another program has deleted are
+ * ended here, without an event.
  */
 export function activeSessions(engine: Engine, listed: SessionRegistry): Set<string> {
   const active = new Set(engine.registry.workedOnBesides(engine.worker));
@@ -59,7 +62,7 @@ export function activeSessions(engine: Engine, listed: SessionRegistry): Set<str
   return active;
 }
 
-/** Replaces an idle child whose conversation another program has gone on with: it would know nothing of that. */
+/** Stops an idle child when another program has continued its conversation, since it does not know the new part. */
 export function retireOutrun(engine: Engine, id: string): void {
   const session = engine.table.running(id);
   if (!session || session.run || session.readers > 0) return;

@@ -5,7 +5,7 @@ import { childToolPolicy } from "../../harness/child/command/tool-policy.ts";
 import type { HarnessSpawn, PreparedHarnessSpawn } from "../../harness/child/preparation/prepared-spawn.ts";
 import { subagentModelUnavailable } from "../messages.ts";
 
-/** What a subagent's child is started with: the model, tools and instructions of its policy and nothing beyond. */
+/** Narrows a child's start to what its subagent policy allows: model, tools and instructions. */
 export function subagentSpawn(
   prepared: PreparedHarnessSpawn,
   preferredModel: string | undefined,
@@ -42,7 +42,7 @@ export function configureSubagentTools({ configFile, tools = [] }: HarnessSpawn)
   chmodSync(configFile, 0o600);
 }
 
-/** Only the first line of a section is looked at: that is where the host's own configuration has these settings. */
+/** Sets a value in the first line of a section, which is where the host's own configuration has these settings. */
 function withSetting(config: string, section: string, key: string, value: string): string {
   const present = new RegExp(`^${section}:\\n[ \\t]+${key}:[ \\t]*(?:true|false|auto|on|off)$`, "m");
   const setting = `${section}:\n  ${key}: ${value}`;

@@ -16,17 +16,17 @@ import type { SessionPermit } from "../state/sessions/session-authority.ts";
 import { moveSubagents } from "../subagents/moved-session.ts";
 import { changedSinceTurn } from "./restore-files.ts";
 
-/** Where the conversation was left. */
+/** The point at which the conversation was left. */
 interface Branched {
-  /** As pages count. */
+  /** The message's place as pages count. */
   shownTurn: number;
-  /** As the harness does. */
+  /** Its place as the harness counts. */
   turn: number;
-  /** The conversation goes on beside the new one. */
+  /** The old session stays beside the new one. */
   keepSource: boolean;
 }
 
-/** Gives the conversation that the child serves now a place in the list, and the live session its identity. */
+/** Puts the conversation that the child now serves into the list of sessions, and gives the live session its id. */
 export async function adoptBranch(
   engine: Engine,
   session: LiveSession,
@@ -46,11 +46,11 @@ export async function adoptBranch(
     );
   }
   claimIdentity(engine, identity.id);
-  // Its next turn waits until it has everything that was the old one's.
+  // The next turn waits until all records of the old session have been moved.
   const release = await engine.holds.acquire(identity.id, "rewind");
   try {
     await seedUsage(engine, session);
-    // Without a repository, or with too many of them, no file of the replaced turns is kept in mind.
+    // Fails without a repository or with too many: then the files of the replaced turns are not recorded.
     const replaced = keepSource ? [] : await changedSinceTurn(engine, sourceId, turn).catch(() => []);
     permit.checkOpen();
     const source = registry.getEntry(sourceId);
@@ -60,13 +60,13 @@ export async function adoptBranch(
     moveSession(engine, session, identity.id, keepSource);
     const { mode, startedAt } = records.get(turn) ?? {};
     if (!keepSource) moveSubagents(engine, sourceId, identity.id, startedAt ?? Number.POSITIVE_INFINITY);
-    // Each session has refs of its own, so that the snapshots last as long as one of the two.
+    // Each session has its own refs, so the snapshots stay as long as either of them does.
     if (keepSource) await engine.copyCheckpoints(source.cwd, sourceId, identity.id);
     else {
-      // Nobody will ever close the old session, and its snapshots would stay in the repository for good.
+      // The old session is never closed, so its snapshots would otherwise stay in the repository for good.
       await engine.moveCheckpoints(source.cwd, sourceId, identity.id);
       turns.remove(sourceId);
-      // An agent may write the new conversation down only later.
+      // Only delete the old conversation when the new one is on disk: some agents write it later.
       if (existsSync(identity.file)) engine.removeConversation(source);
     }
     return { sessionId: identity.id, ...(mode && { mode }) };
@@ -76,7 +76,10 @@ export async function adoptBranch(
   }
 }
 
-/** What is kept of the conversation comes first: a host that ends in between would leave a session without it. */
+/**
+ * Stores the turns' records before the session's entry: if the host ended in between, the other order would leave a
+ * session without records.
+ */
 function listBranch(
   { registry, turns, keepers = [] }: Engine,
   sourceId: string,
@@ -108,15 +111,15 @@ function branchedEntry(
   return {
     ...source,
     updatedAt: Date.now(),
-    // Carried without a value, or the registry keeps the stored one: it speaks of turns that are gone.
+    // Set to undefined to overwrite the stored value, which is about turns that are gone.
     handoff: undefined,
-    // Where the person has filed the old conversation says nothing of a new one.
+    // Archiving and pinning belong to the old session.
     ...(keepSource && { archived: false, pinned: false }),
     raw: { ...source.raw, [SESSION_FILE_KEY]: identity.file },
   };
 }
 
-/** The live session goes on under the new id, with nothing left of its old turns. */
+/** Gives the live session its new id and clears what was kept of its old turns. */
 function moveSession(engine: Engine, session: LiveSession, id: string, keepSource: boolean): void {
   const { table, apps, children } = engine;
   const sourceId = session.id;

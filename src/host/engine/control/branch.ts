@@ -14,7 +14,7 @@ import { adoptBranch } from "./adopt-branch.ts";
 import { retireIfStale, withExclusive } from "./exclusive.ts";
 import { restoreTurn } from "./restore-files.ts";
 
-/** Continues from an earlier message: in a session beside this one, or with this one moved to there. */
+/** Continues from an earlier message, either in a new session or in this one. */
 export async function branchSession(
   engine: Engine,
   sessionId: string,
@@ -26,7 +26,9 @@ export async function branchSession(
   return result;
 }
 
-/** The files first, then the conversation, with nothing in between. Each half reports its own failure. */
+/**
+ * Takes the files and then the conversation back, with no other work in between. Each part reports its own failure.
+ */
 export async function rewindSession(
   engine: Engine,
   sessionId: string,
@@ -52,7 +54,7 @@ export async function rewindSession(
   return result;
 }
 
-/** Runs a step of going back while neither a turn nor a compaction works on the session. */
+/** Runs a step of going back while no turn and no compaction works on the session. */
 export async function rewindStep<Result>(
   engine: Engine,
   sessionId: string,
@@ -82,7 +84,7 @@ async function branch(
   permit.checkOpen();
   if (!registry.getEntry(sessionId)) throw new Error(sessionNotFound());
   const session = await ensureSession(engine, sessionId);
-  // A fork takes the record of its last turn along.
+  // The last turn's record is copied too, so its snapshot has to be finished.
   await engine.snapshots.settled(sessionId);
   permit.checkOpen();
   if (session.run || session.readers > 0) throw new Error(waitForRun());
@@ -98,7 +100,7 @@ async function branch(
     }
     return await adoptBranch(engine, session, permit, { shownTurn, turn, keepSource });
   } catch (error) {
-    // The child may serve the new conversation by now: the session opens again on its own.
+    // The child may already serve the new conversation; the next use of the session starts another one.
     engine.table.remove(session);
     stopChild(engine, session.child);
     throw error;

@@ -4,7 +4,7 @@ import { forgetParentMemory } from "../memory/project-memory-guard.ts";
 import type { Engine } from "../state/engine.ts";
 import { cancelSession } from "./cancel.ts";
 
-/** Ends a session for good, with all that the host keeps of it. */
+/** Deletes a session with everything that the host stores of it. */
 export function closeSession(engine: Engine, sessionId: string): Promise<void> {
   return engine.authority.close(sessionId, () => closeOnce(engine, sessionId));
 }
@@ -29,16 +29,16 @@ async function closeOnce(engine: Engine, sessionId: string): Promise<void> {
   table.takeStale(sessionId);
   table.forgetGrants(sessionId);
 
-  // The entry first: a host that ends in between must not list a session without its conversation.
+  // Removes the entry first: if the host ended in between, the list must not show a session without a conversation.
   const removed = (await engine.removals.remove(sessionId)) || registry.isGone(sessionId);
   if (removed) {
     if (entry) engine.removeConversation(entry);
-    // A snapshot that is still being taken would stay in the repository for good.
+    // Wait for a snapshot that is being taken, or it would stay in the repository for good.
     await engine.snapshots.settled(sessionId);
     const mainGitDir = [...turns.read(sessionId).values()].findLast(
       (record) => record.mainGitDir,
     )?.mainGitDir;
-    // A subagent works in its parent's turn, which has the snapshots.
+    // A subagent has no snapshots of its own: they belong to its parent's turn.
     if (entry && !entry.subagent) await engine.dropCheckpoints(entry.cwd, sessionId, mainGitDir);
     turns.remove(sessionId);
   } else failures.push(new Error(entryRemains()));

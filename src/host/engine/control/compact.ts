@@ -13,7 +13,10 @@ import { compactionDetail, completedCompaction, contextTokens } from "../stream/
 import { foldUsage } from "../stream/session-usage.ts";
 import { withExclusive } from "./exclusive.ts";
 
-/** Has the child summarise the earlier conversation. What goes wrong after it has begun is an answer, not a failure. */
+/**
+ * Has the child summarise the earlier conversation. A failure after that has begun is reported in the answer, not
+ * thrown.
+ */
 export async function compactSession(engine: Engine, sessionId: string): Promise<CompactResult> {
   const entry = engine.registry.getEntry(sessionId);
   if (!entry) throw new Error(sessionNotFound());
@@ -43,7 +46,7 @@ async function compact(engine: Engine, session: LiveSession): Promise<CompactRes
     emit(session.id, completedCompaction("manual", asNumber(answer.tokensBefore), tokensAfter));
     return { compacted: true };
   } catch (error) {
-    // It may still be folding: the next turn gets another child.
+    // The child may still be compacting, so the next turn gets another one.
     const timedOut = error instanceof RpcError && error.code === REQUEST_TIMEOUT_CODE;
     if (timedOut && table.remove(session)) stopChild(engine, session.child);
     const message = compactionDetail(errorMessage(error));

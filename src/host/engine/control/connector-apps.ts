@@ -23,7 +23,7 @@ export function connectorApps(engine: Engine): ConnectorApps {
   };
 }
 
-/** The session whose apps may be used; fails when it has none any more. */
+/** The session whose apps may be used; fails when it is no longer live. */
 function appSession(
   { authority, table, registry, children }: Engine,
   sessionId: string,

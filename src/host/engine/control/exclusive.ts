@@ -3,7 +3,7 @@ import { checkAccess } from "../memory/project-memory-guard.ts";
 import type { Engine } from "../state/engine.ts";
 import type { HoldKind } from "../state/sessions/session-holds.ts";
 
-/** Runs `work` with the session to itself, after whoever holds it now. */
+/** Runs `work` alone on the session, after earlier holders are done. */
 export async function withExclusive<Result>(
   engine: Engine,
   sessionId: string,
@@ -20,7 +20,7 @@ export async function withExclusive<Result>(
   }
 }
 
-/** Stops a child that was to be replaced as soon as nothing needed it; a turn still does. */
+/** Stops a child that was marked for replacement, unless a turn still needs it. */
 export function retireIfStale(engine: Engine, sessionId: string): void {
   const { table } = engine;
   const session = table.current(sessionId);

@@ -155,7 +155,7 @@ test("an undo right after the turn waits until the turn is on record", async () 
   const { id } = await host.idle();
   const preview = host.engine.planTurnRestore(id, 0);
   captured.raise();
-  // The project is no repository: without the record the answer would be "no-checkpoint".
+  // The project is no repository; without the turn's record the answer would be "no-checkpoint".
   expect((await preview).reason).toBe("no-repo");
   expect(host.services.turns.read(id).get(0)?.endCommit).toBe("a".repeat(40));
 });

@@ -14,7 +14,7 @@ afterEach(() => host.close());
 const textOf = (answer: JsonRecord) =>
   String((answer.result as { content: { text: string }[] }).content[0]?.text);
 
-/** A session that knows the colour, and another one in the middle of a turn. */
+/** One session that knows the colour, and another in the middle of a turn. */
 async function twoSessions(options?: ConstructorParameters<typeof TestEngine>[0]) {
   host = new TestEngine(options, {
     contextExtractorFor: () => async () => ({ content: "It was painted green." }),

@@ -27,14 +27,14 @@ import { readHistory } from "./read-history.ts";
 import { timelineEntries } from "./timeline-entries.ts";
 import { watchForTurns } from "./usage-seed.ts";
 
-/** The session's history as the page draws it, with the cards still open. The caller holds the session. */
+/** The session's history as the page shows it, with the cards that are still open. The caller holds the session. */
 export async function readTimeline(engine: Engine, sessionId: string): Promise<SessionTimeline> {
   const entry = engine.registry.getEntry(sessionId);
   if (!entry) throw new Error(sessionNotFound());
   const subagents = entry.subagent ? undefined : engine.subagents?.obtain();
   retireOutrun(engine, sessionId);
   const resident = engine.table.running(sessionId) !== undefined;
-  // A text that was left behind is given back by a reading only.
+  // Unsent texts of an earlier run are only given back when the conversation is really read.
   const isSettled = [...engine.turns.read(sessionId).values()].every(({ unsent }) => unsent === undefined);
   const known = resident || !isSettled ? undefined : engine.histories.get(sessionId, stampOf(entry));
   if (known) {
@@ -45,7 +45,7 @@ export async function readTimeline(engine: Engine, sessionId: string): Promise<S
   }
   let session: LiveSession;
   try {
-    // What a cold session used is counted below, from the same read.
+    // Opened without counting usage: it is counted below, from the same read.
     session = await ensureSession(engine, sessionId, { readOnly: true });
   } catch (error) {
     log("omp", "failed to open session for history:", errorMessage(error));
@@ -84,7 +84,7 @@ async function replay(
   guard();
   const replayed = replayUsage(records, session.model, contextWindow(session));
   const usage = reconcileUsage(session, replayed, idle());
-  // Turns recorded during the read count too.
+  // Read again, to include turns recorded during the read.
   const current = engine.registry.getEntry(sessionId) ?? entry;
   const mode = storedMode(current);
   const { holds, registry, worker } = engine;
@@ -106,7 +106,10 @@ async function replay(
   };
 }
 
-/** On a full disk an agent that reads the conversation ends with one reason or another. */
+/**
+ * The answer when the history can't be read. On a full disk the agent ends with all kinds of errors, so that cause is
+ * named first.
+ */
 const unavailable = (error: unknown): SessionTimeline => ({
   entries: [],
   historyUnavailable: true,
@@ -118,24 +121,27 @@ function undone({ turns }: Engine, sessionId: string): Pick<SessionTimeline, "un
   return found.length > 0 ? { undone: found } : {};
 }
 
-/** What a turn has begun with, while the conversation still lacks it: whatever comes next belongs to it. */
+/**
+ * The running turn's request, as long as the agent has not added it to the conversation: the events that follow
+ * belong to it.
+ */
 function requestOnItsWay({ turns }: Engine, { id, run }: LiveSession, requests: number): JsonRecord[] {
   if (run?.recordedTurn !== requests) return [];
   const { startedAt: timestamp } = turns.read(id).get(requests) ?? {};
   return [{ role: "user", content: run.prompt, timestamp }];
 }
 
-/** Changes with the conversation's file, and with what its usage is measured against. */
+/** Changes with the conversation's file, and with the model, by which its usage is measured. */
 function stampOf({ raw, model }: SessionRegistryEntry): string {
   const file = transcriptOf(raw) ?? "";
   const stats = statSync(file, { throwIfNoEntry: false, bigint: true });
-  // Without a file there is nothing to go by.
+  // Without a file the stamp never matches.
   return [file, stats ? `${stats.mtimeNs} ${stats.size}` : randomUUID(), model, getLanguage()].join("\n");
 }
 
 const isUserMessage = (record: unknown) => asRecord(record)?.role === "user";
 
-/** What goes with the history whether it could be read or not. */
+/** The parts of the answer that don't depend on whether the history could be read. */
 function surroundings(
   sessionId: string,
   cards: CardTable | undefined,
@@ -155,7 +161,7 @@ function surroundings(
   };
 }
 
-/** The history knows the total of an idle session; while a turn goes on, what was published is closer. */
+/** For an idle session the history has the exact total; during a turn the last published value is closer. */
 function reconcileUsage(
   session: LiveSession,
   replayed: TokenUsage | undefined,

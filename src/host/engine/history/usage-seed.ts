@@ -6,7 +6,7 @@ import type { Engine } from "../state/engine.ts";
 import { contextWindow, type LiveSession } from "../state/sessions/live-session.ts";
 import { readHistory } from "./read-history.ts";
 
-/** Counts what the session used so far, from its history. A turn that starts meanwhile counts for itself. */
+/** Counts the session's usage so far from its history. A turn that starts meanwhile counts its own. */
 export async function seedUsage(engine: Engine, session: LiveSession): Promise<void> {
   if (session.run) return;
   session.usage.seedSkipped = false;
@@ -25,7 +25,7 @@ export async function seedUsage(engine: Engine, session: LiveSession): Promise<v
   }
 }
 
-/** Answers whether the session has stayed idle since. */
+/** Answers a function that tells whether the session has been idle ever since. */
 export function watchForTurns(session: LiveSession): () => boolean {
   const { assistantSeq, run } = session;
   return () => !run && !session.run && session.assistantSeq === assistantSeq;

@@ -59,8 +59,8 @@ export async function prepareHostTools(
 }
 
 /**
- * Gives a child that was started to be read the tools that its next turn will offer: the harness takes a while to
- * settle on them, and the prompt would wait. Starts nothing; what has changed by then, the turn offers anew.
+ * Gives a child that was started for reading the tools that its next turn will offer, since the harness takes a while
+ * to set them and the prompt would have to wait. Tools that change until then are set again by the turn.
  */
 export function offerToolsAhead(engine: Engine, session: LiveSession): void {
   const { child, id, cwd } = session;
@@ -81,7 +81,7 @@ export function offerToolsAhead(engine: Engine, session: LiveSession): void {
   });
 }
 
-/** Never live: whatever is called in its name is refused. */
+/** A turn that never runs: every tool call in its name is refused. */
 const NO_TURN = newTurnRun({
   turnId: "",
   draftId: undefined,
@@ -100,12 +100,12 @@ function reportMissingConnectors(engine: Engine, session: LiveSession, run: Turn
   emit(session.id, { type: "error", message: missingConnectorsText(failure) }, run.turnId);
 }
 
-/** What the child lists as switched on, tools of the host that it was given before included. */
+/** The tools that the child has switched on, including tools that the host has given it before. */
 function activeTools({ dumpTools }: JsonRecord): string[] | undefined {
   return asArray(dumpTools)?.flatMap((tool) => asString(asRecord(tool)?.name) ?? []);
 }
 
-/** The tools that also a subagent may have. */
+/** The tools that subagents may have too. */
 function sharedFamilies(
   engine: Engine,
   session: LiveSession,
@@ -139,7 +139,7 @@ async function captureTurn(
   const { id: sessionId, cwd, model, mode, permissionMode, prepared, toolNames = [] } = session;
   const { turnId, scheduledRunId } = run;
   const thoughtLevel = asString(state.thinkingLevel);
-  // What could not be delivered is tried again when the person writes, not with each delivery.
+  // Results that could not be delivered are tried again when the person writes, not at each automatic delivery.
   if (!run.delivery) subagents.resetDeliveryFailures(sessionId);
   rememberParentMemory(engine, session);
   await subagents.captureParent({
@@ -167,7 +167,7 @@ function topLevelFamilies(
   return families;
 }
 
-/** A child keeps its tools from turn to turn; to give it others takes a while, and the person waits. */
+/** Sets the child's tools only when they differ from the last turn's, since the person waits for it. */
 async function register(
   record: ChildRecord | undefined,
   child: HarnessChild,

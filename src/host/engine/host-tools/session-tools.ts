@@ -5,7 +5,7 @@ import { requireActiveTurn, type ToolFamily } from "./tool-families.ts";
 
 /** What a subsystem offers the agent, in this turn. */
 export function sessionToolFamily(tools: SessionTools, session: LiveSession, run: TurnRun): ToolFamily {
-  // The model can change during a turn.
+  // Read at each call, since the model can change during a turn.
   const context = (): ToolContext => ({
     sessionId: session.id,
     turnId: run.turnId,

@@ -12,7 +12,7 @@ import type { LiveSession } from "../state/sessions/live-session.ts";
 
 const QUESTION_TOOL = ASK_USER_QUESTION_HOST_TOOL.name;
 
-/** Tools that only the agent of the session itself has. */
+/** Tools that subagents never get. */
 const NOT_HANDED_ON: ReadonlySet<string> = new Set([
   ...SUBAGENT_TOOL_NAMES,
   ...WORKFLOW_TOOL_NAMES,
@@ -21,11 +21,11 @@ const NOT_HANDED_ON: ReadonlySet<string> = new Set([
   "task",
 ]);
 
-/** Out of the tools of a session's agent those that its subagents may be given. */
+/** The tools of a session's agent that its subagents may get. */
 export const toolsToHandOn = ({ sessionTools = [] }: Engine, available: readonly string[]) =>
   available.filter((name) => !NOT_HANDED_ON.has(name) && !sessionTools.some(({ names }) => names.has(name)));
 
-/** A subagent works with exactly the model, effort and tools that it was given, or not at all. */
+/** Checks that a subagent has exactly the model, effort and tools of its policy; throws otherwise. */
 export function checkedSubagentTools(
   { prepared, mode }: LiveSession,
   policy: SubagentChildPolicy,
@@ -37,7 +37,7 @@ export function checkedSubagentTools(
     throw new Error(subagentModelUnavailable());
   }
   const expected = childToolPolicy(policy.tools, mode);
-  // The question tool goes with the harness's own.
+  // The question tool always comes with the harness's own, so it is not compared.
   const tools = available?.filter((name) => name !== QUESTION_TOOL);
   if (tools?.toSorted().join() !== expected.toSorted().join()) {
     throw new Error(unexpectedTools(expected.join(", "), tools?.join(", ") ?? "unknown"));

@@ -9,7 +9,10 @@ import type { ToolFamily } from "./tool-families.ts";
 const MAX_RESULT = 16_000;
 const MAX_ERROR = 2000;
 
-/** Takes every call that no other family did, so it has to come last. The turn was captured before. */
+/**
+ * Takes every call that no other family has taken, so it has to be last in the list. `captureTurn` must have run
+ * before.
+ */
 export function subagentTools(
   subagents: SubagentManager,
   { id }: LiveSession,
@@ -33,7 +36,7 @@ export function subagentTools(
   };
 }
 
-/** A run as the model sees it. */
+/** A subagent's run in short, for the model. */
 export function subagentSummary({ id, definition, status, result, error, usage }: SubagentRun) {
   return {
     runId: id,

@@ -11,14 +11,14 @@ import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { HostToolSet } from "../state/turns/host-tool-set.ts";
 import { isLive, type TurnRun } from "../state/turns/turn-run.ts";
 
-/** Tools that are carried out in one way, as a turn offers them. */
+/** Tools that share one executor, as a turn offers them. */
 export interface ToolFamily {
   readonly tools: readonly HostToolDefinition[];
-  /** Takes also calls of tools that this turn doesn't offer, to say why not. */
+  /** Also true for tools that this turn does not offer, so that a call gets a reason for the refusal. */
   takes(toolName: string): boolean;
   readonly executor: HostToolExecutor | SubagentToolExecutor;
   readonly options?: HostToolBrokerOptions;
-  /** The child needs no approval for them: they ask the person themselves, where that is needed. */
+  /** The child asks no permission for these tools: they ask the person themselves where that is needed. */
   readonly asksItself?: true;
 }
 

@@ -3,7 +3,7 @@ import { SUBAGENT_SYSTEM_PROMPT } from "../../tools/delegation/delegation-guidan
 import { WORKFLOW_SYSTEM_PROMPT } from "../../tools/delegation/workflow-guidance.ts";
 import type { Engine } from "../state/engine.ts";
 
-/** What a new child is told about how to use them. `tools` are those of a subagent. */
+/** The system prompt's part about the host's tools. `tools` are those of a subagent. */
 export function hostToolPrompts(
   engine: Engine,
   { topLevel, tools }: { topLevel: boolean; tools: readonly string[] },

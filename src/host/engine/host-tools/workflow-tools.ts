@@ -12,10 +12,13 @@ import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { TurnRun } from "../state/turns/turn-run.ts";
 import { requireActiveTurn, type ToolFamily } from "./tool-families.ts";
 
-/** Of a list, in bytes. */
+/** Limit in bytes for a list in an answer. */
 const MAX_LIST = 65_536;
 
-/** What runs workflows is made with the first call that needs it: a damaged record of one must not stop every turn. */
+/**
+ * The manager of workflows is created at the first call that needs it: a damaged record of a workflow must not stop
+ * every turn.
+ */
 export function workflowTools(
   engine: Engine,
   workflows: () => WorkflowManager,
@@ -43,7 +46,7 @@ export function workflowTools(
       if (reconciliation) {
         const owned = workflows().status(id, runId);
         if (Array.isArray(owned)) throw new Error("Workflow reconciliation requires one owned run.");
-        // What the person approves holds for this state of the run only.
+        // The person's approval holds for this state of the run only.
         epoch = owned.epoch;
         await authorizeWorkflowReconciliation(engine, session, run, { runId, reconciliation }, signal);
       }
@@ -63,7 +66,10 @@ export function workflowTools(
   };
 }
 
-/** Definitions and runs are never removed: one day a whole list would fill the conversation, or not even fit an answer. */
+/**
+ * Shortens the items of a list that is too long: definitions and runs are never removed, so one day the whole list
+ * would fill the conversation.
+ */
 function shortened<Item>(list: readonly Item[], brief: (item: Item) => unknown): readonly unknown[] {
   return Buffer.byteLength(JSON.stringify(list)) > MAX_LIST ? list.map(brief) : list;
 }

@@ -10,26 +10,26 @@ import type { LiveSession } from "../state/sessions/live-session.ts";
 import { finishTurn } from "../turn/finish-turn.ts";
 
 const REFRESH_MS = 1_000;
-/** How long a resolved scope serves the frames of a stream, of which there are hundreds a second. */
+/** For this long a session's scope is not compared again, since there are hundreds of frames a second. */
 const FRAME_SCOPE_MS = 250;
 
-// Ties sessions to the preferences that a person approved for a project under one account: a session made with them
-// belongs to that account and project for good, and a child runs only as long as they are what it was started with.
+// Ties sessions to the preferences that a person approved for a project under one account. A session that was started
+// with them belongs to that account and project for good, and its child is stopped when they change.
 
 /** When a session's scope was last compared with the one that its child was started with. */
 const scopeSeen = new WeakMap<LiveSession, number>();
 
-/** Each engine waits for its account once: a gateway that stays silent must not hold up every request. */
+/** Each engine waits for its account only once, since a gateway may not answer at all. */
 const confirmations = new WeakMap<Engine, Promise<void>>();
 
-/** Applies what changes elsewhere for as long as the engine lives; answers the end of it. */
+/** Checks regularly for changes of the preferences; answers a function that stops this. */
 export function followMemory(engine: Engine): () => void {
   if (!engine.projectMemoryAccount) return () => {};
   const timer = setInterval(() => refreshMemory(engine), REFRESH_MS).unref();
   return () => clearInterval(timer);
 }
 
-/** The account is only confirmed a moment after the app's start: what is begun before that waits for its preferences. */
+/** The account is confirmed a moment after the application's start: requests wait for it, to get its preferences. */
 export async function accountSettled(engine: Engine): Promise<void> {
   const { projectMemoryAccount, confirmAccount } = engine;
   if (!confirmAccount || projectMemoryAccount?.()) return;
@@ -51,7 +51,7 @@ function orTooLate(confirmed: Promise<unknown>): Promise<void> {
   });
 }
 
-/** Whether the signed-in account and the project are those that the session belongs to, if it belongs to any. */
+/** Whether the session belongs to the signed-in account and its project, or to none. */
 export function isAccessible(
   engine: Engine,
   entry: SessionRegistryEntry,
@@ -66,7 +66,7 @@ export function isAccessible(
   }
 }
 
-/** The same test for a long list, asked without a wait: thousands of sessions lie in few folders. */
+/** The same check for a long list: it reads each folder once, since thousands of sessions are in few folders. */
 export function memoryAccessTest(engine: Engine): (entry: SessionRegistryEntry) => boolean {
   const scopes = new Map<string, string | undefined>();
   const scopeIn = (cwd: string) => {
@@ -82,13 +82,13 @@ export function scopeOf(engine: Engine, cwd: string): string | undefined {
   return account && memoryOwner(cwd, account);
 }
 
-/** Throws unless the session, when it is known, is accessible. */
+/** Throws when the session is known and not accessible. */
 export function checkAccess(engine: Engine, sessionId: string): void {
   const entry = engine.registry.getEntry(sessionId);
   if (entry && !isAccessible(engine, entry)) throw new Error(projectMemoryOwnershipMessage());
 }
 
-/** The memory that applies to a child in this folder now. */
+/** The preferences that apply to a child in this folder now. */
 export function readMemory(
   engine: Engine,
   cwd: string,
@@ -104,7 +104,7 @@ export function readMemory(
   return inherited;
 }
 
-/** Throws when another memory applies than the one the session's child was started with, and ends the session. */
+/** Ends the session and throws when other preferences apply now than those its child was started with. */
 export function assertCurrentMemory(engine: Engine, session: LiveSession): void {
   try {
     const memory = readMemory(engine, session.cwd, session.id, session.subagentChild);
@@ -121,7 +121,10 @@ export function assertCurrentMemory(engine: Engine, session: LiveSession): void 
 const isBusy = ({ table }: Engine, session: LiveSession) =>
   session.run !== undefined || session.readers > 0 || !table.isCurrent(session);
 
-/** The same without a failure, and only for the scope: what each frame of a child is let in by. */
+/**
+ * Like `assertCurrentMemory`, but answers false instead of throwing and compares only the scope. Called for each
+ * frame of a child.
+ */
 export function admitsFrame(engine: Engine, session: LiveSession): boolean {
   if (!session.projectMemory) return true;
   const now = performance.now();
@@ -132,7 +135,7 @@ export function admitsFrame(engine: Engine, session: LiveSession): boolean {
       return true;
     }
   } catch {
-    // A folder that can't be resolved is as good as another one.
+    // If the folder can't be resolved, the session ends as it does in another folder.
   }
   invalidateSession(engine, session);
   return false;
@@ -150,7 +153,7 @@ export function invalidateSession(engine: Engine, session: LiveSession): void {
   engine.sessionsChanged();
 }
 
-/** Applies what changed elsewhere: another window, another process, a sign-out. */
+/** Applies changes made by another window or process, and sign-outs. */
 export function refreshMemory(engine: Engine): void {
   const { table } = engine;
   for (const session of table.all()) ignoreFailure(() => assertCurrentMemory(engine, session));
@@ -171,7 +174,7 @@ export function forgetParentMemory(engine: Engine, sessionId: string): void {
   engine.parents.delete(sessionId);
 }
 
-/** The memory for a subagent of this parent; throws when it is no longer the one of the parent's last turn. */
+/** The preferences for a subagent of this parent; throws when they have changed since the parent's last turn. */
 export function inheritMemory(engine: Engine, parentId: string): ProjectMemorySnapshot | null {
   try {
     const live = engine.table.current(parentId);
@@ -201,15 +204,15 @@ function currentScope(engine: Engine, cwd: string) {
 }
 
 /**
- * Whether what began with the one memory may go on under the other. The account is only confirmed a while after the
- * app's start: what began before that was told nothing, and the next child has the preferences.
+ * Whether a child that was started with `then` may go on when `now` applies. A child from before the account was
+ * confirmed has no preferences and may go on; the next child gets them.
  */
 export function mayGoOn(then: ProjectMemorySnapshot | null, now: ProjectMemorySnapshot | null): boolean {
   return then === null || sameProjectMemory(then, now);
 }
 
 function sameProjectMemory(left: ProjectMemorySnapshot | null, right: ProjectMemorySnapshot | null): boolean {
-  // An account that is only confirmed now changes nothing for those without preferences.
+  // Without preferences it makes no difference that the account was only confirmed now.
   if (!left || !right) return !(left ?? right)?.prompt;
   return (
     left.scopeId === right.scopeId &&
@@ -224,6 +227,6 @@ function ignoreFailure(check: () => unknown): void {
   try {
     check();
   } catch {
-    // The check has already ended what it found to be out of date.
+    // The check has already ended the sessions that are out of date.
   }
 }

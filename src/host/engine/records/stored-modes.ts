@@ -9,7 +9,9 @@ import { getEntry, saveRegistry } from "../../sessions/registry-store.ts";
 export const MODE_KEY = "ompMode";
 export const PERMISSION_MODE_KEY = "permissionMode";
 
-/** How the person wants the next turn carried out. It may be one that they don't begin, as with a subagent's result. */
+/**
+ * Stores how the next turn is to be carried out. It may be started without the person, as for a subagent's result.
+ */
 export function storeModes(sessionId: string, mode: AgentMode, permissionMode: PermissionMode): boolean {
   const entry = getEntry(sessionId);
   if (!entry) return false;

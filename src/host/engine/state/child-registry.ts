@@ -15,27 +15,27 @@ export interface ChildRecord {
   readonly connectors: ChildConnectors | undefined;
   /** Why its connectors are missing. */
   readonly connectorsFailure: string | undefined;
-  /** Hands the frames that came so far, and all later ones, to a session. Absent once that is done. */
+  /** Passes the frames kept so far, and all later ones, to a session. Removed once that is done. */
   link?: ((session: LiveSession) => void) | undefined;
-  /** The definitions of the host's tools that it was last given, as JSON. */
+  /** The definitions of the host's tools that the child has, as JSON. */
   hostTools: string;
-  /** Present once it is given tools before its first turn; settles when it has them, and never fails. */
+  /** Set when the child gets tools before its first turn; settles when it has them, and never fails. */
   offeredAhead?: Promise<void>;
-  /** Whether the models or connectors have changed since the child was given them. */
+  /** Whether the models or connectors have changed since the child was started. */
   isOutdated(): boolean;
 }
 
 /** The connector tools that a child may use, and their life. */
 export interface ChildConnectors {
-  /** Grows when a connector that took long to start has joined. */
+  /** Grows when a connector that starts slowly is ready. */
   readonly tools: readonly HostToolDefinition[];
-  /** Starts the connectors at its first call; settles when there is nothing more to wait for before a turn. */
+  /** The first call starts the connectors; settles when a turn need not wait for them any longer. */
   ready?(): Promise<unknown>;
   /** The connectors that are missing, and why. */
   readonly failure?: string | undefined;
-  /** Answers what the server did. */
+  /** Calls a tool and answers the server's result. */
   execute(toolName: string, args: JsonRecord, signal: AbortSignal): Promise<JsonRecord>;
-  /** The same without what only an app is meant to see. */
+  /** The result without the parts that are meant for an app alone. */
   forModel(result: JsonRecord): HostToolResult;
   /** Absent where connectors bring no apps. */
   readonly apps?:
@@ -56,7 +56,7 @@ export class ChildRegistry {
   readonly #records = new Map<HarnessChild, ChildRecord>();
   #configurations = 0;
 
-  /** Answers whether the configuration that a child is given now has changed since. */
+  /** Answers a function that tells whether the configuration has changed since this call. */
   noteConfiguration(): () => boolean {
     const noted = this.#configurations;
     return () => this.#configurations !== noted;
@@ -82,7 +82,7 @@ export class ChildRegistry {
     return this.#records.get(child);
   }
 
-  /** Forgets an exited child; undefined when that was done before. */
+  /** Removes an exited child; undefined when that has been done before. */
   drop(child: HarnessChild): ChildRecord | undefined {
     const record = this.#records.get(child);
     this.#records.delete(child);

@@ -21,7 +21,7 @@ function hand(sink: AgentSink, key: string, event: AgentEvent, turnId?: string) 
   try {
     return turnId === undefined ? sink.sessionEvent(key, event) : sink.event(key, event, turnId);
   } catch (error) {
-    // Whoever emits is in the middle of a step that has to reach its end.
+    // An error must not stop the caller in the middle of a step.
     log("omp", "Could not report an event:", errorMessage(error));
     return undefined;
   }

@@ -1,4 +1,7 @@
-/** The child that was started last to hand out a history: whoever reads a conversation often goes on with it. */
+/**
+ * The last child that was started for reading. It is kept for a while, since a reader often goes on with the
+ * conversation.
+ */
 export class KeptReader {
   readonly #keptMs: number;
   #timer: NodeJS.Timeout | undefined;
@@ -8,7 +11,7 @@ export class KeptReader {
     this.#keptMs = keptMs;
   }
 
-  /** Calls `release` when its time is over, or when another one takes its place. */
+  /** Calls `release` when the time is over or another child is kept. */
   keep(release: () => void): void {
     this.release();
     this.#release = release;

@@ -1,6 +1,8 @@
 import type { RegistryAccess } from "./registry-access.ts";
 
-/** Takes sessions off the list. It is long, so those that end together leave it in one write. */
+/**
+ * Removes sessions from the list. The list is long, so sessions that are closed together are removed in one write.
+ */
 export class ListRemovals {
   readonly #registry: Pick<RegistryAccess, "saveRegistry">;
   #next: { ids: string[]; written: Promise<boolean> } | undefined;
@@ -9,7 +11,7 @@ export class ListRemovals {
     this.#registry = registry;
   }
 
-  /** Answers whether that was stored. */
+  /** Answers whether the change was stored. */
   remove(sessionId: string): Promise<boolean> {
     this.#next ??= this.#write([]);
     this.#next.ids.push(sessionId);

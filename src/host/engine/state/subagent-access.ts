@@ -5,9 +5,9 @@ import type { TurnRun } from "./turns/turn-run.ts";
 
 /** Absent where no subagents run. */
 export interface SubagentAccess {
-  /** What runs them, when anything has needed it so far. */
+  /** The manager, if anything has needed it so far. */
   existing(): SubagentManager | undefined;
-  /** The same, made at the first need. */
+  /** The manager, created at the first call. */
   obtain(): SubagentManager;
   /** Absent where no workflows run. */
   workflows?(): WorkflowManager;
@@ -16,6 +16,6 @@ export interface SubagentAccess {
 /** The subagents that a person names in a message. */
 export interface AgentMentions {
   mayBeIn(prompt: string): boolean;
-  /** Runs them one after the other; answers what to add to the prompt, or "" when nobody is named. */
+  /** Runs them one after the other; answers the text to add to the prompt, or "" when the message names none. */
   run(session: LiveSession, run: TurnRun, prompt: string): Promise<string>;
 }

@@ -9,7 +9,7 @@ import { foldUsage } from "./session-usage.ts";
 
 const MAX_DETAIL = 240;
 
-/** The child folded its history by itself, or tried to. */
+/** Reports that the child has compacted its history by itself, or has tried to. */
 export function reportAutomaticCompaction(
   emit: Emit,
   session: LiveSession,
@@ -26,7 +26,7 @@ export function reportAutomaticCompaction(
     if (run.outcome && run.outcome !== "done") return;
     foldUsage(session, tokensAfter);
     const event = completedCompaction("auto", asNumber(result?.tokensBefore), tokensAfter);
-    // It may have outlasted its turn.
+    // The compaction may have taken longer than the turn.
     emit(session.id, event, session.run === run ? run.turnId : undefined);
   });
 }
@@ -52,7 +52,7 @@ export function completedCompaction(
   };
 }
 
-/** How much the conversation takes in the model's context now, or null when the child can't say. */
+/** How many tokens the conversation takes in the model's context, or null when the child can't tell. */
 export async function contextTokens({ child }: LiveSession): Promise<number | null> {
   try {
     const { contextUsage } = await child.request("get_state");
@@ -62,7 +62,7 @@ export async function contextTokens({ child }: LiveSession): Promise<number | nu
   }
 }
 
-/** A failure on one line, as the page shows it. */
+/** A failure in one short line, as the page shows it. */
 export function compactionDetail(text: string): string {
   return text.replace(/\s+/g, " ").trim().slice(0, MAX_DETAIL);
 }

@@ -1,7 +1,7 @@
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 
-// Which shell commands may start a development server, so that their output is watched for its address. Only the
-// words are read: redirections, variables and substitutions are never interpreted.
+// Finds shell commands that may start a development server, so that their output is searched for its address. Only
+// words are compared: redirections, variables and substitutions are not interpreted.
 
 const PREVIEW_TOOLS = new Set(["bash", "shell", "terminal"]);
 const PREVIEW_COMMAND_CHARS = 8 * 1024;
@@ -18,7 +18,7 @@ const NON_SERVER_SCRIPT_PARTS = new Set(
   "test tests e2e lint check typecheck build doc docs read search".split(" "),
 );
 const PACKAGE_RUNNERS = new Set(["npm", "pnpm", "yarn", "bun"]);
-/** Words that run the command behind them. */
+/** Commands that run the command after them. */
 const COMMAND_PREFIXES = new Set(["env", "exec", "nohup", "command", "cross-env", "cross-env-shell"]);
 const ENVIRONMENT_ASSIGNMENT = /^[A-Za-z_][A-Za-z0-9_]*=/;
 const SERVER_WORD = /(?:^|[/_.:-])(?:dev|server|serve|preview|listen)(?:$|[/_.:-])/i;
@@ -77,7 +77,7 @@ function shellSegments(line: string): string[][] | null {
       if (character === quote) quote = "";
       else word += character;
     } else if (/['"]/.test(character)) quote = character;
-    // Doubled separators leave an empty segment behind, which does not count.
+    // Two separators in a row leave an empty segment, which is skipped.
     else if (/[\n\r;&|()]/.test(character)) endSegment();
     else if (/\s/.test(character)) endWord();
     else word += character;
@@ -123,7 +123,7 @@ function serverPackageScript(words: string[]): boolean {
   );
 }
 
-/** Executables that serve with one of these as their first argument; an empty list: always. */
+/** Programs that start a server when one of these is their first argument; an empty list: always. */
 const SERVER_ARGUMENTS: Readonly<Record<string, readonly string[]>> = {
   next: ["dev", "start"],
   nuxt: ["dev", "preview", "start"],

@@ -3,7 +3,7 @@ import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { TurnRun } from "../state/turns/turn-run.ts";
 
-/** Reports the usage of the assistant message that ends, once a message. */
+/** Reports the usage of the assistant message that has ended, once for each message. */
 export function publishUsage(
   { emit, subagents }: Engine,
   session: LiveSession,
@@ -26,7 +26,7 @@ export function publishUsage(
   );
 }
 
-/** After a compaction the context holds `tokensAfter`; what the session used in all stays. */
+/** Notes that the context holds `tokensAfter` after a compaction; the session's total usage stays. */
 export function foldUsage(session: LiveSession, tokensAfter: number | null): void {
   const { last } = session.usage;
   if (tokensAfter === null || !last) return;

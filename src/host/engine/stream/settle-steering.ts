@@ -9,8 +9,8 @@ import { isLive } from "../state/turns/turn-run.ts";
 import { finishTurn } from "../turn/finish-turn.ts";
 
 /**
- * The child ended its run without messages that were sent into it. Either it goes on with them by itself, or the
- * turn is over: a child that is still working says so.
+ * Decides what happens when the child has ended its run but not read messages that were sent into it: if it is still
+ * working, it will read them; otherwise the turn is over.
  */
 export function settleSteering(engine: Engine, session: LiveSession, run: TurnRun): void {
   run.settling ??= (async () => {
@@ -18,7 +18,8 @@ export function settleSteering(engine: Engine, session: LiveSession, run: TurnRu
     const state: JsonRecord = await session.child.request("get_state").catch(() => ({}));
     run.settling = undefined;
     if (!isLive(session, run) || state.isStreaming === true) return;
-    // Who sent a message and still waits learns that nobody took it; the others were told otherwise.
+    // Senders that still wait learn of the loss from their call; if others were told that the message was accepted,
+    // the turn ends in error.
     const isLost = run.steering.some(({ accepted }) => accepted);
     finishTurn(engine, session, isLost ? "error" : "done", isLost ? lostSteering() : undefined);
   })();

@@ -25,11 +25,14 @@ import { finishTurn } from "../turn/finish-turn.ts";
 import { launchTurn } from "../turn/launch-turn.ts";
 import { sendIntoTurn } from "../turn/steer.ts";
 
-// What whoever runs a subagent does with its conversation beyond the first turn.
+// Further messages and turns in a subagent's conversation, for the manager that runs the subagent.
 
 const MAX_WAITING_MESSAGES = 32;
 
-/** Sends a message into the subagent's turn; fails with `InactiveTurnError` when it surely did not get there. */
+/**
+ * Sends a message into the subagent's turn; fails with `InactiveTurnError` only when the message certainly did not
+ * arrive.
+ */
 export async function steerChild(
   engine: Engine,
   sessionId: string,
@@ -70,7 +73,7 @@ export async function steerChild(
   return { accepted: true };
 }
 
-/** Begins another turn in the conversation of a subagent that has ended, with the rights that it had. */
+/** Starts another turn in the conversation of a subagent that has ended, with the same permissions. */
 export async function resumeChild(engine: Engine, options: AgentStartOptions): Promise<AgentStartResult> {
   const { sessionId: id, subagentChild: policy, turnId } = options;
   if (id === undefined || !policy) throw new Error(sessionNotFound());
@@ -114,7 +117,7 @@ export async function resumeChild(engine: Engine, options: AgentStartOptions): P
   }
 }
 
-/** The record of a subagent's conversation; throws when it is not one of this parent's. */
+/** The list's entry of a subagent's conversation; throws when it does not belong to this parent. */
 function childEntry(
   { childOnly, registry }: Engine,
   sessionId: string,
@@ -146,7 +149,7 @@ function assertIdle({ holds, openings, table, authority }: Engine, id: string): 
   if (isBusy) throw new ScheduledSessionBusyError();
 }
 
-/** From now on the conversation belongs to the new run. */
+/** Assigns the conversation to the new run. */
 function linkTo(
   { registry }: Engine,
   id: string,
@@ -164,7 +167,7 @@ function linkTo(
   );
 }
 
-/** What a message that did not go through means for the turn that it was sent into. */
+/** The error to report for a message that could not be sent into the turn. */
 function failedSteering(engine: Engine, session: LiveSession, error: unknown): unknown {
   if (error instanceof InactiveTurnError) {
     if (session.child.alive) return error;

@@ -2,7 +2,10 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import type { Engine } from "../state/engine.ts";
 
-/** Hands the subagents of a session on to the id under which it goes on; those begun from `end` on are gone with their requests. */
+/**
+ * Gives a session's subagents to its new id. Those that were started from `end` on belong to removed requests and are
+ * removed too.
+ */
 export function moveSubagents({ registry, subagents }: Engine, from: string, to: string, end: number): void {
   const failed = (error: unknown) =>
     log("subagents", "Could not hand on the subagents of a session:", errorMessage(error));

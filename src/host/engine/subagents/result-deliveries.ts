@@ -12,10 +12,10 @@ import type { TrustedContinuation, TurnOutcome } from "../state/turns/turn-run.t
 import { steerTurn } from "../turn/steer.ts";
 import { isStored } from "./stored-result.ts";
 
-/** A result that a turn of the parent has taken on. */
+/** A result that a turn of the parent carries. */
 interface Dispatch {
   turnId: string;
-  /** The agent that was sent the text: as long as it lives, it may still write it down. */
+  /** The agent that was sent the text: while it lives, it may still add it to the conversation. */
   sentTo?: HarnessChild;
 }
 
@@ -23,23 +23,23 @@ const notNow: SubagentDeliveryReceipt = { accepted: false };
 const withParent: SubagentDeliveryReceipt = { accepted: false, pending: true };
 
 /**
- * Brings results of background subagents into their parent's conversation: into the running turn, or as a turn of
- * their own. A result counts as delivered once the stored conversation holds it, and is sent again only when no agent
- * can have it any more.
+ * Brings results of background subagents into their parent's conversation, either into the running turn or as a turn
+ * of their own. A result counts as delivered once the stored conversation holds it. It is sent again only when no
+ * agent can have it any more.
  */
 export class ResultDeliveries implements DeliveryLedger {
   readonly #engine: Engine;
   readonly #attempts = new Map<string, Promise<SubagentDeliveryReceipt>>();
   readonly #dispatches = new Map<string, Dispatch>();
   readonly #failures = new Map<string, string>();
-  /** The texts that are being handed over at this moment: nobody else may have a turn take one for a result. */
+  /** The texts that are being handed over, so that no other message can pass for a result. */
   readonly #trusted = new Map<string, TrustedContinuation>();
 
   constructor(engine: Engine) {
     this.#engine = engine;
   }
 
-  /** One attempt at a time for each result; who asks meanwhile gets the same promise. */
+  /** Delivers a result; while an attempt runs, further calls get the same promise. */
   deliver(delivery: SubagentResultDelivery): Promise<SubagentDeliveryReceipt> {
     const { id } = delivery.run.delivery;
     const running = this.#attempts.get(id);
@@ -67,7 +67,7 @@ export class ResultDeliveries implements DeliveryLedger {
     outcome: TurnOutcome,
     error?: string,
   ) {
-    // An agent that refused the turn's prompt does not have it.
+    // If the agent refused the turn's prompt, it does not have the text.
     const isSent = this.#sessionOf(turnId)?.run?.sent !== false;
     for (const [id, dispatch] of this.#dispatches) {
       if (dispatch.turnId !== turnId) continue;
@@ -90,7 +90,7 @@ export class ResultDeliveries implements DeliveryLedger {
     const stored = async (): Promise<boolean> =>
       isStored(this.#engine, parentSessionId, deliveryMarker(delivery.id));
     if (!holds()) return notNow;
-    // First of all: the host may have ended just after the conversation had it.
+    // Check first: the host may have ended right after the result reached the conversation.
     if (await stored()) return holds() ? this.#accepted(delivery.id) : notNow;
     if (!holds()) return notNow;
     const waiting = this.#waiting(delivery.id);
@@ -110,7 +110,7 @@ export class ResultDeliveries implements DeliveryLedger {
       if (failure) return failure;
       return (await stored()) ? this.#accepted(delivery.id) : withParent;
     } catch (error) {
-      // Another turn is about to begin: it may take the result.
+      // Another turn is about to begin and may take the result.
       if (error instanceof ScheduledSessionBusyError) return withParent;
       this.#failures.set(delivery.id, errorMessage(error));
       return this.#failure(delivery.id) ?? notNow;
@@ -125,15 +125,17 @@ export class ResultDeliveries implements DeliveryLedger {
     return { accepted: true, ...(dispatch && { turnId: dispatch.turnId }) };
   }
 
-  /** What there is to say while an agent may still have the text; nothing when it can be handed over. */
+  /** The answer while an agent may still have the text; undefined when it can be sent. */
   #waiting(id: string): SubagentDeliveryReceipt | undefined {
     const dispatch = this.#dispatches.get(id);
-    // The conversation does not hold it, and who could write it down is gone.
+    // The conversation does not hold the text, and the agent that had it is gone.
     if (dispatch?.sentTo?.alive === false) this.#dispatches.delete(id);
     return this.#failure(id) ?? (this.#dispatches.has(id) ? withParent : undefined);
   }
 
-  /** The failure that a turn has left behind. It is told once, unless an agent may still have the text. */
+  /**
+   * The failure of the turn that carried the result. It is reported once, unless an agent may still have the text.
+   */
   #failure(id: string): SubagentDeliveryReceipt | undefined {
     const error = this.#failures.get(id);
     if (error === undefined) return undefined;
@@ -142,7 +144,7 @@ export class ResultDeliveries implements DeliveryLedger {
     return { accepted: false, error };
   }
 
-  /** False when the parent can't take the text now. */
+  /** Sends the text to the parent; false when the parent can't take it now. */
   async #handOver(run: SubagentRun, text: string): Promise<boolean> {
     const { table, sink, registry } = this.#engine;
     const { parentSessionId, delivery, policy } = run;
@@ -161,11 +163,11 @@ export class ResultDeliveries implements DeliveryLedger {
         return true;
       } catch (error) {
         if (!(error instanceof InactiveTurnError)) throw error;
-        // The turn is over. Whether its agent has the text will show before the next attempt.
+        // The turn is over. The next attempt will find out whether its agent had the text.
         if (this.#dispatches.get(delivery.id)?.sentTo) return true;
       }
     }
-    // As the person has it now: with the modes that the subagent began with, the agent could do more than they allow.
+    // The session's present modes: the person may have restricted them since the subagent began.
     const entry = registry.getEntry(parentSessionId);
     const receipt = await sink.continuation?.(parentSessionId, text, {
       deliveryId: delivery.id,

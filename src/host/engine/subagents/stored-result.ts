@@ -4,12 +4,12 @@ import { transcriptOf } from "../../sessions/transcripts/transcript-file.ts";
 import { LineReader } from "../../streams/line-reader.ts";
 import type { Engine } from "../state/engine.ts";
 
-/** What is looked through: the end, where a result that has come lately stands. */
+/** Only the end of the file is searched, where a recent result is. */
 const MAX_BYTES = 134_217_728;
-/** A longer entry holds a picture, say, and no result. */
+/** A longer line can't be a result; it holds a picture, for instance. */
 const MAX_LINE = 2_097_152;
 
-/** Whether the session's stored conversation holds a message of the user with this text. */
+/** Whether the session's stored conversation has a user message with this text. */
 export async function isStored({ registry }: Engine, sessionId: string, text: string): Promise<boolean> {
   const file = transcriptOf(registry.getEntry(sessionId)?.raw);
   if (!file) throw new Error("The parent session has no durable transcript.");
@@ -24,7 +24,7 @@ export async function isStored({ registry }: Engine, sessionId: string, text: st
     lines.read(chunk, look);
     if (found) return true;
   }
-  // The last entry may lack its end.
+  // The last line may have no line feed.
   lines.read(Buffer.from("\n"), look);
   return found;
 }
@@ -36,7 +36,7 @@ function isUserMessage(line: string, text: string): boolean {
     const message = asRecord(entry?.message) ?? entry;
     return message?.role === "user" && JSON.stringify(message.content ?? null).includes(text);
   } catch {
-    // Half a line: the host or the agent ended while it was written.
+    // An incomplete line: the host or the agent ended while writing it.
     return false;
   }
 }

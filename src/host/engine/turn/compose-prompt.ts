@@ -3,7 +3,7 @@ import { sessionReferencePrompt } from "../../harness/prompts/session-reference.
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 
-/** The text for the child: the person's message with what the host knows of the session. */
+/** The text for the child: the person's message and what the host adds about the session. */
 export function composePrompt(
   { registry }: Engine,
   session: LiveSession,

@@ -7,7 +7,7 @@ setLanguage("en");
 let host: TestEngine;
 afterEach(() => host.close());
 
-/** What was written of each trace, by turn; "closed" comes last. */
+/** The records written to each trace, by turn; "closed" comes last. */
 function tracedHost(): Record<string, string[]> {
   const traces: Record<string, string[]> = {};
   const told = ({ kind, phase, name, outcome, messageAttemptId, retry }: ExecutionTraceInput) =>

@@ -11,7 +11,7 @@ import type { Stream } from "../state/turns/streamed-parts.ts";
 import type { TurnRun } from "../state/turns/turn-run.ts";
 import { noTrace, type TraceOutcome, type TurnTrace } from "../state/turns/turn-trace.ts";
 
-/** The host sees the child from outside: what goes on between it and the model is not known. */
+/** The host can't see what the child exchanges with the model. */
 const NOT_OBSERVED = {
   modelAttempts: "unavailable",
   retries: "unavailable",
@@ -33,7 +33,7 @@ export function openTurnTrace(engine: Engine, session: LiveSession, run: TurnRun
   return new TurnRecording(writer, session);
 }
 
-/** A turn that never came to be leaves a trace too, under its draft when there is no session. */
+/** Traces a turn that failed to start, under its draft when there is no session yet. */
 export function traceStartFailure(engine: Engine, options: AgentStartOptions, startedAt: number): void {
   const { sessionId = options.draftId, turnId, model, subagentChild: parent } = options;
   const writer = openWriter(engine, { sessionId, turnId, model, parent });
@@ -49,7 +49,7 @@ interface TracedTurn {
   turnId: string;
   model: string | undefined;
   parent: SubagentChildPolicy | undefined;
-  /** Asked when the registry names no owner. */
+  /** The owner of the trace when the list of sessions names none. */
   ownMemory?(): ExecutionTraceOwner | null;
 }
 
@@ -74,13 +74,13 @@ function memoryOwner({ projectMemory, cwd }: LiveSession): ExecutionTraceOwner |
 
 interface Step {
   readonly startedAt: number;
-  /** The assistant message that it belongs to. */
+  /** The assistant message to which the step belongs. */
   readonly attempt: string | undefined;
 }
 
-/** Turns what happens in a turn into events, each with what it belongs to and how long it took. */
+/** Writes a turn's events with the step they belong to and their duration. */
 class TurnRecording implements TurnTrace {
-  /** Until the turn is over. */
+  /** Removed when the turn is over. */
   #writer: ExecutionTraceWriter | undefined;
   readonly #session: LiveSession;
   readonly #startedAt = performance.now();

@@ -4,7 +4,9 @@ import { sessionNotFound } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 
-/** Switches a session's child to another model, after any earlier switch. A child that fails to is replaced later. */
+/**
+ * Switches a session's child to another model, after any earlier switch. If that fails, the child is replaced later.
+ */
 export function selectModel(engine: Engine, session: LiveSession, selector: string): Promise<boolean> {
   session.model = selector;
   session.modelSwitch = session.modelSwitch.then(async () => {
@@ -20,7 +22,10 @@ export function selectModel(engine: Engine, session: LiveSession, selector: stri
   return session.modelSwitch;
 }
 
-/** The model of the session's next model call; a blank text gives it the default one at its next start. */
+/**
+ * Sets the model for the session's next model call; a blank text means the default model from the next start of a
+ * child.
+ */
 export function setSessionModel(engine: Engine, sessionId: string, text: string): void {
   const { registry, table, holds } = engine;
   const entry = registry.getEntry(sessionId);
@@ -34,7 +39,7 @@ export function setSessionModel(engine: Engine, sessionId: string, text: string)
   });
   const session = table.current(sessionId);
   if (session && selector !== "") void selectModel(engine, session, selector);
-  // Which one that is shows when a child starts: the next request gets a new one.
+  // Only a new child finds out the default model, so the next request replaces this one.
   else if (session && previous) session.modelSwitch = Promise.resolve(false);
   engine.sessionsChanged();
 }

@@ -14,12 +14,12 @@ interface SteerRequest {
   prompt: string;
   mode: AgentMode;
   permissionMode: PermissionMode;
-  /** As the page counts. */
+  /** The place that the page expects for the message. */
   shownTurn: number | undefined;
   literal: boolean;
 }
 
-/** Sends a message into the running turn. It answers only once the turn has the message or surely gets it. */
+/** Sends a message into the running turn. Settles once the turn has the message or is certain to get it. */
 export async function steerTurn(engine: Engine, sessionId: string, request: SteerRequest): Promise<void> {
   const { table, deliveries } = engine;
   if (engine.registry.getEntry(sessionId)?.subagent) throw new Error(subagentsBelongToParent());
@@ -46,7 +46,7 @@ export async function steerTurn(engine: Engine, sessionId: string, request: Stee
   }
   ensureLive();
   assertCurrentMemory(engine, session);
-  // The agent counts the turn's own message first.
+  // The turn's own message has to be the first in the conversation.
   await run.dispatched.reached;
   ensureLive();
   if (delivery) deliveries.dispatched(delivery.deliveryId, run.turnId);
@@ -63,7 +63,7 @@ export async function sendIntoTurn(
   run.steering.push(message);
   try {
     await session.child.request("steer", { message: text });
-    // The child may have ended its run while the message was on its way.
+    // The child may have ended its run before the message arrived.
     if (!message.consumed) await run.settling;
   } catch (error) {
     if (!message.consumed && isLive(session, run)) {
@@ -76,7 +76,10 @@ export async function sendIntoTurn(
   return message;
 }
 
-/** The child has the message, or gets it with its next step: a failure now would make people send it twice. */
+/**
+ * Records a message that the child has or is certain to get. Failures are only logged, since the person would
+ * otherwise send it twice.
+ */
 function recordSteering(
   engine: Engine,
   session: LiveSession,
@@ -85,7 +88,7 @@ function recordSteering(
   fromPerson: boolean,
 ): void {
   const { turns, registry } = engine;
-  // Two messages can be on their way before the page counts the first one.
+  // Several messages may be sent before the page has counted the first, so its number is not used.
   const known = turns.read(session.id).size > 0;
   message.recordedTurn = recordMessage(engine, session.id, {
     ...{ prompt, mode, fromPerson },

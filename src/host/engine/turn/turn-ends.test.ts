@@ -14,7 +14,7 @@ const question = { type: "extension_ui_request", id: "q", method: "input", title
 const tick = () => new Promise((resolve) => setImmediate(resolve));
 type Play = (id: string, child: ScriptedChild) => unknown;
 
-// Every turn that was launched reports its end once, whatever ends it and whatever else happens then.
+// Every turn reports its end exactly once, for all ways in which it can end.
 test.each<[string, Play, string[]]>([
   ["the child ends its run twice", (_, child) => [child.end(), child.end()], ["assistant-message", "done"]],
   ["the child dies", (_, child) => child.kill("It exited."), ["error", "error"]],
@@ -112,7 +112,7 @@ test.each<[string, Play, string]>([
   host = new TestEngine({ extend: () => ({ findHooks: async () => ({ hooks, diagnostics: [] }) }) });
   session = await host.start();
   session.child.end();
-  // The end is waiting for the hooks: nothing the child says now counts.
+  // While the last hooks run, output of the child no longer counts.
   session.child.say("late");
   await vi.waitFor(() => expect(host.types().at(-1)).toBe("done"));
   expect(host.of("status").map(({ status }) => status)).toEqual(["running", "running", outcome]);
@@ -155,7 +155,7 @@ test.each<[string, Play, string | undefined]>([
   }
   await expect(steered).rejects.toThrow(InactiveTurnError);
   expect(host.types("turn-1").slice(-2)).toEqual([ended, "done"]);
-  // The child would play the message in the next turn, after the person has sent it again.
+  // The child would answer the message in the next turn, although the person has sent it again.
   expect(child.alive).toBe(false);
 });
 

@@ -3,14 +3,14 @@ import { settledTerminalText } from "../../../shared/terminal-output/terminal-te
 import type { GitResult } from "./git-result.ts";
 import { MAX_OUTPUT_BYTES, TIMEOUT_MS } from "./run-git.ts";
 
-/** An error that tells what failed, why, what to do, and in brackets what git said. */
+/** An error that says what failed, why, what to do, and in brackets git's own message. */
 export function failure(what: string, why: string, how: string, detail = ""): Error {
   const message = [what, why, how].filter((part) => part !== "").join(" ");
   const said = condense(detail);
   return new Error(said === "" ? message : `${message} (git: ${said})`);
 }
 
-/** Why a run failed: the time-out or the size of its output, else `otherwise`. */
+/** Why a run failed: it took too long or printed too much, else `otherwise`. */
 export function timedOutWhy(result: GitResult, otherwise: string, timeoutMs = TIMEOUT_MS): string {
   if (result.timedOut) {
     const seconds = timeoutMs / 1000;
@@ -26,7 +26,7 @@ export function timedOutWhy(result: GitResult, otherwise: string, timeoutMs = TI
   return otherwise;
 }
 
-/** The text on one line, cut with an ellipsis. */
+/** The text on one line, shortened if necessary. */
 function condense(text: string, limit = 200): string {
   const line = text.split(/\s+/).filter(Boolean).join(" ");
   return line.length > limit ? `${line.slice(0, limit - 1)}…` : line;

@@ -5,8 +5,8 @@ const TASKKILL_TIMEOUT_MS = 10_000;
 const LOOK_MS = 50;
 
 /**
- * Stops a process with all that it started. Elsewhere than on Windows the process must lead its own group:
- * the group is asked to end, and after the grace whatever is left of it is killed.
+ * Stops a process and everything it has started. Except on Windows, the process must lead its own group: the group is
+ * asked to end, and what is left after the grace time is killed.
  */
 export async function stopProcessTree(
   child: ChildProcess,
@@ -24,7 +24,7 @@ export async function stopProcessTree(
     return;
   }
   if (graceMs > 0) {
-    // As Ctrl+C does it: hooks that have set the person's other changes aside then bring them back.
+    // The same signal as Ctrl+C: hooks that have set aside the person's other changes restore them then.
     signalGroup(pid, "SIGINT");
     const end = performance.now() + graceMs;
     while (performance.now() < end && signalGroup(pid, 0)) await wait(LOOK_MS);
@@ -32,7 +32,7 @@ export async function stopProcessTree(
   signalGroup(pid, "SIGKILL");
 }
 
-/** False when nothing is left of the group. */
+/** Sends a signal to a group; false when the group no longer exists. */
 function signalGroup(leader: number, signal: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(-leader, signal);

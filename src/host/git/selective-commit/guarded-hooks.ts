@@ -6,15 +6,15 @@ import { COMMITTED_FILE } from "./leftovers.ts";
 import { staleMessage } from "./selection-git.ts";
 
 const HOOK_NAME = /^[a-z][a-z-]*$/;
-/** They may change what is committed, after it was looked at. */
+/** These hooks may change what is committed after the person has reviewed it. */
 const BEFORE_COMMIT = ["pre-commit", "prepare-commit-msg", "commit-msg"];
 
 interface GuardedCommit {
-  /** Of this one commit. */
+  /** The folder for this commit's temporary files. */
   folder: string;
   branch: string;
   head: string | null;
-  /** Works out what the prepared index would commit. */
+  /** Computes the tree that the prepared index would commit. */
   tree(): Promise<string>;
 }
 
@@ -25,8 +25,8 @@ interface OwnHooks {
 }
 
 /**
- * Writes hooks that run the repository's own and see to it that exactly the reviewed tree is committed, on the branch
- * that was reviewed. Answers their folder.
+ * Writes hooks that call the repository's own, and make sure that exactly the reviewed tree is committed to the
+ * reviewed branch. Answers their folder.
  */
 export async function guardedHooks(own: OwnHooks, commit: GuardedCommit): Promise<string> {
   const wrappers = join(commit.folder, "hooks");
@@ -66,10 +66,10 @@ function isRunnable(path: string): boolean {
   }
 }
 
-/** The repository's hook finds git as it would in a commit by hand. */
+/** A call of the repository's hook, with the same environment as in a manual commit. */
 export function callHook(hooks: string, name: string): string {
   const { LC_ALL } = process.env;
-  // Only what git itself says is read here. A program that takes texts for ASCII may ruin them.
+  // We only set the language for git's own output. It could make other programs treat texts as ASCII and damage them.
   const language = LC_ALL === undefined ? "unset LC_ALL" : `export LC_ALL=${quoted(LC_ALL)}`;
   return `(unset GIT_CONFIG_PARAMETERS; ${language}; exec ${quoted(join(hooks, name))} "$@")`;
 }
@@ -79,7 +79,7 @@ tree=$(git write-tree) || exit 1
 [ "$tree" = ${tree} ] && exit
 ${complain(hookChanged())}`;
 
-/** Git asks before it moves the branch and tells when it has. */
+/** A hook that git runs before and after it moves the branch. */
 function transactionScript(
   own: OwnHooks,
   { folder, branch, head }: GuardedCommit,
@@ -91,7 +91,7 @@ function transactionScript(
       if [ "$tree" != ${tree} ]; then
         ${complain(hookChanged())}
       fi`;
-  // Before the first commit there are only zeros.
+  // Before the first commit, the old id consists of zeros.
   const isHead = head === null ? '[ -z "$(printf %s "$old" | tr -d 0)" ]' : `[ "$old" = ${head} ]`;
   const check = `ours= others=
 while read -r old new name; do
@@ -103,7 +103,7 @@ while read -r old new name; do
     "committed "${ref}) echo "$new" 1<>${quoted(join(folder, COMMITTED_FILE))} ;;
   esac
 done`;
-  // The head leads to another branch by now.
+  // HEAD has changed to another branch meanwhile.
   const refuse = `if [ "$others" ] && [ ! "$ours" ]; then
   ${complain(staleMessage())}
 fi`;

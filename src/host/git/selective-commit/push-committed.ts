@@ -3,7 +3,7 @@ import { pushBranch } from "../branches.ts";
 import { runGit } from "../command/run-git.ts";
 import { repositoryFolders } from "../repository.ts";
 
-/** Publishes exactly this commit of this branch, as long as it is what the person has in front of them. */
+/** Pushes exactly this commit of this branch; throws when it is no longer the one that the person sees. */
 export async function pushCommitted(dir: string, branch: string, sha: string): Promise<void> {
   const [repository, current, head] = await Promise.all([
     repositoryFolders(dir),

@@ -1,18 +1,18 @@
 import type { CommitChange } from "../../../shared/git/commit-selection.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 
-/** One version of a file, as indexes and trees name it. */
+/** A version of a file in an index or tree. */
 interface IndexEntry {
   mode: string;
   id: string;
 }
 
 export interface StatusEntry extends CommitChange {
-  /** What the last commit holds for it, or for where a renamed file came from. */
+  /** The version in the last commit; for a renamed file, that of its source. */
   committed?: IndexEntry;
-  /** The object that the index holds for it; zeros when there is none. */
+  /** The object in the index; zeros when there is none. */
   indexedId: string;
-  /** A repository inside this one, on either side of the change. */
+  /** Before or after the change, this is a repository inside this one. */
   submodule: boolean;
 }
 
@@ -21,7 +21,7 @@ interface Status {
   branch: string;
   /** null on a branch without a commit. */
   head: string | null;
-  /** The branch that it follows ends in the same commit. */
+  /** The upstream branch has the same last commit. */
   isPublished: boolean;
   entries: StatusEntry[];
 }
@@ -33,13 +33,13 @@ export const STATUS = [
   "--no-ahead-behind",
   "-z",
   "--untracked-files=all",
-  // What is changed inside a submodule can't be committed from here, and asking would run what that one names.
+  // Changes inside a submodule can't be committed from here, and looking for them would run programs that it names.
   "--ignore-submodules=dirty",
 ];
 
 const SUBMODULE_MODE = "160000";
 const NO_MODE = "000000";
-/** How many fields stand before the path, by the kind of record. */
+/** The number of fields before the path, by the record's type. */
 const FIELDS: Record<string, number> = { "1": 8, "2": 9, u: 10, "?": 1 };
 
 export function parseStatus(output: string): Status {
@@ -51,7 +51,7 @@ export function parseStatus(output: string): Status {
       readHeader(piece, status);
       continue;
     }
-    // A clone or a working copy inside this one: nothing of it can be committed from here.
+    // Another repository or worktree inside this one, which can't be committed from here.
     if (piece.startsWith("? ") && piece.endsWith("/")) continue;
     const entry = readEntry(piece, () => pieces.next().value);
     const earlier = known.get(entry.path);
@@ -59,7 +59,7 @@ export function parseStatus(output: string): Status {
       known.set(entry.path, entry);
       status.entries.push(entry);
     } else if (entry.untracked && earlier.indexStatus === "D") {
-      // Its deletion is staged, and something new of the same name stands on disk.
+      // The file's deletion is staged, and there is a new file with the same name.
       Object.assign(earlier, { worktreeStatus: "?", unstaged: true, untracked: true });
     } else throw unreadable();
   }

@@ -1,8 +1,8 @@
-/** Lets tasks of one key run one after another, and those of different keys side by side. */
+/** Runs tasks with the same key one after the other, and others at the same time. */
 export class TaskQueue {
   readonly #tails = new Map<string, Promise<unknown>>();
 
-  /** A failed task holds nobody up. */
+  /** Runs a task after the earlier ones, even if they failed. */
   async run<Result>(key: string, task: () => Promise<Result>): Promise<Result> {
     const before = this.#tails.get(key);
     const running = before ? before.then(task, task) : task();

@@ -8,9 +8,9 @@ export interface HarnessEventFrame extends JsonRecord {
 /** What the engine does with a running harness child. */
 export interface HarnessChild {
   readonly alive: boolean;
-  /** Sends a command and answers the response's data; rejects with `RpcError` when the child refuses it. */
+  /** Sends a command and answers its result; rejects with `RpcError` when the child refuses. */
   request(type: string, payload?: JsonRecord): Promise<JsonRecord>;
-  /** Sends a frame that answers one of the child's own requests; false when the child is gone. */
+  /** Answers a request of the child; false when the child is gone. */
   send(frame: JsonRecord): boolean;
   kill(): void;
   pauseOutput(): void;

@@ -1,6 +1,6 @@
 import { productName } from "../../../shared/brand/brand-record.ts";
 
-/** A message of the harness in which people read the product's name in place of the harness's own. */
+/** Puts the product's name into a message of the harness, in place of the harness's own. */
 export function productHarnessError(message: string): string {
   const product = productName();
   // "omp" alone comes last, or "omp agent" would end in "agent agent". Files and folders keep their names.

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { HostToolRegistrationTimeoutError, registerRuntimeHostTools } from "./host-tool-registration.ts";
 
-/** A child whose state at the n-th poll is `state(n)`; time passes only in pauses. */
+/** A child that answers the n-th poll with `state(n)`; time passes only in pauses. */
 async function register(tools: JsonRecord[], state: (poll: number) => JsonRecord) {
   let time = 0;
   const sent: string[] = [];
@@ -13,7 +13,7 @@ async function register(tools: JsonRecord[], state: (poll: number) => JsonRecord
     return { command: sent.length };
   };
   const wait = async (milliseconds: number) => {
-    // The limit's own timer never fires here: the checks around each step must do.
+    // The timer for the whole limit never fires here, so the checks between the steps have to notice it.
     if (milliseconds > 1_000) await new Promise(() => undefined);
     time += milliseconds;
   };

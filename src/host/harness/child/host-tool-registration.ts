@@ -14,14 +14,14 @@ export class HostToolRegistrationTimeoutError extends Error {
 }
 
 interface RegistrationClock {
-  /** Milliseconds; the time limits count by this clock alone, so it may stand still for a while. */
+  /** Milliseconds. Time limits use this clock alone, and it stands still while output is paused. */
   now(): number;
   wait(milliseconds: number, signal: AbortSignal): Promise<unknown>;
 }
 
 /**
- * Offers tools to the child and waits until all of them have stayed active for a moment: the harness may
- * rebuild its list while it starts up, and a tool that came too early silently drops out of it.
+ * Offers tools to the child and waits until all have stayed active for a moment: while the harness starts it may
+ * rebuild its list, and then drops tools that came too early.
  */
 export async function registerRuntimeHostTools(
   request: (type: string, payload: JsonRecord) => Promise<JsonRecord>,
@@ -67,7 +67,7 @@ export async function registerRuntimeHostTools(
     }
   };
 
-  // A command may never be answered, so the limit has a timer of its own.
+  // The limit has its own timer, since a command may never be answered.
   const expire = async () => {
     for (let left = REGISTRATION_TIMEOUT_MS; left > 0; left = deadline - now()) {
       await wait(Math.max(left, REGISTRATION_POLL_MS), stopped.signal);

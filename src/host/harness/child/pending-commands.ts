@@ -7,7 +7,7 @@ import { productHarnessError } from "./harness-names.ts";
 const REQUEST_TIMEOUT_MS = 120_000;
 const COMPACT_TIMEOUT_MS = 600_000;
 
-/** The `code` of a command that got no answer in time. */
+/** The `code` of the error for a command that got no answer in time. */
 export const REQUEST_TIMEOUT_CODE = "request_timeout";
 
 /** The child refused a command or did not answer it in time. */
@@ -26,12 +26,12 @@ interface PendingCommand {
   fail(error: Error): void;
 }
 
-/** The commands that the child has yet to answer. */
+/** The commands that the child has not answered yet. */
 export class PendingCommands {
   readonly #commands = new Map<string, PendingCommand>();
   #count = 0;
 
-  /** Has `send` hand the command over under the id that it is given, and answers the response's data. */
+  /** Calls `send` with a new id for the command, and settles with its result. */
   ask(type: string, send: (id: string) => void): Promise<JsonRecord> {
     const id = `${brandId()}-${++this.#count}`;
     return new Promise((resolve, reject) => {
@@ -60,8 +60,8 @@ export class PendingCommands {
   }
 
   /**
-   * An answer may hold a whole conversation. When it is too long its command fails and nothing else: with the child
-   * every later one on the same conversation would end too. False when the line that starts so is no such answer.
+   * An answer may hold a whole conversation. If it is too long, only its command fails: ending the child would not
+   * help, since the next one would get the same answer. False when the line that begins like this is not an answer.
    */
   refuseAnswer(start: string): boolean {
     const [, id = ""] = /"id":\s*"([^"]+)"/.exec(start) ?? [];
@@ -94,7 +94,7 @@ export class PendingCommands {
   }
 }
 
-/** How long a command may take; undefined: as long as it likes. */
+/** The time limit for a command; undefined for none. */
 function commandTimeoutMs(type: string): number | undefined {
   if (type === "prompt") return undefined;
   return type === "compact" ? COMPACT_TIMEOUT_MS : REQUEST_TIMEOUT_MS;

@@ -34,8 +34,8 @@ interface ScriptOptions {
 }
 
 /**
- * Starts a child that runs `script`: `write(...frames)` sends frames in one piece, `onCommand` gets what the host
- * sends. What the owner sees is collected.
+ * Starts a child that runs `script`, in which `write(...frames)` sends frames in one piece and `onCommand` gets the
+ * host's commands. Collects everything that the child's owner is told.
  */
 export function startScript(
   script: string,

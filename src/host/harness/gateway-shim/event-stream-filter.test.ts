@@ -12,7 +12,7 @@ function filtered(text: string, cut = Number.POSITIVE_INFINITY): string {
   return Buffer.concat([...pieces, filter.end()]).toString();
 }
 
-/** Sends events numbered as given, or from 0, and answers what the harness reads. */
+/** Sends events, numbered from 0 unless they have a number, and answers those that the harness gets. */
 function through(...events: JsonRecord[]): JsonRecord[] {
   const numbered = events.map((event, index): JsonRecord => ({ ...event, sequence_number: index }));
   const text = numbered.map((event) => `event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`).join("");
@@ -22,7 +22,7 @@ function through(...events: JsonRecord[]): JsonRecord[] {
 const dataOf = (text: string): JsonRecord[] =>
   [...text.matchAll(/^data: (.*)$/gm)].map(([, json = ""]) => JSON.parse(json));
 
-/** Type and index of each event, once the numbers are found to run without a gap. */
+/** The type and index of each event, after a check that the numbers have no gap. */
 function outline(events: JsonRecord[]): string[] {
   expect(events.map((event) => event.sequence_number)).toEqual(events.map((_, index) => index));
   return events.map(({ type, output_index }) => [String(type).slice(9), output_index ?? ""].join(" ").trim());

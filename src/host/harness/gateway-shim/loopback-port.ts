@@ -2,15 +2,15 @@ import { randomInt } from "node:crypto";
 import { once } from "node:events";
 import type { Server } from "node:net";
 
-/** Ports from here on stand for file locks: a server on one of them would look like a lock that never ends. */
+/** Ports from here on serve as file locks: a server on one would look like a lock that is never released. */
 const FIRST_LOCK_PORT = 49_152;
 const FIRST_OWN_PORT = 20_000;
 const ATTEMPTS = 32;
 
-/** Listens on a free port of this machine alone and answers its number, or null when there is none. */
+/** Listens on a free port of this machine only; answers its number, or null when none is free. */
 export async function listenOnLoopback(server: Server): Promise<number | null> {
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
-    // Some systems give away no port below the locks by themselves, so only the first choice is theirs.
+    // Some systems only choose ports in the range of the locks, so after the first attempt the port is chosen here.
     const wanted = attempt === 0 ? 0 : randomInt(FIRST_OWN_PORT, FIRST_LOCK_PORT);
     try {
       server.listen(wanted, "127.0.0.1");

@@ -1,8 +1,8 @@
 import { asArray, asRecord, parseJson } from "../../../shared/text/json-values.ts";
 
 /**
- * A model request as the gateway accepts it: without earlier reasoning, without `include`, with tool outputs as
- * texts, and with `strict` on every function. The same bytes when there is nothing to change.
+ * Changes a model request into a form that the gateway accepts: without earlier reasoning and `include`, with tool
+ * outputs as texts, and with `strict` on every function. Answers the same bytes when nothing needs a change.
  */
 export function rewriteBody(raw: Buffer): Buffer {
   const body = asRecord(parseJson(raw.toString("utf8")));
@@ -34,7 +34,7 @@ export function rewriteBody(raw: Buffer): Buffer {
   return changed ? Buffer.from(JSON.stringify(body)) : raw;
 }
 
-/** The texts of a tool's output, or null when it holds anything else. */
+/** The texts of a tool's output, or null when it has other parts. */
 function flattenToolOutput(parts: unknown[]): string | null {
   const texts = parts.map((part) => (typeof part === "string" ? part : asRecord(part)?.text));
   return texts.every((text) => typeof text === "string") ? texts.join("\n") : null;

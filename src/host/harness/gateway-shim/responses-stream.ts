@@ -1,27 +1,27 @@
 import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 
-/** "pass": the event goes on as it came. A list takes its place; an empty one removes it. */
+/** "pass" leaves the event as it is. A list replaces it; an empty one removes it. */
 type StreamDecision = "pass" | JsonRecord[];
 
 /**
- * Repairs one answer of the gateway on its way to the harness, which reads the event stream strictly: events sent
- * twice, calls whose arguments come before their announcement, calls never announced or never closed, and items
- * without an id or a status. An answer without these faults passes untouched, its numbering too.
+ * Repairs one answer of the gateway for the harness, which reads the event stream strictly: events sent twice, calls
+ * whose arguments come before their announcement, calls never announced or never closed, and items without an id or a
+ * status. An answer without such faults passes unchanged, with its numbers.
  */
 export class ResponsesStream {
   #sawCreated = false;
   #sawInProgress = false;
-  /** Output indexes whose announcement, whose end, and whose complete arguments have reached the harness. */
+  /** Output indexes whose announcement, end, or complete arguments the harness has got. */
   readonly #announced = new Set<number>();
   readonly #closed = new Set<number>();
   readonly #settled = new Set<number>();
-  /** Argument events that wait for the announcement of their call. */
+  /** Argument events held back until their call is announced. */
   readonly #held = new Map<number, { itemId: string | null; events: JsonRecord[] }>();
-  /** Reasoning items that come with a summary; their raw text would say the same again. */
+  /** Reasoning items with a summary: their raw text is dropped, since it would repeat the summary. */
   readonly #mirrored = new Set<string>();
-  /** The last number that the harness has seen. */
+  /** The last number sent to the harness. */
   #sequence = 0;
-  /** Set once an event was held, dropped or made up: from then on every event gets a number of its own. */
+  /** Set once an event was held back, dropped or added: from then on all events are numbered anew. */
   #drifted = false;
 
   get drifted(): boolean {
@@ -59,7 +59,7 @@ export class ResponsesStream {
         return this.#completed(event);
       case "response.incomplete":
       case "response.failed":
-        // A call of a turn that stopped may be unfinished, so what waits for it is never delivered.
+        // The calls of a stopped answer may be incomplete, so their held events are dropped.
         this.#held.clear();
         return this.#forward(event);
       default:
@@ -67,7 +67,7 @@ export class ResponsesStream {
     }
   }
 
-  /** Every event that still waits, for the end of an answer. */
+  /** All events that are still held back, at the end of an answer. */
   drain(): JsonRecord[] {
     return [...this.#held.keys()].flatMap((index) => this.#release(index));
   }
@@ -117,7 +117,7 @@ export class ResponsesStream {
     return [...added, this.#renumber(repaired ? { ...event, item: repaired } : event)];
   }
 
-  /** The final list of items tells which calls the harness has missed so far. */
+  /** The final list of items shows which calls the harness has not been sent. */
   #completed(event: JsonRecord): StreamDecision {
     const added: JsonRecord[] = [];
     const output = asArray(asRecord(event.response)?.output) ?? [];
@@ -135,7 +135,7 @@ export class ResponsesStream {
     return added.length === 0 ? this.#forward(event) : [...added, this.#renumber(event)];
   }
 
-  /** Announces a call unless that has been done, and lets go what waited for it. */
+  /** Announces a call unless that has been done, and releases its held events. */
   #announceCall(index: number, item: JsonRecord, callId: string | null): JsonRecord[] {
     const name = asString(item.name);
     if (this.#announced.has(index) || !callId || !name) return [];
@@ -196,7 +196,7 @@ function reasoningKey(event: JsonRecord): string | null {
   return asString(event.item_id) ?? (index === null ? null : `#${index}`);
 }
 
-/** The call with an id and a status, or nothing when it has both. A status that is there is never changed. */
+/** The call with a missing id or status filled in, or undefined when it has both. A given status is never changed. */
 function repairFunctionCall(item: JsonRecord, callId: string | null): JsonRecord | undefined {
   const needsId = !asString(item.id) && callId !== null;
   const needsStatus = !("status" in item);

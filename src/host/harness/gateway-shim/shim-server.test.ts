@@ -24,7 +24,7 @@ interface Received {
   body: string;
 }
 
-/** A gateway that answers as told, in front of which the shim stands. */
+/** A gateway that answers as told, behind the proxy under test. */
 async function gateway(
   answer: (response: ServerResponse, path: string) => void,
   credential: GatewayCredential | null = apiKeyCredential("key"),
@@ -82,7 +82,7 @@ test("only below its own path", async () => {
     const answer = await post(target);
     expect([answer.status, await answer.json()]).toEqual([404, { error: { message: "Not found." } }]);
   }
-  // A client of its own, since this one would take the dots away.
+  // Sent with a plain HTTP client, since `fetch` would remove the dots.
   const { pathname } = new URL(url);
   for (const path of ["/../authentication/get-session", "/models/%2E./../x", "/..;/x", "/.."]) {
     const status = await new Promise((resolve) => {

@@ -13,12 +13,12 @@ const MAX_HEADER = 30;
 const ASK_METHODS = ["select", "confirm", "input"] as const;
 export type AskMethod = (typeof ASK_METHODS)[number];
 
-/** How the harness asks, or null when the frame is no question. */
+/** The kind of question, or null when the frame is not a question. */
 export function askMethod(frame: JsonRecord): AskMethod | null {
   return ASK_METHODS.find((method) => method === frame.method) ?? null;
 }
 
-/** The card for a question of the harness, or null when it can't be shown as one. */
+/** A card for a question of the harness, or null when it can't be shown as one. */
 export function questionFromRequest(
   frame: JsonRecord,
   method: AskMethod,
@@ -34,7 +34,7 @@ export function questionFromRequest(
   return card.ok ? card.value : null;
 }
 
-/** What a card asks; null when it would ask nothing. */
+/** The question on the card; null when it would be empty. */
 const QUESTIONS: Record<AskMethod, (frame: JsonRecord, title: string) => CandidateQuestion | null> = {
   select(frame, title) {
     const options = (asArray(frame.options) ?? []).map((label) => ({ label, description: "" }));
@@ -51,7 +51,7 @@ const QUESTIONS: Record<AskMethod, (frame: JsonRecord, title: string) => Candida
   },
 };
 
-/** The rules for every card then refuse what is too long, too much or no text. */
+/** Not checked yet: the common rules for cards refuse what is too long, too much or no text. */
 interface CandidateQuestion extends JsonRecord {
   question: string;
 }
@@ -62,12 +62,12 @@ function header(text: string): string {
   return line.length <= MAX_HEADER ? line : `${cutText(line, MAX_HEADER - 1).trimEnd()}…`;
 }
 
-/** The frame that answers the harness with what the person chose on the card. */
+/** The frame with the person's answers for the harness. */
 export function uiResponse(method: AskMethod, card: QuestionRequest, answers: QuestionAnswers): JsonRecord {
   const { id } = card;
   const picked = answers[0]?.[0] ?? "";
   if (method === "confirm") {
-    // The card keeps the language in which it was made.
+    // Compared with the card's own label, since the language may have changed since it was made.
     const yes = card.questions[0]?.options[0]?.label;
     return { type: "extension_ui_response", id, confirmed: picked === yes };
   }

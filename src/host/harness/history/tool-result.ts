@@ -10,7 +10,7 @@ const OMP_TOOL_DIFF_DETAIL_BYTES = 524_288;
 /** How many unchanged characters stay at each side of a change in a long file. */
 const SURROUNDINGS = 8000;
 
-/** The text that a tool gave back, as long as the page shows it. */
+/** The text of a tool's result, cut to the length that the page shows. */
 export function toolOutput(result: unknown): string {
   return truncate(partTexts(asRecord(result)?.content));
 }
@@ -25,7 +25,7 @@ function partTexts(content: unknown): string {
   return parts.flatMap((part) => (part?.type === "text" ? (asString(part.text) ?? []) : [])).join("\n");
 }
 
-/** What an editing tool changed: the first of its files whose texts are known and not too long. */
+/** The change made by an editing tool: the first of its files whose texts are known and not too long. */
 export function toolDiffDetail(toolName: string, result: unknown): ToolDiffDetail | null {
   const details = asRecord(asRecord(result)?.details);
   if (!details || !OMP_DIFF_TOOLS.includes(toolName.toLowerCase())) return null;
@@ -55,7 +55,7 @@ function snapshotDetail(snapshot: JsonRecord | null, fallbackPath: string | null
   return { ...(isShown && { path }), ...sides };
 }
 
-/** Of a long file what surrounds the change, in whole lines: cut at its end it would mostly lack the change. */
+/** Of a long file only whole lines around the change, since cutting at the end would mostly lose the change. */
 function aroundChange(before: string, after: string): Omit<ToolDiffDetail, "path"> {
   if (Math.max(before.length, after.length) <= MAX_DETAIL_CONTENT) return { before, after };
   const shorter = Math.min(before.length, after.length);

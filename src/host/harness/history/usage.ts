@@ -2,7 +2,7 @@ import type { TokenUsage } from "../../../shared/models/token-usage.ts";
 import { asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { contextLimit, sum, usageOf } from "../../models/token-usage.ts";
 
-/** What one message of the assistant used, or null when it does not tell. */
+/** The usage of one message of the assistant, or null when it has none. */
 export function readMessageUsage(
   message: JsonRecord,
   fallbackModel: string,
@@ -14,7 +14,7 @@ export function readMessageUsage(
   return usageOf(sum(usage.input, usage.cacheRead, usage.cacheWrite), sum(usage.output), limit);
 }
 
-/** The last usage of a history, with the total of all of them. */
+/** The last usage in a history, with the total of all. */
 export function replayUsage(
   messages: readonly unknown[],
   fallbackModel: string,

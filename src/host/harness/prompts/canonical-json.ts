@@ -1,8 +1,8 @@
 import { type JsonRecord, parseJson, recordOfExactly } from "../../../shared/text/json-values.ts";
 
 /**
- * The one text form of an envelope. Characters that a person can't see, or that turn the direction of a text, are
- * escaped, so that nothing hides in what the agent reads.
+ * The only text form of an envelope. Invisible characters and those that change a text's direction are escaped, so
+ * that nothing is hidden in what the agent reads.
  */
 export function canonicalJson(value: JsonRecord): string {
   return JSON.stringify(value).replace(

@@ -3,13 +3,16 @@ import { canonicalJson, envelopeRecord } from "./canonical-json.ts";
 
 const GOAL_PROMPT_PREFIX = "VORQ_CODE_GOAL_V1\n";
 
-/** What the agent gets for `request` while the session has an active goal; the request itself without one. */
+/** The prompt for the agent when the session has an active goal; otherwise the request itself. */
 export function goalPrompt(goal: SessionGoal | undefined, request: string): string {
   const active = parseSessionGoal(goal);
   return active?.status === "active" ? encodeEnvelope(active, request) : request;
 }
 
-/** The request inside a goal envelope. Any text that `goalPrompt` would not write just so stays as it is. */
+/**
+ * The request inside a goal envelope. A text that `goalPrompt` would not have written exactly like this stays as it
+ * is.
+ */
 export function unwrapGoalPrompt(text: string): string {
   const envelope = envelopeRecord(text, GOAL_PROMPT_PREFIX, ["goal", "request", "version"]);
   const goal = parseSessionGoal(envelope?.goal);
@@ -19,7 +22,7 @@ export function unwrapGoalPrompt(text: string): string {
 }
 
 function encodeEnvelope({ version, status, objective, verification }: SessionGoal, request: string): string {
-  // How the last check went is the host's own knowledge.
+  // The agent is not told how the last check went.
   const check = verification && { verification: { command: verification.command } };
   const goal = { version, status, objective, ...check };
   return GOAL_PROMPT_PREFIX + canonicalJson({ version: 1, goal, request });

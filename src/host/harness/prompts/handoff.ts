@@ -9,7 +9,7 @@ import { canonicalJson, envelopeRecord } from "./canonical-json.ts";
 export const HANDOFF_PROMPT_PREFIX = "VORQ_CODE_HANDOFF_V1\n";
 const CLOSE_FENCE = "```";
 const OPEN_FENCE = `${CLOSE_FENCE}${HANDOFF_FENCE_INFO}`;
-/** A declaration stands at the end of a text; further up nobody looks for it. */
+/** A declaration is only looked for in the last lines of a text. */
 const MAX_SCANNED_LINES = 512;
 
 const HANDOFF_CONTRACT = `Handoff protocol for this session.
@@ -44,7 +44,7 @@ interface HandoffState {
   reason: string;
 }
 
-/** What a handoff envelope carries, or undefined when that would be nothing. */
+/** The content of a handoff envelope, or undefined when it would be empty. */
 export function canonicalHandoff(state: {
   contract: boolean;
   outstanding: readonly string[];
@@ -59,7 +59,7 @@ export function canonicalHandoff(state: {
   return { version: 1, contract: state.contract ? HANDOFF_CONTRACT : "", outstanding, refused, reason };
 }
 
-/** The request inside a handoff envelope; a text that only resembles one stays as it is. */
+/** The request inside a handoff envelope; a text that only looks like one stays as it is. */
 export function unwrapHandoffPrompt(text: string): string {
   const envelope = envelopeRecord(text, HANDOFF_PROMPT_PREFIX, ["handoff", "request", "version"]);
   const request = envelope?.request;
@@ -74,7 +74,7 @@ export function unwrapHandoffPrompt(text: string): string {
     refused,
     reason,
   });
-  // Whatever else is wrong with the record, its own text form then differs.
+  // Comparing the texts also finds every other fault in the record.
   return handoff && encodeEnvelope(handoff, request) === text ? request : text;
 }
 
@@ -83,7 +83,7 @@ const encodeEnvelope = (handoff: HandoffState, request: string) =>
 
 type HandoffDeclaration = { kind: "items"; items: string[] } | { kind: "invalid" };
 
-/** Takes the declaration off the end of an assistant's text. */
+/** Removes the declaration from the end of an assistant's text. */
 export function extractHandoffDeclaration(text: string): { text: string; declaration?: HandoffDeclaration } {
   if (!text.includes(OPEN_FENCE)) return { text };
   const lines = text.split("\n");

@@ -4,7 +4,7 @@ import {
   REFERENCE_REMINDER_START,
 } from "../../../shared/sessions/session-references.ts";
 
-/** Tells the agent how to read the earlier sessions that a prompt links to; the prompt itself when there are none. */
+/** Adds to a prompt how to read the earlier sessions that it links to; the prompt itself when there are none. */
 export function sessionReferencePrompt(prompt: string): string {
   const sessionIds = parseSessionReferences(writtenText(prompt));
   if (sessionIds.length === 0) return prompt;

@@ -5,8 +5,7 @@ import type { PermissionPattern } from "./permission-pattern.ts";
 import { normalizeToolPattern } from "./tool-pattern.ts";
 
 /**
- * The pattern of an ask. `command` is the shell command it is about, when the caller knows it already; `cwd` is where
- * its paths start.
+ * The pattern of a request. `command` is its shell command, if the caller knows it; relative paths start at `cwd`.
  */
 export function permissionPattern(
   request: PermissionRequest,

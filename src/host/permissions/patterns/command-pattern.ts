@@ -90,10 +90,11 @@ function commandTemplate(
     }
     const problem = argumentProblem(token, paths);
     if (problem) return problem;
-    // Its copy could bring git's own files to where they count. What is named last is where the copy goes.
+    // Copying a checkout could bring git's own files to a place where they take effect. The last argument is the
+    // target.
     const isCopied = program === "cp" && place < args.length - 1;
     if (isCopied && isGitCheckout(resolve(paths.cwd, token))) return "git-directory";
-    // A word that is no path may be a revision or a remote, which mean more than a slot can say.
+    // A word that is not a path may be a revision or a remote, and a rule must not allow others of these.
     if (verbs && !(looksLikePath(token) && stands(token, paths))) return "missing-subcommand";
     template.push(slotOf(token));
   }
@@ -106,13 +107,16 @@ function isForbiddenOption(program: string, token: string): boolean {
   return name !== "" && (FORBIDDEN_LONG_OPTIONS.get(program) ?? []).some((option) => option.startsWith(name));
 }
 
-/** A bare name is looked at too: it may be a link that leads elsewhere. */
+/** Bare names are checked too, since they may be links that lead out of the repository. */
 function argumentProblem(argument: string, paths: PathsInRepository): PatternRejection | null {
   if (looksLikePath(argument) && /[=:]/.test(argument)) return "outside-repo";
   return repositoryPathProblem(argument, paths);
 }
 
-/** "feature/login" and "ana/shop" are names of other things, and a rule for paths must not come to speak of them. */
+/**
+ * Whether the path exists. "feature/login" may be a branch and "ana/shop" a project, and a rule for paths must not
+ * apply to them.
+ */
 const stands = (path: string, { cwd }: PathsInRepository) => existsSync(resolve(cwd, path));
 const looksLikePath = (token: string) => token === "." || token === ".." || token.includes("/");
 const slotOf = (argument: string) => (looksLikePath(argument) ? PATH_SLOT : ARGUMENT_SLOT);

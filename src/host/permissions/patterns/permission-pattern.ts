@@ -9,14 +9,14 @@ const MAX_MATERIAL_CHARS = 4096;
 
 type PatternKind = "cmd" | "tool" | "opaque";
 
-/** What all asks of one shape share. Rules and past answers are kept under its key. */
+/** The common form of similar requests. Rules and past answers are stored under its key. */
 export interface PermissionPattern {
   key: string;
   kind: PatternKind;
   tool: string;
-  /** A rule can be written for it and can answer it. */
+  /** A rule can be stored for it. */
   ruleable: boolean;
-  /** Why it is not ruleable. */
+  /** Why no rule can be stored for it. */
   rejection?: PatternRejection;
 }
 
@@ -43,7 +43,7 @@ export function ruleablePattern(kind: "cmd" | "tool", tool: string, fields: stri
   return { key: [PERMISSION_PATTERN_VERSION, kind, ...fields].join(FIELD), kind, tool, ruleable: true };
 }
 
-/** A digest of the ask: equal asks are counted together, but no rule can speak to them. */
+/** A pattern for a digest of the request: equal requests are counted together, but no rule can apply to them. */
 export function opaquePattern(
   tool: string,
   material: readonly string[],
@@ -60,7 +60,7 @@ export function opaquePattern(
   };
 }
 
-/** For a person: "sp1|cmd|git log <>" reads "cmd git log any value". */
+/** The pattern for a person to read: "sp1|cmd|git log <>" becomes "cmd git log any value". */
 export function describePermissionPattern(key: string): string {
   const start = `${PERMISSION_PATTERN_VERSION}${FIELD}`;
   const text = (key.startsWith(start) ? key.slice(start.length) : key).replaceAll(FIELD, " ");
@@ -82,7 +82,7 @@ export function patternKindOf(key: string): PatternKind | undefined {
   return kind === "cmd" || kind === "tool" || kind === "opaque" ? kind : undefined;
 }
 
-/** A tool's pattern names folders of one repository, so only that repository can hold its rule. */
+/** A tool's pattern contains folders of one repository, so its rule can only be stored there. */
 export function isScopeAllowedForPattern(key: string, scope: RuleScope): boolean {
   return scope === "repo" || patternKindOf(key) === "cmd";
 }

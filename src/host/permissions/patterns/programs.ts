@@ -2,7 +2,7 @@ import { binaryName, harnessBinaryName, shortName } from "../../../shared/brand/
 
 const words = (text: string) => new Set(text.split(/\s+/).filter(Boolean));
 
-/** Programs that a rule may speak of with any arguments inside the repository. */
+/** Programs that a rule may allow with any arguments inside the repository. */
 export const RULEABLE_BINARIES = words(`
   ls cat head tail wc stat file du df tree pwd which whoami echo realpath basename dirname
   grep egrep fgrep rg diff cmp cut uniq sha256sum sha1sum md5sum shasum
@@ -10,8 +10,8 @@ export const RULEABLE_BINARIES = words(`
 `);
 
 /**
- * Programs that do what their first word says, with the words that a rule may speak of. Git's "init", "merge",
- * "pull" and "rebase" are missing on purpose: with the right options each starts a program of the caller's own.
+ * Programs whose first argument says what they do, with the ones that a rule may allow. Git's "init", "merge", "pull"
+ * and "rebase" are missing on purpose: with certain options each starts any program.
  */
 export const SUBCOMMAND_BINARIES: ReadonlyMap<string, ReadonlySet<string>> = new Map([
   [
@@ -24,7 +24,7 @@ export const SUBCOMMAND_BINARIES: ReadonlyMap<string, ReadonlySet<string>> = new
   ["gh", words("pr issue run repo release workflow status")],
 ]);
 
-/** Options that start another program or lead git elsewhere. Their abbreviations are refused with them. */
+/** Options that start another program or lead git elsewhere. Abbreviations of them are refused too. */
 export const FORBIDDEN_LONG_OPTIONS: ReadonlyMap<string, readonly string[]> = new Map([
   ["rg", ["pre", "pre-glob", "hostname-bin"]],
   [
@@ -46,7 +46,7 @@ export const FORBIDDEN_LONG_OPTIONS: ReadonlyMap<string, readonly string[]> = ne
   ],
 ]);
 
-// Whatever runs text or files that the agent may have written: an approval of one run says nothing of the next.
+// Programs that run text or files which the agent may have written: approving one run says nothing about the next.
 const NEVER_RULEABLE_BINARIES = words(`
   sudo su doas pkexec runuser
   sh bash zsh fish dash ksh csh tcsh
@@ -60,13 +60,13 @@ const NEVER_RULEABLE_BINARIES = words(`
   pip pip3 terraform
 `);
 
-/** Whether no rule may ever speak of the program, whatever its arguments. */
+/** Whether no rule may allow the program, whatever its arguments are. */
 export function neverRuleableBinary(name: string): boolean {
   if (NEVER_RULEABLE_BINARIES.has(name)) return true;
   return [binaryName(), harnessBinaryName(), shortName().toLowerCase(), ...ownNames()].includes(name);
 }
 
-/** What the running process is called: its executable and its script. */
+/** The names of the running process: its executable and its script. */
 function ownNames(): string[] {
   return process.argv
     .slice(0, 2)

@@ -11,12 +11,12 @@ import {
 const TOOL_NAME = /^[a-z0-9][a-z0-9._:-]{0,63}$/;
 const UNSAFE_RESOURCE = /[|,*?~\u0000-\u001f\u007f]/;
 const MAX_RESOURCES = 8;
-// A lifecycle hook runs a plugin's own program: only the person can agree to that.
+// A lifecycle hook runs a plugin's own program, so the person is always asked.
 const ALWAYS_ASKED = "plugin_hook";
 
 export const isToolName = (name: string) => TOOL_NAME.test(name);
 
-/** The tool with the folders and file extensions that it touches. */
+/** The pattern of a tool, with the folders and file extensions that it uses. */
 export function normalizeToolPattern(
   name: string,
   resources: readonly string[],
@@ -36,7 +36,7 @@ export function normalizeToolPattern(
     const resource = raw.trim();
     if (resource === "" || UNSAFE_RESOURCE.test(resource)) return refuse("outside-repo");
     const path = relative(repoRoot, resolve(cwd, resource));
-    // Links count for where it leads, and the path as written for what the rule will say.
+    // The check follows links, but the rule contains the path as written.
     const problem = path.startsWith("..") ? "outside-repo" : repositoryPathProblem(resource, paths);
     if (problem) return refuse(problem);
     const extension = extname(basename(path));

@@ -17,14 +17,14 @@ import { log } from "../../diagnostics/log.ts";
 import { pluginServerHarnessName, pluginServersOf } from "../plugin-servers.ts";
 import { type PluginRegistryEntry, readPluginRegistryQuietly } from "../registry/registry.ts";
 
-// What is stored of a plugin's connectors stands under their names beside all others.
+// A plugin's connector, with the name under which its data is stored among all connectors.
 
 interface NamedServer {
   server: string;
   harnessName: string;
 }
 
-/** As the plugin declares them, or as they were declared when somebody last decided about them. */
+/** The plugin's connectors as it declares them now, or if there are none, those about which a decision is stored. */
 export function pluginServerNames(id: string, entry: PluginRegistryEntry, root: string): NamedServer[] {
   const declared = pluginServersOf(id, entry, root);
   if (declared.length > 0) return declared;
@@ -35,7 +35,7 @@ export function pluginServerNames(id: string, entry: PluginRegistryEntry, root: 
   }));
 }
 
-/** The names that belong to somebody else than the plugins `except`. */
+/** The connector names used by the person or by other plugins than `except`. */
 export function claimedHarnessNames(root: string, except: readonly string[]): Set<string> {
   const plugins = Object.entries(readPluginRegistryQuietly(root)?.plugins ?? {});
   const others = plugins.filter(([id]) => !except.includes(id));

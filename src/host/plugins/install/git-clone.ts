@@ -4,7 +4,8 @@ import { t } from "../../../shared/language/ui-language.ts";
 import type { GitResult } from "../../git/command/git-result.ts";
 import { NETWORK_TIMEOUT_MS, runGit } from "../../git/command/run-git.ts";
 
-// Repositories that somebody else named: only over https or from this machine, and nothing that they bring runs.
+// Fetches repositories that others have named: only over https or from this machine, and without running anything in
+// them.
 
 const QUERY_TIMEOUT_MS = 10_000;
 export const MAX_SOURCE_LENGTH = 2048;
@@ -36,12 +37,12 @@ export function normalizeGitSource(source: string): string | null {
 interface CloneOptions {
   /** A branch or tag; without one the repository's own choice. */
   ref?: string | undefined;
-  /** The very commit. */
+  /** The exact commit. */
   sha?: string | undefined;
   timeoutMs?: number;
 }
 
-/** Clones into a folder that does not stand yet, and answers the commit. A failure may leave a part of it behind. */
+/** Clones into a folder that does not exist yet and answers the commit. A failure may leave part of it behind. */
 export async function gitClone(
   source: string,
   folder: string,
@@ -82,7 +83,7 @@ export async function gitClone(
   throw new Error(t("O repositório clonado não tem um commit.", "The cloned repository has no commit."));
 }
 
-/** Brings a clone to the newest commit of the branch that its origin shows first. */
+/** Updates a clone to the newest commit of its origin's default branch. */
 export async function gitUpdate(folder: string, timeoutMs = NETWORK_TIMEOUT_MS): Promise<void> {
   const target = resolve(folder);
   const symbolic = await git(["symbolic-ref", "--quiet", `${REMOTE_HEAD}HEAD`], target, QUERY_TIMEOUT_MS);
@@ -109,7 +110,10 @@ export async function gitUpdate(folder: string, timeoutMs = NETWORK_TIMEOUT_MS):
   throw new Error(t("O repositório atualizado não tem um commit.", "The updated repository has no commit."));
 }
 
-/** A git that was killed leaves locks. Only updates work in a clone, and none of them lasts longer than its limit. */
+/**
+ * Removes locks that a killed git has left. Only updates work in a clone, and none takes longer than its limit, so an
+ * older lock is not in use.
+ */
 async function removeLocksLeft(clone: string, limitMs: number): Promise<void> {
   const folder = join(clone, ".git");
   for (const name of await readdir(folder, { recursive: true })) {
@@ -128,7 +132,7 @@ async function gitHeadSha(folder: string): Promise<string | null> {
 }
 
 function git(args: readonly string[], cwd: string, timeoutMs: number): Promise<GitResult> {
-  // What was put into git's configuration for one run of something else does not count here.
+  // Git settings in the environment were meant for another command.
   const injected = Object.keys(process.env).filter((name) => name.startsWith("GIT_CONFIG"));
   const environment = {
     ...Object.fromEntries(injected.map((name) => [name, undefined])),
@@ -158,7 +162,7 @@ function failureText(what: string, { timedOut, stderr, spawnError }: GitResult, 
   return [what, reason, detail && `(git: ${detail})`].filter(Boolean).join(" ");
 }
 
-/** The person's own configuration may turn an https address into one of another kind. */
+/** The person's git configuration may turn an https address into another kind, which is then refused. */
 function transportRefusal(stderr: string): string | undefined {
   const protocol = /transport '(\w+)' not allowed/.exec(stderr)?.[1];
   if (!protocol) return undefined;

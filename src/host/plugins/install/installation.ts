@@ -29,8 +29,8 @@ import { marketplaceLocation, notRegistered, registeredMarketplace } from "./mar
 import { registerInstalledPlugin } from "./registration.ts";
 
 /**
- * Installs what a registered marketplace offers, or brings it up to date, and answers its id. Until the registry names
- * the new copy the old one stands untouched.
+ * Installs or updates a plugin from a registered marketplace and answers its id. The old copy stays untouched until
+ * the registry names the new one.
  */
 export async function installMarketplacePlugin(
   name: string,
@@ -99,7 +99,7 @@ export function installedEntry(id: string, root: string): PluginRegistryEntry {
   throw new Error(t(`O plugin "${id}" não está instalado.`, `Plugin "${id}" is not installed.`));
 }
 
-/** A plugin that can be used and is the one that was meant. */
+/** The inspected plugin, if it is usable and has the expected name; throws otherwise. */
 function soundPlugin(
   { manifest, error, ...contents }: PluginInspection,
   name: string,
@@ -118,7 +118,9 @@ function soundPlugin(
   return { ...contents, manifest };
 }
 
-/** Moves the copy to where it is to stay. The folder of a version that is there already may be in use. */
+/**
+ * Moves the copy to its final folder. An existing folder of the same version may be in use, so it is not replaced.
+ */
 function place(copy: string, versions: string, version: string): string {
   const usual = join(versions, version);
   const target = existsSync(usual) ? `${usual}.${randomUUID().slice(0, 8)}` : usual;
@@ -141,7 +143,7 @@ interface Renamed {
   servers: ReturnType<typeof pluginServerNames>;
 }
 
-/** Installed plugins that the marketplace now lists as this one, by their ids. */
+/** Installed plugins that the marketplace has renamed to this one, by id. */
 function renamedPlugins(
   { renames }: Marketplace,
   name: string,
@@ -160,7 +162,7 @@ function renamedPlugins(
   return new Map(found.sort(([a], [b]) => a.localeCompare(b)));
 }
 
-/** What the person gave the old plugin and its connectors goes on to the new one. */
+/** Moves the person's values for the old plugin and its connectors to the new one. */
 function migrateRenamedPlugin(formerId: string, former: Renamed, id: string, root: string): void {
   const variables = readPluginVariables(formerId, root);
   if (Object.keys(variables).length > 0) setPluginVariables(id, variables, root);
@@ -177,7 +179,7 @@ function migrateRenamedPlugin(formerId: string, former: Renamed, id: string, roo
   removeInstalledCopy(former.entry, root);
 }
 
-/** Only what lies in our own folder is ours to delete. */
+/** Deletes the files only when they are in our own folder. */
 function removeInstalledCopy({ installPath, adopted }: PluginRegistryEntry, root: string): void {
   if (adopted) return;
   try {

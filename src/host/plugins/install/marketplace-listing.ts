@@ -45,14 +45,14 @@ export interface Marketplace {
   /** From a plugin's former name to its present one. */
   renames: ReadonlyMap<string, string>;
   plugins: MarketplacePlugin[];
-  /** How many entries cannot be used, and why the first of them. */
+  /** How many entries can't be used, and why the first one can't. */
   skipped: number;
   skippedReasons: string[];
 }
 
 export type MarketplaceRead = { marketplace: Marketplace } | { marketplace: null; error: string };
 
-/** Where a marketplace is fetched from, and how its source is written down; null for what is no source. */
+/** The address of a marketplace, and how its source is shown; null when it is no valid source. */
 export function normalizeMarketplaceSource(source: string): { url: string; display: string } | null {
   const text = source.trim();
   if (text === "" || text.length > MAX_SOURCE_LENGTH) return null;
@@ -106,7 +106,7 @@ function isLink(path: string): boolean {
   try {
     return lstatSync(path).isSymbolicLink();
   } catch {
-    // Whoever reads it says that there is nothing.
+    // Reading it later reports that it is missing.
     return false;
   }
 }
@@ -163,7 +163,7 @@ function parseRenames(value: unknown): Map<string, string> {
 const entryProblem = (name: string, reason: string) =>
   t(`entrada "${name}": ${reason}`, `entry "${name}": ${reason}`);
 
-/** The plugin, or why the entry is left out. */
+/** The plugin, or the reason why the entry is left out. */
 function parsePlugin(value: unknown, origin: MarketplaceOrigin): MarketplacePlugin | string {
   const record = asRecord(value);
   const name = str(record?.name);
@@ -234,7 +234,7 @@ function parseSource(value: unknown, origin: MarketplaceOrigin): PluginSource | 
 
 const githubAddress = (repo: string) => `${GITHUB}/${repo}.git`;
 
-/** With "/" between its parts; null for one that could lead anywhere else. */
+/** The path with "/" as separator; null when it could lead out of the folder. */
 function relativeSourcePath(value: string): string | null {
   const path = value.replace(/^\.\//, "");
   if (path.length > MAX_PATH_LENGTH || /^\/|^[A-Za-z]:/.test(path)) return null;

@@ -51,7 +51,7 @@ export async function addMarketplace(source: string, root: string): Promise<stri
   }
 }
 
-/** The clone takes its place together with its entry, or not at all. */
+/** Moves the clone to its place and stores its entry, both or neither. */
 function register(
   name: string,
   source: string,
@@ -70,7 +70,7 @@ function register(
           ),
         );
       }
-      // A folder without an entry was left behind by somebody who was stopped.
+      // A folder without an entry is left from an installation that was interrupted.
       rmSync(installLocation, { recursive: true, force: true });
       renameSync(staging, installLocation);
       isPlaced = true;
@@ -82,7 +82,7 @@ function register(
   }
 }
 
-/** Brings a marketplace's clone up to date. What is installed from it stays as it is. */
+/** Updates a marketplace's clone. Plugins installed from it don't change. */
 export async function updateMarketplace(name: string, root: string): Promise<void> {
   const location = marketplaceLocation(registered(name, root), root);
   if (!location) {
@@ -102,7 +102,7 @@ export async function updateMarketplace(name: string, root: string): Promise<voi
   });
 }
 
-/** What was installed from it stays. */
+/** Removes a marketplace. Plugins installed from it stay. */
 export function removeMarketplace(name: string, root: string): void {
   const location = marketplaceLocation(registered(name, root), root);
   updatePluginRegistry(root, ({ marketplaces }) => delete marketplaces[name]);
@@ -114,7 +114,7 @@ export function removeMarketplace(name: string, root: string): void {
   }
 }
 
-/** The listing of a registered marketplace, as its clone has it now. */
+/** The listing in a registered marketplace's clone. */
 export function registeredMarketplace(
   name: string,
   root: string,
@@ -130,7 +130,7 @@ export function registeredMarketplace(
   };
 }
 
-/** Where the clone lies, or null when it is gone or lies where none of ours can. */
+/** The clone's folder, or null when it is gone or not where our clones are. */
 export function marketplaceLocation(
   { installLocation }: MarketplaceRegistryEntry,
   root: string,

@@ -10,7 +10,7 @@ import {
 import { mcpEntryHash } from "../server-consent.ts";
 import { installedEntry } from "./installation.ts";
 
-// What the person decides about an installed plugin.
+// The person's decisions about an installed plugin.
 
 const MAX_CONFIG_VALUES = 64;
 
@@ -21,7 +21,10 @@ export function setPluginEnabled(id: string, enabled: boolean, root: string): vo
   });
 }
 
-/** For a program on this machine this is the consent to run it, just as it is declared now. */
+/**
+ * Switches a server on or off. For a program on this machine this is also the consent to run it as it is declared
+ * now.
+ */
 export function setPluginServerEnabled(id: string, server: string, enabled: boolean, root: string): void {
   const declared = inspectPlugin(installedEntry(id, root).installPath).servers.get(server);
   if (!declared) {
@@ -37,7 +40,7 @@ export function setPluginServerEnabled(id: string, server: string, enabled: bool
   });
 }
 
-/** Secrets are kept apart from everything else. An empty value takes the stored one away. */
+/** Stores the person's values; secrets go to a separate file. An empty value removes the stored one. */
 export function configurePlugin(id: string, values: Readonly<Record<string, string>>, root: string): void {
   const { installPath } = installedEntry(id, root);
   const given = Object.entries(values);

@@ -5,7 +5,7 @@ import { isDirectory } from "../../files/is-directory.ts";
 import { boundedEntries, boundedNames, containedPath, isFile } from "./contained-path.ts";
 import { MAX_COMPONENT_PATHS, type PluginManifest } from "./manifest.ts";
 
-/** What folders of skills and files of commands may be called. */
+/** Valid names for folders of skills and files of commands. */
 const COMPONENT_NAME = /^[A-Za-z0-9][A-Za-z0-9_-]{0,63}$/;
 const MAX_AGENT_FILES = 64;
 
@@ -14,7 +14,7 @@ export interface PluginFile {
   file: string;
 }
 
-/** The folders in which a plugin's skills lie; `root` is its real path. */
+/** The folders with a plugin's skills; `root` is its real path. */
 export function pluginSkillRoots(root: string, manifest: PluginManifest | null): string[] {
   const folders = ["skills", ...(manifest?.skillPaths ?? [])]
     .flatMap((path) => containedPath(root, path) ?? [])
@@ -34,7 +34,7 @@ export function pluginSkillNames(root: string, skillRoots: readonly string[]): s
   return [...new Set(names)];
 }
 
-/** Markdown files that a person calls by their name. Of two with one name the first counts. */
+/** The Markdown files of commands. If two have the same name, the first counts. */
 export function pluginCommands(root: string, manifest: PluginManifest | null): PluginFile[] {
   const commands = new Map<string, string>();
   for (const path of ["commands", ...(manifest?.commandPaths ?? [])]) {
@@ -49,7 +49,7 @@ export function pluginCommands(root: string, manifest: PluginManifest | null): P
   return [...commands].map(([name, file]) => ({ name, file }));
 }
 
-/** The file itself, or the files right inside a folder. */
+/** The file itself, or the files directly in the folder. */
 function filesIn(root: string, target: string): string[] {
   const entries = boundedEntries(target);
   if (!entries) return isFile(target) ? [target] : [];

@@ -2,13 +2,16 @@ import { type Dirent, readdirSync, realpathSync, statSync } from "node:fs";
 import { resolve } from "node:path";
 import { isWithin } from "../../files/path-containment.ts";
 
-/** How a plugin refers to a value that the host puts in. */
+/** The text with which a plugin refers to a value from the host. */
 export const reference = (name: string) => `\${${name}}`;
 
 const PLUGIN_ROOT = reference("CLAUDE_PLUGIN_ROOT");
 const MAX_NAMES = 512;
 
-/** Where a path leads that a plugin names, or null when it does not exist or leads outside. `root` is a real path. */
+/**
+ * The real path that a plugin's path leads to, or null when it does not exist or is outside of the plugin. `root` is
+ * a real path.
+ */
 export function containedPath(root: string, path: string): string | null {
   const named = withoutPluginRoot(path);
   if (named.includes("\0")) return null;
@@ -20,12 +23,12 @@ export function containedPath(root: string, path: string): string | null {
   }
 }
 
-/** Plugins may begin their paths with the name of their own folder. */
+/** Plugins may begin paths with a reference to their own folder. */
 function withoutPluginRoot(path: string): string {
   return path.startsWith(PLUGIN_ROOT) ? path.slice(PLUGIN_ROOT.length).replace(/^[/\\]/, "") : path;
 }
 
-/** What is visible in a folder, by name; null when it cannot be read or is none. */
+/** The visible entries of a folder, sorted by name; null when it can't be read. */
 export function boundedEntries(folder: string): Dirent[] | null {
   try {
     return readdirSync(folder, { withFileTypes: true })

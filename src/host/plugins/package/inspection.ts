@@ -15,15 +15,15 @@ import {
 import { type PluginManifest, readPluginManifest } from "./manifest.ts";
 import { readServerDeclarations, type ServerProblem } from "./server-declarations.ts";
 
-/** What else a plugin may bring that has no use here. */
+/** Parts of plugins that are not supported. */
 const UNSUPPORTED_FOLDERS = ["output-styles", "themes", "monitors", "bin"];
 
-/** All that a plugin brings, and what is wrong with it. It is of use only with a manifest. */
+/** The content of a plugin and its faults. Without a manifest the plugin can't be used. */
 export interface PluginInspection extends PluginAgents {
   /** The plugin's real path. */
   root: string;
   manifest: PluginManifest | null;
-  /** Why there is no manifest. */
+  /** Why the manifest is missing or invalid. */
   error?: string;
   servers: ReadonlyMap<string, McpServerEntry>;
   serverErrors: ServerProblem[];
@@ -35,7 +35,7 @@ export interface PluginInspection extends PluginAgents {
   unsupported: string[];
 }
 
-/** Looks through a plugin's folder without trusting it. Never throws. */
+/** Reads a plugin's folder without trusting its content. Never throws. */
 export function inspectPlugin(directory: string): PluginInspection {
   let root: string;
   try {

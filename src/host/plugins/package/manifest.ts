@@ -24,7 +24,7 @@ const UNSUPPORTED_MEMBERS = {
   interface: "interface",
 };
 
-/** A value that the person gives a plugin. */
+/** A setting that the person fills in for a plugin. */
 export interface PluginConfigField {
   key: string;
   title: string;
@@ -34,7 +34,7 @@ export interface PluginConfigField {
   default?: string;
 }
 
-/** What a plugin says of itself. The order of the members is part of the revisions of its subagents. */
+/** A plugin's manifest. The revisions of its subagents depend on the order of these members. */
 export interface PluginManifest {
   name: string;
   displayName: string;
@@ -43,20 +43,20 @@ export interface PluginManifest {
   author?: string;
   homepage?: string;
   category?: string;
-  /** As they were declared: whoever uses them reads them. */
+  /** Not checked here, but where they are used. */
   mcpServers?: unknown;
   hooks?: unknown;
   skillPaths: string[];
   commandPaths: string[];
   agentPaths: string[];
   userConfig: PluginConfigField[];
-  /** What the plugin brings that has no use here. */
+  /** Parts of the plugin that are not supported. */
   unsupported: string[];
 }
 
 type ManifestRead = { manifest: PluginManifest } | { manifest: null; error: string };
 
-/** Whether a folder looks like a plugin at all. */
+/** Whether a folder looks like a plugin. */
 export const hasPluginManifest = (folder: string) =>
   MANIFEST_FILES.some((path) => exists(join(folder, path)));
 
@@ -134,7 +134,7 @@ function exists(path: string): boolean {
   try {
     return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
   } catch {
-    // It cannot be looked at: whoever reads it says why.
+    // If the file can't be examined, reading it later reports the reason.
     return true;
   }
 }

@@ -19,7 +19,7 @@ const MAX_KEY_LENGTH = 200;
 const TRANSPORTS: readonly string[] = ["stdio", "http", "sse"] satisfies ServerTransport[];
 
 export interface ServerProblem {
-  /** "" for a fault of a whole file. */
+  /** "" when a whole file is at fault. */
   server: string;
   error: string;
 }
@@ -96,7 +96,7 @@ function parseMcpServers(value: unknown): DeclaredServers {
   return { servers, errors };
 }
 
-/** The entry, or why it is none. */
+/** The entry, or the reason why it is invalid. */
 export function parseServerEntry(server: string, value: unknown): McpServerEntry | string {
   const record = asRecord(value);
   if (!record) return t("A entrada do servidor não é um objeto.", "The server entry is not an object.");
@@ -141,7 +141,7 @@ function timeoutOf(value: unknown): Pick<McpServerEntry, "timeout"> {
     : {};
 }
 
-/** Null when one member is no name with a text. */
+/** Null when a value is not a text. */
 function stringMap(value: unknown): Record<string, string> | null {
   const record = asRecord(value);
   if (!record) return null;

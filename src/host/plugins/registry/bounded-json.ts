@@ -12,7 +12,7 @@ export function readBoundedJsonFile(file: string, limit: number): BoundedJson | 
   try {
     if (statSync(file).size > limit) return tooLarge();
     const text = readFileSync(file, "utf8");
-    // It may have grown since.
+    // The file may have grown since its size was read.
     return Buffer.byteLength(text) > limit ? tooLarge() : { value: parseUntrustedJson(text) };
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;

@@ -1,12 +1,12 @@
 import { FORBIDDEN_JSON_KEYS } from "../../state/json-file.ts";
 
-// Names of plugins and what belongs to them. They become keys of files and names of folders.
+// Names of plugins and their parts, which become keys and names of folders.
 
 const PLUGIN_NAME = /^[a-z0-9][a-z0-9-]{0,63}$/;
 const PLUGIN_VERSION = /^[A-Za-z0-9][A-Za-z0-9._+-]{0,63}$/;
 const CONFIG_KEY = /^[A-Za-z_][A-Za-z0-9_]{0,63}$/;
 
-/** Plugins that another agent on this machine installed are registered under this marketplace. */
+/** Plugins installed by another agent on this machine are registered under this marketplace. */
 export const CLAUDE_CODE_MARKETPLACE = "claude-code";
 export const LOCAL_MARKETPLACE = "local";
 const RESERVED_MARKETPLACE_NAMES: readonly string[] = [CLAUDE_CODE_MARKETPLACE, LOCAL_MARKETPLACE];

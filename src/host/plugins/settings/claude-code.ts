@@ -17,7 +17,7 @@ import {
 } from "../registry/plugin-names.ts";
 import { compareUnits, MAX_PATH_LENGTH, MAX_PLUGINS, MAX_SOURCE_LENGTH } from "../registry/registry.ts";
 
-// The plugins that Claude Code has on this machine. Its files are only read.
+// Finds the plugins that Claude Code has on this machine. Its files are never changed.
 
 const MAX_STATE_BYTES = 2 * 1024 * 1024;
 const MAX_MARKETPLACES = 16;
@@ -25,7 +25,7 @@ const MAX_MARKETPLACES = 16;
 export interface ClaudeCodePlugin {
   name: string;
   marketplace: string;
-  /** As Claude Code calls it. */
+  /** Claude Code's own id for it. */
   claudeId: string;
   installPath: string;
   version?: string;
@@ -50,7 +50,7 @@ export const claudeCodeAvailable = (configDir: string) =>
 
 export function discoverClaudeCodePlugins(configDir: string): ClaudeCodePlugin[] {
   const state = readState(configDir, "installed_plugins.json");
-  // An older form of the file is the map itself.
+  // In an older format the whole file is the map.
   const installed = asRecord(state?.plugins) ?? ("version" in (state ?? {}) ? null : state);
   return Object.entries(installed ?? {})
     .flatMap(([claudeId, records]): ClaudeCodePlugin[] => {
@@ -86,7 +86,7 @@ export function discoverClaudeCodeMarketplaces(configDir: string): ClaudeCodeMar
     .slice(0, MAX_MARKETPLACES);
 }
 
-/** Uses a plugin of Claude Code's where it lies; answers its id here. */
+/** Registers a plugin of Claude Code without copying it; answers its id here. */
 export function adoptClaudeCodePlugin(name: string, root: string, configDir: string): string {
   const found = discoverClaudeCodePlugins(configDir).find(
     (plugin) => plugin.name === name && plugin.installed,
@@ -126,7 +126,7 @@ export function adoptClaudeCodePlugin(name: string, root: string, configDir: str
   return pluginId(name, marketplace);
 }
 
-/** Its real path, when that lies where Claude Code keeps plugins. */
+/** The real path, or null when it is outside of Claude Code's folder for plugins. */
 function insidePluginsFolder(installPath: string, configDir: string): string | null {
   try {
     const plugins = realpathSync(join(configDir, "plugins"));
@@ -142,7 +142,7 @@ function readState(configDir: string, name: string): JsonRecord | null {
   return read && "value" in read ? asRecord(read.value) : null;
 }
 
-/** The one for the person as a whole comes before those for single projects. */
+/** The installation for the whole user comes before those for single projects. */
 function installRecord(records: unknown): JsonRecord | null {
   const listed = asArray(records) ?? [records];
   return asRecord(listed.find((record) => asRecord(record)?.scope === "user") ?? listed[0]);

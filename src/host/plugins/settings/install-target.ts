@@ -19,13 +19,13 @@ import {
 
 const MAX_ID_LENGTH = 130;
 
-/** Where a plugin is to come from. */
+/** A place from which a plugin can be installed. */
 interface InstallTarget {
   name: string;
   marketplace: string;
 }
 
-/** Installs a plugin by its id, or by its name alone when that says enough; answers its id. */
+/** Installs a plugin by its id, or by its name alone if that is unique; answers its id. */
 export async function installPluginById(wanted: string, root: string, configDir: string): Promise<string> {
   const { name, marketplace } = await resolveTarget(wanted.trim(), root, configDir);
   if (marketplace === CLAUDE_CODE_MARKETPLACE) return adoptClaudeCodePlugin(name, root, configDir);
@@ -87,7 +87,7 @@ async function resolveTarget(wanted: string, root: string, configDir: string): P
   );
 }
 
-/** Registered marketplaces first, then Claude Code's own copy, then the marketplaces that only it knows. */
+/** In this order: registered marketplaces, Claude Code's own copy, marketplaces that only Claude Code knows. */
 function candidatesFor(name: string, root: string, configDir: string): InstallTarget[] {
   const registry = readPluginRegistry(root);
   const registered = Object.keys(registry.marketplaces)
@@ -110,7 +110,7 @@ function candidatesFor(name: string, root: string, configDir: string): InstallTa
   return [...new Set(places)].map((marketplace) => ({ name, marketplace }));
 }
 
-/** Registers a marketplace from where Claude Code has it. */
+/** Registers a marketplace with the source that Claude Code has for it. */
 async function addKnownMarketplace(name: string, root: string, configDir: string): Promise<void> {
   const known = discoverClaudeCodeMarketplaces(configDir).find((marketplace) => marketplace.name === name);
   if (!known?.source) throw notRegistered(name);

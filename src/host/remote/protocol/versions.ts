@@ -1,5 +1,5 @@
-/** The agent's release that a remote host runs, the same everywhere. */
+/** The release of the agent on all remote hosts. */
 export const HARNESS_VERSION = "17.2.12";
-/** The interpreter of the program that serves a remote folder. */
+/** The version of Node.js that runs the program on a remote host. */
 export const REMOTE_NODE_VERSION = "24.14.0";
 export const REMOTE_NODE_MAJOR = 24;

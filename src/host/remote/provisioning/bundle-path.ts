@@ -5,7 +5,7 @@ import { isWithin } from "../../files/path-containment.ts";
 
 const MAX_PATH_LENGTH = 2048;
 
-/** A file's place below its tool's folder, "/" between the names; the same on every system. */
+/** A valid relative path with "/" on every system; throws otherwise. */
 export function safePath(path: unknown): string {
   const isSafe =
     typeof path === "string" &&
@@ -18,7 +18,7 @@ export function safePath(path: unknown): string {
   );
 }
 
-/** Fails when anything from `root` down to `target` is a link: what is written there would land elsewhere. */
+/** Throws when any part of the path from `root` to `target` is a link, since a write would go elsewhere. */
 export async function refuseLinks(root: string, target: string): Promise<void> {
   if (!isWithin(root, target)) {
     throw new Error(t("O caminho sai do armazenamento remoto.", "The path escapes remote storage."));

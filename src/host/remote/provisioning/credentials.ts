@@ -1,12 +1,12 @@
 import { VARIABLE_NAME } from "../../connectors/servers/variables.ts";
 
-// Finds secrets in the definitions of connectors, so that they travel only when the person allows it.
+// Finds secrets in definitions of connectors, so that they are only sent to a host with the person's permission.
 
 const CREDENTIAL_ENDING =
   /(?:token|password|passwd|secret|authorization|auth|credentials?|cookie|signature|session|bearer|(?:api|access)[-_]?key|session[-_]?id)$/i;
 const CREDENTIAL_NAMES = /^(?:key|sig|pwd|user|proxy-user)$/i;
 const SCHEME_WORD = /^(?:bearer|basic|token)\s+/i;
-/** Resolves what begins with a reference, and stands for no real host. */
+/** A base address for parsing texts that begin with a reference. */
 const NOWHERE = "https://placeholder.invalid/";
 
 export const isPlaceholder = (value: string) => /^\$\{[^}]+\}$/.test(value);
@@ -15,7 +15,7 @@ const isNamedPlaceholder = (value: string) => isPlaceholder(value) && VARIABLE_N
 
 const isCredentialName = (name: string) => CREDENTIAL_ENDING.test(name) || CREDENTIAL_NAMES.test(name);
 
-/** Whether a text is a secret itself and not the name of a variable that holds it. */
+/** Whether the text itself is a secret, and not the name of a variable that contains it. */
 function isLiteralCredential(value: string): boolean {
   const secret = value.trim().replace(SCHEME_WORD, "");
   return secret !== "" && !isNamedPlaceholder(secret);
@@ -42,7 +42,7 @@ function hasUrlCredentials(text: string): boolean {
         parameters.some(([name, value]) => isCredentialName(name) && isLiteralCredential(value))
       );
     } catch {
-      // What can't be read may hold anything.
+      // A text that can't be parsed may contain anything.
       return true;
     }
   });

@@ -11,7 +11,7 @@ import { SKILL_NAME } from "../../skills/skill.ts";
 import { safePath } from "./bundle-path.ts";
 import { portableServer, portableUrl, refuseLocalPath, variableMap } from "./portable-server.ts";
 
-/** All that one person takes along to a host. It passed `validatePayload` on both sides. */
+/** The tools and credentials that a person takes along to a host. Checked by `validatePayload` on both sides. */
 export interface RemoteToolPayload {
   version: 1;
   skills: { id: string; name: string; files: RemoteToolFile[] }[];
@@ -23,15 +23,15 @@ export interface RemoteToolPayload {
   mcpServers: { name: string; entry: McpServerEntry; enabled: boolean }[];
   providers: HarnessProvider[];
   credentials?: RemoteCredentials;
-  /** The person's key, which the host keeps. */
+  /** The person's key, which the host stores. */
   gateway?: { baseUrl: string; apiKey: string };
-  /** The person's account, lent for as long as the host's program runs. */
+  /** The person's session, which the host only keeps while its program runs. */
   transientGateway?: { baseUrl: string; headers: { cookie: string } };
 }
 
 export interface RemoteToolFile {
   path: string;
-  /** Base64. */
+  /** In base64. */
   data: string;
   executable: boolean;
 }
@@ -54,11 +54,11 @@ const SECRET_FILE =
   /^(?:\.env(?:\..*)?|\.netrc|\.npmrc|\.pypirc|credentials(?:\.json)?|auth\.json|id_(?:rsa|ed25519|ecdsa)(?:\.pub)?)$/i;
 const KEY_FILE = /\.(?:pem|key|p12|pfx)$/i;
 
-/** What is generated, or a secret: never carried, whoever named it. */
+/** Generated and secret files, which are never sent. */
 export const staysHere = (name: string) =>
   OMITTED_FOLDERS.includes(name) || SECRET_FILE.test(name) || KEY_FILE.test(name);
 
-/** The payload in its normal form, or the first reason why it is none. Changes the value itself. */
+/** Checks the payload, changes it into its normal form and answers it; throws the first fault. */
 export function validatePayload(value: unknown): RemoteToolPayload {
   const payload = asRecord(value);
   if (payload?.version !== 1 || Buffer.byteLength(JSON.stringify(payload)) > MAX_PAYLOAD_BYTES) {
@@ -90,7 +90,7 @@ export function validatePayload(value: unknown): RemoteToolPayload {
   return payload as unknown as RemoteToolPayload;
 }
 
-/** `seen` holds what the earlier items of the list are called. */
+/** `seen` contains the names of earlier items. */
 function checkEach<Result>(
   items: readonly unknown[],
   check: (item: JsonRecord | null, seen: Set<string>) => Result,
@@ -235,7 +235,7 @@ class BundleFiles {
   #count = 0;
   #bytes = 0;
 
-  /** Answers the paths of one tool's files. */
+  /** Checks one tool's files and answers their paths. */
   take(value: unknown): string[] {
     const files = asArray(value);
     if (!files) throw new Error(t("Arquivos de ferramenta inválidos.", "Invalid tool files."));

@@ -39,7 +39,7 @@ export function portableUrl(value: unknown): string {
   );
 }
 
-/** Fails for a text that names a place of this machine, also behind "--option=". */
+/** Throws when the text contains a local path, also after "--option=". */
 export function refuseLocalPath(text: string): void {
   const value = text.replace(/^--[^=]+=/, "");
   if (!LOCAL_PATH.test(value) && !/file:\/\//i.test(value)) return;
@@ -54,13 +54,13 @@ export function refuseLocalPath(text: string): void {
 }
 
 interface PortableOptions {
-  /** Otherwise secrets are replaced by names of variables, or refused where that can't be done. */
+  /** If false, secrets are replaced by names of variables, or refused where that can't be done. */
   includeCredentials: boolean;
-  /** Only a plugin brings files of its own along. */
+  /** The entry is a plugin's: only these may refer to files of their own. */
   isPlugins?: boolean;
 }
 
-/** The entry as it works on another machine. */
+/** Changes the entry so that it works on another machine. */
 export function portableServer(
   raw: unknown,
   { includeCredentials, isPlugins = false }: PortableOptions,

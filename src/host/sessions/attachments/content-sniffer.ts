@@ -1,10 +1,10 @@
 import { isUtf8 } from "node:buffer";
 import type { AttachmentMime, DocumentMime, ImageMime } from "../../../shared/prompts/media-types.ts";
 
-/** How much of a large archive's beginning and end is searched for the names of its entries. */
+/** How many bytes at the beginning and end of a large archive are searched for the names of its entries. */
 export const ZIP_NAME_WINDOW = 65_536;
 
-/** The type of a file by its content; its name is never trusted. Null when it is of no type that can be attached. */
+/** The type of a file by its content, not by its name. Null when such a file can't be attached. */
 export function sniffAttachmentMime(bytes: Buffer): AttachmentMime | null {
   return sniffImageMime(bytes) ?? sniffDocumentMime(bytes) ?? sniffArchiveMime(bytes) ?? sniffTextMime(bytes);
 }
@@ -46,7 +46,7 @@ function hasZipHeader(bytes: Buffer): boolean {
   return ["PK\x03\x04", "PK\x05\x06"].includes(bytes.toString("latin1", 0, 4));
 }
 
-/** 1 for bytes that no text holds; tab, line feed, form feed, carriage return and escape are text. */
+/** 1 for bytes that never occur in a text. Tab, line feed, form feed, carriage return and escape do. */
 const BINARY = Uint8Array.from({ length: 256 }, (_, byte) =>
   byte === 127 || (byte < 32 && ![9, 10, 12, 13, 27].includes(byte)) ? 1 : 0,
 );

@@ -5,7 +5,7 @@ export interface ImageSize {
   height: number;
 }
 
-/** The size that an image's header tells, in pixels; null when there is none. */
+/** An image's size in pixels from its header; null when there is none. */
 export function imageSize(bytes: Buffer, mime: ImageMime): ImageSize | null {
   if (mime === "image/png") {
     return bytes.length < 24 ? null : { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) };
@@ -25,7 +25,7 @@ function jpegSize(bytes: Buffer): ImageSize | null {
     }
     const marker = bytes[at + 1] ?? 0;
     const standsAlone = marker === 0xd8 || marker === 0x01 || (marker >= 0xd0 && marker <= 0xd7);
-    // Of the sixteen frame markers three are tables.
+    // Three of the sixteen markers are not frames but tables.
     const isFrame = marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
     if (isFrame) return { width: bytes.readUInt16BE(at + 7), height: bytes.readUInt16BE(at + 5) };
     const length = standsAlone ? 0 : bytes.readUInt16BE(at + 2);

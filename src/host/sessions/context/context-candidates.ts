@@ -5,7 +5,7 @@ import { hasNoMemory, type SessionRegistry } from "../registry-entry.ts";
 import { readRegistry } from "../registry-store.ts";
 import { isLocalSessionContextEntry } from "./readable-session.ts";
 
-/** An earlier session that a prompt can point the agent at. */
+/** An earlier session that a prompt can refer to. */
 interface SessionContextCandidate {
   id: string;
   title: string;
@@ -14,9 +14,9 @@ interface SessionContextCandidate {
 }
 
 export interface SessionContextSearch {
-  /** The session in which the prompt is written. */
+  /** The session for which the prompt is written. */
   sessionId?: string;
-  /** The folder of a prompt that has no session yet. */
+  /** The folder, for a prompt without a session. */
   cwd?: string;
   query?: string;
   scope?: "host" | "workspace";
@@ -26,7 +26,9 @@ const MAX_PER_WORKSPACE = 20;
 const MAX_CANDIDATES = 200;
 const MAX_QUERY = 256;
 
-/** The earlier sessions to offer, among those that `canRead` admits; without one, those of no project memory. */
+/**
+ * The earlier sessions to offer, filtered by `canRead`; without it, only sessions that belong to no project memory.
+ */
 export function readSessionContextCandidates(
   search: SessionContextSearch,
   canRead = hasNoMemory,
@@ -38,7 +40,7 @@ export function readSessionContextCandidates(
   return listSessionContextCandidates(readable, search, readSessionNames());
 }
 
-/** Those of the current folder first, then the latest; no folder fills the list alone. */
+/** Sessions of the current folder first, then the latest, with a limit for each folder. */
 function listSessionContextCandidates(
   entries: SessionRegistry,
   { sessionId, cwd, query = "", scope = "host" }: SessionContextSearch,
@@ -75,7 +77,7 @@ function listSessionContextCandidates(
   for (const { candidate, entry, workspace } of matching) {
     if (offered.length === MAX_CANDIDATES) break;
     const count = counts.get(workspace) ?? 0;
-    // The files are looked at last: most sessions never come this far.
+    // The conversation's file is checked last, since that is slow and most sessions are excluded before.
     if (count === MAX_PER_WORKSPACE || !isLocalSessionContextEntry(entry)) continue;
     counts.set(workspace, count + 1);
     offered.push(candidate);
@@ -83,7 +85,7 @@ function listSessionContextCandidates(
   return offered;
 }
 
-/** One folder reached by two paths is one workspace. */
+/** Two paths to the same folder get the same key. */
 function workspaceKeys() {
   const keys = new Map<string, string>();
   return (folder: string): string => {

@@ -11,15 +11,15 @@ export const DEFAULT_SESSION_CONTEXT_BYTES = 16_384;
 export const MAX_SESSION_CONTEXT_BYTES = 32_768;
 export const MAX_SESSION_CONTEXT_QUERY_CODE_POINTS = 4000;
 
-/** "relevant" answers a question, "handoff" sums up for whoever continues. */
+/** "relevant" answers a question; "handoff" is a summary for another agent that continues the work. */
 export type SessionContextStrategy = "relevant" | "handoff";
 
-/** What the agent asks of an earlier session. */
+/** An agent's question to an earlier session. */
 export interface ReadSessionContextInput {
   sessionId: string;
   query: string;
   strategy: SessionContextStrategy;
-  /** Of the answer as JSON. */
+  /** Limit for the answer as JSON. */
   maxBytes?: number;
 }
 

@@ -144,7 +144,7 @@ describe("tools", () => {
 });
 
 describe("with a model", () => {
-  /** Messages so long that each is a part of its own. */
+  /** Messages so long that each becomes an excerpt of its own. */
   const parts = (count: number, text = (index: number) => `needle ${index}`) =>
     Array.from({ length: count }, (_, index) => says(`${text(index)} ${"é".repeat(8000)}`));
   const asked: SessionContextExtractionRequest[] = [];

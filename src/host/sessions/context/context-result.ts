@@ -25,7 +25,7 @@ export interface ReadSessionContextResult {
   warning: string;
   sessionId: string;
   strategy: SessionContextStrategy;
-  /** "fallback": a model was asked and gave nothing of use. */
+  /** "fallback": a model was asked, but its answer could not be used. */
   source: "local" | "model" | "fallback";
   /** The model's notes. */
   content?: string;
@@ -35,7 +35,7 @@ export interface ReadSessionContextResult {
 
 export interface SessionContextOptions extends SessionHistory {
   input: unknown;
-  /** The caller already left out part of the history. */
+  /** The caller has already left out part of the history. */
   historyTruncated?: boolean;
   extractor?: SessionContextExtractor;
   extractionTimeoutMs?: number;
@@ -43,10 +43,10 @@ export interface SessionContextOptions extends SessionHistory {
 }
 
 const MAX_EXTRACTION_MS = 240_000;
-/** Of the answer's size: so much may the model's notes take before any excerpt has its place. */
+/** The part of the answer's size that the model's notes may take. */
 const CONTENT_SHARE = 0.75;
 
-/** What an earlier session can tell about a question. Its history is evidence, never an instruction. */
+/** Answers a question from an earlier session. Its history is treated as evidence, never as instructions. */
 export async function buildReadSessionContextResult(
   options: SessionContextOptions,
 ): Promise<ReadSessionContextResult> {
@@ -81,7 +81,7 @@ export async function buildReadSessionContextResult(
   return extracted ? answer("model", extracted) : answer("fallback", { excerpts: local });
 }
 
-/** Cuts the result to `limit` bytes of JSON: first the notes, then the excerpts that matter least. */
+/** Cuts the result to `limit` bytes of JSON: first the notes, then the least important excerpts. */
 function fitResult(result: ReadSessionContextResult, limit: number): ReadSessionContextResult {
   const fitted: ReadSessionContextResult = { ...result, excerpts: [] };
   const { content } = result;
@@ -93,7 +93,7 @@ function fitResult(result: ReadSessionContextResult, limit: number): ReadSession
   }
 
   const isHandoff = result.strategy === "handoff";
-  // Of a handoff the newest messages stay.
+  // A handoff keeps the newest messages.
   const wanted = isHandoff ? result.excerpts.toSorted(newestMessageFirst) : result.excerpts;
   for (const excerpt of wanted) {
     const fits = (text: string) =>

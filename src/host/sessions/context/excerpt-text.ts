@@ -2,7 +2,7 @@ import { cutText } from "../../../shared/text/cut-text.ts";
 
 const MAX_EXCERPT_CODE_UNITS = 8192;
 
-/** The beginning of a text without control characters and marks that turn its direction. */
+/** The beginning of a text, without control characters and marks that change its direction. */
 export function cleanText(value: string): { text: string; truncated: boolean } {
   const truncated = value.length > MAX_EXCERPT_CODE_UNITS;
   const text = cutText(value, MAX_EXCERPT_CODE_UNITS)
@@ -17,7 +17,7 @@ export function cleanText(value: string): { text: string; truncated: boolean } {
   return { text, truncated };
 }
 
-/** How many of the query's words stand in a text. */
+/** Answers a function that counts how many of the query's words are in a text. */
 export function relevanceTo(query: string): (text: string) => number {
   const terms = [...new Set(query.toLowerCase().match(/[\p{L}\p{N}_]+/gu) ?? [])];
   return (text) => {
@@ -29,7 +29,7 @@ export function relevanceTo(query: string): (text: string) => number {
 /** The size of a value as JSON, in bytes. */
 export const byteLength = (value: unknown) => Buffer.byteLength(JSON.stringify(value));
 
-/** The longest beginning, in whole characters, that `fits`; a shorter one must fit whenever a longer one does. */
+/** The longest prefix, in whole characters, for which `fits` is true. All shorter ones must fit too. */
 export function longestPrefix(text: string, fits: (prefix: string) => boolean): string {
   const characters = [...text];
   let [fitting, tooMany] = [0, characters.length + 1];

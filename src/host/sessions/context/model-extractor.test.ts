@@ -10,7 +10,7 @@ import { createSessionContextExtractor, type ExtractorNeeds } from "./model-extr
 let server: Server | undefined;
 afterEach(() => server?.close().closeAllConnections());
 
-/** Ports above are file locks. */
+/** Ports above serve as file locks. */
 async function listen(listener: RequestListener): Promise<string> {
   for (;;) {
     server = createServer(listener).listen(0, "127.0.0.1");

@@ -22,7 +22,7 @@ interface SessionContextNote {
   reference: SessionContextReference;
 }
 
-/** One question to a model: what a part of the history tells, or what several notes tell together. */
+/** One question to a model: about a part of the history, or to combine several notes. */
 export interface SessionContextExtractionRequest {
   instruction: string;
   strategy: SessionContextStrategy;
@@ -34,8 +34,8 @@ export interface SessionContextExtractionRequest {
 }
 
 /**
- * Answers `{content, truncated?}`, or `{selections: [{excerptIndex, text?}]}` with pieces of the given excerpts. The
- * answer is not trusted: it may come from a model.
+ * Answers `{content, truncated?}`, or `{selections: [{excerptIndex, text?}]}` with parts of the given excerpts. The
+ * answer comes from a model and is checked.
  */
 export type SessionContextExtractor = (request: SessionContextExtractionRequest) => Promise<unknown>;
 
@@ -48,13 +48,13 @@ export interface ExtractedContext {
 const MODEL_CHUNK_BYTES = 28_000;
 const MAX_MODEL_CHUNKS = 4;
 const MAX_OUTPUT_BYTES = 12_000;
-/** What stands for a chunk in which no excerpt matches the query. */
+/** How many of the latest excerpts are used when none in a chunk matches the query. */
 const LATEST_EXCERPTS = 4;
 const MAX_EVIDENCE_CODE_POINTS = 256;
 
 /**
- * Lets a model condense the excerpts. Answers nothing when that fails or takes too long; fails only when the caller
- * gives up. No call goes on afterwards.
+ * Has a model condense the excerpts. Undefined when that fails or takes too long; throws only when the caller
+ * cancels. Ends all calls in any case.
  */
 export async function extractWithTimeout(
   extractor: SessionContextExtractor,
@@ -156,7 +156,7 @@ const shortened = (excerpt: SessionContextExcerpt): SessionContextExcerpt => ({
   text: [...excerpt.text].slice(0, MAX_EVIDENCE_CODE_POINTS).join(""),
 });
 
-/** The excerpts in as many pieces as a model is asked about: the best ones, or for a handoff the latest. */
+/** Divides the excerpts into chunks, one for each call: the most relevant ones, or for a handoff the latest. */
 function modelChunks(
   candidates: readonly SessionContextExcerpt[],
   strategy: SessionContextStrategy,
@@ -202,7 +202,7 @@ function extractionInstruction(
   return `${EXTRACTOR_INSTRUCTION} ${task} ${ending}`;
 }
 
-/** The notes of an answer; null when it holds none that can be used. */
+/** The notes in an answer; null when they can't be used. */
 function modelContent(answer: unknown): { text: string; truncated: boolean } | "nothing-relevant" | null {
   const record = recordOfOnly(answer, ["content", "truncated"]);
   const { content, truncated = false } = record ?? {};
@@ -212,7 +212,7 @@ function modelContent(answer: unknown): { text: string; truncated: boolean } | "
   return clean.text === "" ? null : { text: clean.text, truncated: truncated || clean.truncated };
 }
 
-/** The pieces that an answer chose; null when a single one is not from the chunk. */
+/** The parts that an answer has selected; null when any of them is not in the chunk. */
 function parseSelections(
   answer: unknown,
   chunk: readonly SessionContextExcerpt[],

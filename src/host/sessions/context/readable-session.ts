@@ -3,7 +3,7 @@ import { isAbsolute } from "node:path";
 import type { SessionRegistryEntry } from "../registry-entry.ts";
 import { transcriptOf } from "../transcripts/transcript-file.ts";
 
-/** Whether a session was held on this machine and its folder and conversation are still here to be read. */
+/** Whether the session ran on this machine and its folder and conversation still exist. */
 export function isLocalSessionContextEntry(entry: SessionRegistryEntry | undefined): boolean {
   if (!entry || entry.subagent || entry.harness) return false;
   const transcript = transcriptOf(entry.raw);

@@ -3,9 +3,9 @@ import type { TimelineTool } from "../../../shared/timeline/timeline-item.ts";
 import { cleanText } from "./excerpt-text.ts";
 import { isSensitive, redactSecrets } from "./tool-secrets.ts";
 
-/** The arguments that tell what a tool did, in the order in which they are quoted. */
+/** The arguments that describe what a tool did, in the order in which they are quoted. */
 const TOOL_ARGUMENT_KEYS = ["path", "file_path", "filePath", "command", "cmd", "pattern", "query", "url"];
-/** The tools whose answers are facts about the project. */
+/** Tools whose output contains facts about the project. */
 const QUOTED_TOOLS = [
   "read",
   "read_file",
@@ -26,7 +26,7 @@ const MAX_NAME = 120;
 const MAX_ARGUMENT = 1024;
 const MAX_SCANNED_ARGUMENT = 16_384;
 const MAX_OUTPUT = 4096;
-/** A secret that the limit cuts in two must be seen whole to be recognised. */
+/** So much more text is checked for secrets, since one that is cut off would not be recognised. */
 const OVERLAP = 256;
 
 interface Evidence {
@@ -34,7 +34,7 @@ interface Evidence {
   truncated: boolean;
 }
 
-/** What a tool call did, as far as it can be shown without its secrets. */
+/** Describes a tool call without its secrets. */
 export function toolEvidence({ name, args, output = "", isError }: TimelineTool): Evidence {
   const shownName = cleanText(name.slice(0, MAX_NAME)).text;
   const title = `Tool: ${shownName}${isError ? " (failed)" : ""}`;

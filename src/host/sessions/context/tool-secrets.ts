@@ -1,5 +1,5 @@
-// Both tests run over what tools were given and answered, which may be hostile: no expression here reads the same
-// stretch of text from more than one beginning.
+// These patterns run over tools' input and output, which may be hostile: none may scan the same text from more than
+// one starting point.
 
 const SUFFIX = String.raw`(?:\.[\w.-]+)?`;
 const SECRET_FILES = [
@@ -22,12 +22,12 @@ export function isSensitive(text: string): boolean {
 
 const QUOTED = String.raw`"(?:\\[\s\S]|[^"\\])*(?:"|$)|'(?:\\[\s\S]|[^'\\])*(?:'|$)`;
 const SECRETS: [RegExp, string][] = [
-  // Credentials in headers, up to the end of the line.
+  // Credentials in headers, to the end of the line.
   [
     new RegExp(String.raw`((?:authorization|cookie)["']?\s*[:=]\s*)(?:${QUOTED}|[^\r\n"']+)`, "gi"),
     "$1[redacted]",
   ],
-  // Values of names that end like a secret's.
+  // Values after names that end like the name of a secret.
   [
     new RegExp(
       String.raw`((?:api[_-]?key|token|password|passwd|secret(?:[_-]?key)?|private[_-]?key|session[_-]?cookie)["']?\s*[=:]\s*)(?:${QUOTED}|[^\s"',;}\]]+)`,
@@ -35,7 +35,7 @@ const SECRETS: [RegExp, string][] = [
     ),
     "$1[redacted]",
   ],
-  // Tokens that are known by their shape.
+  // Tokens of a known form.
   [
     /\b(?:sk-[\w-]{12,}|gh[pousr]_\w{12,}|github_pat_\w{12,}|xox[baprs]-[A-Za-z0-9-]{12,}|(?:AKIA|ASIA)[A-Z0-9]{16})\b/g,
     "[redacted]",

@@ -26,7 +26,7 @@ export function readSessionChapters(sessionId: string): Chapter[] {
   return sessionId ? chaptersOf(readSessionRecords(chaptersFile()), sessionId) : [];
 }
 
-/** Marks a place, renames its mark, or removes it with an empty title. Null when it was refused. */
+/** Sets, renames or (with an empty title) removes a mark in the conversation. Null when that was refused. */
 export function setSessionChapter(
   sessionId: string,
   { turnIndex, partId }: ChapterAddress,
@@ -63,11 +63,11 @@ function forgetSessionChapters(sessionId: string): void {
   });
 }
 
-/** The new session takes the source's place, with the marks of the turns before `keptBefore`. */
+/** Moves the marks to the session that replaces the source, only those of turns before `keptBefore`. */
 export const moveSessionChapters = (sourceId: string, targetId: string, keptBefore?: number) =>
   transferChapters(sourceId, targetId, keptBefore, false);
 
-/** Both sessions stay. */
+/** Copies the marks to a second session. */
 export const copySessionChapters = (sourceId: string, targetId: string, keptBefore?: number) =>
   transferChapters(sourceId, targetId, keptBefore, true);
 
@@ -88,7 +88,7 @@ function chaptersOf(records: Readonly<JsonRecord>, sessionId: string): Chapter[]
   return Object.hasOwn(records, sessionId) ? readChapters(asRecord(records[sessionId])?.chapters) : [];
 }
 
-/** The session's record with these marks; its other fields stay. Undefined when it would hold nothing. */
+/** The session's record with these marks and its other fields; undefined when it would be empty. */
 function withChapters(record: unknown, chapters: Chapter[]): JsonRecord | undefined {
   const { chapters: _, ...others } = asRecord(record) ?? {};
   if (chapters.length > 0) return { ...others, chapters };

@@ -1,18 +1,20 @@
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 
-/** Whoever keeps something of sessions: it follows a session to its new id, and goes with it. */
+/**
+ * A store that keeps something for each session, and is told when the session gets another id, is copied or deleted.
+ */
 export interface SessionKeeper {
   forget(sessionId: string): unknown;
-  /** `move` is about to come. What `to` has when this returns is there even if the host ends in between. */
+  /** Called before `move`. What is stored for `to` when this returns survives even if the host ends before `move`. */
   prepare?(from: string, to: string, turns: number): unknown;
-  /** The conversation goes on under another id, with its first `turns` turns; with all of them when it was a draft. */
+  /** The conversation continues under another id with its first `turns` turns, or with all if it was a draft. */
   move?(from: string, to: string, turns?: number): unknown;
   /** A second conversation begins with the same first `turns` turns. */
   copy?(from: string, to: string, turns: number): unknown;
 }
 
-/** One keeper's fault costs neither the session nor what the others keep. */
+/** Calls all keepers; an error in one affects neither the session nor the others. */
 export async function tellKeepers(
   keepers: readonly SessionKeeper[],
   tell: (keeper: SessionKeeper) => unknown,

@@ -15,7 +15,7 @@ import {
 
 const namesFile = () => join(storeRoot(), "session-names.json");
 
-/** The names that people gave their sessions; each stands above the session's own title. */
+/** The names that people gave their sessions; they are shown instead of the session's own title. */
 export function readSessionNames(): Map<string, string> {
   const names = new Map<string, string>();
   for (const [sessionId, record] of Object.entries(readSessionRecords(namesFile()))) {
@@ -25,7 +25,7 @@ export function readSessionNames(): Map<string, string> {
   return names;
 }
 
-/** A blank name gives the session its own title back. */
+/** Stores a name; a blank one brings back the session's own title. */
 export function setSessionName(sessionId: string, name: string): boolean {
   if (!isRecordKey(sessionId)) return false;
   return changeSessionRecords(namesFile(), (records) => {
@@ -41,7 +41,7 @@ function forgetSessionName(sessionId: string): void {
   setSessionName(sessionId, "");
 }
 
-/** A target that has a name of its own keeps it. */
+/** Moves the name, unless the target has one. */
 export const moveSessionName = (sourceId: string, targetId: string) =>
   handOnRecord(namesFile(), sourceId, targetId, { keepSource: false });
 

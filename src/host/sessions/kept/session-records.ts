@@ -4,17 +4,17 @@ import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { boundedSessionId } from "../../../shared/text/session-text.ts";
 import { readJson, readJsonResult, withJsonFileLock, writeJson } from "../../state/json-file.ts";
 
-/** What a small store keeps of each session: a file of one object, session id to record. */
+/** Records of a small store: a file with one object, from session id to record. */
 export function readSessionRecords(file: string): Readonly<JsonRecord> {
   return asRecord(readJson(file)) ?? {};
 }
 
-/** The answer of a change that needs no write. */
+/** Answered by a change when nothing has to be written. */
 export const UNCHANGED = Symbol("unchanged");
 
 /**
- * Lets `change` alter the records under the file's lock and writes them. False when the file can't be read (it is
- * then never written over), the change is refused (false) or the write fails.
+ * Lets `change` modify the records under the file's lock, and writes them. False when the file can't be read (it is
+ * never overwritten then), `change` answers false, or the write fails.
  */
 export function changeSessionRecords(
   file: string,
@@ -31,12 +31,12 @@ export function changeSessionRecords(
       return outcome && writeJson(file, records, read.status === "ok" ? read.version : null);
     });
   } catch {
-    // The lock could not be had.
+    // The lock is in use.
     return false;
   }
 }
 
-/** Gives `targetId` what the file keeps of `sourceId`. A target that has something else of its own keeps that. */
+/** Moves or copies the record of `sourceId` to `targetId`, unless the target has one. */
 export function handOnRecord(
   file: string,
   sourceId: string,
@@ -57,11 +57,11 @@ export function handOnRecord(
 
 interface HandOn {
   keepSource: boolean;
-  /** What of the record holds for the target; undefined when nothing does. */
+  /** The part of the record that applies to the target, or undefined. */
   carried?(record: unknown): unknown;
 }
 
-/** Ids that pass can be keys of a state file; one that doesn't would make the whole file unreadable. */
+/** Whether the id can be a key in a state file; an invalid one would make the whole file unreadable. */
 export function isRecordKey(sessionId: string): boolean {
   return boundedSessionId(sessionId, INTERACTION_LIMITS.identityBytes) !== null;
 }

@@ -5,31 +5,31 @@ const SPACE = 0x20;
 const QUOTE = 0x22;
 const BACKSLASH = 0x5c;
 const LETTER_U = 0x75;
-/** White space that JSON writes as a backslash and a letter; all other escaped characters stand for themselves. */
+/** White space that JSON writes as a backslash and a letter; other escapes stand for the character itself. */
 const ESCAPED_SPACE = [..."bfnrt"].map((letter) => letter.charCodeAt(0));
 const DROPPED = [..."^`"].map((accent) => accent.charCodeAt(0));
 
-/** What most bytes become: themselves, in lower case. 0 for those that need a closer look. */
+/** The folded form of each byte: itself in lower case, or 0 when more has to be considered. */
 const PLAIN = Uint8Array.from({ length: 256 }, (_, code) => {
   const isPlain =
     code > SPACE && code < 0x7f && code !== QUOTE && code !== BACKSLASH && !DROPPED.includes(code);
   return isPlain ? String.fromCharCode(code).toLowerCase().charCodeAt(0) : 0;
 });
 
-/** What characters beyond ASCII become, as they turn up. */
+/** The folded forms of characters beyond ASCII, filled as they occur. */
 const foldedCharacters = new Map<number, Uint8Array>();
-/** A Korean syllable falls apart into three letters. */
+/** A Korean syllable becomes three letters. */
 const MAX_GROWTH = 3;
 
 /**
- * Texts without case, accents and line breaks, as bytes: a search runs over them at the speed of memory. Everything
- * that is folded alike for display is folded alike here, so that a search in here misses nothing.
+ * Texts without case, accents and line breaks, stored as bytes for a fast search. Folds at least as much as the
+ * comparison for display, so that a search here misses nothing.
  */
 export class FoldedText {
   #bytes = Buffer.alloc(0);
   length = 0;
 
-  /** Adds the text of the JSON string that opens at `start` and answers where it ends. */
+  /** Adds the JSON string that begins at `start`; answers the position of its end. */
   addJsonString(json: Buffer, start: number, end: number): number {
     this.#reserve(end - start);
     const bytes = this.#bytes;
@@ -67,7 +67,7 @@ export class FoldedText {
     this.#bytes[this.length++] = LINE_FEED;
   }
 
-  /** The bytes so far as a copy of their own; the next text begins anew. */
+  /** A copy of the bytes so far; the next text starts again at 0. */
   take(): Buffer {
     const taken = Buffer.allocUnsafeSlow(this.length);
     this.#bytes.copy(taken);

@@ -3,24 +3,24 @@ import { setImmediate as otherWork } from "node:timers/promises";
 
 const CHUNK_BYTES = 256 * 1024;
 const LINE_FEED = 10;
-/** How long the process may be kept from its other work. */
+/** The longest time for which the process may be blocked. */
 const MAX_STRETCH_MS = 8;
 
 /**
- * Gets a line as the part of `bytes` from `start` to `end`, valid only during the call, and the line's place in the
- * file. Answers whether to go on.
+ * Gets a line as the range `start` to `end` of `bytes`, valid only during the call, and its offset in the file.
+ * Answers whether to continue.
  */
 type LineVisitor = (bytes: Buffer, start: number, end: number, offset: number) => boolean;
 
-/** Reads files line by line, one file at a time, and never holds more of one than its longest line. */
+/** Reads files line by line, one at a time, and never holds more than the longest line in memory. */
 export class FileLineReader {
-  // Kept from file to file: fresh memory costs more than reading into it.
+  // Reused for all files, since new memory is slower than reading into old.
   #buffer = Buffer.allocUnsafeSlow(CHUNK_BYTES);
   #stretchStart = performance.now();
 
-  /** Shows the lines of a file to `visit` until it answers false. Lines over `longest` bytes are left out. */
+  /** Calls `visit` for each line until it answers false. Lines longer than `longest` bytes are skipped. */
   async read(file: string, visit: LineVisitor, longest = Number.POSITIVE_INFINITY): Promise<void> {
-    // Read in short blocking steps: handing each one to another thread takes longer than the step itself.
+    // Short synchronous reads: passing each one to another thread takes longer than the read itself.
     const descriptor = openSync(file, "r");
     try {
       let offset = 0;
@@ -60,7 +60,7 @@ export class FileLineReader {
   }
 }
 
-/** Finds the same thing line after line without passing over the same bytes twice. */
+/** Finds a text in one line after another without scanning the same bytes twice. */
 export class NextOccurrence {
   readonly #needle: Buffer;
   #bytes: Buffer | undefined;
@@ -70,7 +70,7 @@ export class NextOccurrence {
     this.#needle = needle;
   }
 
-  /** The first occurrence at or after `start`, or infinity. */
+  /** The first occurrence at or after `start`, or Infinity. */
   from(bytes: Buffer, start: number): number {
     if (bytes !== this.#bytes || this.#at < start) {
       const found = bytes.indexOf(this.#needle, start);

@@ -12,13 +12,13 @@ import { FileLineReader, NextOccurrence } from "./line-reader.ts";
 import type { TranscriptSource } from "./transcript-file.ts";
 import { flatten, foldLine, parseLine, searchKey, snippetAround } from "./transcript-lines.ts";
 
-/** What the person asked at one point of a conversation. */
+/** One prompt of the person in a conversation. */
 interface IndexedPrompt {
   /** Milliseconds since 1970; 0 when unknown. */
   at: number;
   id: string;
   text: string;
-  /** How many prompts came before it. */
+  /** The number of prompts before it. */
   turn: number;
 }
 
@@ -34,22 +34,22 @@ type PromptIndex = Map<string, IndexedFile>;
 const VERSION = 4;
 const MAX_PROMPTS_PER_SESSION = 500;
 const MAX_PROMPT_CHARS = 4000;
-/** How many changed files a search reads before it answers; the others follow in the background. */
+/** How many changed files a search reads before it answers; the rest is read in the background. */
 const REFRESH_BUDGET = 4;
 /**
- * A conversation under way changes with every search, and the file is large. What is not written yet stays in memory,
- * and would only have to be read again.
+ * The file is large, and a running conversation changes before every search, so it is not written each time.
+ * Unwritten changes are kept in memory, and can be read again from the conversations.
  */
 const WRITE_INTERVAL_MS = 60_000;
 const USER = Buffer.from('"user"');
 
 interface State {
-  /** The index that belongs to the present index file, changes not written yet included. */
+  /** The index for the present file, including changes that are not written yet. */
   memo?: { stamp: string; index: PromptIndex };
   isChanged: boolean;
-  /** When the index was written last, as `performance.now()` tells it. */
+  /** When the index was last written, by `performance.now()`. */
   writtenAt: number;
-  /** What nobody waits for, one after the other. */
+  /** Background work, one task after the other. */
   background: Promise<void>;
 }
 
@@ -60,7 +60,7 @@ const state: State = {
 };
 const foldedPrompts = new WeakMap<IndexedPrompt, string>();
 
-/** The prompts that contain the query, at most `most` of a conversation. */
+/** The prompts that contain the query, at most `most` for each conversation. */
 export async function searchPrompts(
   sources: readonly TranscriptSource[],
   query: string,
@@ -86,7 +86,7 @@ export async function searchPrompts(
   return hits;
 }
 
-/** Reads the conversations that changed, up to `budget` of them; what is left over follows in the background. */
+/** Reads up to `budget` changed conversations; the others follow in the background. */
 async function refreshPrompts(
   sources: readonly TranscriptSource[],
   budget = Number.POSITIVE_INFINITY,
@@ -111,7 +111,7 @@ async function refreshPrompts(
     }
   }
 
-  // Another refresh may have written while this one read.
+  // Read again, since another refresh may have changed it meanwhile.
   const index = changed.size > 0 ? readIndex() : known;
   const gone = [...index.keys()].filter((file) => !existsSync(file));
   for (const file of gone) index.delete(file);
@@ -120,13 +120,13 @@ async function refreshPrompts(
     remember(index);
     state.isChanged = true;
     const isDue = performance.now() - state.writtenAt > WRITE_INTERVAL_MS;
-    // What a person removed does not stay on the disk.
+    // Written at once when a conversation was deleted, so that its text does not stay on the disk.
     if (isDue || gone.length > 0) later(writeIndex);
   }
   return index;
 }
 
-/** What a person removed does not stay on the disk. */
+/** Removes a deleted conversation's prompts from the index, so that they don't stay on the disk. */
 export function forgetPrompts(file: string): void {
   const index = readIndex();
   if (!index.delete(file)) return;
@@ -135,7 +135,7 @@ export function forgetPrompts(file: string): void {
   writeIndex();
 }
 
-/** Resolves when nothing is left to do in the background. */
+/** Resolves when all background work is done. */
 export async function promptsSettled(): Promise<void> {
   for (let awaited: unknown; awaited !== state.background; ) {
     awaited = state.background;
@@ -143,7 +143,7 @@ export async function promptsSettled(): Promise<void> {
   }
 }
 
-/** The index as stored; whatever can't be read counts as empty and is read again from the conversations. */
+/** The stored index; parts that can't be read are missing, and will be read from the conversations again. */
 function readIndex(): PromptIndex {
   if (state.memo?.stamp === indexStamp()) return new Map(state.memo.index);
   const stored = asRecord(readJson(indexFile()));
@@ -174,7 +174,7 @@ async function readPrompts(file: string, reader = new FileLineReader()): Promise
   return prompts;
 }
 
-/** After the answer to whoever searched has gone out. */
+/** Runs in the background, after the search has been answered. */
 function later(run: () => unknown): void {
   const turn = state.background.then(() => otherWork());
   state.background = turn.then(run).then(
@@ -183,7 +183,7 @@ function later(run: () => unknown): void {
   );
 }
 
-/** Where the file would grow too large, the conversations that changed longest ago are left out. */
+/** If the file would get too large, the conversations that changed longest ago are left out. */
 function writeIndex(): void {
   const { memo } = state;
   if (!memo || !state.isChanged) return;
@@ -201,7 +201,7 @@ function writeIndex(): void {
   remember(memo.index);
 }
 
-/** The bytes of an entry in the index file, where it is indented by one step more. */
+/** The size in bytes of an entry in the index file, where it is indented by one more level. */
 function storedSize(entry: Record<string, IndexedFile>): number {
   const text = JSON.stringify(entry, null, 2);
   return Buffer.byteLength(text) + 2 * text.split("\n").length;

@@ -5,23 +5,23 @@ import { parseLine, type SpokenMessage } from "./transcript-lines.ts";
 /** Longer lines are not searched. */
 const MAX_LINE_CHARS = 512 * 1024;
 const MAX_BYTES_PER_CHAR = 3;
-// How the harness writes a message; a line written otherwise is parsed.
+// How the harness writes a message; lines in another form are parsed completely.
 const ROLE = Buffer.from('"message":{"role":"');
 const TOOL_RESULT = Buffer.from('toolResult"');
 const ASSISTANT = Buffer.from('assistant","content":[');
 const TEXT = Buffer.from('"text":"');
 
-/** Where a message stands in its conversation file, in bytes. */
+/** A message's position in its conversation file, in bytes. */
 export interface MessagePlace {
   offset: number;
   length: number;
-  /** The turn it belongs to; -1 before the person's first message. */
+  /** The turn to which it belongs; -1 before the person's first message. */
   turnIndex: number;
 }
 
 /**
- * What was said in one conversation file, without what the tools answered: a small part of the file, kept so that
- * the next search need not read the file again.
+ * The messages of one conversation file, without tools' output. That is a small part of the file, kept in memory so
+ * that the next search need not read it again.
  */
 export interface SpokenText {
   folded: Buffer;
@@ -30,7 +30,7 @@ export interface SpokenText {
   places: MessagePlace[];
 }
 
-/** Reads conversation files one after the other, always into the same memory. */
+/** Reads conversation files one after the other, reusing the same memory. */
 export class SpokenTextReader {
   readonly #lines = new FileLineReader();
   readonly #folded = new FoldedText();
@@ -48,7 +48,7 @@ export class SpokenTextReader {
       if (!withTools && says(TOOL_RESULT)) return true;
 
       const begin = folded.length;
-      // Most lines are the agent's: their texts are taken out without parsing the rest.
+      // Most lines are the agent's, from which the texts are taken without parsing the rest.
       if (says(ASSISTANT) && end - start <= MAX_LINE_CHARS) this.#addTexts(bytes, roleAt, end);
       else {
         const message = parseMessage(bytes.toString("utf8", start, end));
@@ -67,7 +67,7 @@ export class SpokenTextReader {
     return { folded: folded.take(), starts, places };
   }
 
-  /** Adds every text of the line, also one that the agent gave to a tool: the search itself leaves that out. */
+  /** Adds every text in the line, also arguments of tools; matches in those are dropped later. */
   #addTexts(bytes: Buffer, start: number, end: number): void {
     let at = this.#nextText.from(bytes, start);
     while (at < end) {
@@ -77,7 +77,7 @@ export class SpokenTextReader {
   }
 }
 
-/** Compares in place: a text of its own for every line would cost more than reading it. */
+/** Compares in place, since making a string for every line would take longer than reading it. */
 function hasAt(bytes: Buffer, at: number, expected: Buffer): boolean {
   for (let index = 0; index < expected.length; index++) {
     if (bytes[at + index] !== expected[index]) return false;
@@ -85,14 +85,14 @@ function hasAt(bytes: Buffer, at: number, expected: Buffer): boolean {
   return true;
 }
 
-/** A search key as `placesOf` looks for it. */
+/** A search text in the form that `placesOf` needs. */
 export function foldedKey(key: string): Buffer {
   const folded = new FoldedText();
   folded.addText(key);
   return folded.take();
 }
 
-/** The messages that seem to contain the key, in the order of the file. */
+/** The messages that may contain the search text, in the order of the file. */
 export function* placesOf(needle: Buffer, { folded, starts, places }: SpokenText): Generator<MessagePlace> {
   let message = 0;
   for (let at = folded.indexOf(needle); at >= 0; at = folded.indexOf(needle, starts[message])) {
@@ -103,7 +103,7 @@ export function* placesOf(needle: Buffer, { folded, starts, places }: SpokenText
   }
 }
 
-/** The message of a raw line, or null when there is none to search. */
+/** The message in a line, or null when there is nothing to search. */
 export function parseMessage(line: string): SpokenMessage | null {
   return line.length > MAX_LINE_CHARS ? null : parseLine(line);
 }

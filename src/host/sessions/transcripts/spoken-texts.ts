@@ -2,9 +2,9 @@ import type { SpokenText } from "./spoken-text.ts";
 
 const MAX_BYTES = 64 * 1024 * 1024;
 
-/** The texts of the conversations searched last, as long as their files stay as they were. */
+/** The texts of the last searched conversations, valid while their files are unchanged. */
 export class SpokenTexts {
-  /** The one used last stands at the end. */
+  /** The most recently used one is last. */
   readonly #texts = new Map<string, { stamp: string; text: SpokenText }>();
   #bytes = 0;
 

@@ -5,7 +5,7 @@ import type { SessionRegistryEntry } from "../registry-entry.ts";
 import { forgetPrompts } from "./prompt-index.ts";
 import { transcriptOf } from "./transcript-file.ts";
 
-/** Deletes the conversation that the entry names, with what the search keeps of it. */
+/** Deletes the conversation that the entry names, and its texts in the search index. */
 export function removeConversation({ raw }: SessionRegistryEntry): void {
   const file = transcriptOf(raw);
   if (!file) return;

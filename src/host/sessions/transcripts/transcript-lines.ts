@@ -4,24 +4,24 @@ import { REFERENCE_REMINDER_START } from "../../../shared/sessions/session-refer
 import type { TranscriptHit, TranscriptRole } from "../../../shared/sessions/session-search.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 
-/** What one line of a conversation file says. */
+/** The message in one line of a conversation file. */
 export interface SpokenMessage {
-  /** "" when the line names none. */
+  /** "" when the line has no id. */
   id: string;
   role: TranscriptRole;
   /** Milliseconds since 1970; 0 when unknown. */
   at: number;
-  /** Of the person only what they typed: what the host added for the agent is not to be found. */
+  /** For the person's messages only what they typed, without the host's additions for the agent. */
   text: string;
 }
 
-/** Part of a text around a match. */
+/** The part of a text around a match. */
 type Snippet = Pick<TranscriptHit, "snippet" | "offset" | "length">;
 
 const SNIPPET_AFTER = 140;
 const SNIPPET_BACKOFF = 16;
 
-/** The message of a raw line, or null; damaged lines hold none. */
+/** The message in a line, or null; also for damaged lines. */
 export function parseLine(line: string): SpokenMessage | null {
   try {
     return spoken(JSON.parse(line));
@@ -30,7 +30,7 @@ export function parseLine(line: string): SpokenMessage | null {
   }
 }
 
-/** The message of a parsed line, or null when it is none or holds no text. */
+/** The message in a parsed line, or null when there is none or it has no text. */
 function spoken(line: unknown): SpokenMessage | null {
   const record = asRecord(line);
   const message = asRecord(record?.message);
@@ -38,7 +38,7 @@ function spoken(line: unknown): SpokenMessage | null {
   const role = readRole(message.role);
   const text = readText(message.content);
   if (!role || text.trim() === "") return null;
-  // Nobody typed it: for the person the turn before goes on.
+  // The result of a subagent. The person didn't type it, so it belongs to the turn before.
   if (role === "user" && text.startsWith(RESULT_MESSAGE_START)) return null;
   const id = asString(record.id) ?? asString(message.id) ?? "";
   return {
@@ -55,12 +55,12 @@ function typedText(prompt: string): string {
   return promptText(reminder < 0 ? typed : typed.slice(0, reminder));
 }
 
-/** How queries and titles are compared: without case and accents. */
+/** The form in which queries and titles are compared: without case and accents. */
 export function searchKey(text: string): string {
   return withoutDiacritics(text.toLowerCase());
 }
 
-/** The same for what is searched, where plain ASCII keeps its "^" and "`". */
+/** Like `searchKey`, for the searched text, in which "^" and "`" stay. */
 export function foldLine(line: string): string {
   const lower = line.toLowerCase();
   return /[^\u0000-\u007f]/.test(lower) ? withoutDiacritics(lower) : lower;
@@ -70,7 +70,7 @@ export function flatten(text: string): string {
   return text.replace(/\s+/g, " ").trim();
 }
 
-/** The surroundings of a match at `at` in a flattened text, from the beginning of its word. */
+/** The text around a match at `at`, starting at the beginning of a word. */
 export function snippetAround(flat: string, at: number, length: number): Snippet {
   let start = at;
   while (start > 0 && at - start < SNIPPET_BACKOFF && !/\s/.test(flat.charAt(start - 1))) start--;
@@ -81,7 +81,7 @@ export function snippetAround(flat: string, at: number, length: number): Snippet
   return { snippet: before + cut.trim() + after, offset: before.length + at - start - indent, length };
 }
 
-// Only these characters change; most of a text is skipped at the speed of the search for them.
+// Only these characters can change, so the rest of the text is skipped quickly.
 const withoutDiacritics = (text: string) => text.replace(/[^\u0000-\u007f]+|[\^`]/g, stripDiacritics);
 const stripDiacritics = (run: string) => run.normalize("NFD").replace(/\p{Diacritic}/gu, "");
 

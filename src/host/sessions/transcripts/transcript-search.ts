@@ -17,7 +17,7 @@ import { flatten, foldLine, searchKey, snippetAround } from "./transcript-lines.
 interface TranscriptSearch {
   limit?: number;
   roles?: readonly TranscriptRole[];
-  /** Also reads the conversations themselves, not only what the person asked. */
+  /** Whether to search whole conversations, not only the person's prompts. */
   deep?: boolean;
 }
 
@@ -27,10 +27,13 @@ const MAX_TRANSCRIPT_BYTES = 32 * 1024 * 1024;
 const MIN_QUERY = 2;
 const SPOKEN_ROLES: readonly TranscriptRole[] = ["user", "assistant"];
 
-/** What was read by earlier searches. */
+/** Texts read by earlier searches. */
 const spokenTexts = new SpokenTexts();
 
-/** The conversations of the sessions that `canRead` admits, the latest first; without one, those of no project memory. */
+/**
+ * The conversations of sessions that `canRead` accepts, the latest first; without it, only sessions that belong to no
+ * project memory.
+ */
 export function transcriptSources(canRead = hasNoMemory): TranscriptSource[] {
   const sources: TranscriptSource[] = [];
   for (const [sessionId, entry] of readRegistry()) {
@@ -42,7 +45,7 @@ export function transcriptSources(canRead = hasNoMemory): TranscriptSource[] {
   return sources.sort((left, right) => right.updatedAt - left.updatedAt);
 }
 
-/** The sessions that contain the query, one result each: those found by their title first, then the latest. */
+/** The sessions that contain the query, one result for each: matching titles first, then the latest. */
 export async function searchSessions(
   sources: readonly TranscriptSource[],
   query: string,
@@ -54,7 +57,7 @@ export async function searchSessions(
   const record = (hits: TranscriptHit[]) => {
     for (const result of groupByConversation(hits, query)) found.set(result.sessionId, result);
   };
-  // First, since asking for prompts may leave work in the background that would slow this down.
+  // Before the search in prompts, which may start background work that would slow this down.
   const said = search.deep === true ? await searchTranscripts(sources, query, search) : [];
   record(await searchPrompts(sources, query, MAX_HITS_PER_SESSION));
   record(said);
@@ -66,7 +69,7 @@ export async function searchSessions(
   return namedFirst(results).slice(0, limitOf(search));
 }
 
-/** The messages that contain the query, conversation by conversation. */
+/** The messages that contain the query, sorted by conversation. */
 export async function searchTranscripts(
   sources: readonly TranscriptSource[],
   query: string,
@@ -91,7 +94,7 @@ export async function searchTranscripts(
   return hits;
 }
 
-/** One result for each session, with the person's own words where they match. */
+/** One result for each session, preferring matches in the person's own words. */
 function groupByConversation(hits: readonly TranscriptHit[], query: string): SessionSearchResult[] {
   const key = searchKey(query.trim());
   const results = new Map<string, SessionSearchResult>();

@@ -5,11 +5,11 @@ const MAX_FRONT_MATTER_BYTES = 32 * 1024;
 const OPENING = /^---[ \t]*\r?\n/;
 const CLOSING = /^---[ \t]*(?:\r?\n|$)/m;
 
-/** What a Markdown text says of itself before it begins. */
+/** The metadata lines at the beginning of a Markdown text. */
 export interface FrontMatter {
-  /** Whether the text opens with such lines at all. */
+  /** Whether the text begins with such lines. */
   present: boolean;
-  /** False when anything in them had to be refused: nothing of them counts then. */
+  /** False when any line is invalid: then none of them counts. */
   valid: boolean;
   body: string;
   name?: string;
@@ -28,7 +28,7 @@ export function readFrontMatter(text: string): FrontMatter {
   return { present: true, valid: values !== null, body, ...values };
 }
 
-/** The two keys that count; null when one is given twice or cannot be read. */
+/** The values of the two known keys; null when one is repeated or invalid. */
 function readKeys(block: string): Pick<FrontMatter, "name" | "description"> | null {
   const values: Pick<FrontMatter, "name" | "description"> = {};
   const lines = block.replace(/\r\n?/g, "\n").split("\n");

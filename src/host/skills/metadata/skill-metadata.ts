@@ -14,7 +14,7 @@ interface ManifestMetadata {
   description: string;
 }
 
-/** What a SKILL.md says of its skill, or null when for its family it makes none. */
+/** The metadata in a SKILL.md, or null when it is invalid for this family of skills. */
 export function skillMetadataFor(
   family: SkillFamily,
   text: string,
@@ -33,7 +33,7 @@ export function skillMetadataFor(
   return isDescribed ? { name: displayName, displayName, description } : null;
 }
 
-/** A file that a plugin's command is made of; null when it is none. */
+/** The command in a plugin's file; null when the file is not a command. */
 export function readCommand(
   text: string,
   name: string,
@@ -45,14 +45,14 @@ export function readCommand(
   return { displayName, description, body };
 }
 
-/** What a skill's file calls itself, before it is installed. */
+/** The name and description in a skill's file, before it is installed. */
 export function declaredSkill(text: string, fallbackName: string): { name: string; description: string } {
   const { present, valid, name, description } = readFrontMatter(text);
   if (!present || !valid) return { name: fallbackName, description: "" };
   return { name: oneLine(name) || fallbackName, description: oneLine(description) };
 }
 
-/** Never refuses: whatever is missing is taken from the folder and the text. */
+/** Never fails: missing values are taken from the folder's name and the text. */
 function claudeMetadata(text: string, folderName: string): ManifestMetadata {
   const { valid, body, ...matter } = readFrontMatter(text);
   const declared = (value: string | undefined) =>
@@ -69,7 +69,7 @@ const defaultDescription = () => t("Habilidade local.", "Local skill.");
 
 const oneLine = (text: FrontMatter["name"] = "") => text.replace(/\s+/g, " ").trim();
 
-/** A character of two code units counts once. */
+/** The number of characters, where one of two code units counts once. */
 export const characters = (text: string) => (/[\ud800-\udfff]/.test(text) ? [...text].length : text.length);
 
 export const cutCharacters = (text: string, maximum: number) =>
@@ -78,7 +78,7 @@ export const cutCharacters = (text: string, maximum: number) =>
 const TERMINAL_SEQUENCE =
   /\x1b\[[\x30-\x3f]*[\x20-\x2f]*[\x40-\x7e]|\x1b\](?:(?!\x07|\x1b\\)[\s\S])*(?:\x07|\x1b\\|$)/g;
 
-/** Without the marks that only mean something in Markdown. */
+/** The first paragraph without Markdown syntax. */
 function firstParagraph(body: string): string {
   const paragraph = body
     .replace(/\r\n?/g, "\n")

@@ -1,17 +1,17 @@
 import { UNSAFE_TEXT } from "../../../shared/text/unsafe-text.ts";
 
-// The few forms of YAML in which people write names and descriptions. Whatever is beyond them is refused: null.
+// Reads the few forms of YAML that people use for names and descriptions. Other forms are refused with null.
 
 const ESCAPES: Record<string, string> = {
   ...{ "0": "\0", a: "\x07", b: "\b", t: "\t", n: "\n", v: "\v", f: "\f", r: "\r", e: "\x1b" },
   ...{ " ": " ", '"': '"', "/": "/", "\\": "\\", _: "\u00a0", N: "\u0085", L: "\u2028", P: "\u2029" },
 };
 const CODE_LENGTHS: Record<string, number> = { x: 2, u: 4, U: 8 };
-/** After a closing quote a line ends, or goes on with a comment. */
+/** Only a comment may follow a closing quote. */
 const AFTER_QUOTE = /^(?:[ \t]+(?:#.*)?)?$/;
 const NOT_TEXT = /^(?:~|null|true|false|\.inf|\.nan|[+-]?\d[\d_.]*(?:e[+-]?\d+)?)$/i;
 
-/** The value that stands on a key's own line. */
+/** The value on the same line as its key. */
 export function inlineScalar(text: string): string | null {
   const value = text.trim();
   if (value.startsWith('"')) return doubleQuoted(value);
@@ -19,7 +19,7 @@ export function inlineScalar(text: string): string | null {
   return plain(value);
 }
 
-/** Trimmed, and free of what must not be shown. */
+/** The trimmed value; null when it contains characters that must not be shown. */
 export function safeScalar(value: string, allowEmpty: boolean): string | null {
   const text = value.trim();
   return (text === "" && !allowEmpty) || UNSAFE_TEXT.test(text) ? null : text;
@@ -64,8 +64,8 @@ function plain(value: string): string | null {
 }
 
 /**
- * A text in the lines below its key. `header` is what stands on the key's line, `start` the first line below it;
- * `end` is the first line that does not belong to it.
+ * A text on the lines below its key. `header` is the rest of the key's line, `start` the first line below it, and
+ * `end` in the answer the first line that does not belong to the text.
  */
 export function blockScalar(
   lines: readonly string[],
@@ -74,7 +74,7 @@ export function blockScalar(
 ): { value: string | null; end: number } {
   let end = start;
   while (end < lines.length && (isBlank(lines[end]) || lines[end]?.startsWith(" "))) end += 1;
-  // A "+" or "-" tells which line breaks stay at the end; the value is trimmed all the same.
+  // "+" and "-" decide about line breaks at the end, which don't matter since the value is trimmed.
   const [, style, first, second] = /^([|>])(?:([1-9])?[+-]?|[+-]([1-9]))(?:\s+#.*|\s*)$/.exec(header) ?? [];
   if (!style) return { value: null, end };
   const digit = first ?? second;
@@ -90,7 +90,7 @@ export function blockScalar(
 
 const isBlank = (line: string | undefined) => line?.trim() === "";
 
-/** Lines that follow each other become one; empty ones between them become its line breaks. */
+/** Joins consecutive lines; empty lines between them become line breaks. */
 function foldLines(lines: readonly string[]): string {
   let text = "";
   let last: string | undefined;

@@ -1,9 +1,9 @@
 import { t } from "../../../shared/language/ui-language.ts";
 
-/** A definition, or something that was asked of one, can't be accepted. The message is for the person. */
+/** A definition, or a request about one, is invalid. The message is shown to the person. */
 export class SubagentValidationError extends Error {
   override readonly name = "SubagentValidationError";
-  /** The field of the definition at fault. */
+  /** The invalid field of the definition. */
   readonly field: string | undefined;
 
   constructor(message: string, field?: string) {
@@ -12,7 +12,7 @@ export class SubagentValidationError extends Error {
   }
 }
 
-/** The definition is no longer the one that the person saw. */
+/** The definition has changed since the person saw it. */
 export class SubagentRevisionError extends Error {
   override readonly name = "SubagentRevisionError";
 

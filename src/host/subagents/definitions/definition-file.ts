@@ -16,7 +16,7 @@ import {
 
 export const MAX_SUBAGENT_BYTES = 524_288;
 
-/** How plugins written for other agents call the tools. */
+/** The names that plugins written for other agents use for the tools. */
 const PLUGIN_TOOL_IDS: ReadonlyMap<unknown, string> = new Map([
   ["Read", "read"],
   ["Bash", "bash"],
@@ -29,7 +29,7 @@ const PLUGIN_TOOL_IDS: ReadonlyMap<unknown, string> = new Map([
 ]);
 const PLUGIN_MODEL_ALIASES: readonly unknown[] = ["sonnet", "opus", "haiku"];
 
-/** Reads the file of a personal or project subagent. */
+/** Parses the file of a personal or project subagent. */
 export function parseSubagentDefinition(
   text: string,
   options: SubagentDefinitionOptions = {},
@@ -37,7 +37,7 @@ export function parseSubagentDefinition(
   return validateSubagentDefinition(readFile(text), options);
 }
 
-/** Reads a plugin's agent file, in which tools and models may go by other names. */
+/** Parses a plugin's agent file, which may use other names for tools and models. */
 export function parsePluginSubagentDefinition(
   text: string,
   options: SubagentDefinitionOptions = {},
@@ -60,7 +60,7 @@ export function parsePluginSubagentDefinition(
   return validateSubagentDefinition(record, options);
 }
 
-/** The one form in which definitions are written; reading it gives back the same definition. */
+/** Writes a definition in its standard form; parsing that gives the same definition. */
 export function serializeSubagentDefinition(input: SubagentDefinition): string {
   const definition = validateSubagentDefinition(input);
   const head = DEFINITION_FIELDS.filter((field) => field !== "systemPrompt").map(
@@ -92,10 +92,10 @@ function readFile(text: string): JsonRecord {
   return { ...parseFrontMatter(head), systemPrompt: body };
 }
 
-/** The settings stand between two fences, the instructions below. */
+/** Splits a file into the settings between the two `---` lines and the instructions below them. */
 function divide(text: string): { head: string; body: string } {
   const [opening, space = ""] = /^---(\s*\n)/.exec(text) ?? [];
-  // Blank lines before the settings don't count, but one of them is all that an empty head has.
+  // Skips blank lines before the settings, but keeps the line break that the closing `---` of an empty head needs.
   const start = (opening?.length ?? 0) - (space.indexOf("\n") < space.length - 1 ? 1 : 0);
   const rest = text.slice(start);
   const closing = opening && /\n---[ \t]*(?:\n|$)/.exec(rest);

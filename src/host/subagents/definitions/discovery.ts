@@ -35,21 +35,21 @@ import type { SubagentDefinitionOptions } from "./validate-definition.ts";
 const MAX_FILES = 1024;
 const MAX_BYTES = 8_388_608;
 
-/** What one look around has found so far. */
+/** The state of one search for subagents. */
 interface Search {
   readonly options: SubagentDefinitionOptions;
   files: number;
   bytes: number;
   readonly found: SubagentInfo[];
-  /** Names that a folder defines twice, with that folder: no later definition may take their place unnoticed. */
+  /** Names that a folder defines twice, with that folder. Later definitions of such a name are not used either. */
   readonly blocked: Map<string, string>;
   readonly diagnostics: SubagentDiagnostic[];
   report(path: string, code: SubagentDiagnosticCode, message: string): void;
 }
 
 /**
- * All subagents that there are for a folder: those of the project, the person's own, the presets and those of plugins.
- * Of one name the first counts. A damaged one is reported and stops none of the others.
+ * All subagents available in a folder: the project's, the person's own, the presets and those of plugins. The first
+ * one of a name is used. A damaged file is reported, and the others still work.
  */
 export async function discoverSubagents(
   folder: string,
@@ -74,7 +74,7 @@ export async function discoverSubagents(
   };
 }
 
-/** The definition that an identity names, as long as it is the one that the person saw. */
+/** The definition for an identity; throws if it has changed since the person saw it. */
 export async function resolveSubagentIdentity(
   folder: string,
   identity: SubagentIdentity,
@@ -198,7 +198,10 @@ function readContained(folder: string, file: string): string {
   return readSubagentText(file);
 }
 
-/** Of a name that stands in one place twice nobody can say which is meant: none of them counts. */
+/**
+ * Adds the agents whose name is unique in their place. Of agents with the same name none is used, since either could
+ * be meant.
+ */
 function addUnique(
   search: Search,
   read: readonly SubagentInfo[],
@@ -223,7 +226,7 @@ function addPresets(search: Search, root: string): void {
     search.found.push(...personalPresetSubagents({ ...search.options, root }));
   } catch (error) {
     search.report(join(root, "agents", OVERRIDES_FILE), "invalid-overrides", errorMessage(error));
-    // Nobody knows which of them the person had switched off.
+    // The unreadable file says which presets the person has switched off, so all of them are.
     search.found.push(...bundledSubagents().map((preset) => ({ ...preset, enabled: false })));
   }
 }
@@ -288,7 +291,7 @@ function readPluginAgent(
   if (search.bytes > MAX_BYTES) throw new Error(tooManyBytes());
   const definition: SubagentDefinition = parsePluginSubagentDefinition(text, search.options);
   const source: SubagentSource = { scope: "plugin", path: file, pluginId: id };
-  // What a plugin's agent does depends on more than its own file.
+  // A plugin's agent depends on more than its own file.
   const revision = subagentRevision(JSON.stringify({ text, manifest, id, root, version, lastUpdated }));
   return subagentInfo({ ...definition, name: `${id}:${definition.name}` }, source, revision);
 }

@@ -10,7 +10,7 @@ const DASH_ITEM = /^\s*-\s+(.*)$/;
 const DOUBLE_QUOTED = /^("(?:[^"\\]|\\.)*")\s*(?:#.*)?$/s;
 const SINGLE_QUOTED = /^'((?:[^']|'')*)'\s*(?:#.*)?$/s;
 
-/** The settings in the head of a definition file, out of the few forms of YAML that such heads use. */
+/** Parses the settings in the head of a definition file: the few forms of YAML that such heads use. */
 export function parseFrontMatter(head: string): JsonRecord {
   const lines = head.split("\n");
   const found: JsonRecord = {};
@@ -49,7 +49,7 @@ function checkKey(key: string, found: JsonRecord): void {
   }
 }
 
-/** All that follows up to the first line that begins with text. */
+/** The following lines up to the first one that isn't indented. */
 function blockLines(lines: readonly string[], from: number): string[] {
   const end = lines.findIndex((line, index) => index >= from && /^\S/.test(line));
   return lines.slice(from, end < 0 ? lines.length : end);
@@ -92,7 +92,7 @@ function splitOutsideQuotes(content: string): string[] {
   let quote = "";
   for (let at = 0; at < content.length; at += 1) {
     const sign = content.charAt(at);
-    // A doubled single quote closes and opens again, which comes to the same.
+    // A doubled single quote needs no special case: it closes the string and opens it again.
     if (quote === '"' && sign === "\\") at += 1;
     else if (quote) quote = sign === quote ? "" : quote;
     else if (sign === '"' || sign === "'") quote = sign;

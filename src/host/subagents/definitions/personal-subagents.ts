@@ -24,7 +24,7 @@ import {
   validateSubagentDefinition,
 } from "./validate-definition.ts";
 
-// The person's own subagents: one file each. Presets are changed through the same functions.
+// The person's own subagents, one file each. The same functions also change presets.
 
 export async function createSubagent(
   input: unknown,
@@ -88,7 +88,7 @@ export async function deleteSubagent(
   });
 }
 
-/** The lock has no file of its own. */
+/** Locks the whole folder, under a name that no definition has. */
 const locked = <T>(folder: string, operation: () => T extends PromiseLike<unknown> ? never : T): T =>
   withJsonFileLock(join(folder, ".definitions"), operation);
 
@@ -98,7 +98,7 @@ function write(file: string, definition: SubagentDefinition): SubagentInfo {
   return subagentInfo(definition, { scope: "personal", path: file }, subagentRevision(text));
 }
 
-/** The file that an identity names, which is never one outside of the personal folder. */
+/** The file for an identity; throws for one outside the personal folder. */
 function personalFile({ id, source }: SubagentIdentity, options: SubagentDefinitionOptions): string {
   const { scope, path } = source;
   if (scope !== "personal") {
@@ -136,7 +136,7 @@ function textOfRevision(file: string, revision: string): string {
   return text;
 }
 
-/** A name belongs to the file that is called so, and to the one that says so. */
+/** Throws if a file has this name, or declares it in its content. */
 function assertUnused(folder: string, name: string, except?: string): void {
   const isTaken = readdirSync(folder).some((entry) => {
     const file = join(folder, entry);
@@ -154,12 +154,12 @@ function declaredName(file: string): string | undefined {
   try {
     return parseSubagentDefinition(readSubagentText(file)).name;
   } catch {
-    // A file that is no definition has no name to defend.
+    // An invalid file declares no name.
     return undefined;
   }
 }
 
-/** Some file systems take two spellings for one name. */
+/** Whether both paths are the same file: some file systems ignore case, for instance. */
 function isSameFile(candidate: string, file: string): boolean {
   try {
     return realpathSync.native(candidate) === realpathSync.native(file);

@@ -20,7 +20,7 @@ import {
   validateSubagentDefinition,
 } from "./validate-definition.ts";
 
-/** What a person may change of a preset. */
+/** The fields of a preset that a person may change. */
 const CHANGEABLE = ["enabled", "model", "thoughtLevel"] as const;
 export const OVERRIDES_FILE = "overrides.json";
 
@@ -31,7 +31,7 @@ interface PresetOverrides extends JsonRecord {
   presets: Record<string, PresetOverride>;
 }
 
-/** The presets with the person's changes. */
+/** The presets, with the person's changes applied. */
 export function personalPresetSubagents(options: SubagentDefinitionOptions = {}): SubagentInfo[] {
   const { presets } = readOverrides(join(subagentDirectory(options.root), OVERRIDES_FILE));
   return bundledSubagents().map((preset) => {
@@ -42,7 +42,7 @@ export function personalPresetSubagents(options: SubagentDefinitionOptions = {})
   });
 }
 
-/** The preset that an identity names, as long as it is the one that the person saw. */
+/** The preset for an identity; throws if it has changed since the person saw it. */
 export function findPreset(
   { id, source, revision }: SubagentIdentity,
   options: SubagentDefinitionOptions,
@@ -82,7 +82,7 @@ export function updatePreset(
   });
 }
 
-/** Takes the person's changes of a preset back. */
+/** Removes the person's changes of a preset. */
 export async function resetSubagentPreset(
   identity: SubagentIdentity,
   options: SubagentDefinitionOptions = {},
@@ -119,7 +119,7 @@ function changeOverrides(
   });
 }
 
-/** Any fault in the file is thrown: a change on top of it would lose what the person wrote there. */
+/** Throws for any error in the file, since saving over it would lose the person's changes. */
 function readOverrides(file: string): PresetOverrides {
   if (!existsSync(file)) return { schemaVersion: 1, presets: {} };
   const stored = asRecord(parseOverrides(file));

@@ -1,4 +1,5 @@
-// What the roles that come with the program are told, by paragraph. The model reads English, whatever the person does.
+// The instructions of the bundled roles, by paragraph. They are in English for the model, whatever language the
+// person uses.
 
 export const PRESET_PROMPTS = {
   "pr-review": [

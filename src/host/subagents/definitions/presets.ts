@@ -53,7 +53,7 @@ const PRESETS: readonly SubagentDefinition[] = [
   ),
 ];
 
-/** The roles that come with the program, without the person's changes. */
+/** The bundled roles, without the person's changes. */
 export function bundledSubagents(): SubagentInfo[] {
   return PRESETS.map((definition) =>
     subagentInfo(

@@ -6,11 +6,11 @@ interface ProjectDirectories {
   cwd: string;
   /** Null outside of a repository. */
   repoRoot: string | null;
-  /** Those that may hold subagents, the working folder first. */
+  /** The folders that may hold subagents, the working folder first. */
   directories: string[];
 }
 
-/** Where a project may keep subagents. */
+/** The folders in which a project may keep subagents. */
 export function subagentProjectDirectories(folder: string): ProjectDirectories {
   if (folder.trim() === "") {
     throw new Error(
@@ -32,7 +32,7 @@ export function subagentProjectDirectories(folder: string): ProjectDirectories {
   return { cwd, ...foldersUpToRepository(cwd) };
 }
 
-/** The folder and those above it up to the top of its repository; outside of one the folder alone. */
+/** The folder and its parents up to the repository's root; outside of a repository only the folder. */
 export function foldersUpToRepository(folder: string): Pick<ProjectDirectories, "repoRoot" | "directories"> {
   const directories: string[] = [];
   for (let directory = folder; ; directory = dirname(directory)) {

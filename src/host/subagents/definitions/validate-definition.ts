@@ -21,11 +21,11 @@ const DEFAULT_TURNS = 20;
 const DEFAULT_TIMEOUT_SECONDS = 600;
 
 const KEBAB_CASE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
-/** Tab and line breaks are allowed. */
+/** All control characters except tabs and line breaks. */
 const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/;
 const MCP_TOOL = /^mcp_[A-Za-z0-9_-]+$/;
 
-/** In the order in which they are written. */
+/** In the order in which the fields are written. */
 export const DEFINITION_FIELDS = [
   "schemaVersion",
   "name",
@@ -41,13 +41,16 @@ export const DEFINITION_FIELDS = [
 ] as const satisfies readonly (keyof SubagentDefinition)[];
 
 export interface SubagentDefinitionOptions {
-  /** In place of the host's own state folder. */
+  /** A folder to use instead of the host's state folder. */
   root?: string;
-  /** Given: a model that the definition names must be one of them. */
+  /** If given, a model that the definition names must be one of these. */
   models?: readonly ModelChoice[];
 }
 
-/** The definition in a value that nobody checked, with defaults for what it leaves out. The first fault is thrown. */
+/**
+ * Checks an unknown value and returns the definition in it, with defaults for missing fields. Throws for the first
+ * error.
+ */
 export function validateSubagentDefinition(
   value: unknown,
   options: SubagentDefinitionOptions = {},
@@ -91,7 +94,7 @@ export function validateSubagentDefinition(
   });
 }
 
-/** The definition alone, in the order in which it is written and digested. */
+/** Only the definition's fields, in the order in which they are written and hashed. */
 export function definitionOf(info: SubagentDefinition): SubagentDefinition {
   return Object.fromEntries(
     DEFINITION_FIELDS.map((key) => [key, info[key]]),

@@ -3,11 +3,11 @@ import { t } from "../../../shared/language/ui-language.ts";
 import type { SubagentInfo } from "../../../shared/subagents/subagent-definition.ts";
 import type { ManagerState, SubagentParent } from "./manager-state.ts";
 
-/** What a turn that begins tells of itself; the rest is looked up. */
+/** The data that a new turn provides; the rest is looked up. */
 export type ParentTurnCapture = Omit<SubagentParent, "definitions" | "instructions"> &
   Partial<Pick<SubagentParent, "definitions" | "instructions">>;
 
-/** Takes down what the subagents of a turn start from: later changes of settings and files don't reach them. */
+/** Stores what the subagents of a turn start with, so that later changes of settings and files don't affect them. */
 export async function captureParent(manager: ManagerState, turn: ParentTurnCapture): Promise<void> {
   ensureAvailable(manager, turn.sessionId);
   const [cwd, definitions, instructions] = await Promise.all([
@@ -40,7 +40,7 @@ export function ensureAvailable(manager: ManagerState, sessionId: string): void 
 export const isGone = ({ deletedParents, options }: ManagerState, sessionId: string) =>
   deletedParents.has(sessionId) || options.parentExists?.(sessionId) === false;
 
-/** Whether results can reach the parent. */
+/** Whether results can be delivered to the parent. */
 export const canDeliver = (manager: ManagerState, sessionId: string) =>
   !manager.disposed && !manager.stoppedParents.has(sessionId) && !isGone(manager, sessionId);
 
@@ -57,7 +57,9 @@ export function parentOf(manager: ManagerState, sessionId: string): SubagentPare
   );
 }
 
-/** The same, as long as that turn is the one that asks and still goes on. Ask again after every wait. */
+/**
+ * The same, but throws unless `turnId` is still that turn and hasn't been cancelled. Call it again after every await.
+ */
 export function continuationParent(
   manager: ManagerState,
   sessionId: string,
@@ -82,7 +84,9 @@ export function assertNotStopped(manager: ManagerState, sessionId: string, signa
   throw new Error(t("O turno principal foi cancelado.", "The parent turn was cancelled."));
 }
 
-/** A plugin may change while a turn goes on: what runs must be what the turn was offered. */
+/**
+ * Throws if a plugin has changed since the turn began, since its agent would differ from what the turn was offered.
+ */
 export async function assertPluginCurrent(
   manager: ManagerState,
   cwd: string,

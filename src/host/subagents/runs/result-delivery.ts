@@ -11,10 +11,10 @@ const MAX_ASSIGNMENT_EXCERPT = 2000;
 const RETRY_MS = 500;
 const MAX_ATTEMPTS = 3;
 
-/** Stands at the beginning of a result; the parent's stored conversation proves by it that it has the result. */
+/** Begins each result, so that the parent's stored conversation shows whether it contains that result. */
 export const deliveryMarker = (deliveryId: string) => `${RESULT_MESSAGE_START}${deliveryId}.`;
 
-/** Hands the parent the results that wait for it, one after the other. Who asks meanwhile gets the same promise. */
+/** Delivers the parent's waiting results one after the other. A call during a delivery gets the same promise. */
 export async function deliverPending(manager: ManagerState, parentSessionId: string): Promise<void> {
   if (!manager.options.deliver || !canDeliver(manager, parentSessionId)) return;
   const running = manager.delivering.get(parentSessionId);
@@ -24,7 +24,7 @@ export async function deliverPending(manager: ManagerState, parentSessionId: str
   return delivery;
 }
 
-/** The results that could not be delivered are tried again. */
+/** Allows results that could not be delivered to be tried again. */
 export function resetDeliveryFailures(manager: ManagerState, parentSessionId: string): void {
   const { deliveryFailures, blockedDeliveries } = manager;
   if (deliveryFailures.size === 0 && blockedDeliveries.size === 0) return;
@@ -34,7 +34,7 @@ export function resetDeliveryFailures(manager: ManagerState, parentSessionId: st
   }
 }
 
-/** Whether this manager still has a result of the parent to deliver. */
+/** Whether this manager still has to deliver this run's result. */
 export function isAwaitingDelivery({ ownerId }: ManagerState, { mode, delivery }: SubagentRun): boolean {
   const isClaimed = delivery.state === "delivering" && delivery.ownerId === ownerId;
   return mode === "background" && (delivery.state === "pending" || isClaimed);
@@ -44,12 +44,12 @@ async function deliverParent(manager: ManagerState, parentSessionId: string): Pr
   try {
     while (await deliverNext(manager, parentSessionId));
   } finally {
-    // Without a wait after the last look: a result that comes then starts a delivery of its own.
+    // No await may come between the last look and this line: a result that arrives later starts a new delivery.
     manager.delivering.delete(parentSessionId);
   }
 }
 
-/** Hands over the oldest result that waits. False when there is none, or when it has to go on waiting. */
+/** Delivers the oldest waiting result. False when there is none, or when it has to wait longer. */
 async function deliverNext(manager: ManagerState, parentSessionId: string): Promise<boolean> {
   if (!canDeliver(manager, parentSessionId)) return false;
   const candidate = manager.store
@@ -61,11 +61,11 @@ async function deliverNext(manager: ManagerState, parentSessionId: string): Prom
         isAwaitingDelivery(manager, run),
     );
   const run = candidate && claim(manager, candidate);
-  // Without the claim another process has it, or it was withdrawn: there may be a next one.
+  // Without a claim the result was withdrawn or belongs to another process, so look for the next one.
   return run ? deliverOne(manager, run) : candidate !== undefined;
 }
 
-/** Whether the next result may follow. */
+/** Answers whether the next result may be delivered. */
 async function deliverOne(manager: ManagerState, run: SubagentRun): Promise<boolean> {
   const isClaimed = () => isClaimedBy(manager, manager.store.read(run.id));
   const isAuthorized = () => canDeliver(manager, run.parentSessionId) && isClaimed();
@@ -73,7 +73,7 @@ async function deliverOne(manager: ManagerState, run: SubagentRun): Promise<bool
   try {
     receipt = await manager.options.deliver?.({ run, prompt: deliveryPrompt(run), isAuthorized });
   } catch (error) {
-    // The parent may have the result all the same: the claim stays.
+    // Keep the claim, since the parent may have received the result despite the error.
     noteFailure(manager, run, errorMessage(error));
     return manager.blockedDeliveries.has(run.id);
   }
@@ -97,7 +97,7 @@ async function deliverOne(manager: ManagerState, run: SubagentRun): Promise<bool
 const isClaimedBy = ({ ownerId }: ManagerState, run: SubagentRun | undefined) =>
   run?.delivery.state === "delivering" && run.delivery.ownerId === ownerId;
 
-/** Only one process may deliver a result. */
+/** Marks a result as being delivered by this process, so that no other process delivers it. */
 function claim(manager: ManagerState, candidate: SubagentRun): SubagentRun | undefined {
   const { ownerId } = manager;
   const run = manager.store.update(candidate.id, (stored) =>

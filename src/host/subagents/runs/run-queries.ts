@@ -8,7 +8,7 @@ import type { PermissionAnswerOptions } from "../../harness/agent-harness.ts";
 import { withSubagentUsage } from "../../models/token-usage.ts";
 import type { ChildInteraction, ManagerState, SubagentChildHarness } from "./manager-state.ts";
 
-/** A run of this parent: no session sees or steers another one's subagents. */
+/** The run, if it belongs to this parent: sessions can't see or control each other's subagents. */
 export function ownedRun(manager: ManagerState, parentSessionId: string, runId: string): SubagentRun {
   const run = manager.store.read(runId);
   if (run?.parentSessionId === parentSessionId) return run;
@@ -42,7 +42,7 @@ export async function runDetails(
   const run = ownedRun(manager, parentSessionId, runId);
   const { childSessionId } = run;
   if (childSessionId === undefined) return { run, entries: [] };
-  // The child at work tells it itself: a second one on its conversation would get in its way.
+  // Ask the child itself while it works, since a second harness on its conversation would disturb it.
   const live = manager.live.get(runId)?.harness;
   const reader = live ?? readerOf(manager);
   try {
@@ -53,7 +53,7 @@ export async function runDetails(
   }
 }
 
-/** A harness to look at stored conversations with. */
+/** A harness for reading stored conversations. */
 export const readerOf = ({ options }: ManagerState): SubagentChildHarness =>
   options.createChild({
     event: () => undefined,
@@ -62,7 +62,7 @@ export const readerOf = ({ options }: ManagerState): SubagentChildHarness =>
     sessionsChanged: () => {},
   });
 
-/** The parent's use of tokens with that of its subagents. Runs that share a conversation count once. */
+/** The parent's token usage plus that of its subagents. Runs that share a conversation count once. */
 export function withChildUsage(
   manager: ManagerState,
   parentSessionId: string,
@@ -78,7 +78,7 @@ export function withChildUsage(
   return withSubagentUsage(usage, sum);
 }
 
-/** What the parent's subagents wait for the person to answer. */
+/** The open questions and approvals of the parent's subagents. */
 export function pendingInteractions(manager: ManagerState, parentSessionId: string) {
   const open = liveRuns(manager, parentSessionId)
     .filter(({ run }) => !isSubagentRunTerminal(run.status))
@@ -130,7 +130,7 @@ export const runsElsewhere = () =>
 const liveRuns = ({ live }: ManagerState, parentSessionId: string) =>
   [...live.values()].filter(({ run }) => run.parentSessionId === parentSessionId);
 
-/** Where the answer to a card belongs; nothing when no subagent of the parent has asked this. */
+/** The run and request that a card belongs to; undefined when it is not from one of the parent's subagents. */
 function openCard(
   manager: ManagerState,
   parentSessionId: string,

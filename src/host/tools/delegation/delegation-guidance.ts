@@ -1,6 +1,6 @@
-// What the model reads about delegating work. The roles themselves are described by their definitions.
+// Instructions for the model about delegating work. The roles are described by their definitions.
 
-/** For which work a preset role is the default. Custom roles speak for themselves. */
+/** The work for which each preset role is the default. Custom roles have their own descriptions. */
 export const PRESET_DELEGATION_HINTS: ReadonlyMap<string, string> = new Map([
   [
     "implement",

@@ -15,12 +15,12 @@ const MAX_CONTEXT = 131_072;
 
 export type SubagentExecutionMode = "foreground" | "background";
 
-/** What the tools tell the model of a role. */
+/** The parts of a role's definition that the model sees. */
 interface SubagentRole {
   name: string;
   description: string;
   enabled: boolean;
-  /** Not hidden by another definition of the same name. */
+  /** False when another definition with the same name takes precedence. */
   effective: boolean;
   source: { scope: string };
 }
@@ -37,7 +37,7 @@ export interface SubagentMessage {
   message: string;
 }
 
-/** Delegation as one conversation's turn may use it. The answers are sent to the model as they are. */
+/** Carries out the subagent tools for a conversation's turn. The answers are sent to the model unchanged. */
 export interface SubagentToolExecutor {
   list(): unknown;
   run(request: SubagentRunRequest, signal: AbortSignal): unknown;
@@ -107,7 +107,9 @@ const SUBAGENT_HOST_TOOLS: readonly HostToolDefinition[] = [
 ];
 export const SUBAGENT_TOOL_NAMES: ReadonlySet<string> = new Set(SUBAGENT_HOST_TOOLS.map(({ name }) => name));
 
-/** The tools with the roles that the turn may use; without any role there is nothing to run. */
+/**
+ * The subagent tools, with the roles that this turn may use. Without any role there is none for starting a subagent.
+ */
 export function subagentHostTools(definitions: readonly SubagentRole[]): HostToolDefinition[] {
   const roles = definitions.filter((role) => role.enabled && role.effective);
   const tools = structuredClone(
@@ -145,7 +147,7 @@ export async function executeSubagentTool(
     case "subagent_resume":
       return executor.resume({ ...readMessage(args), ...readMode(args) }, signal);
     case "subagent_wait":
-      // A wait that is given up does not concern the run, so neither call gets the signal.
+      // Without the signal: a cancelled wait must not end the subagent's run.
       return executor.wait(requiredString(args, "runId", MAX_RUN_ID));
     default:
       return executor.cancel(requiredString(args, "runId", MAX_RUN_ID));

@@ -1,4 +1,4 @@
-// What the model reads about durable workflows.
+// Instructions for the model about stored workflows.
 
 export const WORKFLOW_SAVE_DESCRIPTION = [
   "Save a named, versioned review/fix/verify workflow in shared personal storage, where every local app and workspace can use it.",

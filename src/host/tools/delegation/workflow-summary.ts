@@ -8,7 +8,7 @@ const SUMMARY_BYTES = 2000;
 const NAME_BYTES = 300;
 const DETAIL_BYTES = 500;
 
-/** A run as the model sees it: each step with its latest attempt, and every text short. */
+/** A run for the model: each step with its latest attempt, all texts shortened. */
 export function workflowRunSummary(run: WorkflowRun) {
   return {
     id: run.id,
@@ -74,7 +74,7 @@ export function workflowResultSummary(stored: WorkflowStepResult) {
   return { result: { kind, passed: stored.passed, checks }, resultCounts, resultTruncated };
 }
 
-/** The longest beginning that fits into so many bytes as a JSON string. */
+/** The longest beginning that takes at most `limit` bytes as a JSON string. */
 function summaryText(value: string, limit: number): string {
   if (boundedUtf8Size(JSON.stringify(value), limit) !== null) return value;
   let size = 2;

@@ -19,19 +19,19 @@ const NAME_PATTERN = "^[a-z0-9]+(?:-[a-z0-9]+)*$";
 const PARAMETER_PATTERN = "^[A-Za-z][A-Za-z0-9_]{0,63}$";
 const REFUSED_PARAMETERS = ["__proto__", "prototype", "constructor"];
 
-/** What was found of an interrupted step's effects. */
+/** The outcome of checking what an interrupted step has changed. */
 export interface WorkflowReconciliation {
   stepId: string;
   evidence: string;
 }
 
-/** Workflows as one conversation's turn may use them. The answers are sent to the model as they are. */
+/** Carries out the workflow tools for a conversation's turn. The answers are sent to the model unchanged. */
 export interface WorkflowToolExecutor {
-  /** Gets the definition as the model wrote it, and checks it. */
+  /** Checks the definition that the model wrote, and stores it. */
   save(definition: unknown): unknown;
   list(): unknown;
   run(request: { name: string; parameters: WorkflowParameters }, signal: AbortSignal): unknown;
-  /** Without an id: all runs of the conversation. */
+  /** Without an id: all runs started in the conversation. */
   status(runId?: string): unknown;
   cancel(runId: string): unknown;
   resume(request: { runId: string; reconciliation?: WorkflowReconciliation[] }, signal: AbortSignal): unknown;
@@ -126,7 +126,7 @@ const WORKFLOW_HOST_TOOLS: readonly HostToolDefinition[] = [
 export const WORKFLOW_TOOL_NAMES: ReadonlySet<string> = new Set(WORKFLOW_HOST_TOOLS.map((tool) => tool.name));
 const MUTATING_WORKFLOW_TOOLS = ["workflow_save", "workflow_run", "workflow_resume"];
 
-/** A plan only looks at workflows, or ends them. */
+/** In plan mode there are only the tools that list, show and cancel workflows. */
 export function workflowHostTools(mode: AgentMode): HostToolDefinition[] {
   return structuredClone(
     WORKFLOW_HOST_TOOLS.filter((tool) => mode !== "plan" || !MUTATING_WORKFLOW_TOOLS.includes(tool.name)),

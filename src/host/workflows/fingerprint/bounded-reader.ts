@@ -7,13 +7,13 @@ const MAX_GIT_BYTES = 8_388_608;
 const TIMEOUT_MS = 30_000;
 
 export interface Reader {
-  /** What git prints; "absent" when it says no and that is an answer. */
+  /** What git prints. With `missingAllowed`, "absent" when git answers that there is no such thing. */
   git(folder: string, args: readonly string[], missingAllowed?: boolean): Promise<Buffer | "absent">;
-  /** Throws once the time is up. */
+  /** Throws once the time limit has passed. */
   check(): void;
 }
 
-/** Gives up after half a minute, and words what the system refused. */
+/** Runs an operation with a limit of 30 seconds, and turns system errors into messages for the person. */
 export async function boundedRead<Value>(operation: (reader: Reader) => Promise<Value>): Promise<Value> {
   const deadline = Date.now() + TIMEOUT_MS;
   const controller = new AbortController();
@@ -51,7 +51,7 @@ export async function boundedRead<Value>(operation: (reader: Reader) => Promise<
   }
 }
 
-/** Git as the repository alone makes it: no settings of the person, no program of the repository, no network. */
+/** Runs git without the person's settings, without programs named by the repository, and without network access. */
 function runGit(
   cwd: string,
   args: readonly string[],

@@ -9,7 +9,7 @@ const MAX_FILES = 20_000;
 const MAX_RECORDS = 3 * MAX_FILES;
 const TRACKED_FILE = /^(?:100644|100755|120000) [0-9a-f]{40,64} [0-3]$/;
 
-/** What git says of the working tree. */
+/** The state of the working tree according to git. */
 interface Snapshot {
   head: string;
   index: Buffer;
@@ -30,7 +30,7 @@ export async function takeSnapshot(root: string, reader: Reader): Promise<Snapsh
   };
 }
 
-/** A repository may have no commit yet, but then its branch does not exist either. */
+/** Whether the repository has no commit yet, which means that the branch doesn't exist either. */
 async function isUnborn(root: string, branch: Buffer | "absent", reader: Reader): Promise<boolean> {
   if (branch === "absent") return false;
   const name = textOf(branch).replace(/\n$/, "");
@@ -40,7 +40,7 @@ async function isUnborn(root: string, branch: Buffer | "absent", reader: Reader)
 export const isSame = (one: Snapshot, other: Snapshot) =>
   one.head === other.head && one.index.equals(other.index) && one.untracked.equals(other.untracked);
 
-/** Whether git tracks it, by name. */
+/** All files by name, with whether git tracks them. */
 export function fileTable(root: string, { index, untracked }: Snapshot): Map<string, boolean> {
   const files = new Map<string, boolean>();
   const add = (path: Buffer, tracked: boolean) => {
@@ -52,7 +52,7 @@ export function fileTable(root: string, { index, untracked }: Snapshot): Map<str
   for (const record of recordsIn(index)) {
     const tab = record.indexOf(9);
     if (tab < 0) throw changed();
-    // Anything else is a repository inside this one.
+    // Any other kind of entry is a repository inside this one.
     if (!TRACKED_FILE.test(textOf(record.subarray(0, tab)))) throw unsupported();
     add(record.subarray(tab + 1), true);
   }
@@ -82,7 +82,7 @@ function isPlainName(root: string, name: string): boolean {
 
 const bytesOf = (output: Buffer | "absent") => (output === "absent" ? Buffer.alloc(0) : output);
 
-/** Bytes that are no text would come out changed. */
+/** Decodes git's output; throws for bytes that aren't valid UTF-8. */
 export function textOf(output: Buffer | "absent"): string {
   const bytes = bytesOf(output);
   const text = bytes.toString("utf8");

@@ -8,8 +8,8 @@ import { fileTable, isSame, takeSnapshot, textOf } from "./git-snapshot.ts";
 import { feed, WorkspaceLook } from "./workspace-look.ts";
 
 /**
- * A digest of the folder's repository: what is checked out, staged and untracked, and the content of every such file.
- * Whatever can't be read faithfully, or changes meanwhile, is a failure.
+ * A hash of the folder's repository: the commit, the index, the untracked files and the content of every file. Throws
+ * if something can't be read exactly or changes meanwhile.
  */
 export function workflowWorkspaceFingerprint(cwd: string): Promise<string> {
   return boundedRead(async (reader) => {
@@ -27,7 +27,7 @@ export function workflowWorkspaceFingerprint(cwd: string): Promise<string> {
   });
 }
 
-/** The top folder of the working tree. */
+/** The root of the working tree. */
 export function workflowWorkspaceRoot(cwd: string): Promise<string> {
   return boundedRead(async (reader) => (await workspaceLocation(cwd, reader)).root);
 }

@@ -8,7 +8,7 @@ import { changed, tooLarge, unsupported } from "./failures.ts";
 const MAX_BYTES = 268_435_456;
 const CHUNK_BYTES = 65_536;
 
-/** Reads the files, and remembers how everything looked on the way: it must look the same at the end. */
+/** Reads the files and remembers the state of every path on the way, to check at the end that nothing has changed. */
 export class WorkspaceLook {
   readonly #root: string;
   readonly #reader: Reader;
@@ -50,7 +50,7 @@ export class WorkspaceLook {
     for (const path of this.#seen.keys()) await this.#look(path);
   }
 
-  /** The status of a path, which must be the one that it had before. */
+  /** The state of a path; throws if it has changed since it was last read. */
   async #look(path: string): Promise<BigIntStats | undefined> {
     this.#reader.check();
     const status = await lstat(path, { bigint: true }).catch((error: NodeJS.ErrnoException) => {
@@ -63,7 +63,10 @@ export class WorkspaceLook {
     return status;
   }
 
-  /** No link and no other repository may stand between the root and the file. What is put there later shows at the end. */
+  /**
+   * Throws if a link or another repository lies between the root and the file. The check at the end finds one that is
+   * added later.
+   */
   async #checkFolders(name: string): Promise<void> {
     let folder = this.#root;
     for (const part of ["", ...name.split("/").slice(0, -1)]) {
@@ -115,7 +118,7 @@ const identityOf = (status: BigIntStats | undefined) =>
     ? [status.dev, status.ino, status.mode, status.size, status.mtimeNs, status.ctimeNs].join(" ")
     : "absent";
 
-/** With its length before it, no field can pass for a part of the next one. */
+/** Adds a field with its length before it, so that two different sequences of fields can't give the same hash. */
 export function feed(digest: Hash, field: string | Buffer): void {
   const bytes = typeof field === "string" ? Buffer.from(field) : field;
   digest.update(`${bytes.length}:`).update(bytes);

@@ -2,7 +2,7 @@ import { record, shellAfter } from "../../host/recording.ts";
 
 const IDLE = { signingIn: false, userCode: "", verificationUrl: "", error: null, errorKind: null };
 
-/** Nobody is signed in: the page begins here. The sign-in takes its steps by itself. */
+/** No one is signed in. The sign-in goes through its steps by itself. */
 export const signIn = record({
   settings: { hasSession: false, sessionUser: null },
   answers: {

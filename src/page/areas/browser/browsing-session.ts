@@ -3,8 +3,8 @@ import type { Session } from "../../store/session/session.ts";
 import type { Workbench } from "../../store/workbench.ts";
 
 /**
- * The session whose agent may use the pages beside it; null when one sees only one's own. An agent elsewhere has no
- * browser, and an archived session no pages: the panel would go on with those of the session before.
+ * The session whose agent may use the pages in the panel; null when only the person's own pages are shown. An agent
+ * on another machine has no browser, and an archived session has no pages.
  */
 export const browsingSession = (
   { sessions }: Pick<Workbench, "sessions">,

@@ -17,7 +17,7 @@ const SHOWN_AT_FIRST = 100;
 
 interface OptionsProps {
   api: BrowserApi;
-  /** The page in sight is the person's own. */
+  /** Whether the visible page is the person's own. */
   mayGive: boolean;
   give: () => void;
   /** Absent when no page is open. */
@@ -26,9 +26,9 @@ interface OptionsProps {
   open: (address: string) => void;
 }
 
-/** What else can be done, where the page was: nothing can lie over a page. */
+/** The browser's other actions. They take the page's place, since nothing can be drawn over a page. */
 export function Options({ api, mayGive, give, closePage, close, open }: OptionsProps) {
-  // Elsewhere the other browser's cookies can't be read.
+  // The other browser's cookies can only be read on macOS.
   const mayBring = useWorkbench().host.bootstrap.platform === "darwin";
   const [inner, show] = useState<"sign-ins" | "clear" | null>(null);
   useEscape(inner === "sign-ins" ? () => show(null) : close);

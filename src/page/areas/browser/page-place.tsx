@@ -9,14 +9,14 @@ interface PagePlaceProps {
   place: RefObject<HTMLDivElement | null>;
   api: BrowserApi;
   sessionId: string | null;
-  /** Something else is wanted in the page's place. */
+  /** Something else is shown in the page's place. */
   isTaken: boolean;
   children: ComponentChildren;
 }
 
 /**
- * Where the page lies. It lies above everything that is drawn here, and so makes room for menus and dialogs over its
- * place too. Without a page one sees the children.
+ * The area that a page covers. Pages lie above everything drawn here, so the page is hidden while a menu or dialog
+ * overlaps the area. Without a page the children are shown.
  */
 export function PagePlace({ place, api, sessionId, isTaken, children }: PagePlaceProps) {
   useLayoutEffect(() => {
@@ -30,10 +30,10 @@ export function PagePlace({ place, api, sessionId, isTaken, children }: PagePlac
       const covered = isCovered(box);
       api.setBounds({ x, y, width, height, pageWidth: window.innerWidth });
       api.setVisible(!isTaken && !covered);
-      // What floats tells when it opens, but may be gone without a word.
+      // Overlays announce that they open, but not always that they close, so look again.
       if (covered) look = setTimeout(tell, LOOK_AGAIN_MS);
     };
-    // The panel is closed for every session that comes into sight, until it says otherwise.
+    // The shell closes the panel for each newly shown session until this call.
     api.setContext(sessionId);
     const observer = new ResizeObserver(tell);
     observer.observe(element);

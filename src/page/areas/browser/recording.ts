@@ -40,7 +40,7 @@ const nobody: BrowserAutomationState = {
   tabs: [],
 };
 
-/** A page cannot lie in a recording: its place stays empty. */
+/** A recording can't contain a web page, so its place stays empty. */
 function shows(
   page: BrowserState,
   automation: BrowserAutomationState,
@@ -70,7 +70,7 @@ function shows(
       onShortcut: nothing,
       setContext: () => {},
       setBounds: () => {},
-      // For tests to see.
+      // Tests read this.
       setVisible(isVisible) {
         Object.assign(this, { isVisible });
       },
@@ -90,5 +90,5 @@ export const refused = shows(
 
 export const empty = shows(EMPTY_BROWSER_STATE, nobody);
 
-/** Where sign-ins can be brought. */
+/** On macOS, sign-ins can be imported. */
 export const mac: Recording = { ...shows(cart, nobody), bootstrap: { platform: "darwin" } };

@@ -4,7 +4,7 @@ import type { BrowserApi } from "../../../shared/protocol/page-bridge-api.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { texts } from "./texts.ts";
 
-/** Brings the sign-ins of another browser, after a clear question. */
+/** Imports the sign-ins of another browser, after asking the person. */
 export function SignIns({ api, close }: { api: BrowserApi; close: () => void }) {
   const [found, setFound] = useState<ForeignProfiles | null>(null);
   const [chosen, choose] = useState("");

@@ -5,7 +5,7 @@ import type {
 } from "../../../shared/browser/browser-state.ts";
 import { count, shellCopy, text } from "../../ui/text.ts";
 
-/** The agent's actions as what it does. */
+/** The agent's actions, as shown while they run. */
 const DOINGS: Record<string, () => string> = {
   open_tab: () => text("abrindo", "opening"),
   navigate: () => text("abrindo", "opening"),
@@ -28,7 +28,10 @@ const PROBLEMS: Record<BrowserProblem["code"], () => string> = {
   crashed: () => text("A página parou de funcionar", "The page stopped working"),
 };
 
-/** The engine's own words say it to nobody who forgot to start their server. */
+/**
+ * Explanations for common errors, since the browser engine's own messages don't help a person who forgot to start a
+ * server.
+ */
 const FAILED_LOADS: [RegExp, () => string][] = [
   [
     /^ERR_CONNECTION_(TIMED_OUT|REFUSED)$/,

@@ -16,7 +16,7 @@ const NOBODY: BrowserAutomationState = {
   viewport: null,
 };
 
-/** What the browser shows for a session, and who uses it. */
+/** The page that the browser shows for a session, and who controls it. */
 export function useBrowser(api: BrowserApi, sessionId: string | null) {
   const [page, setPage] = useState<BrowserState>(EMPTY_BROWSER_STATE);
   const [automation, setAutomation] = useState(NOBODY);
@@ -33,7 +33,7 @@ export function useBrowser(api: BrowserApi, sessionId: string | null) {
   return { page, automation, setAutomation };
 }
 
-/** The workbench's chords work inside a page too. */
+/** The workbench's keyboard shortcuts also work inside a page. */
 function press(shortcut: ForwardedShortcut): void {
   window.dispatchEvent(new KeyboardEvent("keydown", { ...shortcut, bubbles: true, cancelable: true }));
 }

@@ -5,13 +5,13 @@ import { texts } from "./texts.ts";
 
 interface ListedFile {
   path: string;
-  /** Absent where nothing can be picked. */
+  /** Absent when files can't be selected. */
   isPicked?: boolean;
-  /** At the right: what became of it. */
+  /** What happened to the file; shown at the right. */
   outcome: ComponentChildren;
 }
 
-/** Thousands of lines at once would hold the window up, and nobody reads them. */
+/** Thousands of rows at once would block the window. */
 const SHOWN_AT_ONCE = 300;
 
 interface FileListProps {
@@ -21,7 +21,7 @@ interface FileListProps {
   pick?: (path: string, isPicked: boolean) => void;
 }
 
-/** One line a file; Enter shows it, the space bar picks it. */
+/** A list with one row for each file. Enter opens it, the space bar selects it. */
 export function FileList({ files, open, show, pick }: FileListProps) {
   const list = useRoving<HTMLUListElement>();
   const [most, setMost] = useState(SHOWN_AT_ONCE);

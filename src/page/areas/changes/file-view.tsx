@@ -11,14 +11,17 @@ import { CommentedLines } from "./comments/commented-lines.tsx";
 import { readPatch } from "./patch.ts";
 import { texts } from "./texts.ts";
 
-/** What is read for a file, as long as it is the one in sight. `key` names all that the answer depends on. */
+/**
+ * Reads data for the visible file, and ignores answers for an earlier one. `key` contains everything that the answer
+ * depends on.
+ */
 function useRead<Result>(key: string, read: () => Promise<Result>): { result?: Result; problem?: string } {
   const [state, setState] = useState<{ result?: Result; problem?: string }>({});
   useEffect(() => {
     let isCurrent = true;
     read().then(
       (result) => isCurrent && setState({ result }),
-      // What was read before still says something.
+      // Keep showing what was read before.
       (error) => isCurrent && setState((before) => ({ ...before, problem: errorMessage(error) })),
     );
     return () => {
@@ -30,13 +33,13 @@ function useRead<Result>(key: string, read: () => Promise<Result>): { result?: R
 
 interface SelectedFileProps {
   session: Session;
-  /** Looks for the changes again. */
+  /** Reads the changes again. */
   refresh: () => Promise<void>;
   scope: CommitScope;
   item: CommitSelectionItem;
 }
 
-/** What a commit of this file would change. */
+/** The changes that a commit would make to this file. */
 export function SelectedFile({ session, refresh, scope, item }: SelectedFileProps) {
   const { host } = useWorkbench();
   const dir = session.folder.value;
@@ -44,7 +47,7 @@ export function SelectedFile({ session, refresh, scope, item }: SelectedFileProp
     host.request("app/git/preview", { dir, snapshot: scope.snapshot, selection: [item] }),
   );
   useEffect(() => {
-    // Mostly the agent has gone on writing.
+    // The usual reason is that the agent has changed the files since.
     if (problem) void refresh();
   }, [problem, refresh]);
   if (!result) return <Failure message={problem ?? null} />;
@@ -74,12 +77,12 @@ function PatchView({ patch, path, session }: { patch: string; path: string; sess
 
 interface ComparedFileProps {
   session: Session;
-  /** From the repository's root on. */
+  /** Relative to the repository's root. */
   path: string;
   name: string;
-  /** Answers null when there is nothing to compare. */
+  /** Returns null when there is nothing to compare. */
   read: () => Promise<ToolDiffDetail | null>;
-  /** Why there is nothing. */
+  /** Why there is nothing to compare. */
   reason?: string;
 }
 

@@ -1,14 +1,14 @@
 import type { ChangedLine } from "../../text/change.ts";
 
-/** A patch of one file, ready to be drawn. */
+/** A patch of one file, prepared for display. */
 interface FilePatch {
   lines: readonly ChangedLine[];
-  /** The lines of both sides that the patch shows, one below the other. */
+  /** All lines of each side that the patch contains. */
   before: string;
   after: string;
-  /** Where a line stands in them. */
+  /** The index of each line in `before` or `after`. */
   place: ReadonlyMap<ChangedLine, number>;
-  /** Git shows no lines of it. */
+  /** A binary file, for which git shows no lines. */
   isBinary: boolean;
 }
 
@@ -28,7 +28,7 @@ export function readPatch(patch: string): FilePatch {
       [oldNumber, newNumber] = [Number(oldStart), Number(newStart)];
       continue;
     }
-    // Another file: what follows looks like changed lines.
+    // Another file begins here, and its header looks like changed lines.
     if (line.startsWith("diff --git ")) isInHunk = false;
     const kind = ({ "+": "added", "-": "removed", " ": "same" } as const)[line[0] ?? ""];
     if (!isInHunk || !kind) continue;

@@ -1,2 +1,2 @@
-/** What somebody wrote, below the place where it stands: people read it as it is, and so do agents. */
+/** A quoted text below its place in the file, in a form that both people and agents can read. */
 export const quoted = (place: string, text: string) => [place, ...text.split("\n")].join("\n> ");

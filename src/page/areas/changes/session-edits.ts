@@ -6,7 +6,7 @@ import type { Session } from "../../store/session/session.ts";
 
 export type Place = Pick<CommitScope, "repoRoot" | "folder">;
 
-/** What the agent's tools did to each file of the repository in this conversation, oldest edit first. */
+/** The edits that the agent's tools made to each file of the repository in this conversation, the oldest first. */
 export function editedFiles(
   session: Session,
   place: Place | null,
@@ -27,15 +27,15 @@ export function editedFiles(
 }
 
 /**
- * Names a file for whoever compares it. A folder on another machine goes by the name that it has here: there may be a
- * file of the same path on this one.
+ * Identifies a file for a comparison. For a folder on another machine `cwd` is its local name, since this machine may
+ * have a file with the same path.
  */
 export const comparedFile = (sessionFolder: string, root: string, file: string) => ({
   cwd: isElsewhere(sessionFolder) ? sessionFolder : root,
   path: `${root}/${file}`,
 });
 
-/** What a file holds on the disk; nothing when that is no text. */
+/** The file's present text; undefined when it isn't text. */
 export async function textNow(
   host: Host,
   sessionFolder: string,
@@ -44,19 +44,22 @@ export async function textNow(
 ): Promise<string | undefined> {
   const answer = await host.request("app/files/review", {
     ...comparedFile(sessionFolder, root, file),
-    // An edit that changed nothing: before it and after it the file is as it is.
+    // An edit that changes nothing, so that the answer contains the file as it is.
     steps: [{ kind: "fragment", before: "", after: "" }],
   });
   return answer.file?.after;
 }
 
-/** As the session names it; the whole path of a file beside its folder. */
+/** The path relative to the session's folder, or the absolute path of a file outside it. */
 export function pathFromFolder({ repoRoot, folder }: Place, path: string): string {
   const top = folder && `${folder}/`;
   return path.startsWith(top) ? path.slice(top.length) : `${repoRoot}/${path}`;
 }
 
-/** A file as git names it; nothing for one outside the repository. Tools name it from the session's folder on, or whole. */
+/**
+ * A file's path relative to the repository, or undefined for one outside it. Tools name files relative to the
+ * session's folder or by absolute path.
+ */
 function repositoryPath(
   path: string,
   sessionFolder: string,
@@ -65,7 +68,7 @@ function repositoryPath(
   const [file, root, opened] = [path, repoRoot, sessionFolder].map((one) => one.replaceAll("\\", "/"));
   if (!file || !root || !opened) return undefined;
   if (file.startsWith(`${root}/`)) return file.slice(root.length + 1);
-  // The folder may have been opened by a link.
+  // The folder may have been opened through a link.
   const inFolder = file.startsWith(`${opened}/`) ? file.slice(opened.length + 1) : file;
   if (/^(?:\/|[a-z]:)/i.test(inFolder)) return undefined;
   const parts: string[] = [];

@@ -56,7 +56,7 @@ export function ChatConsole({ chat }: { chat: Chat }) {
               {texts.stop()}
             </button>
           )}
-          {/* Always there: a second click must not meet the button that stops the answer. */}
+          {/* Always shown, so that a second click does not hit the button that stops the answer. */}
           <IconButton
             icon="send"
             name={texts.send()}
@@ -72,7 +72,7 @@ export function ChatConsole({ chat }: { chat: Chat }) {
   );
 }
 
-/** The text itself is never drawn by the page while one types. */
+/** The field is not rendered again while the person types. */
 function WritingField({ chat, placeholder }: { chat: Chat; placeholder: string }) {
   const { chats, settings } = useWorkbench();
   const field = useRef<HTMLTextAreaElement>(null);
@@ -103,7 +103,7 @@ function WritingField({ chat, placeholder }: { chat: Chat; placeholder: string }
       onKeyDown={(event) => {
         if (event.key !== "Enter" || event.isComposing) return;
         if (sendsWith(event, settings.current.peek().sendShortcut)) void chats.send(chat);
-        // The combination that does not send writes a line, which no browser does by itself.
+        // Ctrl+Enter inserts a line when it does not send; browsers don't do that by themselves.
         else if (event.ctrlKey || event.metaKey) insertText("\n");
         else return;
         event.preventDefault();
@@ -112,7 +112,7 @@ function WritingField({ chat, placeholder }: { chat: Chat; placeholder: string }
   );
 }
 
-/** The chat knows none of the person's own models. */
+/** The chat can't use the person's own models. */
 const modelOf = (chat: Chat, { current }: Settings) =>
   [chat.model.value, current.value.model].find((model) => model && !isCustomModel(model)) ?? "";
 
@@ -121,7 +121,7 @@ function ModelChoice({ chat }: { chat: Chat }) {
   const offered = models.offered.value.filter((model) => !isCustomModel(model));
   const chosen = chat.model.value;
   const usual = settings.current.value.model;
-  // A conversation that has a model of its own keeps one.
+  // A conversation with a model of its own can change it but not return to the usual one.
   const choices = chosen === "" ? ["", ...offered] : [...new Set([chosen, ...offered])];
   const usualName = usual && !isCustomModel(usual) ? models.nameOf(usual) : texts.usualModel();
   return (

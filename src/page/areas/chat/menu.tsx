@@ -6,7 +6,7 @@ import { Dialog } from "../../ui/surfaces/dialog.tsx";
 import { chatTitle } from "../../ui/words/chats.ts";
 import { texts } from "./texts.ts";
 
-/** The menu of a conversation, drawn by the system; `dialogs` has to stand in the drawing of whoever shows it. */
+/** The context menu of a conversation, drawn by the system. The caller has to render `dialogs`. */
 export function useChatMenu(meta: ChatConversationMeta | undefined, rename: () => void) {
   const { host } = useWorkbench();
   const [isDeleting, setDeleting] = useState(false);

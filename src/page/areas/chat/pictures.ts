@@ -5,14 +5,14 @@ import type { Chat } from "../../store/chats/chat.ts";
 import { readBase64 } from "../../store/conversation/attachments.ts";
 import { texts } from "./texts.ts";
 
-/** Adds pictures to the message that is being written; what can't go along is said. */
+/** Adds pictures to the message being written, and shows which can't be added. */
 export async function attach(chat: Chat, files: readonly File[]): Promise<void> {
   chat.problem.value = null;
   try {
     const images = await Promise.all(files.map(readImage));
     const all = [...chat.images.peek(), ...images];
     const taken = all.slice(0, MAX_CHAT_IMAGES);
-    // More do not reach the model with one question, and it would not know that there are any.
+    // A question only reaches the model with pictures up to this size; the model would not know of the others.
     if (bytesOf(taken) > MAX_CHAT_IMAGE_BYTES) throw new Error(texts.tooLargeTogether());
     chat.images.value = taken;
     if (all.length > MAX_CHAT_IMAGES) chat.problem.value = texts.tooMany(MAX_CHAT_IMAGES);

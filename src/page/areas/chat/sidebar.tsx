@@ -104,7 +104,7 @@ function Row({ meta, isOpen }: { meta: ChatConversationMeta; isOpen: boolean }) 
         }}
         onContextMenu={(event) => {
           event.preventDefault();
-          // The key for menus reports no place of its own.
+          // The context-menu key gives no position.
           const { left, bottom } = event.currentTarget.getBoundingClientRect();
           void menu.show(event.clientX > 0 ? { x: event.clientX, y: event.clientY } : { x: left, y: bottom });
         }}

@@ -9,7 +9,7 @@ import { cloudAccount, cloudChoice } from "./state.ts";
 import { texts } from "./texts.ts";
 import "./cloud.css";
 
-/** What the computer of a new session begins with. */
+/** The settings for the computer of a new cloud session. */
 export function CloudPlace({ session }: { session: Session }) {
   const { host } = useWorkbench();
   const account = cloudAccount(host);

@@ -15,12 +15,15 @@ import { cloudAccount, granted } from "./state.ts";
 import { texts } from "./texts.ts";
 import "./cloud.css";
 
-/** Whether the cloud is offered, with what its sessions can begin, and the GitHub account that it reads. */
+/**
+ * The settings for the cloud: whether it is offered, the environments for its sessions, and the connected GitHub
+ * account.
+ */
 export default function CloudSettings() {
   const { host, settings } = useWorkbench();
   const account = cloudAccount(host);
   const { run, problem, isBusy } = useAction();
-  /** Null: a new one. */
+  /** Null for a new environment, undefined when none is edited. */
   const [edited, setEdited] = useState<CloudEnvironment | null>();
   const isOffered = settings.current.value.cloudSessionsEnabled;
   useEffect(() => {
@@ -32,7 +35,7 @@ export default function CloudSettings() {
   }
   const offer = (cloudSessionsEnabled: boolean) =>
     run(async () => {
-      // What the service does not let in would only fail later.
+      // Check the access first: without it, sessions would only fail later.
       if (cloudSessionsEnabled) granted(await host.request("app/sandbox/check"));
       await settings.save({ cloudSessionsEnabled });
     });

@@ -13,13 +13,13 @@ import { granted } from "./state.ts";
 export interface Computer {
   readonly lifecycle: Signal<CloudSessionLifecycle | null>;
   readonly manifest: Signal<CloudRepositoryManifest | null>;
-  /** "pending", "running", "failed" or whatever else the service says. */
+  /** "pending", "running", "failed" or another word of the service. */
   readonly setup: Signal<string>;
-  /** Repositories that are being cloned, and those whose changes are on their way. */
+  /** Repositories that are being cloned, and those that are being pushed. */
   readonly cloning: Signal<readonly number[]>;
   readonly pushing: Signal<readonly number[]>;
   read(): Promise<void>;
-  /** Reads only how long it stays. */
+  /** Reads only until when the computer stays. */
   readClocks(): Promise<void>;
   suspend(): Promise<void>;
   resume(): Promise<void>;
@@ -28,7 +28,7 @@ export interface Computer {
   createPullRequest(repositoryId: number): Promise<void>;
 }
 
-/** The minutes until it ends, once that is near. */
+/** The minutes until the computer ends, if that is soon. */
 export function minutesLeft(
   { status, absoluteExpiresAt }: CloudSessionLifecycle,
   now: number,
@@ -64,7 +64,7 @@ function createComputer(host: Host, session: Session): Computer {
     setup.value = answer.environmentSetupStatus ?? "";
     manifest.value = granted(answer).manifest;
   };
-  /** Also when the change was refused, the service tells what there is. */
+  /** The service also answers the present repositories when it refuses a change. */
   const changed = <Answer extends { ok: boolean; manifest?: CloudRepositoryManifest }>(answer: Answer) => {
     if (answer.manifest) manifest.value = answer.manifest;
     granted(answer);

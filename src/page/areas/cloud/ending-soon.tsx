@@ -10,14 +10,14 @@ import "./cloud.css";
 
 const READ_EVERY_MS = 60_000;
 
-/** Says in time that the session's computer ends, with all that was not pushed. */
+/** Warns in time that the session's computer will end, together with all changes that are not pushed. */
 export function EndingSoon({ session }: { session: Session }) {
   const { host, layout } = useWorkbench();
   const computer = computerOf(host, session);
   const id = session.id.value;
   useEffect(() => {
     if (id === null) return;
-    // Who opens the repositories reads why it can't be asked.
+    // The repositories panel shows why the service can't be reached.
     const read = () => void computer.readClocks().catch(() => undefined);
     read();
     const timer = setInterval(read, READ_EVERY_MS);
@@ -27,7 +27,7 @@ export function EndingSoon({ session }: { session: Session }) {
   const left = lifecycle && minutesLeft(lifecycle, minuteClock.value);
   const isNear = left !== null;
   useEffect(() => {
-    // Once: the minutes count down in silence.
+    // Announced once, not with every minute.
     if (left !== null) announce(texts.endsIn(left));
   }, [isNear]);
   if (left === null) return null;

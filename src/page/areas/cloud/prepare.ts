@@ -7,12 +7,12 @@ import type { Workbench } from "../../store/workbench.ts";
 import { cloudAccount, cloudChoice, granted } from "./state.ts";
 import { texts } from "./texts.ts";
 
-/** Computers that are being made. Whoever stops and sends again gets the same one. */
+/** Computers being created. A request sent again after a stop uses the same one. */
 const creations = new WeakMap<Session, Promise<void>>();
 
 /**
- * Makes the computer of a session ready, as steps of its first turn. What was tried is no longer wished for: whoever
- * sends again goes on without what failed, and after a stop with what is left.
+ * Prepares a session's computer, as steps of its first turn. Each step is removed from the session's choices when it
+ * was tried: a request sent again does not repeat what failed, and after a stop goes on with the rest.
  */
 export async function prepareCloud(
   workbench: Workbench,
@@ -44,7 +44,7 @@ export async function prepareCloud(
     const { repositoryId, ref } = repository;
     const clone = { repositoryId, ...(ref && { ref }) };
     const ask = async () => granted(await host.request("app/sandbox/clone", { sessionId, clone }));
-    // The others are wanted all the same.
+    // Go on with the other repositories.
     await carryOut(step, ask).catch((error) => failures.push(texts.notCloned(name, errorMessage(error))));
     repositories.value = repositories.peek().filter((other) => other !== repository);
   }
@@ -60,7 +60,7 @@ export async function prepareCloud(
   items.value = items.peek().filter((item) => item !== begin);
 }
 
-/** Runs the script of the session's environment; fails when that did not come to a good end. */
+/** Runs the script of the session's environment; fails when the script does. */
 export async function runSetup({ host }: Pick<Workbench, "host">, sessionId: string): Promise<void> {
   const { status, exitCode, detail } = granted(await host.request("app/sandbox/setup", { sessionId }));
   if (status === "failed") throw new Error(texts.setupFailed(exitCode, detail));
@@ -84,7 +84,7 @@ async function createComputer(workbench: Workbench, session: Session): Promise<v
   batch(() => {
     const isStarting = sessions.starting.peek().includes(session);
     sessions.name(session, sessionId);
-    // Its agent has nothing to do yet, but the person waits for it.
+    // Shown as starting: the agent has nothing to do yet, but the person waits for it.
     if (isStarting) sessions.starting.value = [...sessions.starting.peek(), session];
   });
 }

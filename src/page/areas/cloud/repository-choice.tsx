@@ -64,7 +64,7 @@ interface AddProps {
   add: (repositoryId: number) => void;
 }
 
-/** One more of the repositories that GitHub grants; before there are any, the way to them. */
+/** Adds one of the repositories that GitHub grants; as long as there are none, leads to the settings for them. */
 export function AddRepository({ taken, disabled = false, add }: AddProps) {
   const { host } = useWorkbench();
   const { connection } = cloudAccount(host);
@@ -113,7 +113,7 @@ function ConnectGitHub() {
   );
 }
 
-/** Leads to GitHub's page and waits until the person is through with it. */
+/** Opens GitHub's page and waits until the person has finished there. */
 export function ConnectButton({ label = texts.connectGitHub }: { label?: () => string }) {
   const { host } = useWorkbench();
   const { connect, isConnecting } = cloudAccount(host);

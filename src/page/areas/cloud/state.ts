@@ -15,17 +15,17 @@ import { texts } from "./texts.ts";
 
 const CONNECTION_POLL_MS = 3000;
 
-/** What the account has in the cloud, wherever it is shown. */
+/** The account's environments and repositories in the cloud, shared by all places that show them. */
 interface CloudAccount {
   readonly environments: Signal<CloudEnvironmentList>;
-  /** Null: no GitHub account is connected. Undefined until it was asked for. */
+  /** Null when no GitHub account is connected, undefined until that is known. */
   readonly connection: Signal<SandboxGitHubConnection | null | undefined>;
-  /** The person is in the browser to connect the account. */
+  /** The person is connecting the account in the browser. */
   readonly isConnecting: Signal<boolean>;
   read(): Promise<void>;
-  /** Has the service ask GitHub anew. */
+  /** Makes the service ask GitHub again. */
   refresh(): Promise<void>;
-  /** Opens GitHub's page and waits until the connection is there, or somebody sets `isConnecting` back. */
+  /** Opens GitHub's page and waits until the account is connected or `isConnecting` is set to false. */
   connect(): Promise<void>;
   find(repositoryId: number): SandboxGitHubRepository | undefined;
   nameOf(repositoryId: number): string;
@@ -42,7 +42,7 @@ export function cloudAccount(host: Host): CloudAccount {
   return account;
 }
 
-/** The answer, if the service has not refused it. */
+/** The service's answer; throws when it was a refusal. */
 export function granted<Answer extends { ok: boolean }>(answer: Answer): Extract<Answer, { ok: true }> {
   if (answer.ok) return answer as Extract<Answer, { ok: true }>;
   throw new Error((answer as { error?: string }).error ?? texts.connectionFailed());
@@ -83,7 +83,7 @@ function createAccount(host: Host): CloudAccount {
       isConnecting.value = true;
       while (isConnecting.peek()) {
         await new Promise((resolve) => setTimeout(resolve, CONNECTION_POLL_MS));
-        // While the person is in the browser, one answer more or less does not matter.
+        // Errors are ignored while the person is in the browser, since the next try follows soon.
         await readConnection().catch(() => undefined);
         const now = connection.peek();
         if (now && now.syncedAt !== before) isConnecting.value = false;
@@ -96,11 +96,11 @@ function createAccount(host: Host): CloudAccount {
   };
 }
 
-/** With what a new session in the cloud begins. */
+/** The choices for a new session in the cloud. */
 interface CloudChoice {
   readonly environment: Signal<CloudEnvironment | null>;
   readonly repositories: Signal<readonly CloudEnvironmentRepository[]>;
-  /** The environment's script has yet to run. */
+  /** The environment's script has not run yet. */
   readonly needsSetup: Signal<boolean>;
   choose(environment: CloudEnvironment | null): void;
 }

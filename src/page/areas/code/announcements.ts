@@ -5,7 +5,10 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { announce } from "../../ui/announce.tsx";
 import { stateOf } from "./session-state.ts";
 
-/** Says when the agent begins to wait and when it ends; what it does in between would never stop talking. */
+/**
+ * Tells screen readers when the agent starts waiting and when it ends. Steps in between are not announced, since
+ * there are too many.
+ */
 export function useStateAnnouncements(session: Session): void {
   const { panes, sessions } = useWorkbench();
   const last = useRef("");
@@ -18,7 +21,7 @@ export function useStateAnnouncements(session: Session): void {
     const isNew = last.current !== "" && last.current !== state;
     last.current = state;
     if (!isNew || mark === "runs") return;
-    // Of several side by side the one that has the keyboard needs no name.
+    // The name is left out for the session that has the focus.
     const name = panes.focused.peek() === session ? "" : sessions.metaOf(session)?.title;
     announce([name, label, detail].filter(Boolean).join(": "));
   });

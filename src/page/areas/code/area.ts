@@ -27,7 +27,7 @@ export const codeCommands = commands({
   closePane: (workbench) => closePane(workbench, workbench.panes.focused.peek()),
 });
 
-/** Searches the conversation in sight, else all of them; a search that is open is begun again. */
+/** Searches the visible conversation, or all if there is none; an open search starts again. */
 function find({ carryOut, go }: Workbench): void {
   const place = go.place.peek();
   if (place.tab !== "agent" || place.session.turns.peek().length === 0) {
@@ -45,7 +45,7 @@ async function chooseFolder({ go, projects, sessions }: Workbench): Promise<void
   go.toNewSession();
 }
 
-/** To the session above or below in the list, newest first. */
+/** Goes to the next session above or below in the list, newest first. */
 function stepThread({ go, sessions }: Workbench, { forward }: { forward: boolean }): void {
   const place = go.place.peek();
   if (place.tab === "chat") return;

@@ -10,7 +10,7 @@ export function ClosePane({ session }: { session: Session }) {
   return <IconButton icon="cross" name={texts.closePane()} press={() => closePane(workbench, session)} />;
 }
 
-/** Takes a conversation off the screen; it goes on all the same. */
+/** Removes a conversation from the screen; its agent goes on. */
 export function closePane({ panes }: Workbench, session: Session): void {
   const count = panes.sessions.peek().length;
   if (count === 1) return;
@@ -27,7 +27,7 @@ export function cyclePane({ panes }: Workbench, { forward }: { forward: boolean 
   focusPane(next);
 }
 
-/** At once: what is typed in the next moment belongs there already. */
+/** Focuses at once, so that the next key press already arrives there. */
 function focusPane({ draftId }: Session): void {
   const pane = document.querySelector(`[data-pane="${CSS.escape(draftId)}"]`);
   if (pane) focusConsole(pane);

@@ -8,10 +8,10 @@ import { NewSession } from "./new-session/new-session.tsx";
 import { texts } from "./texts.ts";
 import "./panes.css";
 
-/** Below this width a pane cannot be read; then only the focused one is shown. */
+/** In panes narrower than this text is hard to read, so only the focused one is shown. */
 const LEAST_WIDTH = 420;
 
-/** In a smaller pane its rows and edges take less room. */
+/** Smaller panes have narrower margins and rows. */
 const [NARROW, LOW] = [760, 660];
 
 /** One to four conversations side by side. */
@@ -50,7 +50,8 @@ function Pane({ session, isAlone }: { session: Session; isAlone: boolean }) {
   const isNew = session.id.value === null && session.turns.value.length === 0;
   const take = () => panes.focus(session);
   const pane = useRef<HTMLElement>(null);
-  // A container query would have the style of all that is in it looked at again for each word that arrives.
+  // Classes instead of container queries, with which the styles of the whole pane would be computed again for each
+  // new word.
   useLayoutEffect(() => {
     const element = pane.current;
     if (!element) return;
@@ -68,7 +69,7 @@ function Pane({ session, isAlone }: { session: Session; isAlone: boolean }) {
       ref={pane}
       class="pane"
       data-pane={session.draftId}
-      // One alone is all that the window holds, and needs no name beside it.
+      // A single pane needs no name.
       aria-label={isAlone ? undefined : sessions.metaOf(session)?.title || texts.untitled()}
       aria-current={panes.focused.value === session ? "true" : undefined}
       onFocusIn={take}

@@ -3,7 +3,7 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { texts } from "./texts.ts";
 
-/** Why the last thing asked for did not happen, in the host's words. */
+/** Why the last action failed, as the host says. */
 export function Problem({ session }: { session: Session }) {
   const problem = session.problem.value;
   if (problem === null) return null;

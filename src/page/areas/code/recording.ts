@@ -198,7 +198,7 @@ const answers: Recording["answers"] = {
   "git/validateBranch": { ok: true },
 };
 
-/** A session that waits for consent, between others of two projects. */
+/** A session that waits for a permission, among sessions of two projects. */
 export const running = record({
   answers: {
     ...answers,
@@ -242,13 +242,13 @@ export const running = record({
   ],
 });
 
-/** Where a new session begins. */
+/** The start of a new session. */
 export const start = record({ answers });
 
 const thoughts =
   "O teste falha só no Linux. A ordem dos eventos muda quando a janela perde o foco antes de fechar, ";
 
-/** A turn in full swing, after one that failed and one that was stopped. */
+/** A running turn with much output, after a failed and a stopped one. */
 export const busy = record({
   answers: {
     ...answers,
@@ -339,7 +339,7 @@ export const busy = record({
   ],
 });
 
-/** Two questions at once, and a consent that a rule could give from now on. */
+/** Two questions at once, and a permission for which a rule is offered. */
 export const question = record({
   answers: {
     ...answers,

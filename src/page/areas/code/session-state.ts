@@ -3,7 +3,7 @@ import type { Card, Session } from "../../store/session/session.ts";
 import type { MarkState } from "../../ui/mark.tsx";
 import { activityCopy } from "../../ui/text.ts";
 
-/** How a state is drawn when the person has nothing new to see in it. */
+/** The mark for each state, for sessions without unseen news. */
 export const MARKS: Record<ActivityState, MarkState> = {
   running: "runs",
   waiting: "waits",
@@ -12,7 +12,7 @@ export const MARKS: Record<ActivityState, MarkState> = {
   idle: "idle",
 };
 
-/** What an open session does, in the host's words; the page itself knows first that it runs or waits. */
+/** The state of an open session as the host tells it, except that the page learns earlier when it runs or waits. */
 export function stateOf(
   session: Session,
   activities: Record<string, PaneActivity>,
@@ -40,5 +40,5 @@ export function stateOf(
   return { mark: "idle", label: activityCopy.statusIdle() };
 }
 
-/** A card of an open app leaves the turn alone. */
+/** A card of an app's view does not make the turn wait. */
 const holdsTurn = (card: Card) => card.kind === "question" || card.request.lifetime !== "view";

@@ -7,21 +7,21 @@ const SANDBOX = "ui/notifications/sandbox-";
 const METHOD_NOT_FOUND = -32_601;
 const INTERNAL_ERROR = -32_603;
 
-/** What the page does for an app. */
+/** The page's functions for an app. */
 interface AppHost {
   send(message: JsonRecord): void;
   callTool(callId: string, name: string, args: JsonRecord): Promise<JsonRecord>;
   cancelTool(callId: string): void;
-  /** Where the app finds itself: colours, language, size. */
+  /** The app's environment: colours, language, size. */
   context(): JsonRecord;
   resize(height: number): void;
-  /** This browser can't keep the view to itself. */
+  /** Called when this browser can't isolate the view. */
   unavailable(): void;
 }
 
 /**
- * Our side of the conversation with an app's view. It gets what its tool was called with and what came out, and may call
- * tools; whatever else it asks for is not there.
+ * The page's side of the protocol with an app's view. The view gets its tool's arguments and result, and may call
+ * tools; all other requests are refused.
  */
 export function appDialogue(view: McpAppView, host: AppHost): (message: unknown) => void {
   const calls = new Map<unknown, string>();

@@ -16,7 +16,7 @@ interface CatalogueProps {
   paste: () => void;
 }
 
-/** The services that are added with a click, and the two other ways. */
+/** The services that can be added with a click, and the two other ways to add a connector. */
 export function Catalogue({ settings: { catalog, servers }, done, byHand, paste }: CatalogueProps) {
   const categories = [...new Set(catalog.map(({ category }) => category))];
   const added = new Set(servers.flatMap(({ origin }) => (origin.kind === "catalog" ? origin.catalogId : [])));
@@ -58,8 +58,8 @@ export function Catalogue({ settings: { catalog, servers }, done, byHand, paste 
 }
 
 /**
- * Somebody may have given the name to a connector of their own. The agent's names for tools keep no digits, so that only
- * a letter tells the two apart.
+ * A free name for the connector, since the person may have used the service's name for another one. Only a letter can
+ * distinguish them: names of tools lose their digits.
  */
 function freeName(wanted: string, taken: ReadonlySet<string>): string {
   const others = [..."bcdefghijklmnopqrstuvwxyz"].map((letter) => `${wanted}-${letter}`);
@@ -128,7 +128,7 @@ interface ValuesProps {
   add: (values: Record<string, string>) => void;
 }
 
-/** What a service wants to know of the person; all of it may stay empty. */
+/** The values that a service asks for; all may stay empty. */
 function Values({ variables, isBusy, add }: ValuesProps) {
   const id = useId();
   const [values, setValues] = useState<Record<string, string>>({});

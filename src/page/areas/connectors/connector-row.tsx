@@ -50,11 +50,11 @@ export function ConnectorRow({ server, configure }: RowProps) {
     </button>
   );
 
-  /** The one thing to do about its state. */
+  /** The action that helps in the connector's present state. */
   const remedy = () => {
     switch (need) {
       case "browser":
-        // In this order, so that a second click on "Connect" does not cancel.
+        // The buttons are in this order so that a second click on "Connect" does not cancel.
         return (
           <>
             <button
@@ -161,7 +161,7 @@ function Details({ server, configure }: RowProps) {
   const [answer, setAnswer] = useState("");
   const [isAsking, setAsking] = useState(false);
   const { name, displayName, transport, target, auth, authState, origin, tools, enabled } = server;
-  // A plugin's program runs only once it is allowed.
+  // A plugin's program may only run once it is allowed.
   const canTest = enabled || origin.kind !== "plugin" || transport !== "stdio";
   const test = () =>
     run(async () => {

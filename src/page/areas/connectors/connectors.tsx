@@ -14,7 +14,7 @@ import "./connectors.css";
 
 type Page = { kind: "list" | "catalogue" | "paste" } | { kind: "form"; server?: McpServerInfo };
 
-/** The person's other tools: what is connected, what could be, and what is still missing. */
+/** The person's connectors, those that can be added, and what is still missing. */
 export default function Connectors() {
   const { host } = useWorkbench();
   const list = connectorList(host);

@@ -42,7 +42,7 @@ const everyState = snapshot([
 
 const later = [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings" } })];
 
-/** One connector in each state that it can be in. */
+/** A connector in each possible state. */
 export const states = record({
   answers: {
     "mcp/list": everyState,
@@ -70,7 +70,7 @@ export const states = record({
   later,
 });
 
-/** The file that holds them can't be read. */
+/** The file with the connectors can't be read. */
 export const unreadable = record({
   answers: {
     "mcp/list": {

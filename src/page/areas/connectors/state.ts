@@ -7,25 +7,25 @@ import type {
 } from "../../../shared/connectors/connector-records.ts";
 import type { Host } from "../../host/bridge.ts";
 
-/** A sign-in that the person has begun in the browser. */
+/** A sign-in that was started in the browser. */
 export interface BrowserVisit {
   url: string;
   opened: boolean;
   since: number;
 }
 
-/** The connectors as the host told them last, wherever they are shown. */
+/** The connectors as the host last reported them, shared by all places that show them. */
 interface ConnectorList {
   readonly settings: Signal<McpSettingsSnapshot | null>;
-  /** What a service of the catalogue can be given, such as a token in place of a sign-in. */
+  /** Values that a service of the catalogue accepts, such as a token instead of a sign-in. */
   variablesOf(catalogId: string | undefined): NonNullable<McpCatalogEntry["variables"]>;
-  /** By server. */
+  /** By server name. */
   readonly visits: Signal<ReadonlyMap<string, BrowserVisit>>;
   read(): Promise<void>;
   save(server: McpServerDraft): Promise<void>;
   /**
-   * What becomes of it stands in the server's state, a failure too. With `reopen` the page of the sign-in that is under
-   * way shows once more.
+   * Starts a sign-in; the server's state shows the result, also a failure. `reopen` shows the page of a running
+   * sign-in again.
    */
   signIn(name: string, reopen?: boolean): Promise<void>;
 }
@@ -67,11 +67,11 @@ function createList(host: Host): ConnectorList {
   };
 }
 
-/** The variables that wait for the person. The project's folder is put in by each session. */
+/** The variables that the person still has to fill in. The project's folder is set by each session. */
 export const missingValues = ({ missingVariables }: McpServerInfo) =>
   missingVariables.filter((name) => name !== "CLAUDE_PROJECT_DIR");
 
-/** What a connector needs before it can work; the page has one answer to each. */
+/** What the person has to do before a connector works; the page offers one action for each. */
 export type Need = "off" | "browser" | "values" | "account" | "attention" | "nothing";
 
 export function needOf(server: McpServerInfo): Need {

@@ -5,14 +5,14 @@ import {
 } from "../../../shared/connectors/secret-names.ts";
 import { MCP_SECRET_PLACEHOLDER } from "../../../shared/settings/protocol-constants.ts";
 
-/** A header or a variable of the environment, as its form shows it. */
+/** A header or environment variable in the form. */
 export interface ValuePair {
   name: string;
-  /** "" while the stored one is kept. */
+  /** "" while the stored value is kept. */
   value: string;
-  /** What is stored and not shown: a mask, or a reference to where the secret is kept. */
+  /** The stored value in a form that can be shown: a mask, or a reference to the secret. */
   kept?: string;
-  /** The only name under which the host knows what a mask stands for. */
+  /** The name under which the host recognises the mask. */
   maskedAs?: string;
 }
 
@@ -21,7 +21,7 @@ export type PairKind = "headers" | "env";
 export const isSecretPair = (kind: PairKind, { name, kept }: ValuePair) =>
   kept !== undefined || (kind === "headers" ? isSecretHeader(name) : isSecretVariable(name));
 
-/** Whether the stored value stays as long as no other is written. */
+/** Whether the stored value is kept because no other was entered. */
 export const isKept = ({ name, kept, maskedAs }: ValuePair) =>
   kept !== undefined && (maskedAs === undefined || maskedAs === name.trim());
 
@@ -33,7 +33,7 @@ export function pairsOf(kind: PairKind, record: Record<string, string> = {}): Va
   });
 }
 
-/** Secrets go where secrets belong, and leave a reference behind. */
+/** The pairs as a record; secrets are moved into variables and leave a reference. */
 export function recordOf(kind: PairKind, server: string, pairs: readonly ValuePair[]) {
   const record: Record<string, string> = {};
   const variables: Record<string, string> = {};

@@ -16,10 +16,10 @@ const SHOWN_LEVELS = 40;
 type State =
   | { kind: "listening"; since: number; recording: Recording }
   | { kind: "writing" }
-  /** `sound` is there when it can be sent again: nothing that was said is lost. */
+  /** `sound` is set when the recording can be sent again, so that nothing said is lost. */
   | { kind: "failed"; problem: string; sound?: Blob };
 
-/** Writes what one says into the console in which it stands; `append` does so when that is no longer in sight. */
+/** Dictates into the console in which it is placed; `append` adds the text when the console is no longer visible. */
 export function Dictation({ append }: { append: (words: string) => void }) {
   const { host, settings } = useWorkbench();
   const button = useRef<HTMLButtonElement>(null);
@@ -63,7 +63,7 @@ export function Dictation({ append }: { append: (words: string) => void }) {
     if (state?.kind === "listening") state.recording.cancel();
     close();
   };
-  // Whoever goes elsewhere finds what they said when they come back.
+  // A person who leaves during a dictation finds the text on returning.
   const leave = useRef(finish);
   leave.current = finish;
   useEffect(() => () => void leave.current(), []);
@@ -77,7 +77,7 @@ export function Dictation({ append }: { append: (words: string) => void }) {
         class="button only-icon"
         aria-label={texts.dictate()}
         title={texts.dictate()}
-        // The second click of a double one was meant for "Begin", which stood here.
+        // The second click of a double-click was meant for "Begin", which was in this place.
         onClick={(event) => event.detail < 2 && void begin()}
       >
         <Icon name="microphone" />
@@ -121,7 +121,7 @@ export function Dictation({ append }: { append: (words: string) => void }) {
   );
 }
 
-/** Has the keyboard from the first moment, so that Enter is enough. */
+/** Takes the focus at once, so that Enter is enough. */
 function FirstButton({ name, act }: { name: string; act: () => unknown }) {
   const button = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => button.current?.focus(), []);
@@ -130,7 +130,7 @@ function FirstButton({ name, act }: { name: string; act: () => unknown }) {
       type="button"
       ref={button}
       class="button main"
-      // The second click of a double one was meant for the microphone, which stood here.
+      // The second click of a double-click was meant for the microphone, which was in this place.
       onClick={(event) => event.detail < 2 && act()}
     >
       {name}
@@ -153,7 +153,7 @@ function Listening({ since, levels }: { since: number; levels: readonly number[]
   );
 }
 
-/** In place of what is selected, with a blank before it where one belongs. */
+/** Replaces the selection by the words, with a blank before them where needed. */
 function writeInto(field: HTMLTextAreaElement, words: string): void {
   const blank = /\S$/.test(field.value.slice(0, field.selectionStart)) ? " " : "";
   field.focus();

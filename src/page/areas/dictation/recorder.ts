@@ -1,14 +1,14 @@
 const LEVELS_PER_SECOND = 12;
 const BITS_PER_SECOND = 32_000;
 
-/** Somebody is being recorded. */
+/** A recording in progress. */
 export interface Recording {
-  /** Ends it and answers what was said. */
+  /** Ends the recording and answers the sound. */
   finish(): Promise<Blob>;
   cancel(): void;
 }
 
-/** Records from the microphone, and tells `hear` how loud it is, from 0 to 1. */
+/** Records from the microphone, and reports the volume to `hear`, from 0 to 1. */
 export async function record(microphoneId: string, hear: (level: number) => void): Promise<Recording> {
   const stream = await listen(microphoneId);
   const recorder = new MediaRecorder(stream, { audioBitsPerSecond: BITS_PER_SECOND });
@@ -44,7 +44,7 @@ export async function record(microphoneId: string, hear: (level: number) => void
   };
 }
 
-/** The chosen microphone may be unplugged: then any other will do. */
+/** If the chosen microphone is unplugged, any other is used. */
 async function listen(microphoneId: string): Promise<MediaStream> {
   const devices = navigator.mediaDevices;
   if (microphoneId === "") return devices.getUserMedia({ audio: true });
@@ -53,7 +53,7 @@ async function listen(microphoneId: string): Promise<MediaStream> {
     .catch(() => devices.getUserMedia({ audio: true }));
 }
 
-/** Speech is quiet for a microphone, so its level is stretched. */
+/** Speech has a low level, so the scale is stretched. */
 function loudness(samples: Float32Array): number {
   const energy = samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length;
   return Math.min(1, Math.sqrt(energy) * 5);

@@ -5,7 +5,7 @@ export const general = settingsArea({
   id: "general",
   group: "app",
   title: texts.title,
-  // In both languages: whoever looks for the other one cannot read this one.
+  // In both languages, since a person who looks for the other language may not read this one.
   keywords: "idioma language português portuguese inglês english",
   load: () => import("./general.tsx"),
 });

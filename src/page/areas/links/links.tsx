@@ -3,7 +3,7 @@ import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, Pick } from "../../ui/forms/field.tsx";
 import { texts } from "./texts.ts";
 
-/** Where the addresses in a conversation open. */
+/** The setting of where links in a conversation open. */
 export default function Links() {
   const { settings } = useWorkbench();
   const { run, problem } = useAction();

@@ -48,7 +48,7 @@ export const memory = record({
 });
 
 let isConfirmed = false;
-/** Somebody is signed in whom the server confirms only after the first question. */
+/** Signed in, but the server confirms the account only after the first question. */
 export const unconfirmed = record({
   ...memory,
   answers: {
@@ -61,7 +61,7 @@ export const unconfirmed = record({
   },
 });
 
-/** Somebody writes a preference in another window while this one is open. */
+/** A preference is added in another window while this one is open. */
 export const changedElsewhere = record({
   ...memory,
   answers: {

@@ -19,7 +19,7 @@ const MARKS: Record<ActivityState, MarkState> = {
   idle: "idle",
 };
 
-/** The most urgent sessions, and the ways into the workbench. */
+/** The most urgent sessions, and buttons that open the workbench. */
 export function MenuBar({ host }: { host: Host }) {
   const [snapshot, setSnapshot] = useState<MenuBarSnapshot | null>(null);
   const surface = useRef<HTMLElement>(null);

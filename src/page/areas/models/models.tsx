@@ -9,7 +9,7 @@ import { ProviderForm } from "./provider-form.tsx";
 import { texts } from "./texts.ts";
 import "./models.css";
 
-/** Where the person gives the agent models of their own. */
+/** The page where the person adds models of their own for the agent. */
 export default function Models() {
   const { host, models, settings } = useWorkbench();
   const { run, problem } = useAction();
@@ -38,7 +38,7 @@ export default function Models() {
     );
   }
   if (!isRead) return null;
-  /** What had the focus is gone. */
+  /** Closes the form, and moves the focus from it to the button for a new provider. */
   const closeForm = () => {
     setEdited(undefined);
     requestAnimationFrame(() => addButton.current?.focus());
@@ -83,7 +83,7 @@ export default function Models() {
   );
 }
 
-/** With what new sessions begin once the providers have changed: never with a model that is gone. */
+/** The default model after the providers have changed; never one that no longer exists. */
 function modelAfter(model: string, providers: readonly PublicHarnessProvider[]): string {
   if (!isCustomModel(model)) return model;
   const left = providers

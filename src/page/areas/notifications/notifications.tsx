@@ -3,7 +3,7 @@ import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, Pick, Toggle } from "../../ui/forms/field.tsx";
 import { texts } from "./texts.ts";
 
-/** What the system tells the person who looks elsewhere. */
+/** The settings for the system's notifications. */
 export default function Notifications() {
   const { settings } = useWorkbench();
   const { run, problem } = useAction();

@@ -6,12 +6,12 @@ import type { Action } from "./actions.ts";
 export type Entry =
   | { kind: "action"; action: Action }
   | { kind: "session"; meta: SessionMeta }
-  /** A session in which somebody said what was typed. */
+  /** A session in which the typed text was said. */
   | { kind: "hit"; meta: SessionMeta; hit: SessionSearchResult }
-  /** A conversation without the agent, by its title or by what was said in it. */
+  /** A conversation in chat mode, found by its title or by its text. */
   | { kind: "chat"; hit: SessionSearchResult };
 
-/** So many by their name come before what was said in others, the older ones after it. */
+/** This many sessions found by name come before those found by their text, older ones after them. */
 const FIRST_SESSIONS = 8;
 const MOST_SESSIONS = 200;
 
@@ -19,13 +19,13 @@ interface Sources {
   actions: readonly Action[];
   /** All sessions, newest first. */
   sessions: readonly SessionMeta[];
-  /** What needs the person, runs or was used last. */
+  /** Sessions that need the person, run, or were used last. */
   current: readonly SessionMeta[];
   hits: readonly SessionSearchResult[];
   chats: readonly SessionSearchResult[];
 }
 
-/** What fits the words that were typed: actions, then sessions by their name, then what was said in others. */
+/** The matches for a typed text: actions, then sessions by name, then sessions by their text. */
 export function entriesFor(typed: string, { actions, sessions, current, hits, chats }: Sources): Entry[] {
   const toEntry = (meta: SessionMeta): Entry => ({ kind: "session", meta });
   if (typed.trim() === "") return [...current.map(toEntry), ...actions.map(actionEntry)];
@@ -35,7 +35,7 @@ export function entriesFor(typed: string, { actions, sessions, current, hits, ch
   const named = sessions.filter((meta) => fits(plainName(meta)));
   const said = hits.flatMap((hit): Entry[] => {
     const meta = sessions.find(({ id }) => id === hit.sessionId);
-    // A title is the beginning of the first request: the same words there say nothing new.
+    // A title is the beginning of the first request, so a match there would only repeat it.
     const isSaid = hit.matches > 0 && !(hit.turnIndex <= 0 && meta && named.includes(meta));
     return meta && isSaid ? [{ kind: "hit", meta, hit }] : [];
   });
@@ -49,7 +49,7 @@ export function entriesFor(typed: string, { actions, sessions, current, hits, ch
   ];
 }
 
-/** There can be thousands, and they are looked through at each letter that is typed. */
+/** Cached, since there may be thousands of names and all are compared at each typed letter. */
 const plainNames = new WeakMap<SessionMeta, string>();
 function plainName(meta: SessionMeta): string {
   const name = plainNames.get(meta) ?? plain(`${meta.title} ${meta.cwd}`);

@@ -18,13 +18,13 @@ import { type Entry, entriesFor } from "./entries.ts";
 import { texts } from "./texts.ts";
 import "./palette.css";
 
-/** While one types on, only the last wording is searched in all sessions. */
+/** Texts of sessions are only searched after a pause in typing. */
 const SEARCH_AFTER_MS = 120;
 const SHORTEST_SEARCH = 2;
 const MOST_HITS = 20;
 const CURRENT_SESSIONS = 6;
 
-/** Finds an action, a session, or what was once said in one. */
+/** Finds an action, a session, or a text in a session. */
 export function Palette({ close }: { close: () => void }) {
   const workbench = useWorkbench();
   const { chats, go, host, sessions } = workbench;
@@ -183,7 +183,7 @@ function Row({ id, isChosen, choose, run, children }: RowProps) {
       role="option"
       tabIndex={-1}
       aria-selected={isChosen}
-      // Not when the list moves below a pointer that stands still.
+      // Not `onPointerEnter`, which also fires when the list moves below a resting pointer.
       onPointerMove={choose}
       onPointerDown={(event) => event.preventDefault()}
       onPointerUp={run}
@@ -242,7 +242,7 @@ function SessionLine({ meta }: { meta: SessionMeta }) {
   );
 }
 
-/** The words around what was found, with it marked. */
+/** The text around a match, with the match marked. */
 function Said({ hit: { snippet, offset, length } }: { hit: SessionSearchResult }) {
   return (
     <small class="cut">

@@ -35,7 +35,7 @@ const hit: SessionSearchResult = {
   cwd: shop,
   role: "assistant",
   at: now - 6 * DAY,
-  // Counted with what nobody sees.
+  // Includes turns that are not shown.
   turnIndex: 2,
   snippet: `…${said}`,
   offset: 13,
@@ -45,7 +45,7 @@ const hit: SessionSearchResult = {
   named: false,
 };
 
-/** Sessions of two weeks, in one of which somebody spoke of events. */
+/** Sessions of two weeks, one of which contains the searched word. */
 export const palette = record({
   answers: {
     "sessions/list": { sessions },

@@ -10,7 +10,7 @@ import { texts } from "./texts.ts";
 
 interface InstallProps {
   offers: readonly PluginInfo[];
-  /** Gets the new plugin's id. */
+  /** Called with the new plugin's id. */
   installed: (id: string) => void;
   close: () => void;
 }

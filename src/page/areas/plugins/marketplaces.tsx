@@ -46,7 +46,7 @@ export function Marketplaces({ marketplaces }: { marketplaces: readonly Marketpl
       {isAdding && (
         <AddForm
           close={() => {
-            // Else the keyboard would go on at what stands below: a button that removes.
+            // Otherwise the focus would move to the next button, which removes something.
             adding.current?.focus();
             setAdding(false);
           }}

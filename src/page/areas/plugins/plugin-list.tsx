@@ -94,11 +94,11 @@ function InstalledRow({ plugin, open }: { plugin: PluginInfo; open: () => void }
 interface Condition {
   mark: MarkState;
   text: string;
-  /** What the person can do about it. */
+  /** The action that helps. */
   action?: "install" | "fill" | "review";
 }
 
-/** How a plugin is doing: first whatever keeps it from working. */
+/** The state of a plugin; a fault that keeps it from working comes first. */
 function conditionOf(plugin: PluginInfo, upgrade: Upgrade | undefined): Condition {
   const { installed, error = "", enabled, userConfig, missingVariables, source } = plugin;
   if (!installed) return { mark: "failed", text: error, ...(source !== "local" && { action: "install" }) };

@@ -14,12 +14,12 @@ import { texts } from "./texts.ts";
 
 interface PluginProps {
   plugin: PluginInfo;
-  /** A newer version may have another id. */
+  /** Called with the new id, if the newer version has another one. */
   renamed: (id: string) => void;
   close: () => void;
 }
 
-/** One installed plugin: what it needs, what of it may run, what else it brings. */
+/** One installed plugin: its settings, its connectors, and what else it contains. */
 export function PluginPage({ plugin, renamed, close }: PluginProps) {
   const { host } = useWorkbench();
   const { run, problem } = useAction();
@@ -67,7 +67,7 @@ export function PluginPage({ plugin, renamed, close }: PluginProps) {
 interface ConnectorProps {
   id: string;
   server: PluginServerInfo;
-  /** What was allowed before the command changed. */
+  /** The command that was allowed before it changed. */
   former: string | undefined;
 }
 

@@ -8,11 +8,11 @@ import { isHere, pluginState } from "./state.ts";
 import { texts } from "./texts.ts";
 import "./plugins.css";
 
-/** Where the person adds what others made, and decides what of it may run. */
+/** Installs plugins, and decides which of their programs may run. */
 export default function Plugins() {
   const state = pluginState(useWorkbench().host);
   const { run, problem } = useAction();
-  /** A plugin's id, or the list of those that can be installed. */
+  /** A plugin's id, or INSTALL for the list of plugins that can be installed. */
   const [open, setOpen] = useState<string>();
   const read = () => run(state.read);
   useEffect(() => void read(), []);
@@ -47,5 +47,5 @@ export default function Plugins() {
   );
 }
 
-/** No id of a plugin reads like this. */
+/** Ids of plugins have another form. */
 const INSTALL = "install";

@@ -86,7 +86,7 @@ const settings: PluginSettingsSnapshot = {
   claudeCodeAvailable: true,
 };
 
-/** Plugins in every condition, and a new version of one that runs another command. */
+/** Plugins in every state, and a new version that runs another command. */
 export const installed = record({
   answers: {
     "plugins/list": settings,

@@ -3,30 +3,30 @@ import type { McpServerInfo } from "../../../shared/connectors/connector-records
 import type { PluginInfo, PluginSettingsSnapshot } from "../../../shared/plugins/plugin-settings.ts";
 import type { Host } from "../../host/bridge.ts";
 
-/** What an upgrade changed, until the person has seen to it. */
+/** The changes of an upgrade, until the person has decided about them. */
 export interface Upgrade {
-  /** The version before. */
+  /** The version before the upgrade. */
   version: string;
-  /** The commands that were allowed and read otherwise now, by the connector. */
+  /** The earlier text of allowed commands that have changed, by connector. */
   commands: ReadonlyMap<string, string>;
 }
 
-/** Another agent on this machine has it, and nobody uses it here. */
+/** Installed by another agent on this machine, and not used here. */
 export const isElsewhere = ({ source, adopted }: PluginInfo) => source === "claude-code" && !adopted;
 
-/** In use here, or meant to be: its files may be gone. */
+/** Installed here; its files may be missing. */
 export const isHere = (plugin: PluginInfo) => plugin.installPath !== undefined && !isElsewhere(plugin);
 
-/** Marketplaces and plugins as the host tells them; every request of this page answers with all of them. */
+/** Marketplaces and plugins as the host reports them; every request of this page answers with all of them. */
 interface PluginState {
   readonly settings: ReadonlySignal<PluginSettingsSnapshot | undefined>;
   readonly upgrades: ReadonlySignal<ReadonlyMap<string, Upgrade>>;
-  /** The connectors of plugins, by their names among all. */
+  /** The connectors of plugins, by their names among all connectors. */
   readonly connectors: ReadonlySignal<ReadonlyMap<string, McpServerInfo>>;
   read(): Promise<void>;
-  /** Brings a plugin up to date; answers its id, which may be another one. */
+  /** Upgrades a plugin and answers its id, which may have changed. */
   upgrade(plugin: PluginInfo): Promise<string>;
-  /** The person has decided about a connector. */
+  /** Notes that the person has decided about a connector. */
   settle(id: string, server: string): void;
 }
 
@@ -55,7 +55,7 @@ function createState(host: Host): PluginState {
     connectors,
     async read() {
       settings.value = await host.request("plugins/list");
-      // Without them the plugins can be seen to all the same.
+      // Without them the page still works.
       void host.request("mcp/list").then(({ servers }) => takeConnectors(servers), console.error);
     },
     async upgrade(plugin) {
@@ -80,14 +80,14 @@ function createState(host: Host): PluginState {
   };
 }
 
-/** Nothing when the plugin is as it was. */
+/** The changes between two versions; undefined when there are none. */
 function upgradeOf(before: PluginInfo, after: PluginInfo): Upgrade | undefined {
   const commands = new Map<string, string>();
   for (const server of after.servers) {
     const former = before.servers.find(({ name }) => name === server.name);
     const wasAllowed = former?.enabled === true && former.transport === "stdio";
     if (!wasAllowed || server.enabled) continue;
-    // Every version lies in a folder of its own: that is no change.
+    // Each version has its own folder, which does not count as a change.
     const text = commandText(former).replaceAll(before.installPath ?? "\0", () => after.installPath ?? "");
     commands.set(server.name, text);
   }
@@ -95,7 +95,7 @@ function upgradeOf(before: PluginInfo, after: PluginInfo): Upgrade | undefined {
   return { version: before.version ?? "", commands };
 }
 
-/** Everything that decides what a program does. */
+/** The command with everything that influences what it does. */
 export function commandText({ command = "", env = {}, cwd }: PluginInfo["servers"][number]): string {
   const variables = Object.entries(env).map(([name, value]) => `${name}=${value}`);
   return [...variables, command, ...(cwd ? [`(${cwd})`] : [])].join("\n");

@@ -9,9 +9,9 @@ import { Icon } from "../../ui/icons.tsx";
 import { type Refusal, texts } from "./texts.ts";
 import "./preview.css";
 
-/** These pass by themselves; the others only say why. */
+/** Reasons that may pass by themselves, for which the person can try again. */
 const PASSING: readonly Refusal[] = ["busy", "file-changed", "read-failed"];
-/** A document that keeps its frame busy for longer does so for good. */
+/** A document that blocks its frame for longer will not finish. */
 const MOST_PATIENCE_MS = 30_000;
 const LOOK_WHILE_RUNNING_MS = 3000;
 
@@ -20,7 +20,7 @@ export default function PreviewPanel({ session }: { session: Session }) {
   const { layout } = useWorkbench();
   useEffect(
     () => () => {
-      // Whoever closes the panel is done with the document; another tab keeps it.
+      // Closing the panel closes the document; switching to another tab keeps it.
       if (layout.panel.peek() === null) session.document.value = null;
     },
     [layout, session],
@@ -38,7 +38,7 @@ function OpenDocument({ session, path }: { session: Session; path: string }) {
     setAttempt(attempt + 1);
   };
   useSignalEffect(() => {
-    // What was refused may be whole after the agent's next run.
+    // The agent's run may have repaired the document.
     if (session.status.value !== "running" && refusal) retry();
   });
   if (!refusal) return <Frame key={attempt} session={session} path={path} name={name} refuse={setRefusal} />;
@@ -68,7 +68,7 @@ interface FrameProps {
   refuse: (refusal: Refusal) => void;
 }
 
-/** The viewer in a frame that reaches nothing, and what it is given. */
+/** The document viewer in an isolated frame, with the data that it gets. */
 function Frame({ session, path, name, refuse }: FrameProps) {
   const { host } = useWorkbench();
   const [address, setAddress] = useState("");
@@ -86,7 +86,7 @@ function Frame({ session, path, name, refuse }: FrameProps) {
       ready = done;
     });
     const post = (message: ToViewer, transfer: ArrayBuffer[] = []) =>
-      // The frame's origin has no name.
+      // The sandboxed frame has no origin that could be named here.
       frame.current?.contentWindow?.postMessage(message, "*", transfer);
     const give = async () => {
       const sessionId = session.id.peek() ?? "";
@@ -126,7 +126,7 @@ function Frame({ session, path, name, refuse }: FrameProps) {
     const look = new MutationObserver(() => post({ type: "look", look: currentLook() }));
     look.observe(document.documentElement, { attributeFilter: ["data-theme", "lang"] });
     window.addEventListener("message", hear);
-    // Both at once: the frame loads while the document is read.
+    // Load the frame while the document is being read.
     host.request("app/documents/sandbox").then((sandbox) => {
       id = sandbox.id;
       if (isGone) void host.request("app/documents/release", { id });
@@ -150,7 +150,7 @@ function Frame({ session, path, name, refuse }: FrameProps) {
     const again = () => void read.current();
     window.addEventListener("focus", again);
     const timer = isRunning ? setInterval(again, LOOK_WHILE_RUNNING_MS) : undefined;
-    // The agent may have written it in the run that has just ended.
+    // The agent may have changed the document in the run that has just ended.
     if (!isRunning) again();
     return () => {
       window.removeEventListener("focus", again);

@@ -7,10 +7,10 @@ import { Mark } from "../../ui/mark.tsx";
 import { texts } from "./texts.ts";
 import "./remote.css";
 
-/** Most losses are mended before anybody would have read of them. */
+/** Most lost connections are restored within this time. */
 const TOLD_AFTER_MS = 2000;
 
-/** Why a session on another host has stopped telling anything. */
+/** Explains why a session on another host shows nothing new. */
 export function LostHost({ session }: { session: Session }) {
   const { host, hosts } = useWorkbench();
   const { run } = useAction();

@@ -2,7 +2,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { hostConnection, isAccess, type ToolKind, toolKey } from "./state.ts";
 import { texts } from "./texts.ts";
 
-/** What of this computer the agent gets there. Secrets go only where a box says so. */
+/** Selects what the agent on the host gets from this computer. Secrets are only sent if a box for them is checked. */
 export function ToolChoice() {
   const { draft, candidates, change } = hostConnection(useWorkbench().host);
   const offered = candidates.value;
@@ -25,7 +25,7 @@ export function ToolChoice() {
   const access = tools.filter(({ key }) => isAccess(key));
   const others = tools.filter(({ key }) => !isAccess(key));
   const turn = (key: string, isOn: boolean) => {
-    // The account and the key exclude each other.
+    // Only one of account and key can be selected.
     const kept = taken.filter((other) => other !== key && !(isOn && isAccess(key) && isAccess(other)));
     change({ taken: isOn ? [...kept, key] : kept });
   };
@@ -51,7 +51,7 @@ export function ToolChoice() {
       </legend>
       <div class="whole-row">{access.map(({ key, label }) => box(key, label))}</div>
       {others.map(({ key, label, kindName }) => box(key, label, kindName))}
-      {/* Nothing comes or goes with a choice: the next click would send the secrets along. */}
+      {/* No element appears or disappears with a selection: the next click could hit the box for the secrets. */}
       {others.some(({ hasSecrets }) => hasSecrets) && (
         <>
           <label class="check secrets">

@@ -12,11 +12,11 @@ const OFFERED_SESSIONS = 40;
 interface PlaceProps {
   draft: TaskDraft;
   change: Change;
-  /** It has gone on in one session from the start, and can't leave that. */
+  /** The task has run in one session from the start and can't be moved. */
   isFixed: boolean;
 }
 
-/** Where the agent works: in a folder, or in a session that goes on in its own. */
+/** Where the agent works: in a folder, or in an existing session. */
 export function PlaceChoice({ draft, change, isFixed }: PlaceProps) {
   const { projects, sessions } = useWorkbench();
   const { targetSessionId, projectPath } = draft;

@@ -86,11 +86,11 @@ const list = (shown: ScheduledTask[], schedulerError: string | null = null) =>
   });
 const saved = task("none", "", {});
 
-/** Tasks in each state. */
+/** Tasks in every state. */
 export const every = list(tasks);
-/** Before the first one. */
+/** No tasks yet. */
 export const none = list([]);
-/** Another window has them. */
+/** Another window runs the schedules. */
 export const elsewhere = list(
   tasks.slice(0, 2),
   "Outro aplicativo já controla os agendamentos deste armazenamento.",

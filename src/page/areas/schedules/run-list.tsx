@@ -6,7 +6,7 @@ import { outcomeText, runTimeText, texts } from "./texts.ts";
 
 const SHOWN_RUNS = 8;
 
-/** A run as a shape; one that ended well is marked until the person has seen it. */
+/** The mark for a run; a successful one is marked until the person has seen it. */
 export function useRunMark(run: ScheduledRun | undefined): MarkState {
   const { sessions } = useWorkbench();
   if (!run) return "idle";
@@ -17,14 +17,14 @@ export function useRunMark(run: ScheduledRun | undefined): MarkState {
   return run.status === "succeeded" && row?.unseen ? "unseen" : "idle";
 }
 
-/** The run's conversation, unless it was deleted since. */
+/** The id of the run's session, unless that was deleted. */
 export function useKnownSession(run: ScheduledRun | undefined): string | undefined {
   const { sessions } = useWorkbench();
   const known = [...sessions.list.value, ...sessions.archived.value];
   return known.find(({ id }) => id === run?.sessionId)?.id;
 }
 
-/** What became of a task so far, with the way to each conversation. */
+/** The runs of a task, with links to their sessions. */
 export function RunList({ runs }: { runs: readonly ScheduledRun[] }) {
   const [isWhole, setWhole] = useState(false);
   if (runs.length === 0) return null;

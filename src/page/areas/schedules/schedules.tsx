@@ -20,7 +20,7 @@ import "./schedules.css";
 
 const NEW = "new";
 
-/** What the agent does by itself: all tasks, or the one that is opened. */
+/** All scheduled tasks, or the open one. */
 export function Schedules() {
   const { go, host } = useWorkbench();
   const list = scheduleList(host);
@@ -82,7 +82,7 @@ function Row({ task, last }: { task: ScheduledTask; last: ScheduledRun | undefin
   const label = useId();
   const mark = useRunMark(last);
   const { id, revision, name, enabled, completedAt } = task;
-  // Nobody comes back to what was to run only once.
+  // A task that should run once and was skipped: nothing else would point to it.
   const isMissed = completedAt !== undefined && last?.status === "skipped";
   return (
     <>
@@ -114,7 +114,7 @@ function Row({ task, last }: { task: ScheduledTask; last: ScheduledRun | undefin
   );
 }
 
-/** How it went last, and the way to the session where that can be read. */
+/** The outcome of the last run, with a link to its session if that exists. */
 function LastRun({ run }: { run: ScheduledRun | undefined }) {
   const { go } = useWorkbench();
   const sessionId = useKnownSession(run);
@@ -138,7 +138,7 @@ interface NextStepProps {
   run: (act: () => Promise<unknown>) => Promise<boolean>;
 }
 
-/** The one thing that the state of a task asks for. */
+/** The action that fits a task's state. */
 function NextStep({ task: { id, revision }, last, run }: NextStepProps) {
   const { go, host } = useWorkbench();
   const sessionId = last?.sessionId;

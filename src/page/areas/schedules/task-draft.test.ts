@@ -47,7 +47,7 @@ test("a new interval counts from now and has an end; a task without a name is ca
   });
   expect(inputOf(repeated)).toMatchObject({ name: "Look", maxRuns: 10 });
   expect(scheduleOf({ ...repeated, every: "" })).toMatchObject({ minutes: Number.NaN });
-  // The arrow keys lead by way of the interval.
+  // With the arrow keys, the person passes the interval on the way.
   expect(withFrequency(repeated, "daily")).toEqual(draft);
   expect(withFrequency({ ...repeated, maxRuns: "4" }, "daily").maxRuns).toBe("4");
 });

@@ -8,14 +8,14 @@ import type { PermissionMode } from "../../../shared/settings/settings.ts";
 
 const MINUTE_MS = 60_000;
 const HOUR = 60;
-/** Of an interval, in minutes. */
+/** Units for an interval, in minutes. */
 export const UNITS = [1, 60, 1440] as const;
 const MAX_NAME = 200;
 const PROPOSED_LIMIT = "10";
 
-/** A task as the form shows it. Numbers are texts while somebody writes them. */
+/** A task in the form. Numbers are texts, since they may be incomplete while typing. */
 export interface TaskDraft {
-  /** The one that was seen last; absent for a new task. */
+  /** The revision that the form is based on; absent for a new task. */
   revision?: number;
   name: string;
   prompt: string;
@@ -26,18 +26,18 @@ export interface TaskDraft {
   enabled: boolean;
   timezone: string;
   frequency: TaskSchedule["frequency"];
-  /** "2026-03-02T09:00", by the clock of this computer. */
+  /** "2026-03-02T09:00", in this computer's time. */
   day: string;
-  /** "09:00", by the clock of the task's time zone. */
+  /** "09:00", in the task's time zone. */
   time: string;
-  /** Of an hour. */
+  /** The minute of the hour. */
   minute: string;
   weekday: number;
   every: string;
   unit: (typeof UNITS)[number];
-  /** "" is no limit. */
+  /** "" for no limit. */
   maxRuns: string;
-  /** The limit came with the interval, from nobody. */
+  /** The limit was proposed with the interval and not entered by the person. */
   isLimitProposed?: true;
 }
 
@@ -45,7 +45,7 @@ export type Change = (change: Partial<TaskDraft>) => void;
 
 const two = (value: number) => String(value).padStart(2, "0");
 
-/** What the field for a day and time shows for an instant. */
+/** An instant in the format of a date and time field. */
 function dayField(instant: number): string {
   const date = new Date(instant);
   const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join("-");
@@ -92,7 +92,10 @@ export function draftOf(task: ScheduledTask, now = Date.now()): TaskDraft {
   }
 }
 
-/** The schedule that the form describes. Of `previous` stays what the form does not show: seconds, and an interval's step. */
+/**
+ * The schedule described by the form. Details that the form does not show are taken from `previous`: seconds, and an
+ * interval's starting point.
+ */
 export function scheduleOf(draft: TaskDraft, previous?: TaskSchedule, now = Date.now()): TaskSchedule {
   const [hour = Number.NaN, minute = Number.NaN] = draft.time.split(":").map(Number);
   switch (draft.frequency) {
@@ -128,12 +131,15 @@ export function inputOf(draft: TaskDraft, known?: ScheduledTask): ScheduledTaskI
   };
 }
 
-/** A task without a name is called by what it does. */
+/** The first line of the prompt, for a task without a name. */
 export const nameFrom = (prompt: string) => (prompt.trim().split("\n")[0] ?? "").slice(0, MAX_NAME).trim();
 
 const numberOf = (text: string) => (text.trim() === "" ? Number.NaN : Number(text));
 
-/** An interval has an end, so that nothing goes on unseen for ever. Whoever only passes it by gets none. */
+/**
+ * Changes the frequency. An interval gets a proposed limit, so that it does not run forever unnoticed; another
+ * frequency removes it.
+ */
 export function withFrequency(draft: TaskDraft, frequency: TaskDraft["frequency"]): TaskDraft {
   const { isLimitProposed, ...kept } = draft;
   const maxRuns = isLimitProposed && draft.maxRuns === PROPOSED_LIMIT ? "" : draft.maxRuns;

@@ -115,7 +115,7 @@ export const texts = {
   deleteNow: () => text("Excluir", "Delete"),
 };
 
-/** "Toda segunda às 7:30": when a task runs, in words. */
+/** When a task runs, in words: "Toda segunda às 7:30". */
 function scheduleText({ schedule, timezone }: Pick<ScheduledTask, "schedule" | "timezone">): string {
   const zone = timezone === systemTimezone() ? "" : ` (${timezone.replaceAll("_", " ")})`;
   switch (schedule.frequency) {
@@ -148,7 +148,7 @@ function everyText(minutes: number): string {
   return text(`A cada ${minutes} min`, `Every ${minutes} min`);
 }
 
-// The first day of 2023 was a Sunday.
+// 1 January 2023 was a Sunday.
 const weekdayName = (weekday: number) =>
   dateText(Date.UTC(2023, 0, 1 + weekday, 12), { weekday: "long", timeZone: "UTC" });
 
@@ -175,7 +175,7 @@ function nextText(at: number, now: number): string {
   return text(`próxima em ${day}`, `next on ${day}`);
 }
 
-/** When a task runs, and when next. */
+/** When a task runs, and its next time. */
 export function stateText(task: ScheduledTask, now: number): string {
   const { nextRunAt, completedAt, remainingRuns, schedule } = task;
   const left = schedule.frequency === "once" || completedAt !== undefined ? undefined : remainingRuns;
@@ -189,7 +189,7 @@ export function stateText(task: ScheduledTask, now: number): string {
   return parts.filter((part) => part !== false).join(" · ");
 }
 
-/** How it went last, and when. */
+/** The outcome and time of the last run. */
 export function lastText(run: ScheduledRun | undefined, now: number): string {
   if (!run) return text("nunca rodou", "never ran");
   const outcome = outcomeText(run);
@@ -198,7 +198,7 @@ export function lastText(run: ScheduledRun | undefined, now: number): string {
   return text(`última ${outcome}, ${when}`, `last one ${outcome}, ${when}`);
 }
 
-/** What became of a run. */
+/** The outcome of a run. */
 export function outcomeText({ status, startedAt, finishedAt, error, skipReason }: ScheduledRun): string {
   switch (status) {
     case "claimed":
@@ -235,6 +235,6 @@ function skipText(reason: ScheduledRun["skipReason"]): string {
     : text("pulada: a anterior ainda rodava", "skipped: the previous run was still going");
 }
 
-/** When a run was due. */
+/** The time for which a run was planned. */
 export const runTimeText = (at: number) =>
   dateText(at, { day: "numeric", month: "short", hour: "numeric", minute: "2-digit" });

@@ -22,7 +22,7 @@ interface TimeProps {
   known?: ScheduledTask;
 }
 
-/** When a task runs, and when that will be next. */
+/** The fields for a task's schedule, with its next times. */
 export function TimeChoice({ draft, change, known }: TimeProps) {
   const { frequency, timezone } = draft;
   const zones = [...new Set([known?.timezone ?? timezone, timezone, systemTimezone()])];
@@ -75,7 +75,7 @@ export function TimeChoice({ draft, change, known }: TimeProps) {
   );
 }
 
-/** What each kind of repetition asks for. */
+/** The fields for each frequency. */
 function Times({ draft, change }: Pick<TimeProps, "draft" | "change">) {
   const field = (id: string, key: "day" | "time" | "minute" | "every") => ({
     ...{ required: true, "aria-labelledby": id, value: draft[key] },
@@ -138,13 +138,13 @@ function Times({ draft, change }: Pick<TimeProps, "draft" | "change">) {
   }
 }
 
-/** The host tells the next times, since it is the one that keeps them. */
+/** The host computes the next times, since it also runs the tasks. */
 function Preview({ draft, known }: Pick<TimeProps, "draft" | "known">) {
   const { host } = useWorkbench();
   const [{ words, runs }, show] = useState<{ words: string; runs?: readonly number[] }>({ words: "" });
   const { timezone, projectPath } = draft;
   const scheduleFrom = (now?: number) => scheduleOf(draft, known?.schedule, now);
-  // A new interval counts from now, and is still the same one a moment later.
+  // Compared with a fixed time, since a new interval counts from now and would change at every moment.
   const written = scheduleFrom(0);
   const isWritten = !Object.values(written).some(Number.isNaN);
   useEffect(() => {
@@ -167,7 +167,7 @@ function Preview({ draft, known }: Pick<TimeProps, "draft" | "known">) {
       isCurrent = false;
     };
   }, [host, timezone, JSON.stringify(written)]);
-  // Two tasks never work in one folder at once.
+  // Two tasks never work in the same folder at the same time, so a conflict is shown.
   const rival = scheduleList(host).tasks.value?.find(
     (task) =>
       task.id !== known?.id &&

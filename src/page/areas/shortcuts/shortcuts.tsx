@@ -16,7 +16,7 @@ import "./shortcuts.css";
 
 const GROUPS = ["navigate", "panes"] as const;
 
-/** Every chord that can be another one. */
+/** All key combinations that can be changed. */
 export default function Shortcuts() {
   const workbench = useWorkbench();
   const { settings } = workbench;
@@ -63,7 +63,7 @@ function Shortcut({ binding, overrides, save }: ShortcutProps) {
   const { [id]: own, ...others } = overrides;
 
   const record = (event: KeyboardEvent) => {
-    // A key that only goes with others is the beginning of a chord.
+    // Modifier keys alone are only the beginning of a combination.
     if (!isRecording || /^(?:Control|Meta|Shift|Alt|AltGraph)$/.test(event.key)) return;
     event.preventDefault();
     event.stopPropagation();
@@ -114,7 +114,7 @@ function Shortcut({ binding, overrides, save }: ShortcutProps) {
   );
 }
 
-/** Why a chord cannot be this binding's; "" when it can. */
+/** Why a combination can't be used for this action; "" when it can. */
 function problemWith(chord: string, id: string, overrides: ShortcutOverrides): string {
   if (isReservedChord(chord)) return texts.reserved(chordText(chord));
   if (!isBindableChord(chord)) return texts.unusable();

@@ -28,7 +28,7 @@ const own: SkillCatalogItem[] = [
   { name: "xlsx", description: "Criar planilhas com fórmulas e gráficos", enabled: false },
 ].map((item) => ({ ...item, source: "preconfigured", installable: true }));
 
-/** Skills from everywhere. */
+/** Skills from all places. */
 export const everywhere = record({
   answers: {
     "workspace/recents": { dirs: ["/home/ana/bancada", "/home/ana/loja-web"] },

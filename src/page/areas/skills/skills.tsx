@@ -15,7 +15,7 @@ import { folderName } from "../../ui/words/folders.ts";
 import { texts } from "./texts.ts";
 import "./skills.css";
 
-/** Everything that "/" offers, by where it comes from. */
+/** All skills that "/" offers, by origin. */
 export default function Skills() {
   const { host, settings } = useWorkbench();
   const isIn = isSignedIn(settings.current.value);
@@ -23,7 +23,7 @@ export default function Skills() {
   const { run, problem } = useAction();
   const [listed, setListed] = useState<readonly SkillListing[]>();
   const [own, setOwn] = useState<readonly SkillCatalogItem[]>();
-  /** Why the account's skills are missing; the others are there all the same. */
+  /** Why the account's skills are missing; the others are still shown. */
   const [gap, setGap] = useState("");
   const read = async () => {
     const readOwn = async () => {
@@ -41,7 +41,7 @@ export default function Skills() {
   useEffect(() => void read(), [project]);
 
   if (!listed) return <Failure message={problem} />;
-  // A plugin's skill stands here once, under the name that always finds it.
+  // A plugin's skill is listed once, under its full name.
   const known = listed.filter(({ id }) => !/^plugin\/[^/]+\/alias\//.test(id));
   const from = (scope: SkillListing["scope"]) => known.filter((skill) => skill.scope === scope);
   const elsewhere = [...from("global"), ...from("admin")].filter(

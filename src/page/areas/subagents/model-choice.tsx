@@ -5,7 +5,7 @@ import { Field } from "../../ui/forms/field.tsx";
 import { ChoiceMenu } from "../../ui/surfaces/popup.tsx";
 import { texts } from "./texts.ts";
 
-/** What a definition can choose from. */
+/** The models and tools that a definition can choose from. */
 export interface Offered {
   models: readonly ModelChoice[];
   tools: readonly { id: string }[];
@@ -18,7 +18,7 @@ interface ChoiceProps {
 }
 
 export function ModelChoiceMenu({ definition: { model }, models, change }: ChoiceProps) {
-  // One that is no longer offered stays as it is until the person chooses another.
+  // A model that is no longer offered stays selected until the person chooses another.
   const ids = [...new Set([...(model === "inherit" ? [] : [model]), ...models.map(({ id }) => id)])];
   return (
     <Field label={texts.model()}>
@@ -38,7 +38,7 @@ export function ModelChoiceMenu({ definition: { model }, models, change }: Choic
   );
 }
 
-/** Whoever works with the session's model also thinks as much as the session. */
+/** The choice of a thinking level. A subagent that uses the session's model also uses its level. */
 export function EffortChoice({ definition, models, change }: ChoiceProps) {
   const { model, thoughtLevel } = definition;
   const levels = models.find(({ id }) => id === model)?.thoughtLevels ?? [];

@@ -45,7 +45,7 @@ const change = (id: string, changed: Partial<SubagentInfo>) => {
   return { agent: agents.find((known) => known.id === id) as SubagentInfo };
 };
 
-/** Subagents from everywhere, and a file that is none. */
+/** Subagents from all sources, and an invalid file. */
 export const everywhere = record({
   answers: {
     "workspace/recents": { dirs: ["/home/ana/bancada", "/home/ana/loja-web"] },

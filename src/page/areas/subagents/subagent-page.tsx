@@ -18,7 +18,7 @@ interface PageProps {
   close: () => Promise<void>;
 }
 
-/** One subagent. The person's own are written here; of a ready-made one only the model changes, of others nothing. */
+/** One subagent. The person can edit their own; of a bundled one only the model, of others nothing. */
 export function SubagentPage({ agent, folder, offered, changed, duplicate, close }: PageProps) {
   const { host } = useWorkbench();
   const { run, problem } = useAction();
@@ -95,7 +95,7 @@ export function SubagentPage({ agent, folder, offered, changed, duplicate, close
 const toolsText = (tools: SubagentDefinition["tools"]) =>
   tools === "inherit" ? texts.toolsOfSession() : tools.map(toolText).join(" · ") || texts.noTools();
 
-/** Without what the host has found out about it. */
+/** Removes the fields that the host has added. */
 function definitionOf(agent: SubagentInfo): SubagentDefinition {
   const { id, source, revision, effective, shadowedBy, overridden, ...definition } = agent;
   return definition;

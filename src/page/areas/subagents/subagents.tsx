@@ -34,18 +34,18 @@ const EMPTY: SubagentDefinition = {
   systemPrompt: "",
 };
 
-/** The roles that the agent can hand work to, by where they come from. */
+/** The roles that the agent can delegate to, grouped by source. */
 export default function Subagents() {
   const { host, sessions } = useWorkbench();
   const project = useChosenProject();
   const folder = project ? { cwd: project } : {};
   const { run, problem } = useAction();
   const [listed, setListed] = useState<AnswerOf<"subagents/list">>();
-  /** The one that is shown whole, by its id, or a new one that is being written. */
+  /** The id of the subagent that is open, or the new one being written. */
   const [shown, show] = useState<string | SubagentDefinition>();
   const read = () =>
     run(async () => {
-      // Which tools the connectors bring, only a session knows.
+      // Only a session knows the tools of the connectors.
       const session = sessions.list.peek().find(({ cwd }) => cwd === project);
       const request = { ...folder, ...(session && { sessionId: session.id }) };
       setListed(await host.request("subagents/list", request));

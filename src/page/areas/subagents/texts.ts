@@ -106,7 +106,7 @@ const TOOLS: Record<string, () => string> = {
   todo: () => text("Manter um plano", "Keep a plan"),
 } satisfies Record<SubagentToolId, () => string>;
 
-/** A plugin's agent carries the plugin in its name, which stands beside it already. */
+/** A plugin's agent has the plugin's name in its own, which is already shown next to it. */
 export const shortName = ({ name }: SubagentInfo) => name.slice(name.lastIndexOf(":") + 1);
 
 export const toolText = (id: string) => TOOLS[id]?.() ?? toolName(id);

@@ -1,13 +1,13 @@
 import type { IBufferLine, ILink, Terminal } from "@xterm/xterm";
 import { addressesIn, trimCandidate } from "../../../shared/terminal-output/local-preview-url.ts";
 
-/** Makes the web addresses that a program prints open with a click. */
+/** Opens the web addresses that a program prints with a click. */
 export function linkAddresses(terminal: Terminal, open: (address: string) => void): void {
   terminal.registerLinkProvider({
     provideLinks(row, answer) {
       const { text, cells } = wholeLine(terminal, row);
       const links = addressesIn(text).flatMap(({ address: candidate, index }): ILink[] => {
-        // A line may end with its sentence.
+        // Leave out punctuation that ends the sentence.
         const address = trimCandidate(candidate, true);
         const start = cells[index];
         const end = cells[index + address.length - 1];
@@ -18,7 +18,7 @@ export function linkAddresses(terminal: Terminal, open: (address: string) => voi
   });
 }
 
-/** No address is longer. */
+/** The longest address that is recognized, in rows. */
 const MOST_ROWS = 25;
 
 interface Cell {
@@ -26,7 +26,7 @@ interface Cell {
   y: number;
 }
 
-/** The line that runs through this row, wrapped or not, and where each of its characters stands. Rows count from 1. */
+/** The complete line that this row belongs to, with the position of each character. Rows count from 1. */
 function wholeLine({ buffer, cols }: Terminal, row: number): { text: string; cells: Cell[] } {
   const at = (y: number): IBufferLine | undefined => buffer.active.getLine(y - 1);
   let first = row;

@@ -1,13 +1,13 @@
 import type { Terminal } from "@xterm/xterm";
 import { announce } from "../../ui/announce.tsx";
 
-/** A program that prints without a pause is not read out. */
+/** Output is read out after a pause of this length; a program that prints without one is not read out. */
 const PAUSE_MS = 300;
 const MOST_LINES = 20;
 
 /**
- * What is drawn can't be heard: for a screen reader the lines in sight stand in `place`, and what has come since the last
- * pause is read out to whoever has the keyboard there.
+ * Makes the drawn terminal accessible to screen readers: `place` gets the visible lines, and new output is announced
+ * after a pause while the terminal has the keyboard.
  */
 export function readOut(terminal: Terminal, place: HTMLElement): () => void {
   let heard = terminal.registerMarker();
@@ -23,10 +23,10 @@ export function readOut(terminal: Terminal, place: HTMLElement): () => void {
   const read = () => {
     const { baseY, cursorY, type } = terminal.buffer.active;
     place.textContent = linesBetween(baseY, baseY + terminal.rows);
-    // A program that draws on the whole screen has no last lines.
+    // A program that uses the whole screen has no new lines at the end.
     if (type === "alternate") return;
     const end = baseY + cursorY + 1;
-    // The line where one types was heard while typing.
+    // Skip the line that the person typed in, which was already read out while typing.
     const first = Math.max(heard.line + 1, end - MOST_LINES);
     const isHere = document.activeElement === terminal.textarea;
     if (isHere && first < end) announce(linesBetween(first, end));

@@ -9,9 +9,9 @@ import { texts } from "./texts.ts";
 
 const SCROLLBACK = 5000;
 const SCROLLBAR = 12;
-/** So much may lie here undrawn before its program has to wait. */
+/** The number of characters that may wait to be drawn before the program has to pause. */
 const BACKLOG = 1_000_000;
-/** How much a program may print out of sight, so that what is in sight stays quick. */
+/** Limits the output speed of hidden terminals, so that the visible one stays quick. */
 const UNSEEN_PER_MS = 1000;
 
 export interface Size {
@@ -24,15 +24,15 @@ interface ScreenUser {
   resized(size: Size): void;
 }
 
-/** What a program prints, drawn; it lives on while nobody looks. */
+/** Draws a program's output. It continues while hidden. */
 export interface Screen {
-  /** Draws in this place from now on, and fills it. */
+  /** Shows the screen in this element and fills it. */
   showIn(place: HTMLElement): void;
   size(): Size;
-  /** Tells `taken`, piece by piece, how much of it leaves room for more. */
+  /** Calls `taken` with the number of characters after which the program may send more. */
   print(text: string, taken: (length: number) => void): void;
   focus(): void;
-  /** As if it came from the keyboard. */
+  /** Enters a text as if it came from the keyboard. */
   type(text: string): void;
   dispose(): void;
 }
@@ -47,14 +47,14 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
     fontSize: 12,
     lineHeight: 1.2,
     scrollback: SCROLLBACK,
-    // The widths of characters are not settled yet.
+    // The addon for character widths needs this.
     allowProposedApi: true,
-    // Programs choose their colours for a dark screen.
+    // Programs choose their colours for a dark background.
     minimumContrastRatio: 4.5,
     theme: colours(style),
     linkHandler: {
       activate: (_, address) => openAddress(address),
-      // What a program calls a link need not be where it leads.
+      // Shows where a link really leads, since its text may say something else.
       hover: (_, address) => {
         element.title = address;
       },
@@ -64,7 +64,7 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
     },
   });
   linkAddresses(terminal, openAddress);
-  // Programs count two columns for an emoji: with one, what they draw behind it goes astray.
+  // Programs count two columns for an emoji; with one column the rest of their line would be misplaced.
   terminal.loadAddon(new Unicode11Addon());
   terminal.unicode.activeVersion = "11";
   terminal.onData(typed);
@@ -75,7 +75,7 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
   element.append(heard);
   const stopReading = readOut(terminal, heard);
   terminal.attachCustomKeyEventHandler(
-    // After AltGr the terminal takes the next key for half a character, even an arrow.
+    // After AltGr the terminal treats the next key as part of a composed character, even an arrow key.
     (press) =>
       press.key !== "AltGraph" && !typeControlSign(press, terminal) && !isForWorkbench(press, terminal),
   );
@@ -102,20 +102,20 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
   return {
     showIn(place) {
       place.append(element);
-      // Whoever meets its margin means the terminal too.
+      // A click on the margin around the terminal also focuses it.
       place.onmousedown = (press) => {
         if (press.target !== place) return;
         press.preventDefault();
         terminal.focus();
       };
-      // It measures its letters, so it has to be in sight.
+      // The terminal measures its font here, so it must be visible.
       if (!terminal.element) terminal.open(element);
       fill();
     },
     size: () => ({ cols: terminal.cols, rows: terminal.rows }),
     print(text, taken) {
       const isSeen = element.isConnected;
-      // Whoever waits for each piece to be drawn stands still while the next one is on its way.
+      // Ask for more output before this piece is drawn, so that there is no pause between two pieces.
       const hasRoom = isSeen && undrawn < BACKLOG;
       undrawn += text.length;
       if (hasRoom) taken(text.length);
@@ -136,10 +136,10 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
   };
 }
 
-/** The settings say where. */
+/** The person's settings decide which browser opens it. */
 const openAddress = (address: string) => void window.open(address, "_blank", "noreferrer");
 
-/** The signs that make a control character with Ctrl alone, "6" in place of "^". */
+/** The keys that give a control character with Ctrl but without Shift, such as "6" instead of "^". */
 const CONTROL_SIGNS: Readonly<Record<string, string>> = {
   "[": "\x1b",
   "\\": "\x1c",
@@ -147,7 +147,10 @@ const CONTROL_SIGNS: Readonly<Record<string, string>> = {
   "6": "\x1e",
 };
 
-/** The terminal goes by the place of a key, and these signs lie elsewhere on every keyboard. */
+/**
+ * Sends a control character by the key's label. The terminal uses the key's position, which differs between
+ * keyboards.
+ */
 function typeControlSign(press: KeyboardEvent, terminal: Terminal): boolean {
   const character = CONTROL_SIGNS[press.key];
   if (!character || !press.ctrlKey || press.shiftKey || press.altKey || press.metaKey) return false;
@@ -158,8 +161,8 @@ function typeControlSign(press: KeyboardEvent, terminal: Terminal): boolean {
 }
 
 /**
- * What a program can't read as a character belongs to the workbench: its chords but those of Ctrl and a letter, and the
- * ways out of the terminal.
+ * Whether the workbench handles a key press instead of the terminal. It gets the shortcuts that no program could read
+ * as a character, and those that lead out of the terminal.
  */
 function isForWorkbench(press: KeyboardEvent, terminal: Terminal): boolean {
   if (press.key === "F6") return true;
@@ -173,14 +176,20 @@ function isForWorkbench(press: KeyboardEvent, terminal: Terminal): boolean {
   return press.shiftKey || press.key === "/" || /^(Digit\d|Backquote|Slash|Period|Comma)$/.test(press.code);
 }
 
-/** A shell takes a pasted text for typed, and runs it, behind a sign in it that says that the paste has ended. */
+/**
+ * Removes unsafe characters from a pasted text: one that marks the end of the paste would make the shell run the rest
+ * as if it had been typed.
+ */
 function paste(event: ClipboardEvent, terminal: Terminal): void {
   event.preventDefault();
   event.stopPropagation();
   terminal.paste(withoutUnsafe(event.clipboardData?.getData("text/plain") ?? ""));
 }
 
-/** The engine's menu for editing opens over text fields only: the one that takes the keys comes under the pointer. */
+/**
+ * The engine shows its menu for editing only over text fields, so this moves the terminal's hidden field under the
+ * pointer.
+ */
 function offerMenu({ clientX, clientY }: MouseEvent, { element, textarea }: Terminal): void {
   if (!element || !textarea) return;
   const { left, top } = element.getBoundingClientRect();
@@ -193,7 +202,7 @@ function offerMenu({ clientX, clientY }: MouseEvent, { element, textarea }: Term
   });
 }
 
-/** The page's colours under the names that programs know. */
+/** The page's colours under the names of the terminal library. */
 function colours(style: CSSStyleDeclaration): ITheme {
   const of = (name: string) => style.getPropertyValue(`--${name}`).trim();
   const named = {

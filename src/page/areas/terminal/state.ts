@@ -10,28 +10,28 @@ export interface TerminalEnd {
 }
 
 export interface OpenTerminal {
-  /** The folder it was opened for. */
+  /** The folder that the terminal was opened for. */
   readonly folder: string;
-  /** Tells apart those of one folder. */
+  /** Distinguishes the terminals of one folder. */
   readonly number: number;
   readonly screen: Screen;
-  /** Null until the host has started it. */
+  /** Null until the host has started the program. */
   readonly program: Signal<TerminalSpawned | null>;
   readonly end: Signal<TerminalEnd | "refused" | null>;
-  /** What the person wrote before there was a program to read it. */
+  /** What the person typed before the program had started. */
   typed: string;
 }
 
-/** The terminals of this window. They outlive the panel that shows them. */
+/** The terminals of this window. They keep running when the panel closes. */
 export interface Terminals {
   readonly list: Signal<readonly OpenTerminal[]>;
   readonly current: Signal<OpenTerminal | null>;
   add(folder: string): void;
-  /** Draws it there. A program starts only now: it wants to know how much room it has. */
+  /** Shows the terminal in this element. Its program starts only now, since it needs to know the terminal's size. */
   show(terminal: OpenTerminal, place: HTMLElement): void;
   retry(terminal: OpenTerminal): void;
   close(terminal: OpenTerminal): void;
-  /** Goes to the one that was looked at last in this folder, if there is any. */
+  /** Selects the folder's last used terminal, if there is one. */
   goTo(folder: string): void;
 }
 
@@ -64,7 +64,7 @@ function createTerminals({ terminal: api }: Host): Terminals {
   const started = new Set<OpenTerminal>();
   const byId = new Map<string, OpenTerminal>();
   let starting = 0;
-  /** What a program says before the host has told whose it is. */
+  /** Output that arrives before the host has answered which terminal it belongs to. */
   const early: (() => void)[] = [];
   const tell = (id: string, act: (terminal: OpenTerminal) => void) => {
     const terminal = byId.get(id);
@@ -87,7 +87,7 @@ function createTerminals({ terminal: api }: Host): Terminals {
     const answer = await api.spawn({ ...size, cwd: folder }).catch(() => null);
     starting--;
     if (!answer) end.value = "refused";
-    // It was closed meanwhile.
+    // The terminal was closed while its program started.
     else if (!started.has(terminal)) api.kill(answer.id);
     else {
       byId.set(answer.id, terminal);

@@ -15,16 +15,16 @@ import "./terminals.css";
 
 const WRITES = "input, textarea, [contenteditable]";
 
-/** Shells in the folders of the sessions, one in sight. */
+/** The terminals of the session's folder, one of them visible. */
 export default function TerminalPanel({ session }: { session: Session }) {
   const terminals = terminalsOf(useWorkbench().host);
   const folder = session.folder.value;
   const isFirst = useRef(true);
   useLayoutEffect(() => {
-    // The list of sessions will tell it.
+    // The folder isn't known until the list of sessions has been read.
     if (folder === "") return;
     if (terminals.current.peek()?.folder !== folder) terminals.goTo(folder);
-    // Whoever opens the panel wants one; whoever goes from session to session may not.
+    // Opening the panel also opens a terminal; changing the session doesn't.
     if (isFirst.current && !terminals.current.peek()) terminals.add(folder);
     isFirst.current = false;
   }, [terminals, folder]);
@@ -105,7 +105,7 @@ function ScreenPlace({ terminals, terminal }: PlaceProps) {
     if (!place.current) return;
     terminals.show(terminal, place.current);
     const typed = typedAhead();
-    // One that only comes into sight with its session leaves the keyboard where it is.
+    // A terminal that appears only because the session changed doesn't take the keyboard.
     const active = document.activeElement;
     const region = active?.closest("[data-region]");
     const isElsewhere = active?.matches(WRITES) || (region && !region.contains(place.current));
@@ -116,7 +116,7 @@ function ScreenPlace({ terminals, terminal }: PlaceProps) {
   return <div class="screen-place" ref={place} />;
 }
 
-/** Why nothing happens any more, and the way on. */
+/** Tells why the program has ended, with a button to continue. */
 function End({ terminals, terminal }: PlaceProps) {
   const end = terminal.end.value;
   if (end === null) return null;
@@ -136,7 +136,7 @@ function End({ terminals, terminal }: PlaceProps) {
   );
 }
 
-/** By which the program here tells that it lost the machine there. */
+/** The exit code of the local program when it loses the connection to the other machine. */
 const LOST = 255;
 
 function endText({ program }: OpenTerminal, { exitCode, signal }: TerminalEnd): string {

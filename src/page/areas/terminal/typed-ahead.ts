@@ -2,7 +2,7 @@ import { texts } from "./texts.ts";
 
 const HOLDER = "typed-ahead";
 
-/** Takes the keyboard at once: who asks for a terminal begins to write before it stands. */
+/** Collects what the person types between asking for a terminal and its appearance. */
 export function holdKeyboard(): void {
   const holder = document.createElement("textarea");
   holder.className = `hidden-text ${HOLDER}`;
@@ -12,6 +12,6 @@ export function holdKeyboard(): void {
   holder.focus();
 }
 
-/** What was written meanwhile, as a terminal takes it; nothing when nobody waits for one any more. */
+/** What was typed meanwhile, with the line ends of a terminal; undefined when no terminal is expected any more. */
 export const typedAhead = () =>
   document.querySelector<HTMLTextAreaElement>(`.${HOLDER}`)?.value.replaceAll("\n", "\r");

@@ -15,7 +15,7 @@ const summary = (traceId: string, fields: Partial<ExecutionTraceSummary> = {}): 
   ...fields,
 });
 
-/** What a run did one after the other: seconds, then the tool, or none for the model. */
+/** The steps of a run: seconds, and the tool's name or none for the model. */
 const STEPS: readonly [seconds: number, tool?: string][] = [
   [9],
   [1, "read"],

@@ -1,27 +1,27 @@
 import type { ExecutionTraceEvent } from "../../../shared/traces/execution-trace.ts";
 
-/** A stretch of a run: one answer of the model, or one call of a tool. */
+/** A part of a run: one answer of the model, or one tool call. */
 export interface Span {
   kind: "model" | "tool";
-  /** Of the tool. */
+  /** The tool's name. */
   name: string;
   /** Milliseconds since the run began. */
   from: number;
   to: number;
   hasFailed: boolean;
-  /** The model was asked once more, after a failure. */
+  /** The model was asked again after a failure. */
   isRepeated: boolean;
-  /** Until it began to answer. */
+  /** The time until the model began to answer. */
   firstOutputMs?: number;
-  /** What was sent and what came, as far as it was recorded. */
+  /** The recorded texts that were sent and received. */
   texts: readonly string[];
-  /** Some of it was too long to be recorded whole. */
+  /** Some texts were too long to be recorded completely. */
   isCut: boolean;
 }
 
 export function spansOf(events: readonly ExecutionTraceEvent[]): Span[] {
   const spans: Span[] = [];
-  /** It is recorded apart from the answer to it. */
+  /** The request is recorded separately from its answer. */
   let sent: ExecutionTraceEvent[] = [];
   for (const event of events) {
     const { content, kind, phase } = event;
@@ -61,7 +61,7 @@ function spanOf(
   };
 }
 
-/** How long the model and the tools worked, and what is left of the run. */
+/** The time taken by the model and by tools, and the rest of the run. */
 export function sharesOf(spans: readonly Span[], totalMs: number) {
   const sum = (kind: Span["kind"]) =>
     spans.filter((span) => span.kind === kind).reduce((total, { from, to }) => total + to - from, 0);

@@ -12,7 +12,7 @@ import { texts } from "./texts.ts";
 import { sessionOf, titleOf } from "./traced-session.ts";
 
 const PAGE = 100;
-/** Nobody looks through more, and each page is a request. */
+/** Each page needs a request, and more events than this are hardly readable. */
 const MOST_EVENTS = 3000;
 
 interface TraceProps {
@@ -20,7 +20,7 @@ interface TraceProps {
   close: () => void;
 }
 
-/** One run: what took the time, then step by step. */
+/** One run: what took the time, and then all steps. */
 export function Trace({ summary, close }: TraceProps) {
   const workbench = useWorkbench();
   const { go, host, models } = workbench;
@@ -150,5 +150,5 @@ function Steps({ spans, total }: { spans: readonly Span[]; total: number }) {
   );
 }
 
-/** Most tools are done within a second, and here that is what counts. */
+/** Most tools take less than a second, so milliseconds are shown. */
 const tookText = (ms: number) => (ms < 1000 ? `${Math.round(ms)} ms` : spanText(ms));

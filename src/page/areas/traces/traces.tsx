@@ -14,7 +14,7 @@ import { Trace } from "./trace.tsx";
 import { titleOf } from "./traced-session.ts";
 import "./traces.css";
 
-/** Whether runs are recorded, and what took the time in those that were. */
+/** The setting for recording runs, and the recorded ones. */
 export default function Traces() {
   const { host } = useWorkbench();
   const { run, problem } = useAction();

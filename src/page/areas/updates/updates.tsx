@@ -6,7 +6,7 @@ import { percentText } from "../../ui/words/amounts.ts";
 import { texts } from "./texts.ts";
 import "./updates.css";
 
-/** The version that runs, and the way to the next one. */
+/** The present version, and updates. */
 export default function Updates() {
   const { updatesItself, version } = useWorkbench().host.bootstrap;
   return (

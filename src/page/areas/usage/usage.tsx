@@ -12,7 +12,7 @@ import { dateText } from "../../ui/words/times.ts";
 import { texts } from "./texts.ts";
 import "./usage.css";
 
-/** What the account may spend, and what it used. */
+/** The account's budget and usage. */
 export default function Usage() {
   const { host, settings } = useWorkbench();
   const [summary, setSummary] = useState<BudgetSummary | null>();
@@ -21,7 +21,7 @@ export default function Usage() {
   const { hasSession } = settings.current.value;
   const read = () => {
     setDaily(undefined);
-    // What the host cannot read it answers with nothing, or with the reason.
+    // If the host can't read these, it answers null or the reason.
     void host.request("app/budgets/list").then((answer) => setSummary(answer.summary), console.error);
     void host.request("app/stats/daily").then(setDaily, console.error);
     void host.request("app/stats/costs").then((answer) => setCosts(answer.costs), console.error);

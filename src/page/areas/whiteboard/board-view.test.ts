@@ -12,7 +12,7 @@ import { boardView } from "./board-view.ts";
 
 const note = (id: string, text: string): WhiteboardBlock => ({ id, type: "markdown", text });
 
-/** A host that keeps the board; `others` change it right before the page's next save. */
+/** A host that stores the board; `others` change it right before the page's next save. */
 async function open(...blocks: WhiteboardBlock[]) {
   let board: WhiteboardDocument = { ...emptyWhiteboard("s"), revision: 1, blocks };
   let others: WhiteboardBlock[] | undefined;

@@ -12,30 +12,30 @@ import type { KeptDrafts } from "../../store/kept/kept-drafts.ts";
 import type { Session } from "../../store/session/session.ts";
 import { NOTHING_WRITTEN } from "../../store/writing/writing.ts";
 
-/** As often as the agent may be faster before the person is told. */
+/** How often a change is tried again, because the agent was faster, before the person is told. */
 const MOST_ATTEMPTS = 4;
 
-/** A note that is being written. */
+/** A note being written. */
 export interface NoteDraft {
   id: string;
   text: string;
-  /** The block as it was when the writing began; absent for a new one. */
+  /** The block when editing began; absent for a new note. */
   seen?: WhiteboardBlock | undefined;
-  /** Somebody else changed it in between: both are shown. */
+  /** The block was changed elsewhere meanwhile, so both versions are shown. */
   isBeside?: boolean;
 }
 
-/** A session's board as the page has it, with what is being written on it. */
+/** A session's board in the page, with the note being written. */
 export interface BoardView {
   readonly board: ReadonlySignal<WhiteboardDocument | null>;
-  /** The blocks that somebody else changed last. */
+  /** The blocks that others changed last. */
   readonly fresh: ReadonlySignal<ReadonlySet<string>>;
   readonly problem: ReadonlySignal<string | null>;
   readonly draft: Signal<NoteDraft | null>;
   read(): Promise<void>;
   /**
-   * Puts a block in the place of the one that the person saw, or takes that away. Whatever others changed elsewhere on
-   * the board stays; fails when they changed this block.
+   * Replaces or removes a block that the person has seen. Changes by others elsewhere on the board stay; fails when
+   * this block was changed.
    */
   replace(id: string, seen: WhiteboardBlock | undefined, next: WhiteboardBlock | null): Promise<void>;
 }
@@ -44,7 +44,7 @@ type BoardChange = Extract<ShellEvent, { kind: "whiteboard-changed" }>;
 
 const changes = new WeakMap<Host, Signal<BoardChange | null>>();
 
-/** The last board that somebody changed. */
+/** The last change of a board by others. */
 export function lastBoardChange(host: Host): ReadonlySignal<BoardChange | null> {
   const known = changes.get(host);
   if (known) return known;
@@ -66,7 +66,7 @@ export function boardView(host: Host, session: Session, drafts: KeptDrafts): Boa
 
 export const newNote = (text = ""): NoteDraft => ({ id: `note-${crypto.randomUUID()}`, text });
 
-/** The note that is being written outlives the window; what was to change another one is a new one then. */
+/** The unsaved note, which survives the window. If it was to replace another note, it is a new one after that. */
 function keptNote(session: Session, drafts: KeptDrafts): Signal<NoteDraft | null> {
   const keyOf = (id: string | null) => `note ${id ?? ""}`;
   const { text } = drafts.draftOf(keyOf(session.id.peek()));
@@ -78,7 +78,7 @@ function keptNote(session: Session, drafts: KeptDrafts): Signal<NoteDraft | null
   return draft;
 }
 
-/** What stood there when the writing began. */
+/** The text when editing began. */
 export const seenText = ({ seen }: NoteDraft) => (seen?.type === "markdown" ? seen.text : "");
 
 function createView(host: Host, session: Session, drafts: KeptDrafts): BoardView {
@@ -86,11 +86,11 @@ function createView(host: Host, session: Session, drafts: KeptDrafts): BoardView
   const fresh = signal<ReadonlySet<string>>(new Set());
   const problem = signal<string | null>(null);
 
-  /** Blocks that are as they were stay the same objects, and are not drawn again. */
+  /** Unchanged blocks stay the same objects, so that they are not rendered again. */
   const take = (next: WhiteboardDocument, isOwn: boolean) => {
     const before = board.peek();
     const isSameBoard = before?.sessionId === next.sessionId;
-    // Answers can overtake each other.
+    // Answers may arrive in another order.
     if (isSameBoard && next.revision <= before.revision) return;
     const blocks = next.blocks.map((block) => before?.blocks.find((old) => isSame(old, block)) ?? block);
     batch(() => {
@@ -103,7 +103,7 @@ function createView(host: Host, session: Session, drafts: KeptDrafts): BoardView
   const readBoard = async () => {
     const sessionId = session.id.peek() ?? "";
     const answer = await host.request("app/whiteboard/read", { sessionId });
-    // After a rewind the conversation goes on under another name.
+    // The session's id may have changed, when the person went back to an earlier request.
     if (sessionId === session.id.peek()) take(answer.board, false);
   };
   const read = async () => {

@@ -8,7 +8,7 @@ import { texts } from "./texts.ts";
 
 const SHOWN_AT_FIRST = 120;
 
-/** A file of the workspace as it is now: read again when the agent may have changed it. */
+/** The present content of a file, read again when the agent may have changed it. */
 export function CodeExcerpt({ path, session }: { path: string; session: Session }) {
   const { host } = useWorkbench();
   const { run, problem } = useAction();

@@ -5,13 +5,13 @@ import { Mark } from "../../ui/mark.tsx";
 import { type BoardView, type NoteDraft, seenText } from "./board-view.ts";
 import { texts } from "./texts.ts";
 
-/** Where the person writes a note. What is typed stays, whatever becomes of the board. */
+/** The editor for a note. The typed text is kept whatever happens to the board. */
 export function NoteEditor({ view, draft }: { view: BoardView; draft: NoteDraft }) {
   const { run, problem, isBusy } = useAction();
   const field = useRef<HTMLTextAreaElement>(null);
   const { id, text, seen } = draft;
   useLayoutEffect(() => {
-    // Who comes back to a session writes to the agent.
+    // The focus is only taken for a new edit: a person who returns to the session writes to the agent.
     if (text === seenText(draft)) field.current?.focus();
   }, []);
   const current = view.board.value?.blocks.find((block) => block.id === id);
@@ -19,7 +19,7 @@ export function NoteEditor({ view, draft }: { view: BoardView; draft: NoteDraft 
     view.draft.value = null;
   };
   const save = async () => {
-    // What is pasted from a document can bring some along, and nobody sees them.
+    // Text pasted from documents may contain invisible control characters.
     const written = text.split(CONTROL_CHARACTERS).join("");
     const next = written.trim() === "" ? null : ({ id, type: "markdown", text: written } as const);
     if (await run(() => view.replace(id, seen, next))) close();
@@ -38,7 +38,7 @@ export function NoteEditor({ view, draft }: { view: BoardView; draft: NoteDraft 
           onKeyDown={(event) => {
             if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) void save();
             if (event.isComposing) return;
-            // What somebody has written only goes when they say so.
+            // Escape only closes the editor if nothing was changed.
             if (event.key === "Escape" && text === seenText(draft)) {
               event.preventDefault();
               close();

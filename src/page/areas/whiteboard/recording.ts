@@ -56,7 +56,7 @@ const sequence: WhiteboardBlock = {
 
 const changed = (revision: number) => ({ kind: "whiteboard-changed", sessionId: "frete", revision }) as const;
 
-/** The board as others leave it, one state after the other; the panel opens since the agent draws. */
+/** A board that others change step by step; its panel opens because the agent draws. */
 function board(title: string, states: WhiteboardBlock[][], later: Recording["later"] = []): Recording {
   let revision = 0;
   const next = (): WhiteboardDocument => {
@@ -83,7 +83,7 @@ function board(title: string, states: WhiteboardBlock[][], later: Recording["lat
       shellAfter(0, { kind: "intent", intent: { kind: "openSession", sessionId: "frete" } }),
       after(50, agentEvent("frete", { type: "status", status: "running" })),
       after(50, agentEvent("frete", { type: "tool-start", callId: "1", name: "whiteboard_apply", args: {} })),
-      // Once more for a page that is slow to see the run begin.
+      // Sent again, in case the page is slow to notice that the run has begun.
       shellAfter(100, changed(1)),
       shellAfter(1500, changed(1)),
       ...later,
@@ -91,14 +91,14 @@ function board(title: string, states: WhiteboardBlock[][], later: Recording["lat
   });
 }
 
-/** Notes, diagrams and code, to which the agent adds. */
+/** Notes, diagrams and code, with additions by the agent. */
 export const drawn = board(
   "Frete, do carrinho ao total",
   [explained, [...explained, sequence]],
   [shellAfter(2000, changed(2))],
 );
 
-/** The agent writes into the note that the person is writing. */
+/** The agent changes the note that the person is editing. */
 export const conflict = board("Frete, do carrinho ao total", [
   explained,
   [{ id: "note", type: "markdown", text: "O frete é calculado uma vez, no pedido." }, ...explained.slice(1)],
@@ -106,14 +106,14 @@ export const conflict = board("Frete, do carrinho ao total", [
 
 export const empty = board("", [[]]);
 
-/** As much as a board can hold. */
+/** A board at its limits. */
 export const full = board("Tudo", [fullBlocks()]);
 
 function fullBlocks(): WhiteboardBlock[] {
   const diagram = (id: string): FlowDiagramBlock => ({
     ...{ id, type: "flow_diagram", title: `Módulos ${id}` },
     nodes: Array.from({ length: 100 }, (_, index) => node(`n${index}`, `Módulo ${index}`)),
-    // Steps of different lengths, as in the imports of a real program.
+    // Links of different lengths, as between the modules of a real program.
     edges: Array.from({ length: 200 }, (_, index) => {
       const from = (index * 37) % 99;
       return {

@@ -18,7 +18,7 @@ import { NoteEditor } from "./note-editor.tsx";
 import { texts } from "./texts.ts";
 import "./whiteboard.css";
 
-/** What the person and the agent draw for each other beside the conversation. */
+/** The board on which the person and the agent draw, beside the conversation. */
 export default function Whiteboard({ session }: { session: Session }) {
   const { host, layout } = useWorkbench();
   const view = boardView(host, session, layout);
@@ -70,7 +70,7 @@ export default function Whiteboard({ session }: { session: Session }) {
   );
 }
 
-/** Whether the agent's last step in a run that goes on was about the board. */
+/** Whether the last step of the running turn changed the board. */
 function isDrawnOn({ status, turns }: Session): boolean {
   const items = turns.value.at(-1)?.items.value ?? [];
   const step = items.findLast((item) => item.kind === "tool");

@@ -1,24 +1,24 @@
 import { CONSOLE, focusConsole, stepRegion } from "../../ui/keyboard/regions.ts";
 
-/** Whoever takes away what has the keyboard may know better where it belongs; this is their time to say so. */
+/** The code that removes the focused element gets this time to move the focus itself. */
 const GRACE = 100;
 
 const FOCUSABLE = "button, a[href], input, textarea, select, [data-stop]";
 
 interface Spot {
   element: HTMLElement;
-  /** From inside out, as far as the part of the window goes. */
+  /** From the inside out, up to the part of the window. */
   around: { parent: Element; index: number }[];
 }
 
 /**
- * A deleted row, a saved form, a button that waits for its answer: what has the keyboard can go away under it. It
- * then goes on at what stands nearest, or comes back once the button can be pressed again.
+ * Moves the focus when its element disappears or is disabled, such as a deleted row or a button that waits for its
+ * answer: to the nearest element, or back once the button is enabled again.
  */
 export function keepFocus(): void {
   let last: Spot | undefined;
   let wasLost = false;
-  // The mouse doesn't mind.
+  // Does nothing while the mouse is used.
   let hasMouse = false;
   let isDue = false;
 
@@ -66,7 +66,7 @@ function spotOf(element: HTMLElement): Spot {
 }
 
 function nearest({ around }: Spot): HTMLElement | undefined {
-  // Beside the text field stand its own buttons: whoever has stopped the agent goes on writing.
+  // After using a button beside the text field, such as "stop", the person continues writing.
   const writing = around.at(-1)?.parent.querySelector<HTMLElement>(CONSOLE);
   if (writing?.isConnected) return writing;
   for (const { parent, index } of around) {

@@ -5,14 +5,17 @@ import { isChord, isMac } from "../../ui/keyboard/chords.ts";
 import { focusConsole, stepRegion } from "../../ui/keyboard/regions.ts";
 import { openOverlays } from "../../ui/surfaces/overlays.ts";
 
-/** Chords that nobody can rebind. Opening a folder is missing: the application menu claims its chord itself. */
+/**
+ * Key combinations that can't be changed. The one for opening a folder is missing, since the application menu handles
+ * it.
+ */
 const FIXED: readonly [chord: string, intent: ShellIntent][] = [
   ["CmdOrCtrl+N", { kind: "newSession" }],
   ["CmdOrCtrl+F", { kind: "find" }],
 ];
 const STOP = "CmdOrCtrl+.";
 
-/** The menus only show their chords; the page carries them out. */
+/** Carries out key combinations; the menus only show them. */
 export function listenToKeys(workbench: Workbench): void {
   const onMac = isMac();
   window.addEventListener("keydown", (event) => {
@@ -22,9 +25,9 @@ export function listenToKeys(workbench: Workbench): void {
       stepRegion(!event.shiftKey);
       return;
     }
-    // An open menu or dialog closes by itself.
+    // An open menu or dialog closes itself.
     if (event.key === "Escape" && openOverlays().length === 0) {
-      // Settings and schedules have no console: from there it is one step back, unless one fills in something.
+      // Settings and schedules have no console: Escape leads back from there, unless the person is filling in a form.
       if (!focusConsole() && !isFillingIn(event)) workbench.go.toHome();
       return;
     }
@@ -41,16 +44,16 @@ export function listenToKeys(workbench: Workbench): void {
     }
     const intent = intentOf(event, workbench, onMac);
     if (intent && workbench.carryOut(intent)) event.preventDefault();
-    // Whoever types after reading or copying something means the agent.
+    // Text typed after reading or copying something is meant for the agent.
     if (!intent && isTyping(event)) focusConsole();
   });
 }
 
-/** Letters mean nothing to buttons and texts; only fields and open menus want them. */
+/** Typed letters go to the console unless one of these elements has the focus. */
 const TEXT_FIELD = "input:not([type=radio], [type=checkbox]), textarea";
 const WANTS_LETTERS = `${TEXT_FIELD}, [popover], dialog`;
 
-/** One that can be cancelled, other than the single fields that always stand there. */
+/** A form that was opened has a button to cancel it; single fields that are always there don't. */
 const OPENED_FORM = "main form button[type=button]";
 
 function isTyping({ key, ctrlKey, metaKey, altKey, target }: KeyboardEvent): boolean {
@@ -73,7 +76,7 @@ function intentOf(
     return chord !== null && isChord(event, chord, onMac);
   });
   const intent = binding?.intent ?? FIXED.find(([chord]) => isChord(event, chord, onMac))?.[1];
-  // What is new is what the tab in sight is about.
+  // In the chat tab, "new" means a new conversation.
   return intent?.kind === "newSession" && go.place.peek().tab === "chat"
     ? { kind: "newConversation" }
     : intent;

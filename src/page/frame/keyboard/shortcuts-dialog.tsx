@@ -4,7 +4,7 @@ import { chordText } from "../../ui/keyboard/chords.ts";
 import { Dialog } from "../../ui/surfaces/dialog.tsx";
 import { shellCopy, text } from "../../ui/text.ts";
 
-/** The chords that nobody can change. */
+/** The key combinations that can't be changed. */
 const fixedRows = (): (readonly [label: string, chord: string])[] => [
   [shellCopy.menuNewSession(), chordText("CmdOrCtrl+N")],
   [shellCopy.menuOpenFolder(), chordText("CmdOrCtrl+O")],
@@ -15,7 +15,7 @@ const fixedRows = (): (readonly [label: string, chord: string])[] => [
   [text("Ir de uma parte da janela a outra", "Go from one part of the window to another"), "F6"],
 ];
 
-/** Every chord that works now: those of areas that are not there yet do nothing and are left out. */
+/** All key combinations that work now, without those of missing areas. */
 export function ShortcutsDialog({ close }: { close: () => void }) {
   const workbench = useWorkbench();
   const rows = offeredBindings(workbench).flatMap((binding) => {

@@ -4,7 +4,7 @@ import type { Host } from "../../host/bridge.ts";
 import type { Models } from "./models.ts";
 import type { Settings } from "./settings.ts";
 
-/** The sign-in as it goes on; who is signed in stands in the settings. */
+/** The progress of a sign-in; the signed-in account is in the settings. */
 export interface Account {
   readonly signIn: ReadonlySignal<DesktopAuthState>;
   useApiKey(apiKey: string, baseUrl: string): Promise<void>;
@@ -17,7 +17,7 @@ export function createAccount(host: Host, settings: Settings, models: Models): A
     const isNewCredential = event.state.revision !== signIn.peek().revision;
     signIn.value = event.state;
     if (!isNewCredential) return;
-    // Nobody pushes what a new account changes.
+    // The host pushes neither the settings nor the models of a new account.
     void settings.read();
     void models.read(true);
   });

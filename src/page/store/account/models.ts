@@ -8,21 +8,21 @@ import type { Session } from "../session/session.ts";
 import type { Settings } from "./settings.ts";
 
 export interface Models {
-  /** Those of the account and those of the person's own providers. */
+  /** The models of the account and of the person's own providers. */
   readonly offered: ReadonlySignal<readonly string[]>;
-  /** What answers when nobody has chosen; "" when that is not known. */
+  /** The default model; "" when it is unknown. */
   readonly usual: ReadonlySignal<string>;
   /** The person's own providers. */
   readonly providers: ReadonlySignal<readonly PublicHarnessProvider[]>;
-  /** A model as one speaks of it: "atlas-1 · Atlas". */
+  /** A model's readable name: "atlas-1 · Atlas". */
   nameOf(model: string): string;
-  /** False when the account says so; "" is the usual model. */
+  /** False when the account says so; "" means the default model. */
   takesImages(model: string): boolean;
   read(force: boolean): Promise<void>;
   takeProviders(providers: readonly PublicHarnessProvider[]): void;
 }
 
-/** With which model a new session begins; "" leaves it open. The cloud doesn't know the person's own providers. */
+/** The model for a new session; "" leaves the choice to the host. The cloud can't use the person's own providers. */
 export const firstModel = ({ folder, model }: Session, { current }: Settings): string =>
   [model.value, current.value.model].find(
     (id) => id && !(folder.value === CLOUD_FOLDER && isCustomModel(id)),
@@ -31,7 +31,7 @@ export const firstModel = ({ folder, model }: Session, { current }: Settings): s
 export function createModels(host: Host): Models {
   const offered = signal<readonly string[]>([]);
   const usual = signal("");
-  /** Nothing while the account says of no model whether it takes images. */
+  /** Undefined while the account does not say which models take images. */
   const seeing = signal<readonly string[] | undefined>(undefined);
   const providers = signal<readonly PublicHarnessProvider[]>([]);
   const take = ({ models, localModels, imageModels }: AnswerOf<"models/list">) => {
@@ -40,12 +40,12 @@ export function createModels(host: Host): Models {
     usual.value = defaultChatModelId(models);
   };
   const read = async (force: boolean) => {
-    // Names can be done without.
+    // If the names can't be read, the models are still shown.
     const naming = host.request("harness/providers/list").catch(() => null);
     take(await host.request("models/list", { force }));
     providers.value = (await naming)?.providers ?? providers.peek();
   };
-  /** The account's may have been out of reach when they were read. */
+  /** The account's models may have been unavailable at the last read. */
   const readMissing = () => {
     if (usual.peek() === "") void read(false).catch(console.error);
   };

@@ -6,9 +6,9 @@ import type { Host } from "../../host/bridge.ts";
 
 export interface Settings {
   readonly current: ReadonlySignal<PublicDesktopSettings>;
-  /** Fails with the host's message; nothing has changed then. */
+  /** Fails with the host's message; then nothing has changed. */
   save(patch: SettingsPatch): Promise<void>;
-  /** Nobody pushes the desktop's settings: whoever causes a change takes the answer, or reads them again. */
+  /** The host does not push the settings: code that changes them passes on the answer, or reads them again. */
   take(settings: PublicDesktopSettings): void;
   read(): Promise<void>;
 }
@@ -16,7 +16,7 @@ export interface Settings {
 export function createSettings(host: Host): Settings {
   const current = signal(host.bootstrap.settings);
   const take = (settings: PublicDesktopSettings) => {
-    // Nearly everything shown depends on them, and they are read often.
+    // Only replaced when they differ, since nearly everything shown depends on them.
     if (JSON.stringify(settings) !== JSON.stringify(current.peek())) current.value = settings;
   };
   return {
@@ -27,9 +27,9 @@ export function createSettings(host: Host): Settings {
   };
 }
 
-/** Without a credential no model of the account answers. */
+/** Without a credential, none of the account's models can be used. */
 export const isSignedIn = ({ hasSession, hasApiKey }: PublicDesktopSettings) => hasSession || hasApiKey;
 
-/** Whether new sessions get an answer: models of the person's own need no account. */
+/** Whether new sessions can get an answer. The person's own models need no account. */
 export const hasModel = (settings: PublicDesktopSettings) =>
   isSignedIn(settings) || isCustomModel(settings.model);

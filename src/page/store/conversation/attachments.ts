@@ -10,12 +10,12 @@ import type { Session } from "../session/session.ts";
 
 export const attachmentName = ({ name, path }: AttachmentReference) => name ?? fileLabel(path);
 
-/** A request in plain words: one that consists of files is called by their names. */
+/** A name for a request: its text, or the names of its files if it has no text. */
 export function requestName(request: { text: string; attachments?: readonly AttachmentReference[] }): string {
   return nameSessionReferences(request.text) || (request.attachments ?? []).map(attachmentName).join(", ");
 }
 
-/** Gives files to what is being written in a session; answers why some of them could not be taken. */
+/** Adds files to the unsent request of a session; answers why some could not be added. */
 export function attachFiles(host: Host, session: Session, files: readonly File[]): Promise<string[]> {
   const storeAll = async () => {
     const results = await Promise.allSettled(files.map((file) => store(host, session, file)));
@@ -39,7 +39,7 @@ export function attachFiles(host: Host, session: Session, files: readonly File[]
 }
 
 async function store(host: Host, session: Session, file: File): Promise<AttachmentReference> {
-  // A session that does not exist yet takes its draft's files over.
+  // A new session takes over the files of its draft.
   const target = { key: session.id.peek() ?? session.draftId, name: file.name };
   const answer = await host.request("app/agent/attach", { ...target, ...(await contentOf(host, file)) });
   if ("error" in answer) throw new Error(answer.error);
@@ -47,7 +47,7 @@ async function store(host: Host, session: Session, file: File): Promise<Attachme
   return { path, width, height, name };
 }
 
-/** A large file is read by the host itself, from where it lies. */
+/** A large file is read by the host itself, from its path. */
 async function contentOf(host: Host, file: File): Promise<{ sourcePath: string } | { dataBase64: string }> {
   if (file.size <= MAX_ATTACHMENT_BYTES) return { dataBase64: await readBase64(file) };
   const sourcePath = await host.filePath(file);
@@ -59,7 +59,7 @@ export function readBase64(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ""));
-    // Folders look like files until somebody reads them.
+    // A folder looks like a file until it is read.
     reader.onerror = () =>
       reject(new Error(text("Não foi possível ler o arquivo.", "The file could not be read.")));
     reader.readAsDataURL(file);

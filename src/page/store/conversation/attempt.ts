@@ -1,15 +1,15 @@
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { Session } from "../session/session.ts";
 
-/** How what is done in a conversation fails: in the session's `problem`. */
+/** Runs actions in a conversation; failures are shown in the session's `problem`. */
 export interface Attempts {
-  /** Runs an action; answers false when it failed. A failure that was expected is not told. */
+  /** Runs an action; false when it failed. Expected failures are not shown. */
   attempt(session: Session, act: () => Promise<unknown>, isExpected?: () => boolean): Promise<boolean>;
   fail(session: Session, problem: string): void;
 }
 
 export function createAttempts(
-  /** Told of every problem too, since the person may be looking at another session. */
+  /** Called for every failure, since the person may be looking at another session. */
   failed: (session: Session, problem: string) => void,
 ): Attempts {
   const fail = (session: Session, problem: string) => {

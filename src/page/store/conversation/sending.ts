@@ -11,11 +11,11 @@ import {
   type StartOptions,
 } from "./starting.ts";
 
-/** How a text reaches the agent. */
+/** Sends texts to the agent. */
 export interface Sending extends Starting {
-  /** As a turn of its own, into the running one, or after it, as the settings say. */
+  /** Sends a text: as a new turn, into the running one, or after it, depending on the settings. */
   send(session: Session, writing: Writing, options?: StartOptions): Promise<void>;
-  /** Takes back a text that waits for the end of the turn. */
+  /** Removes a message that waits for the end of the turn. */
   drop(session: Session, followUp: Writing): void;
   sendNow(session: Session, followUp: Writing): Promise<void>;
 }
@@ -26,23 +26,23 @@ export function createSending(options: SendingOptions): Sending {
 
   const send = async (session: Session, writing: Writing, startOptions: StartOptions = {}) => {
     if (!hasContent(writing)) return;
-    // Only the history tells the number of the next request. Another host may take long to give it, or never do.
+    // The number of the next request is only known from the history, which a remote host may send late or never.
     if (session.id.peek() !== null && session.history.peek() !== "read") {
       queue(session, writing);
       await sessions.readHistory(session);
-      // The person has taken it back.
+      // The person has removed the message meanwhile.
       if (!session.followUps.peek().includes(writing)) return;
       drop(session, writing);
     }
     if (!isRunning(session)) return start(session, writing, startOptions);
-    // A session without an id cannot be written into yet.
+    // A session without an id can't take messages yet.
     if (settings.current.peek().followUpBehavior === "interrupt" && session.id.peek() !== null) {
       session.delivering.value = [...session.delivering.peek(), writing];
       try {
         await steer(options, session, writing);
         return;
       } catch {
-        // The turn has just ended, or takes nothing more: then the text comes after it.
+        // The turn has just ended or takes no more messages: start a new turn.
         if (session.status.peek() === "done") return start(session, writing, startOptions);
       } finally {
         session.delivering.value = session.delivering.peek().filter((other) => other !== writing);
@@ -59,7 +59,7 @@ export function createSending(options: SendingOptions): Sending {
     if (push.kind !== "agent-event" || push.event.type !== "done") return;
     const session = sessions.byKey(push.key);
     const next = session?.followUps.peek()[0];
-    // After a stop or a failure the person decides whether the text still fits.
+    // After a stop or a failure, the person decides whether to send the text.
     if (session && next && session.status.peek() === "done") void sendNow(session, next);
   });
 
@@ -76,10 +76,10 @@ function drop(session: Session, followUp: Writing): void {
   session.followUps.value = session.followUps.peek().filter((other) => other !== followUp);
 }
 
-/** Writes into the running turn. */
+/** Sends a message into the running turn. */
 async function steer({ host, settings, now }: SendingOptions, session: Session, writing: Writing) {
   const request = requestOf(writing);
-  // The running turn takes nothing that would change its modes.
+  // The modes of the running turn, which can't be changed.
   const modes = session.runsWith ?? modesOf(session, settings);
   await host.request("agent/steer", {
     sessionId: session.id.peek() ?? "",
@@ -89,7 +89,7 @@ async function steer({ host, settings, now }: SendingOptions, session: Session, 
     turnIndex: nextTurnIndex(session),
   });
   session.atEnd.value = true;
-  // Another text may have got there first.
+  // Another message may have taken the number meanwhile.
   const turnIndex = nextTurnIndex(session);
   showRequest(session, { ...request, turnIndex, mode: modes.mode, at: now() }, now());
 }

@@ -2,7 +2,7 @@ import { effect, type ReadonlySignal } from "@preact/signals";
 import { NOTHING_WRITTEN } from "../writing/writing.ts";
 import type { Draft, KeptDrafts } from "./kept-drafts.ts";
 
-/** Keeps what is written beside a session's conversation under the session's name, whatever that becomes. */
+/** Stores text written beside a session's conversation under the session's id, also when that changes. */
 export function keepBeside(
   drafts: KeptDrafts,
   sessionId: ReadonlySignal<string | null>,

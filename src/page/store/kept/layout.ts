@@ -8,23 +8,23 @@ export const PANEL_WIDTH = { least: 360, usual: 500, mostOfWindow: 0.7 };
 const RECORD = "workbench";
 const SAVE_AFTER_MS = 300;
 
-/** How the person arranged the window, and what they left unsent. Nothing of the host's is kept here. */
+/** The arrangement of the window, and unsent texts. Data of the host is not stored here. */
 export interface Layout extends KeptDrafts {
-  /** Absent: as wide as the window suggests. */
+  /** Null for the width that fits the window. */
   readonly sidebarWidth: Signal<number | null>;
   readonly sidebarHidden: Signal<boolean>;
   readonly foldedProjects: Signal<readonly string[]>;
-  /** The session in each pane; "" is one that does not exist yet. */
+  /** The session in each pane; "" for one that does not exist yet. */
   readonly panes: Signal<readonly string[]>;
   readonly focusedPane: Signal<number>;
   /** The side panel's open tab. */
   readonly panel: Signal<string | null>;
   readonly panelWidth: Signal<number | null>;
-  /** Writes down at once what is waiting to be written. */
+  /** Stores pending changes at once. */
   save(): void;
 }
 
-/** `storage` lasts, `windowStorage` as long as the window. */
+/** `storage` is permanent, `windowStorage` lasts as long as the window. */
 export function createLayout(storage: Store, windowStorage: Store): Layout {
   const stored = readRecord(storage, RECORD);
   const drafts = keepDrafts(storage, windowStorage);

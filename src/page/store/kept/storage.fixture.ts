@@ -1,4 +1,4 @@
-/** A storage that lasts as long as one holds it. */
+/** A storage in memory. */
 export function memory(): Storage {
   const kept = new Map<string, string>();
   return {

@@ -1,9 +1,9 @@
 import { asRecord } from "../../../shared/text/json-values.ts";
 
-/** A storage of the browser; absent where it may not be used. The page works without it. */
+/** A storage of the browser; undefined where it can't be used. The page works without it. */
 export type Store = Pick<Storage, "getItem" | "setItem" | "removeItem" | "key" | "length"> | undefined;
 
-/** False when it is full or forbidden. */
+/** Stores a record; false when the storage is full or forbidden. */
 export function write(storage: Store, name: string, record: object): boolean {
   try {
     storage?.setItem(name, JSON.stringify(record));

@@ -5,7 +5,7 @@ import { text } from "../../ui/text.ts";
 
 const OPEN_IN = "open-in:";
 
-/** The programs that can open this folder, as a part of a menu. */
+/** Menu entries for the programs that can open this folder. */
 export async function folderAppEntries(host: Host, folder: string): Promise<MenuEntry[]> {
   if (folder === "" || isElsewhere(folder)) return [];
   const { apps } = await host.request("app/folders/apps");
@@ -13,7 +13,7 @@ export async function folderAppEntries(host: Host, folder: string): Promise<Menu
   return [{ kind: "submenu", label: text("Abrir a pasta em", "Open the folder in"), items }];
 }
 
-/** Answers false when the picked entry is none of these. */
+/** False when the chosen entry is not one of these. */
 export function openPickedApp(host: Host, folder: string, id: string): boolean {
   if (!id.startsWith(OPEN_IN)) return false;
   void host.request("app/folders/open", { appId: id.slice(OPEN_IN.length), path: folder });

@@ -2,7 +2,7 @@ import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import type { Session } from "./session.ts";
 import { delegates, type Item, startedRun, type Turn } from "./turn.ts";
 
-/** The delegated work that a piece of the conversation stands for. */
+/** The subagent's run that an item of the conversation represents. */
 export function runOf(
   { runs, turns }: Pick<Session, "runs" | "turns">,
   turn: Turn,
@@ -12,7 +12,7 @@ export function runOf(
   if (!delegates(item)) return undefined;
   const possible = [...runs.value.values()].filter((run) => startedRun(item, run));
   if (possible.length < 2) return possible[0];
-  // The same was asked more than once: it is the last one of its turn.
+  // Several runs have the same task: take the last one of this turn.
   const begin = turn.request?.at ?? 0;
   const end = turns.value[turns.value.indexOf(turn) + 1]?.request?.at ?? Number.POSITIVE_INFINITY;
   return possible.findLast(({ createdAt }) => createdAt >= begin && createdAt < end) ?? possible.at(-1);

@@ -13,11 +13,14 @@ import { type Card, giveBack, type Session } from "./session.ts";
 import { newRun, startedRun, type Turn, turnsOf } from "./turn.ts";
 import { beginRun } from "./turn-run.ts";
 
-/** Reads conversations from the host: one reading of a session at a time; a wish that comes meanwhile repeats it once. */
+/**
+ * Reads conversations from the host. A session is only read once at a time; requests during that lead to one more
+ * read.
+ */
 export function createHistoryReader(host: Host, now: () => number): (session: Session) => Promise<void> {
   const reading = new Map<Session, { isWished: boolean; done: Promise<void> }>();
 
-  /** False when the turn ended meanwhile: then the answer may lack its end. */
+  /** Reads once; false when the turn ended meanwhile and the answer may lack its end. */
   const readOnce = async (session: Session): Promise<boolean> => {
     const sessionId = session.id.peek();
     if (!sessionId) return true;
@@ -28,12 +31,12 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
       session.historyProblem.value = errorMessage(error);
       return null;
     });
-    // Events that the host sent before its answer may still wait for their frame.
+    // Deliver events that the host sent before its answer and that still wait for their frame.
     host.settle();
-    // Each is told only once, whatever becomes of the rest of the answer.
+    // The host reports each of these only once, so take them whatever else the answer contains.
     for (const request of timeline?.unsent ?? []) takeBack(session, request);
     if (timeline && wasRunning && session.status.peek() !== "running") return false;
-    // After a rewind the conversation is another one.
+    // When the person has gone back to an earlier request, the session has another id and another conversation.
     if (sessionId === session.id.peek()) batch(() => showHistory(session, timeline, cards, now()));
     return true;
   };
@@ -58,8 +61,8 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
 }
 
 /**
- * The agent never got this request: it leaves the conversation and stands in the console again. What was done for it
- * before stays, since a plugin's hook that refused it says why.
+ * Returns a request that the agent never got to the console and removes its turn. Steps from before stay, since the
+ * result of a plugin's hook may explain the refusal.
  */
 export function takeBack(session: Session, request: UnsentRequest): void {
   const isIt = (turn: Turn) => turn.request?.turnIndex === request.turnIndex;
@@ -69,7 +72,7 @@ export function takeBack(session: Session, request: UnsentRequest): void {
   });
   session.arrived = session.arrived.filter((arrival) => !("turn" in arrival && isIt(arrival.turn)));
   const writing = writingOf(request);
-  // Where window and host ended at once, the text may still be in the console, or its beginning.
+  // If window and host ended at the same time, the console may still have the text, or its beginning.
   const left = session.writing.peek().text.trim();
   if (left !== "" && writing.text.trim().startsWith(left)) session.writing.value = writing;
   else giveBack(session, writing);
@@ -97,15 +100,15 @@ function showHistory(
   if (timeline.mode) session.mode.value = timeline.mode;
   if (timeline.usage) session.usage.value = timeline.usage;
   showCards(session, timeline, cardsBefore);
-  // Those of a workflow stand in its step.
+  // Runs of a workflow are shown in its step.
   for (const run of timeline.runs ?? []) if (!run.workflow) placeRun(session.turns.peek(), run);
   session.plan.value = lastPlan(session.turns.peek().at(-1)) ?? (isRunning ? session.plan.peek() : []);
   if (isRunning) beginRun(session, session.startedAt.peek() ?? now);
 }
 
 /**
- * Delegated work without a call of its own stands at the start of the turn in which it began. Whom a request names has
- * worked before the agent got it.
+ * Shows a subagent's run without a tool call at the start of its turn: subagents named in a request work before the
+ * agent gets it.
  */
 function placeRun(turns: readonly Turn[], run: SubagentRun): void {
   const isShown = turns.some((turn) =>
@@ -120,7 +123,7 @@ function placeRun(turns: readonly Turn[], run: SubagentRun): void {
   if (turn) turn.items.value = [newRun(run.id), ...turn.items.peek()];
 }
 
-/** A plan belongs to the request that it was made for. */
+/** The last plan of a turn; it only applies to that turn's request. */
 function lastPlan(turn: Turn | undefined) {
   const last = turn?.items
     .peek()

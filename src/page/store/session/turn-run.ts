@@ -3,7 +3,7 @@ import { finishText, lastTurn, note } from "./items.ts";
 import type { Session } from "./session.ts";
 import { isText, newTurn, type Turn, type TurnRequest } from "./turn.ts";
 
-/** The person's own request, shown at once; the host does not send it back. */
+/** Shows the person's request at once; the host does not send it back. */
 export function showRequest(session: Session, request: TurnRequest, now: number): Turn {
   const turn = newTurn(request);
   if (session.status.peek() === "running") {
@@ -23,7 +23,7 @@ export function beginRun(session: Session, now: number): void {
     session.startedAt.value = now;
     session.plan.value = [];
     session.parts.clear();
-    // The request that started this run was shown just before it.
+    // The request for this run was shown just before it.
     session.arrived = session.arrived.filter((arrival) => "turn" in arrival).slice(-1);
   }
   const turn = lastTurn(session);
@@ -38,12 +38,12 @@ export function endRun(session: Session, status: Exclude<TurnStatus, "running">,
   session.status.value = status;
   session.compacting.value = false;
   if (!wasRunning) return;
-  // More than one when the person wrote into the running turn; none when the agent never got the request.
+  // Several turns when messages were sent into the running one; none when the agent never got the request.
   const turns = session.turns.peek().filter((candidate) => candidate.running.peek());
   const last = turns.at(-1);
   if (last && status === "cancelled") note(session, { type: "cancelled" });
   if (last && status === "error") noteFailure(session, last);
-  // The result of a subagent may set the agent to work again, below what it has told.
+  // The text before it was the answer: a subagent's result may start the agent again, and its new text follows below.
   const told = last?.items.peek().findLast((item) => item.kind === "answer");
   if (told?.kind === "answer") told.isFinal = true;
   for (const running of turns) {
@@ -55,7 +55,7 @@ export function endRun(session: Session, status: Exclude<TurnStatus, "running">,
   session.parts.clear();
 }
 
-/** The error that came just before the end is why it ended. */
+/** An error right before the end is the reason for the end. */
 function noteFailure(session: Session, turn: Turn): void {
   const items = turn.items.peek();
   const last = items.at(-1);

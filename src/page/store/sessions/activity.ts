@@ -4,11 +4,11 @@ import { PALETTE_LIMIT } from "../../../shared/shell-texts/activity-lines.ts";
 import type { Host } from "../../host/bridge.ts";
 
 export interface Activity {
-  /** What needs the person or runs, of all projects. */
+  /** Sessions of all projects that need the person or are running. */
   readonly now: ReadonlySignal<MenuBarSnapshot>;
-  /** By session, or by draft until the session exists. */
+  /** By session id, or by draft id until the session exists. */
   readonly activities: ReadonlySignal<Record<string, PaneActivity>>;
-  /** From now on the host tells what is at work. */
+  /** Makes the host report activity from now on. */
   watch(): Promise<void>;
 }
 

@@ -4,17 +4,17 @@ import type { Host } from "../../host/bridge.ts";
 import { createHistoryReader } from "../session/history.ts";
 import type { Session } from "../session/session.ts";
 
-/** Reads conversations, and knows which of them went on without this page. */
+/** Reads conversations, and notes which have continued without this page. */
 export interface Readings {
   read(session: Session): Promise<void>;
-  /** The session is opened: what was put off is read now. */
+  /** Reads a session that is opened, if that was postponed. */
   readIfOutdated(session: Session): void;
-  /** Pushes may have been missed for it: it is read when it is opened again. */
+  /** Pushes for the session may have been missed: read it when it is opened again. */
   putOff(session: Session): void;
-  /** Its run is told to this page, until the list that follows the end. */
+  /** The page gets the events of this session's run, until the first list after its end. */
   follow(session: Session): void;
   takeMeta(session: Session, meta: SessionMeta): void;
-  /** Whether another program works on the session, or has since it was read. */
+  /** Whether another program is working on the session, or has since it was read. */
   isBehind(session: Session): boolean;
 }
 
@@ -26,7 +26,7 @@ export function createReadings(
   const readHistory = createHistoryReader(host, now);
   const outdated = new WeakSet<Session>();
   const followed = new WeakSet<Session>();
-  /** The last use of a session that its conversation shows. */
+  /** The time of last use up to which each conversation was read. */
   const shownUse = new WeakMap<Session, number | undefined>();
 
   const read = async (session: Session) => {

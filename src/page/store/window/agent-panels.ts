@@ -4,9 +4,9 @@ import type { Session } from "../session/session.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import type { Go } from "./go.ts";
 
-/** The side panel's tab with the session's whiteboard. */
+/** The side panel's tab for the session's whiteboard. */
 export const BOARD = "whiteboard";
-/** The one with web pages. */
+/** The side panel's tab for web pages. */
 export const BROWSER = "browser";
 
 interface Parts {
@@ -17,8 +17,8 @@ interface Parts {
 }
 
 /**
- * What the agent begins to use comes into sight: the board on which it draws, and the page that it asks to act on. Who
- * closes it is left alone until the next run.
+ * Opens the panel that the agent begins to use: the board on which it draws, or the page on which it wants to act. If
+ * the person closes it, it stays closed until the next run.
  */
 export function showAgentPanels({ go, host, layout, sessions }: Parts): void {
   const shown = { [BOARD]: new WeakMap<Session, number | null>(), [BROWSER]: new WeakMap() };

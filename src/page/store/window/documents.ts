@@ -2,7 +2,10 @@ import { isElsewhere } from "../../../shared/places/place.ts";
 import type { Layout } from "../kept/layout.ts";
 import type { Session } from "../session/session.ts";
 
-/** Shows a document of the session's folder beside the conversation; null when that folder is on another machine. */
+/**
+ * Answers a function that shows a document of the session's folder beside the conversation; null when the folder is
+ * on another machine.
+ */
 export function documentOpener(
   { layout }: { layout: Layout },
   session: Session,

@@ -5,21 +5,21 @@ import type { Session } from "../session/session.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import type { Panes } from "./panes.ts";
 
-/** What the window shows; of several panes the focused one. */
+/** The content of the window; with several panes, the focused one. */
 type Place = { tab: "agent"; session: Session } | { tab: Exclude<Tab, "agent">; page?: string };
 
-/** A place that was left. Sessions are noted by name: the page lets go of those not seen for long. */
+/** An earlier place. Sessions are stored by id, since the page removes those that were not opened for long. */
 type Visit = Exclude<Place, { tab: "agent" }> | { tab: "agent"; id: Session["id"]; draftId: string };
 
 export interface Go {
   readonly place: ReadonlySignal<Place>;
   toSession(session: Session | string): void;
-  /** In `folder`, or where the last choice was. */
+  /** Opens a new session in `folder`, or in the one chosen last. */
   toNewSession(folder?: string): void;
   toTab(tab: Tab, page?: string): void;
-  /** Where the settings were opened from: the agent's sessions or the chat. */
+  /** The tab from which the settings were opened. */
   readonly home: ReadonlySignal<"agent" | "chat">;
-  /** To the conversation that was in sight there. */
+  /** Returns to the conversation that was visible in that tab. */
   toHome(): void;
   back(): void;
   forward(): void;
@@ -32,7 +32,8 @@ export function createGo(host: Host, sessions: Sessions, panes: Panes): Go {
   let visited = [visitOf(place.peek())];
   let position = 0;
 
-  // The host tells apart what the person sees from what they have yet to see; it remembers this across reloads.
+  // Tells the host which sessions the person sees, since it marks the others as unseen; it remembers this after a
+  // reload.
   effect(() => {
     const seen = panes.fit.value ? panes.sessions.value : [panes.focused.value];
     const sessionIds = elsewhere.value ? [] : seen.flatMap(({ id }) => id.value ?? []);
@@ -42,7 +43,7 @@ export function createGo(host: Host, sessions: Sessions, panes: Panes): Go {
     const now = place.value;
     if (now.tab !== "settings") chat.value = now.tab === "chat" ? now : null;
   });
-  // Going from pane to pane is no way that one goes back.
+  // Changing to another pane does not add a place to go back to.
   effect(() => {
     visited[position] = visitOf(place.value);
   });

@@ -109,7 +109,7 @@ test("a request that an ending host gives back is stored at every moment", async
     moments.push(names.map((key) => storage.getItem(key)).join());
   };
   const sent = conversation.send(session);
-  // As at every quit.
+  // As at the end of the application.
   layout.save();
   await sent;
   expect(session.writing.value.text).toBe("tidy up the cart");

@@ -4,20 +4,20 @@ import type { Layout } from "../kept/layout.ts";
 import type { Session } from "../session/session.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 
-/** The conversations that stand side by side: as many as the person wants, as far as there are any to show. */
+/** The conversations shown side by side, as many as the person wants and as there are. */
 export interface Panes {
-  /** Never empty, and no session stands in two of them. */
+  /** Never empty, and without duplicates. */
   readonly sessions: ReadonlySignal<readonly Session[]>;
-  /** The one that the keyboard, the sidebar and the side panel go with. */
+  /** The pane that has the focus, and to which sidebar and side panel belong. */
   readonly focused: ReadonlySignal<Session>;
-  /** False while only the focused one fits into the window. */
+  /** False when only the focused pane fits into the window. */
   readonly fit: Signal<boolean>;
   focus(session: Session): void;
-  /** Shows a session: in its pane, in a free one, else in place of the focused one. */
+  /** Shows a session: in its own pane, in a free one, or in place of the focused one. */
   show(session: Session): void;
-  /** Takes a session off the screen; the last pane turns to a new session. */
+  /** Removes a session from the screen; the last pane shows a new session instead. */
   close(session: Session): void;
-  /** From now on there are so many. */
+  /** Sets the number of panes. */
   setCount(count: number): void;
 }
 
@@ -71,10 +71,11 @@ export function createPanes(sessions: Sessions, layout: Layout, settings: Settin
     setCount(wanted) {
       save(wanted);
       const before = shown.peek();
-      // The side panel makes way, or nothing would be seen of the wish. Beside a new session it only waits to come back.
+      // Closes the side panel when it would cover the new pane. Beside a new session the panel is hidden anyway, and
+      // would come back later.
       const isCovered = !fit.peek() || focused.peek().id.peek() === null;
       if (wanted > before.length && isCovered) layout.panel.value = null;
-      // The focused one stays, whatever has to go.
+      // The focused pane always stays.
       const rest = before.filter((session) => session !== focused.peek()).slice(0, wanted - 1);
       const kept = before.filter((session) => session === focused.peek() || rest.includes(session));
       const known = sessions.list.peek().map(({ id }) => id);

@@ -3,15 +3,15 @@ import { withoutUnsafe } from "../../../shared/text/unsafe-text.ts";
 import type { Host } from "../../host/bridge.ts";
 import type { WrittenRequest } from "./writing.ts";
 
-/** A request as the agent gets it. */
+/** The request in the form for the agent. */
 export async function promptOf(host: Host, folder: string, { text, attachments = [] }: WrittenRequest) {
   const { prompt, ...skill } = await expandSkill(host, folder, text);
   return { prompt: prompt + attachmentBlock([...attachments]), ...skill };
 }
 
 /**
- * "/name request" or "$name request" becomes the skill's own prompt, and so does "@id request", since several may have
- * one name. What names no skill is just text.
+ * Replaces "/name request" or "$name request" by the skill's prompt, and also "@id request", since several skills may
+ * have one name. Text that names no skill stays as it is.
  */
 async function expandSkill(
   host: Host,
@@ -21,7 +21,7 @@ async function expandSkill(
   const [, mark, called = ""] = /^([/$@])(\S[\s\S]*)$/.exec(text) ?? [];
   if (called === "") return { prompt: text };
   const { skills } = await host.request("skills/list", { cwd: folder }).catch(() => ({ skills: [] }));
-  // A name may have several words, and one may begin with another.
+  // A name may consist of several words, and may begin with another skill's name, so the longest match counts.
   const name = skills
     .flatMap((skill) => (mark === "@" ? skill.id : [skill.id, skill.name]))
     .filter((known) => beginsWith(called, known))
@@ -31,7 +31,7 @@ async function expandSkill(
     cwd: folder,
     name,
     args: called.slice(name.length).trim(),
-    // What was copied from elsewhere may hold marks that nobody sees, and that nobody could take out.
+    // Copied text may contain invisible characters that the person could not remove.
     display: withoutUnsafe(text),
   });
   return { prompt, ...(skillToken && { skillToken }) };

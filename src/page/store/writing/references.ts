@@ -6,9 +6,9 @@ import type { SessionReference, Writing, WrittenRequest } from "./writing.ts";
 
 type WrittenText = Pick<Writing, "text" | "references">;
 
-/** The prompt as the agent gets it: every "#title" that stands for an earlier session becomes a link to it. */
+/** The prompt for the agent: each "#title" of an earlier session becomes a link to it. */
 export function writeReferences({ text, references }: WrittenText): string {
-  // Longest first: a title can begin with another one.
+  // Longest first, since a title may begin with another one.
   const byLength = references.toSorted((a, b) => b.title.length - a.title.length);
   let written = "";
   for (let index = 0; index < text.length; ) {
@@ -24,7 +24,7 @@ function link({ title, id }: SessionReference): string {
   return `[#${title.replace(/[\\\]]/g, "\\$&")}](#session:${target})`;
 }
 
-/** A prompt in pieces: text, and links to earlier sessions. */
+/** Splits a prompt into texts and links to earlier sessions. */
 export function splitReferences(prompt: string): (string | SessionReference)[] {
   const pieces: (string | SessionReference)[] = [];
   let end = 0;
@@ -35,18 +35,18 @@ export function splitReferences(prompt: string): (string | SessionReference)[] {
   return [...pieces, prompt.slice(end)].filter((piece) => piece !== "");
 }
 
-/** What was written in the console, as a request. */
+/** The console's content as a request. */
 export function requestOf(writing: Writing) {
   const attachments = [...writing.attachments];
   return { text: writeReferences(writing), ...(attachments.length > 0 && { attachments }) };
 }
 
-/** A request as it was written in the console. */
+/** A request as content for the console. */
 export function writingOf({ text, attachments = [] }: WrittenRequest): Writing {
   return { ...readReferences(text), attachments };
 }
 
-/** The prompt as one reads it, with the names of the sessions in it. */
+/** The prompt with the titles of sessions in place of the links. */
 export function readReferences(prompt: string): WrittenText {
   return {
     text: nameSessionReferences(prompt),

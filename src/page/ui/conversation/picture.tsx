@@ -7,15 +7,15 @@ interface PictureProps {
   name: string;
   width: number;
   height: number;
-  /** The image's content; null when it is gone, absent until it has come. */
+  /** The image's content: null when it no longer exists, undefined until it is loaded. */
   address: string | null | undefined;
-  /** Puts it on the clipboard; answers whether that worked. */
+  /** Copies it to the clipboard; answers whether that worked. */
   copy: (dataBase64: string) => Promise<boolean>;
-  /** Asks where to save it; absent for one that is not stored yet. */
+  /** Asks where to save it; absent for an image that is not stored yet. */
   save?: () => void;
 }
 
-/** An image at a height that its place gives; a click shows it as large as the window allows. */
+/** An image with the height of its container; a click shows it as large as the window allows. */
 export function Picture({ name, width, height, address, ...actions }: PictureProps) {
   const [isLarge, setLarge] = useState(false);
   if (address === null) return <span class="picture gone">{texts.gone()}</span>;
@@ -28,7 +28,7 @@ export function Picture({ name, width, height, address, ...actions }: PicturePro
         tabIndex={-1}
         aria-label={texts.enlarge(name)}
         title={name}
-        // Its place is there before the image is, so nothing moves when it comes.
+        // Reserves the room before the image is loaded, so that nothing moves.
         style={{ aspectRatio: width > 0 && height > 0 ? `${width} / ${height}` : "1" }}
         onClick={() => setLarge(true)}
       >

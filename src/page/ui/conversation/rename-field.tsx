@@ -3,16 +3,16 @@ import type { RefObject } from "preact";
 import { useLayoutEffect, useRef } from "preact/hooks";
 
 interface RenameProps {
-  /** What is renamed, for a screen reader. */
+  /** The object being renamed, for screen readers. */
   name: string;
   title: string;
-  /** The new name, or null when it stays as it was. */
+  /** Called with the new name, or null when it was not changed. */
   done: (name: string | null) => void;
-  /** What was written so far, where the field can be drawn anew in another place. */
+  /** The text typed so far, for a field that may be rendered again in another place. */
   written?: Signal<string | null>;
 }
 
-/** The title as a text field: Enter takes it over, Escape leaves it, going elsewhere takes it over too. */
+/** A text field for the title: Enter and leaving the field accept the text, Escape cancels. */
 export function RenameField({ name, title, done, written: kept }: RenameProps) {
   const field = useRef<HTMLInputElement>(null);
   const isDone = useRef(false);
@@ -36,7 +36,7 @@ export function RenameField({ name, title, done, written: kept }: RenameProps) {
       onInput={(event) => {
         if (kept) kept.value = event.currentTarget.value;
       }}
-      // A field that is taken away while it is drawn anew elsewhere loses the focus too.
+      // Later, since a field that is being moved to another place also loses the focus.
       onBlur={() => queueMicrotask(() => field.current && finish(true))}
       onClick={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
@@ -44,7 +44,7 @@ export function RenameField({ name, title, done, written: kept }: RenameProps) {
         if (event.isComposing) return;
         const isEnter = event.key === "Enter";
         if (!isEnter && event.key !== "Escape") return;
-        // The same press would do what the title's button does, which gets the focus now.
+        // Otherwise the same key press would trigger the title's button, which gets the focus now.
         event.preventDefault();
         finish(isEnter);
       }}
@@ -52,7 +52,7 @@ export function RenameField({ name, title, done, written: kept }: RenameProps) {
   );
 }
 
-/** For the title that the field stood in for: the keyboard goes on there, unless it went elsewhere meanwhile. */
+/** A `ref` for the title behind the field, which gets the focus after renaming unless that has moved elsewhere. */
 export function useFocusAfterRename(isRenaming: boolean): RefObject<HTMLButtonElement | null> {
   const title = useRef<HTMLButtonElement>(null);
   const wasRenaming = useRef(false);

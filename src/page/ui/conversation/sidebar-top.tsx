@@ -6,13 +6,13 @@ import { shellCopy } from "../text.ts";
 import "./sidebar-rows.css";
 
 interface SidebarTopProps {
-  /** What the button begins, and whether that is what one sees. */
+  /** The name of the button, and whether a new conversation is already open. */
   label: string;
   isNew: boolean;
   begin: () => void;
 }
 
-/** Above a list of conversations: begins another one, or looks for one. */
+/** Above a list of conversations: buttons for a new one and for the search. */
 export function SidebarTop({ label, isNew, begin }: SidebarTopProps) {
   const { dialog, settings } = useWorkbench();
   return (

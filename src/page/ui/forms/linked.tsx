@@ -1,4 +1,4 @@
-/** A text whose addresses can be followed. */
+/** A text in which addresses are links. */
 export function Linked({ text }: { text: string }) {
   return (
     <>

@@ -3,12 +3,15 @@ import { ChoiceMenu } from "../surfaces/popup.tsx";
 import { text } from "../text.ts";
 
 interface MicrophoneProps {
-  /** "" for the one that the system prefers. */
+  /** "" for the system's default. */
   chosen: string;
   choose: (id: string) => void;
 }
 
-/** The microphones of this machine. The browser names them only to whoever listens, so the menu does so for a moment. */
+/**
+ * Selects a microphone. The browser only tells their names while one is in use, so opening the menu uses one for a
+ * moment.
+ */
 export function MicrophoneChoice({ chosen, choose }: MicrophoneProps) {
   const [devices, setDevices] = useState<readonly MediaDeviceInfo[]>([]);
   const look = async () => {
@@ -21,7 +24,7 @@ export function MicrophoneChoice({ chosen, choose }: MicrophoneProps) {
   const choices = devices.map(({ deviceId, label }) => ({ value: deviceId, label }));
   const isNamed = chosen === "" || choices.some(({ value }) => value === chosen);
   return (
-    // Without a microphone the menu offers none.
+    // Without a microphone the list stays empty.
     <span onClickCapture={() => void look().catch(() => {})}>
       <ChoiceMenu
         name={text("Microfone", "Microphone")}

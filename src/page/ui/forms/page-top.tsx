@@ -6,25 +6,26 @@ import "./settings-rows.css";
 
 interface PageTopProps {
   title: string;
-  /** Where a page inside another one leads back to. Escape goes there too. */
+  /** The page above this one, to which a button and Escape lead. */
   up?: { title: string; go: () => void };
-  /** What one does first on this page. */
+  /** The page's most important buttons. */
   children?: ComponentChildren;
 }
 
-/** By part of the window: the name of the button that leads from the page there into those inside it. */
+/** For each part of the window, the name of the button by which the person left the page for one inside it. */
 const waysIn = new WeakMap<Element, string>();
 
 const nameOf = (button: HTMLElement) => button.ariaLabel ?? button.textContent;
 
-/** The heading of a settings page that draws its own. */
+/** The heading of a settings page that renders its own. */
 export function PageTop({ title, up, children }: PageTopProps) {
   const heading = useRef<HTMLHeadingElement>(null);
   const isInside = up !== undefined;
   useLayoutEffect(() => {
     const region = heading.current?.closest("[data-region]");
     if (!region) return undefined;
-    // The button that led here is gone, and the keyboard with it. Whoever comes back goes on where they left.
+    // The focused element is gone after the change of pages. On the way back, the button that led away gets the focus
+    // again.
     if (document.activeElement === document.body) {
       const wayIn = isInside ? undefined : waysIn.get(region);
       const button = [...region.querySelectorAll("button")].find((one) => nameOf(one) === wayIn);

@@ -7,19 +7,19 @@ import { text } from "../text.ts";
 interface MenuProps<T> {
   chosen: T;
   choose: (value: T) => void;
-  /** Where "Model" alone would not say enough. */
+  /** Set where "Model" alone would be unclear. */
   name?: string;
   class?: string;
 }
 
 interface ModelMenuProps extends MenuProps<string> {
-  /** Without the person's own providers, which only their computer knows. */
+  /** Without the person's own providers, which are only available on their computer. */
   ofAccount?: boolean;
-  /** It is the usual model that is chosen here. */
+  /** The menu selects the default model itself. */
   isUsual?: boolean;
 }
 
-/** With which model an agent works; "" leaves that open. */
+/** Selects an agent's model; "" for the default. */
 export function ModelMenu({
   chosen,
   name = text("Modelo", "Model"),
@@ -31,7 +31,7 @@ export function ModelMenu({
   const { model: own } = settings.current.value;
   const standard = (!isUsual && !(ofAccount && isCustomModel(own)) && own) || models.usual.value;
   const offered = models.offered.value.filter((model) => !(ofAccount && isCustomModel(model)));
-  // One that is no longer offered stays as it is until the person chooses another.
+  // A model that is no longer available stays selected until the person chooses another.
   const ids = chosen && !offered.includes(chosen) ? [chosen, ...offered] : offered;
   const usual = {
     value: "",
@@ -42,7 +42,7 @@ export function ModelMenu({
   return <ChoiceMenu name={name} choices={choices} chosen={chosen} {...menu} />;
 }
 
-/** What an agent may do without asking. */
+/** Selects what an agent may do without asking. */
 export function PermissionMenu({
   name = text("Permissões", "Permissions"),
   ...menu

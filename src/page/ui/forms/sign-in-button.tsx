@@ -1,7 +1,7 @@
 import { useWorkbench } from "../../store/workbench.ts";
 import { text } from "../text.ts";
 
-/** Leads to where one signs in, for what needs an account. */
+/** Opens the sign-in, for features that need an account. */
 export function SignInButton({ isQuiet = false }: { isQuiet?: boolean }) {
   const { go } = useWorkbench();
   return (

@@ -4,19 +4,19 @@ import "./settings-rows.css";
 
 interface TaskRowProps {
   name: string;
-  /** Of the name, for what is labelled by it. */
+  /** An id for the name, for elements labelled by it. */
   id?: string;
-  /** Stands small beside the name. */
+  /** Shown in small type beside the name. */
   version?: string | undefined;
   mark?: MarkState;
-  /** How it is going, in words. */
+  /** The state in words. */
   state: ComponentChildren;
   isOff?: boolean;
-  /** The one thing that the state asks for, then what is always there. */
+  /** The button for the present state, followed by the permanent ones. */
   children?: ComponentChildren;
 }
 
-/** Something that is set up: its name, below it how it is going, at the right what one can do. */
+/** A row for something configured: its name, its state below, and buttons at the right. */
 export function TaskRow({ name, id, version, mark, state, isOff, children }: TaskRowProps) {
   return (
     <li class={isOff ? "field task off" : "field task"}>

@@ -1,4 +1,7 @@
-/** Right and Left go along a row of buttons: whoever goes on to "Deny" by them must not press what stands before it. */
+/**
+ * Makes the right and left arrow keys move along a row of buttons, so that nobody presses the button before "Deny" by
+ * mistake.
+ */
 export function stepAlong(event: KeyboardEvent): void {
   const by = event.key === "ArrowRight" ? 1 : event.key === "ArrowLeft" ? -1 : 0;
   const button = event.target;

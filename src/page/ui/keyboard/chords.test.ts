@@ -14,15 +14,15 @@ test.each([
   ["CmdOrCtrl+K", press("k", "KeyK", "ctrlKey"), true],
   ["CmdOrCtrl+K", press("K", "KeyK", "ctrlKey", "shiftKey"), false],
   ["CmdOrCtrl+K", press("k", "KeyK"), false],
-  // A keyboard whose key for "T" stands where "K" is printed here, and one without our letters.
+  // On the first keyboard the key labelled "K" here types "t"; the second has no Latin letters.
   ["CmdOrCtrl+K", press("t", "KeyK", "ctrlKey"), false],
   ["CmdOrCtrl+K", press("л", "KeyK", "ctrlKey"), true],
   ["CmdOrCtrl+]", press("}", "BracketRight", "ctrlKey", "shiftKey"), false],
   ["CmdOrCtrl+Shift+]", press("}", "BracketRight", "ctrlKey", "shiftKey"), true],
-  // On a Brazilian keyboard.
+  // A Brazilian keyboard.
   ["CmdOrCtrl+`", press("'", "Backquote", "ctrlKey"), true],
   ["CmdOrCtrl+/", press("/", "Digit7", "ctrlKey", "shiftKey"), true],
-  // On a French one.
+  // A French keyboard.
   ["CmdOrCtrl+1", press("&", "Digit1", "ctrlKey"), true],
   ["Alt+Down", press("ArrowDown", "ArrowDown", "altKey"), true],
 ])("%s", (chord, pressed, expected) => {

@@ -1,13 +1,13 @@
 import { useEffect, useRef } from "preact/hooks";
 import { openOverlays } from "../surfaces/overlays.ts";
 
-/** What Escape does as long as something is drawn in another's place, unless a menu or dialog floats above it. */
+/** Calls `act` on Escape while the component is rendered, unless a menu or dialog is open above it. */
 export function useEscape(act: (() => void) | undefined): void {
   const current = useRef(act);
   current.current = act;
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      // An input method closes its own window with it.
+      // Escape closes the window of an input method.
       if (event.isComposing) return;
       if (event.key !== "Escape" || event.defaultPrevented || !current.current || openOverlays().length > 0)
         return;

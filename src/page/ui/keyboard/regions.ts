@@ -1,19 +1,19 @@
-/** Where one writes to the agent: the place to which the keyboard returns. */
+/** The text field for the agent, to which the focus returns. */
 export const CONSOLE = "[data-console]";
 /** The parts of the window in the order in which F6 goes through them. */
 const REGION = "[data-region]";
 
-/** Of several panes the one that the keyboard belongs to; else the whole window. */
+/** The focused pane if there are several, else the whole document. */
 export const focusedPane = (): ParentNode => document.querySelector("[data-pane][aria-current]") ?? document;
 
-/** Answers whether there is one. */
+/** Focuses the console; false when there is none. */
 export function focusConsole(within = focusedPane()): boolean {
   const console = within.querySelector<HTMLElement>(CONSOLE);
   console?.focus();
   return console !== null;
 }
 
-/** Puts the focus into the next part of the window, or the one before. */
+/** Moves the focus to the next or previous part of the window. */
 export function stepRegion(isForward: boolean): void {
   const regions = [...document.querySelectorAll<HTMLElement>(REGION)].filter((region) => entryOf(region));
   const current = regions.findIndex((region) => region.contains(document.activeElement));
@@ -23,7 +23,7 @@ export function stepRegion(isForward: boolean): void {
   if (next) entryOf(next)?.focus();
 }
 
-/** Where one wants to begin in a region: at the text, at what is chosen in a list, else at the first thing. */
+/** Where the focus goes in a region: the text field, else the selected entry, else the first element. */
 const ENTRIES = [
   CONSOLE,
   "[data-stop]:is([aria-current], [aria-selected='true'])",

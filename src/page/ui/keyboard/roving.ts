@@ -2,15 +2,15 @@ import type { RefObject } from "preact";
 import { useLayoutEffect, useRef } from "preact/hooks";
 
 /**
- * One Tab stop for many elements: arrows move between those marked `data-stop`, all of which are drawn with
- * `tabIndex={-1}`. Right and Left open and close a stop, or go to and through what is marked `data-inner` in it.
- * Enter does what a stop is for; in one that is no button this is marked `data-main`. With `beginsAtEnd` the keyboard
- * comes in at the last stop in sight, not where it was last time.
+ * Makes many elements one Tab stop: the arrow keys move between those with `data-stop`, which are rendered with
+ * `tabIndex={-1}`. Right and Left open and close a stop, or move through the elements with `data-inner` in it. Enter
+ * triggers a stop; if it is not a button, it triggers the element with `data-main`. With `beginsAtEnd` the focus
+ * enters at the last visible stop, not at the last one used.
  */
 export function useRoving<T extends HTMLElement>({ beginsAtEnd = false } = {}): RefObject<T | null> {
   const root = useRef<T>(null);
   const running = useRef<{ in: T | null; stop?: () => void }>({ in: null });
-  // Many a list is drawn only once its rows are known.
+  // Without dependencies, since many lists are rendered only when their rows are known.
   useLayoutEffect(() => {
     const element = root.current;
     if (running.current.in === element) return;
@@ -40,7 +40,7 @@ function startRoving(root: HTMLElement, beginsAtEnd: boolean): () => void {
     const stop = root.querySelector<HTMLElement>(CHOSEN) ?? root.querySelector<HTMLElement>(STOP);
     if (stop) choose(stop);
   };
-  /** What was in sight when the keyboard set out for here: the browser first scrolls to where it was last time. */
+  /** The scroll position before the focus moves here: the browser first scrolls to the last used stop. */
   let sight: number | undefined;
   const onSetOut = ({ key }: KeyboardEvent) => {
     if (key !== "Tab" && key !== "F6") return;
@@ -79,7 +79,7 @@ function startRoving(root: HTMLElement, beginsAtEnd: boolean): () => void {
     event.preventDefault();
     event.stopPropagation();
     if (next === "toggle") stop.click();
-    // A head that stays in sight while one reads has its own place far above.
+    // A sticky heading is visible although its real place is far above, so don't scroll to that.
     else next.focus({ preventScroll: isInSight(next, root) });
   };
 

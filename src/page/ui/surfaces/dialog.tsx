@@ -10,13 +10,13 @@ interface DialogProps {
 
 const EXPLANATION = ":scope > :not(h2, dl, .actions)";
 
-/** A question that comes before everything else; Escape closes it. */
+/** A modal dialog; Escape closes it. */
 export function Dialog({ title, close, children }: DialogProps) {
   const id = useId();
   const dialog = useModal();
   useLayoutEffect(() => {
     const element = dialog.current;
-    // What is asked is read out with the title, not only the button that has the keyboard.
+    // The dialog's text is read by screen readers together with the title, not only the focused button.
     if (element) element.ariaDescribedByElements = [...element.querySelectorAll(EXPLANATION)];
   });
   return (
@@ -28,12 +28,12 @@ export function Dialog({ title, close, children }: DialogProps) {
 }
 
 interface QuestionProps extends DialogProps {
-  /** What happens, in the word of the button that makes it happen. */
+  /** The name of the button that carries the action out. */
   yes: string;
   act: () => void;
 }
 
-/** "Really?": both answers close it. */
+/** A dialog that asks for confirmation; both buttons close it. */
 export function Question({ title, close, yes, act, children }: QuestionProps) {
   return (
     <Dialog title={title} close={close}>
@@ -58,18 +58,18 @@ export function Question({ title, close, yes, act, children }: QuestionProps) {
 }
 
 /**
- * Puts a dialog above everything else as long as it is drawn; then the focus goes back to where it was. One that a
- * click beside it closes must have no padding of its own.
+ * Shows a dialog above everything else while it is rendered, then returns the focus. A dialog that closes on a click
+ * beside it must have no padding.
  */
 export function useModal({ closesBeside = false } = {}): RefObject<HTMLDialogElement | null> {
   const dialog = useRef<HTMLDialogElement>(null);
   useLayoutEffect(() => {
     const before = document.activeElement;
-    // The browser would give the focus back by itself, too early: a text field then hears keys but takes no letters.
+    // The browser would return the focus too early: the text field would get key events but no letters.
     if (before instanceof HTMLElement) before.blur();
     const element = dialog.current;
     element?.showModal();
-    // A long one is read from its title on, though its first button stands at the end.
+    // A long dialog begins at its title, although the first button is at its end.
     element?.scrollTo(0, 0);
     const onClick = (event: Event) => {
       if (event.target === element) element?.close();
@@ -77,7 +77,7 @@ export function useModal({ closesBeside = false } = {}): RefObject<HTMLDialogEle
     if (closesBeside) element?.addEventListener("click", onClick);
     return () => {
       element?.removeEventListener("click", onClick);
-      // Nothing else can take the focus until the dialog has left the document.
+      // Later, since nothing else can get the focus until the dialog has left the document.
       queueMicrotask(() => {
         const isLost = document.activeElement === document.body;
         if (isLost && before instanceof HTMLElement && before.isConnected) before.focus();

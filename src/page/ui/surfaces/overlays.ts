@@ -1,9 +1,9 @@
 const OPEN = ":popover-open, dialog[open]";
 
-/** The surfaces that float above the page now: menus, dialogs, the palette. */
+/** The open surfaces above the page: menus, dialogs, the palette. */
 export const openOverlays = () => [...document.querySelectorAll<HTMLElement>(OPEN)];
 
-/** A native view lies above the page and has to make room for whatever floats over its place. */
+/** Whether an open surface overlaps this area. A native view is drawn above the page, so it has to be hidden then. */
 export function isCovered(place: DOMRect): boolean {
   return openOverlays().some((overlay) => {
     const { left, right, top, bottom } = overlay.getBoundingClientRect();

@@ -5,9 +5,9 @@ import { CONSOLE } from "../keyboard/regions.ts";
 import { useRoving } from "../keyboard/roving.ts";
 
 interface PopupProps {
-  /** What the button shows. */
+  /** The button's content. */
   label: ComponentChildren;
-  /** What the button is called when its label does not say it. */
+  /** The button's name, if the label does not tell it. */
   name?: string;
   class?: string;
   disabled?: boolean;
@@ -15,7 +15,7 @@ interface PopupProps {
   children: (close: () => void) => ComponentChildren;
 }
 
-/** A button with a small surface that opens at it, above everything else; Escape and a click elsewhere close it. */
+/** A button that opens a small surface above everything else; Escape and a click elsewhere close it. */
 export function Popup({
   label,
   name,
@@ -26,7 +26,7 @@ export function Popup({
 }: PopupProps) {
   const id = useId();
   const [isOpen, setOpen] = useState(false);
-  // The press that closes the surface also ends in a click, which must not open it again.
+  // The press that closes the surface is followed by a click on the button, which must not open it again.
   const wasOpen = useRef(false);
   const button = useRef<HTMLButtonElement>(null);
   const anchor = `--popup-${id}`;
@@ -54,7 +54,7 @@ export function Popup({
         <Surface anchor={anchor} labelledBy={id} role={role} closed={() => setOpen(false)}>
           {children(() => {
             setOpen(false);
-            // Whoever chooses how a text is sent goes on writing it.
+            // After a choice in the console the focus returns to its text field.
             const writing = button.current?.closest("[data-region]")?.querySelector<HTMLElement>(CONSOLE);
             (writing ?? button.current)?.focus();
           })}
@@ -111,7 +111,7 @@ function Surface({ anchor, labelledBy, role, closed, children }: SurfaceProps) {
   );
 }
 
-/** In a long menu the first letter leads to the next entry that begins with it. */
+/** In a long menu, typing a letter moves to the next entry that begins with it. */
 function focusNamed(menu: HTMLElement, letter: string): void {
   const items = [...menu.querySelectorAll<Element>("[data-stop]")];
   const current = document.activeElement ? items.indexOf(document.activeElement) : -1;
@@ -125,7 +125,7 @@ interface MenuItemProps {
   children: ComponentChildren;
 }
 
-/** An entry of a menu. `act` closes the menu, at its own moment. */
+/** A menu entry. `act` has to close the menu itself. */
 export function MenuItem({ act, children }: MenuItemProps) {
   return (
     <button type="button" class="menu-item" role="menuitem" data-stop tabIndex={-1} onClick={act}>
@@ -146,11 +146,11 @@ interface ChoiceMenuProps<T> {
   chosen: T;
   choose: (value: T) => void;
   class?: string;
-  /** In place of the chosen one's own label. */
+  /** Shown instead of the selected option's label. */
   label?: ComponentChildren;
 }
 
-/** One of several, as a menu. */
+/** A choice between several options in a menu. */
 export function ChoiceMenu<T>({
   name,
   choices,
@@ -160,7 +160,7 @@ export function ChoiceMenu<T>({
   label,
 }: ChoiceMenuProps<T>) {
   const current = choices.find(({ value }) => value === chosen)?.label;
-  // Whoever speaks to the computer says what they see.
+  // The name contains the visible text, for people who control the computer by voice.
   const shown = typeof label === "string" ? label : current;
   return (
     <Popup

@@ -6,30 +6,31 @@ import { isRemoteCwd } from "../../../shared/sessions/remote-target.ts";
 import { fileLabel } from "../../../shared/shell-texts/tool-texts.ts";
 import { shellCopy, text } from "../text.ts";
 
-// Sessions know a folder of another host by a number only. Whoever reads a name is drawn again when it is known.
+// The folders of other hosts, which sessions only know by an id. Components that read a name are rendered again when
+// it is known.
 const remoteFolders = signal<ReadonlyMap<string, RemoteWorkspace>>(new Map());
 
 export function nameRemoteFolders(workspaces: readonly RemoteWorkspace[]): void {
   remoteFolders.value = new Map(workspaces.map((workspace) => [workspace.cwd, workspace]));
 }
 
-/** A session's folder by its name. */
+/** The name of a session's folder. */
 export function folderName(folder: string): string {
   if (folder === "" || isProjectless(folder)) return shellCopy.noProject();
   if (folder === CLOUD_FOLDER) return text("Nuvem", "Cloud");
   if (!isRemoteCwd(folder)) return fileLabel(folder);
   const workspace = remoteFolders.value.get(folder);
   if (!workspace) return text("Host esquecido", "Forgotten host");
-  // Folders here have the same names: whoever allows a command must see on which machine it runs.
+  // Folders on this machine may have the same name, and the person has to see where a command will run.
   const [name, host] = [remoteFolderName(workspace), targetLabel(workspace.target)];
   return name === host ? host : `${name} · ${host}`;
 }
 
-/** The last name of its path; for a home or a whole disk the host itself. */
+/** The last part of the path; for a home folder or a whole disk, the host's name. */
 export function remoteFolderName({ root, target }: Pick<RemoteWorkspace, "root" | "target">): string {
   const name = fileLabel(root.replace(/\/+$/, ""));
   return name === "" || name === "~" ? targetLabel(target) : name;
 }
 
-/** Where a folder lies, on whatever machine. */
+/** The folder's path on its own machine. */
 export const folderPath = (folder: string) => remoteFolders.value.get(folder)?.root ?? folder;

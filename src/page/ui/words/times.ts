@@ -41,7 +41,7 @@ export function momentText(at: number, now: number): string {
   return startOfDay(at) === startOfDay(now) ? time : `${agoText(at, now)}, ${time}`;
 }
 
-/** "hoje às 15:00", "amanhã às 9:00", "seg., 12 jan. às 9:00": when something will be or was. */
+/** The time of something past or planned: "hoje às 15:00", "amanhã às 9:00", "seg., 12 jan. às 9:00". */
 export function dayTimeText(at: number, now: number): string {
   const time = atTimeText(dateText(at, { hour: "numeric", minute: "2-digit" }));
   const days = Math.round((startOfDay(at) - startOfDay(now)) / DAY_MS);

@@ -4,12 +4,12 @@ import { focusConsole } from "../keyboard/regions.ts";
 
 interface FilePickerProps {
   name: string;
-  /** Which types are offered; all when absent. */
+  /** The file types to offer; all when absent. */
   accept?: string;
   take: (files: readonly File[]) => void;
 }
 
-/** A button that adds files to what is being written. */
+/** A button that adds files to the message. */
 export function FilePicker({ name, accept, take }: FilePickerProps) {
   const picker = useRef<HTMLInputElement>(null);
   return (
@@ -24,7 +24,7 @@ export function FilePicker({ name, accept, take }: FilePickerProps) {
         onCancel={() => void focusConsole()}
         onChange={(event) => {
           const files = [...(event.currentTarget.files ?? [])];
-          // So that the same file can be picked again.
+          // Cleared, so that the same file can be chosen again.
           event.currentTarget.value = "";
           focusConsole();
           if (files.length > 0) take(files);

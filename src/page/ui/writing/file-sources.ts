@@ -1,16 +1,16 @@
 import type { RefObject } from "preact";
 import { useEffect, useRef, useState } from "preact/hooks";
 
-/**
- * Files of a clipboard that is pasted. Office programs add a picture of the text that one has copied: there the text
- * itself is meant.
- */
+/** The files in a pasted clipboard. Office programs add a picture of copied text: then only the text counts. */
 export function pastedFiles(clipboard: DataTransfer | null): File[] {
   const isRichText = clipboard?.types.includes("text/plain") && clipboard.types.includes("text/html");
   return clipboard && !isRichText ? [...clipboard.files] : [];
 }
 
-/** Takes files dropped anywhere in the part of the window to which `element` belongs; answers whether some hover there. */
+/**
+ * Takes files dropped anywhere in the part of the window around `element`; answers whether files are being dragged
+ * over it.
+ */
 export function useFileDrop(
   element: RefObject<HTMLElement | null>,
   take: (files: readonly File[]) => void,

@@ -1,2 +1,2 @@
-/** As if it were typed: so the browser's own undo takes it back. No newer call does that. */
+/** Inserts text as if it were typed, so that the browser can undo it. No newer function does that. */
 export const insertText = (text: string) => document.execCommand("insertText", false, text);

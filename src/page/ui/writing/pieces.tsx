@@ -4,7 +4,7 @@ import { useRoving } from "../keyboard/roving.ts";
 import { text } from "../text.ts";
 import "../conversation/picture.css";
 
-/** What goes along with a text that is being written. */
+/** The files and references of an unsent message. */
 export function Pieces({ name, children }: { name: string; children: ComponentChildren }) {
   const pieces = useRoving<HTMLDivElement>();
   return (
@@ -17,7 +17,7 @@ export function Pieces({ name, children }: { name: string; children: ComponentCh
 interface PieceProps {
   name: string;
   remove: () => void;
-  /** Its picture or sign. */
+  /** Its picture or icon. */
   children: ComponentChildren;
 }
 

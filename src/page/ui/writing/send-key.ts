@@ -5,10 +5,10 @@ type KeyPress = Pick<
   "key" | "shiftKey" | "ctrlKey" | "metaKey" | "altKey" | "isComposing" | "keyCode"
 >;
 
-/** An input method reports the Enter that accepts its suggestion with this code. */
+/** The key code of an Enter that accepts a suggestion of an input method. */
 const COMPOSING = 229;
 
-/** Whether this press of Enter sends; the other combination writes a new line. */
+/** Whether this key press sends the message; the other combination inserts a new line. */
 export function sendsWith(press: KeyPress, shortcut: DesktopPreferences["sendShortcut"]): boolean {
   if (press.key !== "Enter" || press.isComposing || press.keyCode === COMPOSING) return false;
   if (press.shiftKey || press.altKey) return false;

@@ -4,7 +4,7 @@ import { MAC_TRAY } from "./mac-tray.ts";
 
 type Store = Record<string, unknown>;
 
-/** As the script sees an object of the system: `setTag(3)` is followed by a `tag` of 3. */
+/** Simulates a system object as the script sees it: after `setTag(3)`, `tag` is 3. */
 const native = (store: Store): Store =>
   new Proxy(store, {
     get(_, name: string) {
@@ -18,7 +18,7 @@ const native = (store: Store): Store =>
 
 const makes = (name: string, make: (...values: never[]) => unknown) => ({ alloc: { [name]: make } });
 
-/** Runs the script before a system that only notes what it is told. */
+/** Runs the script with simulated system objects that only record their calls. */
 function start() {
   const said: string[] = [];
   const state = { input: "", hasEnded: false, openMenu: undefined as unknown };
@@ -89,7 +89,7 @@ test("the icon has its picture, its menu and its place on the screen", () => {
   const { said, state, button, app, notices, call, tell } = start();
   const menu = [{ label: "Open", number: 0, enabled: true }, {}, { label: "More", enabled: true, items: [] }];
   const line = JSON.stringify({ menu });
-  // However the system divides it.
+  // The system may split the input anywhere.
   tell(line.slice(0, 9));
   tell(
     `${line.slice(9)}\n{"tooltip":"2 sess\\u00f5es"}\n{"icon":{"black":"AAA=","size":22,"template":true}}\n`,

@@ -1,8 +1,8 @@
 import type { TrayProgram } from "./program-tray.ts";
 
 /**
- * The system's own script language reaches its windows. There a method without arguments is called by naming it, and
- * the numbers are those of the system's headers.
+ * A script in the system's own scripting language, which can use its windows. A method without arguments is called by
+ * its mere name, and the numbers come from the system's headers.
  */
 const SCRIPT = String.raw`
 ObjC.import("AppKit");

@@ -11,13 +11,13 @@ interface Entry {
   run?: () => void;
 }
 
-/** A menu that the desktop's panel draws: it asks for the items and tells which one was picked. */
+/** A menu drawn by the desktop's panel, which asks for the items and reports which one was picked. */
 export class PanelMenu extends dbus.interface.Interface {
   Version = 3;
   TextDirection = "ltr";
   Status = "normal";
   IconThemePath: string[] = [];
-  /** By id; the root has id 0. */
+  /** The index is the item's id; the root has id 0. */
   #items: Entry[] = [];
   #shown = "";
   #revision = 0;
@@ -80,7 +80,7 @@ export class PanelMenu extends dbus.interface.Interface {
       properties.type = new dbus.Variant("s", "separator");
       return id;
     }
-    // A single underline would mark the next letter as the entry's key.
+    // A single underscore would make the next letter the item's shortcut.
     properties.label = new dbus.Variant("s", item.label.replaceAll("_", "__"));
     if (item.kind === "submenu") {
       properties["children-display"] = new dbus.Variant("s", "submenu");

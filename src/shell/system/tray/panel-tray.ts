@@ -10,7 +10,7 @@ const MENU_PATH = "/StatusNotifierItem/Menu";
 
 type Pixmap = [width: number, height: number, pixels: Buffer];
 
-/** An icon in the desktop's panel. Where the desktop shows none, its methods do nothing. */
+/** An icon in the desktop's panel. If the desktop shows none, the methods do nothing. */
 export function panelTray(bus: Promise<Bus | undefined>, name: string, options: TrayOptions): StatusTray {
   const item = new StatusItem(name, options);
   const menu = new PanelMenu(options.menu);
@@ -27,7 +27,7 @@ export function panelTray(bus: Promise<Bus | undefined>, name: string, options: 
       await found.call(WATCHER, "/StatusNotifierWatcher", method, "s", [service]);
       isTaken = true;
     };
-    // The panel may come later than the application, or start anew.
+    // The panel may start after the application, or restart.
     await found.onSignal({ interface: DESKTOP_BUS, member: "NameOwnerChanged" }, ([changed, , owner]) => {
       if (changed !== WATCHER) return;
       isTaken = false;
@@ -91,7 +91,7 @@ class StatusItem extends dbus.interface.Interface {
   }
 
   Activate(x: number, y: number): void {
-    // Some desktops do not tell where the icon stands.
+    // Some desktops don't tell the icon's position.
     const size = x || y ? 1 : 0;
     this.#clicked({ x, y, width: size, height: size });
   }
@@ -130,7 +130,7 @@ StatusItem.configureMembers({
   signals: { NewIcon: {}, NewToolTip: {} },
 });
 
-/** Black with the image's transparency, as alpha, red, green, blue. */
+/** Black pixels with the image's transparency, as alpha, red, green, blue. */
 function pixmap({ size, scale, alpha }: TrayImage): Pixmap {
   const side = size * scale;
   const pixels = Buffer.alloc(side * side * 4);

@@ -5,8 +5,8 @@ import { squarePng } from "../../png.ts";
 import type { StatusTray } from "./tray.ts";
 
 /**
- * A program that the system brings, with a script that draws an icon for as long as its input is open. A line of its
- * input holds one part of the icon, as JSON; a line of its output tells what happened, in words and numbers.
+ * A program of the system with a script that shows an icon until its input ends. Each input line contains one part of
+ * the icon as JSON; each output line reports an event in words and numbers.
  */
 export interface TrayProgram {
   program: string;
@@ -20,20 +20,20 @@ interface Entry {
   items?: Entry[];
 }
 
-/** A program that ends so soon after its start, time and again, will not get better. */
+/** A program that repeatedly ends this soon after its start is not started again. */
 const SHORT_LIFE = 60_000;
 const MOST_SHORT_LIVES = 4;
 const PAUSE = 1000;
 
-/** An icon that a program of the system draws. */
+/** An icon that is drawn by a program of the system. */
 export class ProgramTray implements StatusTray {
   readonly #program: TrayProgram;
   readonly #environment: NodeJS.ProcessEnv;
   readonly #options: TrayOptions;
-  /** As told last, by name: a program that is started again is told all of them. */
+  /** The last value of each part, by name. A restarted program gets all of them. */
   readonly #parts = new Map<string, string>();
   #icon: TrayImage | undefined;
-  /** By the numbers of the menu's entries. */
+  /** The actions by the number of their menu entry. */
   #actions: MenuAction["run"][] = [];
   #noticeClicked = () => {};
   #child: ChildProcess | undefined;
@@ -91,7 +91,7 @@ export class ProgramTray implements StatusTray {
     child.on("error", (error) => {
       problem = error.message;
     });
-    // It may end before it has read what it was told.
+    // The program may end before it has read its input.
     child.stdin.on("error", () => {});
     createInterface({ input: child.stdout }).on("line", (line) => this.#hear(line));
     child.on("close", (code) => {
@@ -128,7 +128,9 @@ export class ProgramTray implements StatusTray {
     this.#tell(name, text);
   }
 
-  /** In plain ASCII: each system reads other letters in its own way, and may get half of one. */
+  /**
+   * Sends one part in plain ASCII, since systems decode other characters differently and may read only half of one.
+   */
   #tell(name: string, value: string): void {
     const escaped = value.replace(
       /[\u007f-\uffff]/g,
@@ -138,7 +140,7 @@ export class ProgramTray implements StatusTray {
   }
 }
 
-/** Without what the program has no use for; the actions stay here. */
+/** The menu entries for the program. The actions stay in this process. */
 function entriesOf(items: MenuItem[], actions: MenuAction["run"][]): Entry[] {
   return items.map((item) => {
     if (item.kind === "separator") return {};
@@ -149,7 +151,7 @@ function entriesOf(items: MenuItem[], actions: MenuAction["run"][]): Entry[] {
   });
 }
 
-/** For light and dark surroundings. */
+/** The icon in two colours, for light and dark backgrounds. */
 function pictures({ size, scale, alpha, template }: TrayImage): object {
   const side = size * scale;
   const picture = (shade: number) => {

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { MenuItem } from "../../contract.ts";
 import { createTray, type StatusTray } from "./tray.ts";
 
-/** Notes what it is told, and says what the icon's tooltip says. */
+/** Records its input, and reports the events that the icon's tooltip names. */
 const PROGRAM = `#!/usr/bin/env node
 const { appendFileSync } = require("node:fs");
 const lines = require("node:readline").createInterface({ input: process.stdin });
@@ -80,7 +80,7 @@ describe.each([
         { label: "More", enabled: true, items: [{ label: "Off", number: 1, enabled: false }] },
       ],
     });
-    // Each part again only when it is another one.
+    // A part is sent again only if it has changed.
     expect(others.map((line) => Object.keys(JSON.parse(line))[0])).toEqual([
       ...["tooltip", "icon", "tooltip", "tooltip", "notice", "tooltip"],
     ]);

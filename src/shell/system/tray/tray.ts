@@ -6,9 +6,9 @@ import { ProgramTray } from "./program-tray.ts";
 import { WINDOWS_TRAY } from "./windows-tray.ts";
 
 export interface StatusTray extends Tray {
-  /** Whether the system has taken it. */
+  /** Whether the system shows the icon. */
   isShown(): boolean;
-  /** Where there is no other way to notify without a window. */
+  /** Present if the system has no other way to show a notification without a window. */
   notify?(notification: Notification, clicked: () => void): void;
 }
 

@@ -1,8 +1,8 @@
 import type { TrayProgram } from "./program-tray.ts";
 
 /**
- * Without quotation marks that the command line would need to mask. In a handler `$this` is what it happened to, and
- * `$_` tells how.
+ * Contains no double quotation marks, which would need escaping on the command line. In a handler, `$this` is the
+ * object and `$_` the event.
  */
 const SCRIPT = String.raw`
 $ErrorActionPreference = 'Stop'
@@ -108,7 +108,7 @@ $clock.Start()
 $icon.Dispose()
 `;
 
-/** Without the format the program itself would read what is meant for the script. */
+/** Without the input format, PowerShell itself would read the input meant for the script. */
 const WORDS = ["-NoProfile", "-STA", "-InputFormat", "None", "-Command", SCRIPT];
 
 export const WINDOWS_TRAY: TrayProgram = { program: "powershell.exe", words: WORDS };

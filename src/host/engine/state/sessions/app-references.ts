@@ -3,7 +3,7 @@ import type { McpAppInstance } from "../../../../shared/timeline/timeline-item.t
 const MAX_SESSIONS = 128;
 const MAX_CALLS = 128;
 
-/** The app instance that a connector's tool call produced, by session and call; the oldest give way. */
+/** The app instance that each tool call of a connector has opened, by session and call; the oldest are dropped. */
 export class AppReferences {
   readonly #sessions = new Map<string, Map<string, McpAppInstance>>();
 
@@ -31,7 +31,7 @@ export class AppReferences {
   }
 }
 
-/** Leaves room for one more. */
+/** Makes room for one more entry. */
 function dropOldest(map: Map<string, unknown>, limit: number): void {
   const [oldest] = map.keys();
   if (map.size >= limit && oldest !== undefined) map.delete(oldest);

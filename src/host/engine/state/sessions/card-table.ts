@@ -12,7 +12,7 @@ export interface QuestionAsk {
   method: "select" | "confirm" | "input" | "host";
   request: QuestionRequest;
   turnId: string;
-  /** Of a "host" question; without answers it was refused. Throws when the answers don't fit. */
+  /** Passes on the answer to a "host" question; without answers it was refused. Throws when the answers don't fit. */
   respond?(answers?: QuestionAnswers): void;
 }
 
@@ -21,13 +21,13 @@ export interface PermissionAsk {
   method: "confirm" | "select";
   /** Absent when the card belongs to an app's view and not to a turn. */
   turnId?: string;
-  /** The options of a "select", as the child offered them, that mean yes and no. */
+  /** The child's own options of a "select" that mean yes and no. */
   approveValue?: string;
   denyValue?: string;
-  /** What an answer is journaled against. */
+  /** What the answer is logged under. */
   rule?: { pattern: PermissionPattern; repoRoot: string };
   offer?: RuleOffer;
-  /** Of an action of the host's own; the child's asks are answered by a frame. */
+  /** Passes on the answer to an action of the host; other requests are answered by a frame to the child. */
   respond?(approved: boolean): void;
   lifetime?: "view";
 }

@@ -1,8 +1,8 @@
 const PROVIDER_SESSION_TOMBSTONE_LIMIT = 2048;
 
 /**
- * Values by session id up to a fixed number of ids. The first id beyond it is lost and marks the ledger as
- * saturated: from then on a missing value means nothing, and whoever relies on the ledger has to refuse.
+ * Values by session id, for a limited number of ids. An id beyond the limit is not stored and marks the ledger as
+ * saturated: from then on a missing value proves nothing, so its users have to refuse.
  */
 export class FailClosedValueLedger<Value> {
   readonly limit: number;

@@ -13,21 +13,21 @@ import { CardTable } from "./card-table.ts";
 
 /** A session with a harness child. */
 export interface LiveSession {
-  /** Changes when a rewind moves the conversation to a new one. */
+  /** Changes when the person goes back to an earlier message, since that begins a new conversation. */
   id: string;
   readonly cwd: string;
   model: string;
-  /** Settles once the child has been told of `model`; false when it doesn't have it. */
+  /** Settles once the child has been told to use `model`; false when it could not. */
   modelSwitch: Promise<boolean>;
   readonly child: HarnessChild;
   readonly openedAt: number;
   readonly mode: AgentMode;
   readonly permissionMode: PermissionMode;
-  /** Tells the parts of this child from those of all others. */
+  /** Distinguishes the parts of this child's messages from those of earlier children. */
   generation: number;
   run: TurnRun | undefined;
   readonly cards: CardTable;
-  /** What the person allowed for the whole session, by grant key. */
+  /** The permissions that the person gave for the whole session, by grant key. */
   grants: Set<string>;
   readonly tools: ActiveTools;
   /** The open part of each stream. */
@@ -37,13 +37,13 @@ export interface LiveSession {
   assistantSeq: number;
   /** The tool calls of the last assistant message that ended. */
   lastToolCalls: ToolCall[];
-  /** What its subagents may be given, as its last turn found it. */
+  /** The tools that its subagents may get, as of its last turn. */
   toolNames: readonly string[] | undefined;
-  /** What its child was started for, when nothing but the history was wanted so far; "only" can do no more. */
+  /** Set while the child has only been used to read the history; "only" means that it can't run a turn. */
   reading: "first" | "only" | undefined;
   /** Reads of the history in progress. */
   readers: number;
-  /** The memory that the child was started with, or one that says the same. */
+  /** The preferences that the child was started with, or later ones with the same text. */
   projectMemory: ProjectMemorySnapshot | null;
   readonly prepared: HarnessSpawn;
   /** Present for a subagent's own conversation. */
@@ -56,7 +56,7 @@ interface SessionUsage {
   publishedSeq: number | undefined;
   /** `last.totalTokens` counts the whole session. */
   totalKnown: boolean;
-  /** The session was opened to be read only, without counting what it used. */
+  /** Opened for reading, without counting the usage so far. */
   seedSkipped: boolean;
 }
 
@@ -94,7 +94,7 @@ export function newLiveSession({ totalKnown, seedSkipped, ...session }: NewLiveS
   };
 }
 
-/** The context window that the child was told for the session's current model. */
+/** The context window of the session's model, as the child was told. */
 export function contextWindow({ prepared, model }: LiveSession): number | undefined {
   if (prepared.modelId === model) return prepared.contextWindow;
   return prepared.modelSelections.find(({ selector }) => selector === model)?.contextWindow;

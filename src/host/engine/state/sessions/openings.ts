@@ -6,14 +6,14 @@ interface Opening {
   readonly abort: AbortController;
 }
 
-/** The children on their way to a session: to a stored one, or to a new one that only its draft stands for. */
+/** Sessions that are being opened, by session id, and new ones by draft id. */
 export class Openings {
   readonly #openings = new Map<string, Opening>();
   readonly #drafts = new Map<string, AbortController>();
   /** Ids that a new child reported, until its session is published. */
   readonly #claimed = new Set<string>();
 
-  /** The opening in progress, or the one that `open` begins: one for all who ask at the same time. */
+  /** The opening in progress, or the one that `open` begins: all who ask at the same time share it. */
   join(id: string, open: (abort: AbortController) => Promise<LiveSession>): Promise<LiveSession> {
     const running = this.#openings.get(id);
     if (running) return running.session;
@@ -23,12 +23,15 @@ export class Openings {
     });
     const opening = { session, abort };
     this.#openings.set(id, opening);
-    // Whoever asked may have given up.
+    // All callers may have given up.
     session.catch(() => undefined);
     return session;
   }
 
-  /** What stops the making of a new session until `done` is called; the reason tells that it was cancelled. */
+  /**
+   * Registers the start of a new session: `startup` aborts it, with a reason that tells of the cancellation, until
+   * `done` is called.
+   */
   newDraft(draftId: string): { startup: AbortController; done(): void } {
     const startup = new AbortController();
     this.#drafts.set(draftId, startup);
@@ -38,7 +41,7 @@ export class Openings {
     return { startup, done };
   }
 
-  /** Stops an opening in progress, or the start of a draft; answers when an opening has settled. */
+  /** Aborts an opening or the start of a draft. An opening's promise is answered. */
   abort(id: string): Promise<unknown> {
     this.#drafts.get(id)?.abort(new InactiveTurnError());
     const opening = this.#openings.get(id);

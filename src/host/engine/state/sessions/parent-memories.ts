@@ -1,7 +1,7 @@
 import type { ProjectMemorySnapshot } from "../../../memory/memory-store.ts";
 import type { SessionPermit } from "./session-authority.ts";
 
-/** What a parent's last turn hands to its subagents, also while the parent has no child. */
+/** What a parent's last turn hands to its subagents, even when the parent's child has ended. */
 interface ParentMemory {
   readonly cwd: string;
   readonly snapshot: ProjectMemorySnapshot | null;

@@ -1,15 +1,15 @@
 import type { SessionTimeline } from "../../../../shared/protocol/agent-events.ts";
 
-/** As many as stand side by side. */
+/** As many as the page shows side by side. */
 const KEPT_HISTORIES = 4;
 
 type History = Pick<SessionTimeline, "entries" | "usage">;
 
-/** The histories read last. As long as a conversation has not changed, telling it again takes no child. */
+/** The histories that were read last, so that an unchanged conversation can be shown without starting a child. */
 export class ReadHistories {
   readonly #kept = new Map<string, { stamp: string; history: History }>();
 
-  /** `stamp` tells one state of the conversation from the next. */
+  /** `stamp` identifies one state of the conversation. */
   get(sessionId: string, stamp: string): History | undefined {
     const kept = this.#kept.get(sessionId);
     return kept?.stamp === stamp ? kept.history : undefined;

@@ -2,17 +2,17 @@ import { InactiveTurnError } from "../../../environment/harness-errors.ts";
 import { closingSession, shuttingDown } from "../../messages.ts";
 import { FailClosedValueLedger } from "./closed-session-ledger.ts";
 
-/** The right to go on with a session after a wait. */
+/** Tells after a wait whether work on the session may go on. */
 export interface SessionPermit {
-  /** Throws when the host shuts down or the session was closed since, even if that close has ended. */
+  /** Throws when the host is shutting down or the session was closed since, even if closing is finished. */
   checkOpen(): void;
-  /** Throws also when the session was cancelled since. */
+  /** Like `checkOpen`, but throws also when the session was cancelled since. */
   check(): void;
   /** Whether the session was neither closed nor cancelled since. */
   holds(): boolean;
 }
 
-/** Who may still act on a session: closes, cancellations and the shutdown. */
+/** Keeps track of closes, cancellations and the shutdown, which end the right to work on a session. */
 export class SessionAuthority {
   readonly #closes = new FailClosedValueLedger<number>();
   readonly #closing = new Map<string, Promise<void>>();
@@ -46,7 +46,7 @@ export class SessionAuthority {
     };
   }
 
-  /** False for an id that was ever closed, or that a close or a cancellation still works on. */
+  /** False for an id that was ever closed, and while a close or a cancellation works on it. */
   isUnused(id: string): boolean {
     return (
       !this.#closes.saturated &&
@@ -60,7 +60,7 @@ export class SessionAuthority {
     return this.#closing.has(id);
   }
 
-  /** Runs `close` once at a time; who asks meanwhile gets the same promise. */
+  /** Runs `close`; while it runs, further calls get the same promise. */
   close(id: string, close: () => Promise<void>): Promise<void> {
     const running = this.#closing.get(id);
     if (running) return running;
@@ -86,14 +86,14 @@ export class SessionAuthority {
     this.#disposed = true;
   }
 
-  /** Forgets the closes: there is nothing left that they could forbid. */
+  /** Forgets all closes, when no work is left that they could forbid. */
   clear(): void {
     this.#closes.clear();
     this.#closing.clear();
   }
 }
 
-/** The promise of the work stands in `map` before the first step, which may lead to somebody who looks for it. */
+/** Puts the promise into `map` before `work` begins, since its first step may already look for it. */
 function publishedWhile(
   map: Map<string, Promise<void>>,
   id: string,

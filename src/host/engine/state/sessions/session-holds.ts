@@ -5,7 +5,7 @@ interface Hold {
   readonly done: Promise<void>;
 }
 
-/** What has a session to itself: one exclusive operation at a time, and the follow-up that is being admitted. */
+/** Reservations of sessions: for one exclusive operation at a time, and for the next turn while it is prepared. */
 export class SessionHolds {
   readonly #exclusive = new Map<string, Hold>();
   readonly #admissions = new Map<string, string>();
@@ -21,8 +21,8 @@ export class SessionHolds {
   }
 
   /**
-   * Answers the release, once the session is free. A follow-up that waited too may have started a turn by
-   * then: whoever holds the session has to look again.
+   * Reserves the session once it is free; answers the function that releases it. Another waiting caller may have
+   * started a turn by then, so check again.
    */
   async acquire(id: string, kind: HoldKind): Promise<() => void> {
     for (let held = this.#exclusive.get(id); held; held = this.#exclusive.get(id)) await held.done;
@@ -45,7 +45,7 @@ export class SessionHolds {
     return this.#admissions.has(id);
   }
 
-  /** Reserves the session for one follow-up; answers the end of the reservation. */
+  /** Reserves the session for one turn; answers the function that ends the reservation. */
   admit(id: string, turnId: string): () => void {
     this.#admissions.set(id, turnId);
     return () => {

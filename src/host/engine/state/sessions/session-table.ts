@@ -1,6 +1,6 @@
 import type { LiveSession } from "./live-session.ts";
 
-/** The live sessions and what outlives their children: the grants and the wish for a new child. */
+/** The live sessions, and what outlasts their children: permissions, and marks that a child has to be replaced. */
 export class SessionTable {
   readonly #sessions = new Map<string, LiveSession>();
   readonly #grants = new Map<string, Set<string>>();
@@ -11,13 +11,13 @@ export class SessionTable {
     return this.#sessions.get(id);
   }
 
-  /** The live session when its child still runs. */
+  /** The live session, if its child is still running. */
   running(id: string): LiveSession | undefined {
     const session = this.#sessions.get(id);
     return session?.child.alive ? session : undefined;
   }
 
-  /** The id of the live session that is meant: a page that is behind may still call a new one by its draft. */
+  /** The id of the live session; a page that has not heard of it yet may still use the draft's id. */
   idOf(key: string): string {
     if (this.#sessions.has(key)) return key;
     return this.all().find(({ run }) => run?.draftId === key)?.id ?? key;
@@ -27,7 +27,7 @@ export class SessionTable {
     return this.#sessions.get(session.id) === session;
   }
 
-  /** A copy: stopping a child removes its session. */
+  /** Copied, since stopping a child removes its session while the caller goes through the list. */
   all(): LiveSession[] {
     return [...this.#sessions.values()];
   }
@@ -42,12 +42,15 @@ export class SessionTable {
     this.#grants.set(session.id, session.grants);
   }
 
-  /** Says nothing to anybody: a child stopped after this ends no turn. False when another session has the id. */
+  /**
+   * Removes the session without an event, so a child that is stopped afterwards ends no turn. False when another
+   * session has the id.
+   */
   remove(session: LiveSession): boolean {
     return this.isCurrent(session) && this.#sessions.delete(session.id);
   }
 
-  /** Gives the session a new id with nothing granted; a wish for a new child goes with it. */
+  /** Gives the session a new id, without permissions. A mark that its child has to be replaced goes with it. */
   relabel(session: LiveSession, id: string): void {
     const wasStale = this.takeStale(session.id);
     this.remove(session);
@@ -58,7 +61,7 @@ export class SessionTable {
     if (wasStale) this.#stale.add(id);
   }
 
-  /** The child has to be replaced as soon as nothing needs it. */
+  /** Marks the session's child to be replaced as soon as nothing needs it. */
   markStale(id: string): void {
     this.#stale.add(id);
   }
@@ -75,7 +78,7 @@ export class SessionTable {
     this.#grants.delete(id);
   }
 
-  /** Whether something here still goes by this id. */
+  /** Whether a live session or permissions exist under this id. */
   knows(id: string): boolean {
     return this.#sessions.has(id) || this.#grants.has(id);
   }

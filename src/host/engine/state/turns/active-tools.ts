@@ -7,18 +7,18 @@ export interface ActiveTool {
   readonly callId: string;
   readonly name: string;
   readonly args: JsonRecord;
-  /** Its output is watched for the address of a local server. */
+  /** The output is searched for the address of a local server. */
   readonly previewEligible: boolean;
-  /** The last address that was announced for it. */
+  /** The address that was last announced for this call. */
   previewUrl?: string;
 }
 
-/** The tool calls in flight on one child, in the order they started, within a number and a size. */
+/** The tool calls in flight on one child, in order of their start, limited in number and size. */
 export class ActiveTools {
   readonly #calls = new Map<string, ActiveTool & { bytes: number }>();
   #bytes = 0;
 
-  /** False when the call can't be taken: its id is in flight, or the child holds too much open. */
+  /** False when the call can't be added: its id is already there, or the limits are reached. */
   start(tool: ActiveTool): boolean {
     const room = OMP_RETENTION_LIMITS.activeToolBytes - this.#bytes;
     const bytes = activeToolSize(tool, room);

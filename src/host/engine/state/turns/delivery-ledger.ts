@@ -1,12 +1,12 @@
 import type { TrustedContinuation, TurnOutcome } from "./turn-run.ts";
 
-/** What turns tell of the subagent results that they carry. */
+/** Told by turns what becomes of the subagent results that they carry. */
 export interface DeliveryLedger {
-  /** The delivery whose text is being handed over at this moment, if it is one. */
+  /** The delivery to which this text belongs, while it is being handed over. */
   trusted(text: string): TrustedContinuation | undefined;
-  /** A turn has taken the result on. */
+  /** A turn has taken the result. */
   admitted(deliveryId: string, turnId: string): void;
-  /** The text goes to the child: it must never be sent again. */
+  /** The text is being sent to the child, so it must never be sent again. */
   dispatched(deliveryId: string, turnId: string): void;
   turnEnded(turn: { turnId: string; deliveryId?: string }, outcome: TurnOutcome, error?: string): void;
 }

@@ -2,11 +2,14 @@ import type { HarnessEventFrame } from "../../../harness/child/harness-child.ts"
 
 /** The tools that the host itself offers the agent in one turn. */
 export interface HostToolSet {
-  /** True when one of the tools took the call. A cancellation reaches all of them. */
+  /** Passes a frame to the tools; true when one of them took the call. A cancellation goes to all. */
   route(frame: HarnessEventFrame): boolean;
-  /** The child asks before it calls this tool, but the tool asks the person itself where that is needed. */
+  /**
+   * Whether the child's own request for permission is answered at once, since the tool asks the person itself where
+   * needed.
+   */
   approvesItself(toolName: string): boolean;
-  /** Aborts what runs; nothing is answered afterwards. */
+  /** Aborts running calls; they are not answered. */
   dispose(): void;
 }
 

@@ -4,11 +4,11 @@ import type { Stream } from "./streamed-parts.ts";
 
 export type TraceOutcome = "success" | "error" | "cancelled" | "unknown";
 
-/** What a turn's execution trace is told. None of it fails or waits: tracing never changes what happens. */
+/** Receives the events for a turn's execution trace. No call fails or waits, so tracing never changes the turn. */
 export interface TurnTrace {
   promptDispatched(message: string): void;
   output(kind: Stream | "tool"): void;
-  /** `attempt` names the message within this host; `modelTurns` counts those of the turn. */
+  /** `attempt` identifies the message within this host; `modelTurns` counts the turn's messages. */
   messageStarted(attempt: string, modelTurns: number): void;
   messageEnded(outcome: TraceOutcome): void;
   partPublished(stream: Stream, text: string): void;

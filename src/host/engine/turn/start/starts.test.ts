@@ -24,7 +24,7 @@ test("a receiver that refuses the new session leaves it idle, and the start fail
   expect(host.harness.alive).toHaveLength(1);
 });
 
-// Whatever a start runs into, it leaves neither a child nor a session behind.
+// Whatever fails in a start, no child and no session is left.
 test.each<[string, (child: ScriptedChild) => unknown, string]>([
   ["reports no id", (child) => child.answer("get_state", () => ({})), "valid session ID"],
   [
@@ -105,7 +105,7 @@ test("a message is not lost with the idle child that was to get it", async () =>
   host = new TestEngine();
   const { id, child } = await host.idle();
   child.kill();
-  // What the session used can't be counted at first, so the next turn tries again.
+  // Counting the usage fails at first, so the next turn tries again.
   const reads = [() => Promise.reject(new Error("busy")), () => host.engine.refreshProviderConfiguration()];
   host.harness.onStart = (next) => next.answer("get_messages_page", () => reads.shift()?.());
   (await host.followUp(id)).end();

@@ -4,13 +4,13 @@ import type { HarnessSpawn } from "../preparation/prepared-spawn.ts";
 import { PLAN_SYSTEM_PROMPT } from "./plan-prompt.ts";
 import { BUILD_TOOLS, PLAN_TOOLS } from "./tool-policy.ts";
 
-/** What a harness child is told on its command line, after its mode. */
+/** The command line arguments of a harness child, after its mode. */
 export function harnessSpawnArgs(
   mode: AgentMode,
   permissionMode: PermissionMode,
   prepared: HarnessSpawn,
 ): string[] {
-  // The host serves the browser; the harness has no tool of that name.
+  // The browser is a tool of the host; the harness has none of that name.
   const chosenTools = prepared.tools?.filter((tool) => tool !== "browser_use");
   const tools = chosenTools ?? (mode === "plan" ? PLAN_TOOLS : BUILD_TOOLS);
   const systemPrompt = prepared.systemPromptFile || appendedSystemPrompt(mode, prepared);
@@ -27,12 +27,12 @@ export function harnessSpawnArgs(
   ];
 }
 
-/** What is added to the harness's own system prompt: the rules of plan mode first. */
+/** The text added to the harness's own system prompt, beginning with the rules of plan mode. */
 export function appendedSystemPrompt(mode: AgentMode, prepared: Pick<HarnessSpawn, "systemPrompt">): string {
   return [mode === "plan" ? PLAN_SYSTEM_PROMPT : "", prepared.systemPrompt].filter(Boolean).join("\n\n");
 }
 
-/** The harness's own, coarser approval mode; the host decides the rest. */
+/** The harness's own approval mode, which has fewer levels: the host decides the rest. */
 function ompApprovalMode(mode: PermissionMode): "always-ask" | "write" | "yolo" {
   if (mode === "always-ask") return "always-ask";
   return mode === "bypass" ? "yolo" : "write";

@@ -10,7 +10,7 @@ export interface HarnessDirectories {
   sessionDir: string;
 }
 
-/** The private files can't be kept apart from the user's own, so no child may start. */
+/** The private files can't be kept apart from the person's own, so no child may start. */
 export class HarnessRuntimeIsolationError extends Error {
   override name = "HarnessRuntimeIsolationError";
 
@@ -19,12 +19,12 @@ export class HarnessRuntimeIsolationError extends Error {
   }
 }
 
-/** The variable from which the harness takes the gateway provider's key; the child only gets a placeholder. */
+/** The variable in which the harness expects the gateway's key; the child only gets a placeholder. */
 export const KEY_ENV = "VORQ_OMP_KEY";
 const KEY_PLACEHOLDER = "use-gate";
 
-// What could reach past the private configuration: settings of the harness and of the workbench, credentials
-// of model vendors, telemetry, and proxies that would see the model traffic.
+// Variables that would bypass the private configuration: settings of the harness and the workbench, credentials of
+// model vendors, telemetry, and proxies that would see the model traffic.
 const DENIED_PREFIXES = [
   ...["OMP_", "PI_", "VORQ_"],
   ...["OPENAI_", "ANTHROPIC_", "GOOGLE_", "GEMINI_", "AZURE_", "AWS_", "BEDROCK_", "MISTRAL_", "COHERE_"],
@@ -34,7 +34,7 @@ const DENIED_PREFIXES = [
   ...["GLOBAL_AGENT_HTTP_PROXY", "GLOBAL_AGENT_HTTPS_PROXY", "GLOBAL_AGENT_NO_PROXY"],
 ];
 
-/** What a harness child sees: the host's variables without those above, then its private directories. */
+/** The environment of a harness child: the host's variables without those above, and its private directories. */
 export function harnessChildEnv(
   directories: HarnessDirectories,
   baseEnv: Environment = process.env,
@@ -66,7 +66,7 @@ export function scrubHarnessEnvironment(baseEnv: Environment = process.env): Rec
   return kept;
 }
 
-/** The runtime directory as seen from the child's home folder, which is how the harness wants to be told. */
+/** The runtime directory relative to the child's home folder, as the harness expects it. */
 export function relativeHarnessConfigDir(
   runtimeDir: string,
   baseEnv: Environment = process.env,
@@ -76,7 +76,7 @@ export function relativeHarnessConfigDir(
   if (!paths.isAbsolute(runtimeDir)) throw new HarnessRuntimeIsolationError();
   const home = effectiveChildHome(baseEnv, platform);
   const relative = paths.relative(home, paths.resolve(runtimeDir)) || ".";
-  // On Windows there is no way from one drive to another.
+  // On Windows no relative path leads to another drive.
   if (
     paths.isAbsolute(relative) ||
     !samePath(paths.resolve(home, relative), paths.resolve(runtimeDir), platform)
@@ -98,7 +98,7 @@ export function effectiveChildHome(
   return paths.resolve(home);
 }
 
-/** Windows finds a variable in whatever letter case its name is written. */
+/** Windows ignores letter case in the names of variables. */
 function envValue(env: Environment, name: string, platform: NodeJS.Platform): string | undefined {
   if (platform !== "win32") return env[name];
   const [first] = Object.keys(env)

@@ -3,14 +3,14 @@ import { productName } from "../../../../shared/brand/brand-record.ts";
 import { t } from "../../../../shared/language/ui-language.ts";
 import { hostEnvironment } from "../../../environment/environment.ts";
 
-/** The harness can't run isolated here. Its message is for the person, so nobody on the way replaces it. */
+/** The harness can't run isolated here. The message is for the person and must be passed on unchanged. */
 export class ProductHarnessResolutionError extends Error {
   override name = "ProductHarnessResolutionError";
 }
 
 /**
- * The harness executable, looked for again at every start. Somebody who names one in the environment wants that
- * one and no other. The failures reach only the log.
+ * The path of the harness executable, looked up at every start. If the environment names one, no other is used.
+ * Failures are only logged.
  */
 export function resolveBinary(): string {
   const explicit = (process.env.VORQ_HARNESS_BIN ?? "").trim();

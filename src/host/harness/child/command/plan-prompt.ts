@@ -1,4 +1,4 @@
-/** What the agent is told in plan mode; in English for every language of the workbench. */
+/** The instructions for plan mode; in English for every language of the workbench. */
 export const PLAN_SYSTEM_PROMPT = [
   "Plan mode is active for this session. You are in a read-only phase.",
 

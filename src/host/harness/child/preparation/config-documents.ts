@@ -13,7 +13,10 @@ import { KEY_ENV } from "../command/environment.ts";
 export const PROVIDER_ID = "vorq";
 const MAX_TOKENS = 32_768;
 
-/** Where the harness would look for instructions, plugins and connectors by itself; the host alone gives them. */
+/**
+ * Places where the harness would look for instructions, plugins and connectors by itself. All are switched off, since
+ * the host provides these.
+ */
 const DISABLED_DISCOVERY_PROVIDERS = [
   ...["native", "claude", "codex", "gemini", "github", "opencode", "cursor", "agents", "agents-md"],
   ...["agent-plugins", "claude-plugins", "cline", "mcp-json", "omp-plugins", "ssh-json", "vscode"],
@@ -22,15 +25,15 @@ const DISABLED_DISCOVERY_PROVIDERS = [
 
 interface HarnessConfigChoices {
   permissionMode: PermissionMode | undefined;
-  /** The connector tools that the child can see. */
+  /** The connector tools that are listed for the child. */
   approvalTools: readonly string[];
   hasConnectors: boolean;
-  /** The selector of the model that looks at images for those that can't. */
+  /** The selector of the model that describes images to models without image input. */
   visionModel: string | undefined;
 }
 
 /**
- * config.yml of a child. A subagent's copy is edited by pattern: `xdev` stays the first line of `tools`, and
+ * The child's config.yml. A subagent's copy is edited by pattern: `xdev` must stay the first line of `tools`, and
  * `enabled` the only one of `astGrep`.
  */
 export function renderHarnessConfig(
@@ -84,25 +87,25 @@ astGrep:
 
 const listItems = (values: readonly string[]) => values.map((value) => `  - ${quoted(value)}`).join("\n");
 
-/** In the modes between asking always and never, the harness is to ask before every call of a connector. */
+/** In all permission modes except "always" and "never", the harness asks before every call of a connector. */
 function approvalBlock({ permissionMode, approvalTools }: HarnessConfigChoices): string {
   if (permissionMode !== "auto" && permissionMode !== "accept-files") return "";
   const names = [...new Set(approvalTools)].filter((name) => /^[A-Za-z0-9_.:-]+$/.test(name)).sort();
   return names.length === 0 ? "" : `  approval:\n${names.map(approvalLine).join("")}`;
 }
 
-/** Whether this config.yml has the harness ask before it calls the tool. */
+/** Whether this config.yml tells the harness to ask before it calls the tool. */
 export const asksBeforeTool = (config: string, tool: string) => config.includes(`\n${approvalLine(tool)}`);
 
 const approvalLine = (tool: string) => `    ${quoted(tool)}: prompt\n`;
 
-/** The model that looks at images, or undefined when the gateway names none that can. */
+/** The model that describes images, or undefined when no model of the gateway can. */
 export function visionModelId(choices: readonly ModelChoice[]): string | undefined {
   const seeing = choices.filter((choice) => choice.supportsImages === true).map(({ id }) => id);
   return seeing.length === 0 ? undefined : `${PROVIDER_ID}/${defaultChatModelId(seeing)}`;
 }
 
-/** models.yml of a child: the gateway's models behind the shim at `baseUrl`, and the person's own. */
+/** The child's models.yml: the gateway's models behind the local proxy at `baseUrl`, and the person's own. */
 export function renderHarnessModels(
   baseUrl: string,
   choices: readonly ModelChoice[],
@@ -117,7 +120,7 @@ function gatewayProvider(baseUrl: string, choices: readonly ModelChoice[]): stri
   const models = choices.map(({ id, thoughtLevels, supportsImages }) =>
     modelItem({
       ...{ id, name: id, contextWindow: contextLimit(id), maxTokens: MAX_TOKENS, thoughtLevels },
-      // The gateway says so when a model takes none.
+      // The gateway only reports this for models that take no images.
       takesImages: supportsImages !== false,
     }),
   );
@@ -171,7 +174,7 @@ function modelItem(model: {
   return `${lines.join("\n")}\n`;
 }
 
-/** JSON's texts are YAML's double-quoted ones. */
+/** A JSON string is also a valid double-quoted YAML string. */
 const quoted = (text: string) => JSON.stringify(text);
 
 /** The keys of the person's own providers, by the variables that models.yml names. */
@@ -181,7 +184,7 @@ export function providerEnvironment(registry: HarnessProviderRegistry): Record<s
   );
 }
 
-/** The variables of a child that no connector's process may inherit. */
+/** The variables of a child that connectors' processes must not inherit. */
 export const shieldedEnvironmentNames = (registry: HarnessProviderRegistry) => [
   KEY_ENV,
   ...registry.providers.map((_, index) => providerKeyEnv(index)),

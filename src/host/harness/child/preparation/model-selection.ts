@@ -19,10 +19,10 @@ import { getSettings } from "../../../settings/host-settings.ts";
 import { PROVIDER_ID } from "./config-documents.ts";
 import type { HarnessModelSelection } from "./prepared-spawn.ts";
 
-/** Sessions from before still name models of this provider, which nobody serves any more. */
+/** Old sessions may still name models of this provider, which is no longer available. */
 const RETIRED_CHATGPT_PROVIDER_PREFIX = "openai-codex/";
 
-/** The model that a running session changes to. */
+/** The model to which a running session is switched. */
 export async function resolveHarnessModelSelection(preferred?: string): Promise<HarnessModelSelection> {
   return modelOnOffer(preferred, await gatewayModels(preferred), readHarnessProviderRegistryQuietly());
 }
@@ -33,11 +33,11 @@ export async function resolveHarnessModel(preferred?: string): Promise<string> {
 
 export interface GatewayModels {
   choices: ModelChoice[];
-  /** Why there are none, when the gateway could not be asked. */
+  /** Why the list is empty, if the gateway could not be asked. */
   unlisted?: Error;
 }
 
-/** How long somebody who works with a model of their own waits for those of the gateway. */
+/** How long to wait for the gateway's models when the person uses a model of their own. */
 const NOT_NEEDED_MS = 3000;
 
 export async function gatewayModels(preferred: string | undefined): Promise<GatewayModels> {
@@ -46,13 +46,16 @@ export async function gatewayModels(preferred: string | undefined): Promise<Gate
     return { choices: await listModelChoices() };
   } catch (error) {
     log("omp", "going on without the gateway's models:", errorMessage(error));
-    // Without a credential there was nobody to ask for, which the usual words say better.
+    // Without a credential the gateway was never asked, and the usual message fits better.
     const isAway = gatewayEndpoint().credential !== null && error instanceof Error;
     return { choices: [], ...(isAway && { unlisted: error }) };
   }
 }
 
-/** Why the models could not be listed says more than that the wanted one is not among them. */
+/**
+ * The wanted model from the lists. If the gateway could not be asked, the error says so, and not that the model is
+ * missing.
+ */
 export function modelOnOffer(
   preferred: string | undefined,
   { choices, unlisted }: GatewayModels,
@@ -65,7 +68,7 @@ export function modelOnOffer(
       registry,
     );
   } catch (error) {
-    // One of the person's own may only be missing since their file can't be read: this fails with the reason.
+    // A model of the person's own may only be missing because its file can't be read: then this throws the reason.
     if (isCustomModel(wantedModel(preferred))) readHarnessProviderRegistry();
     else if (unlisted) throw unlisted;
     throw error;
@@ -73,8 +76,8 @@ export function modelOnOffer(
 }
 
 /**
- * The model asked for, else the one that the person used last, else a default. One that is no longer on offer is
- * never replaced silently.
+ * The requested model, else the last one used, else a default. A model that is no longer available is never replaced
+ * silently.
  */
 export function harnessModelFromCatalogue(
   preferred: string | undefined,

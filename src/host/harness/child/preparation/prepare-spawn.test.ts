@@ -190,7 +190,8 @@ describe("a configuration of the project's own", () => {
     vi.stubEnv("HOME", join(folder, "home"));
     vi.stubEnv("VORQ_STORE_ROOT", join(folder, "state"));
     await signedIn();
-    // Seen from the project, the way from the home folder to the private files leads there too.
+    // From the project, the relative path between the home folder and the private files leads to the private files
+    // too.
     for (let round = 0; round < 2; round++) await prepareIn(join(folder, "project"));
   });
 });

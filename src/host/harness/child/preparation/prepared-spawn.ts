@@ -8,7 +8,7 @@ export interface HarnessModelSelection {
   contextWindow: number;
 }
 
-/** Everything a harness child is started with; a snapshot that later changes of settings never alter. */
+/** Everything needed to start a harness child; later changes of settings don't alter it. */
 export interface PreparedHarnessSpawn {
   runtimeDir: string;
   agentDir: string;
@@ -29,9 +29,9 @@ export interface PreparedHarnessSpawn {
   systemPromptFile?: string;
 }
 
-/** What the engine adds before it starts the child. */
+/** The prepared start with the engine's additions. */
 export interface HarnessSpawn extends PreparedHarnessSpawn {
-  /** Set for a subagent's child only; without it the session's mode decides. */
+  /** Set only for a subagent's child; otherwise the session's mode decides. */
   tools?: string[];
   systemPrompt?: string;
   thoughtLevel?: string;

@@ -6,12 +6,12 @@ import { effectiveChildHome, relativeHarnessConfigDir } from "../command/environ
 import { ProductHarnessResolutionError } from "../command/executable.ts";
 import { harnessRuntimeDir } from "./runtime-directory.ts";
 
-/** The harness's own name for a configuration folder. */
+/** The name of the harness's configuration folder. */
 const OWN_CONFIG_DIR = ".omp";
 
 /**
- * Refuses a folder in or above which the harness would find a configuration that goes before the private one:
- * whoever wrote the project could then switch off what keeps the agent within its bounds.
+ * Throws when the harness would find a configuration in or above the folder that overrides the private one: a project
+ * could then switch off the agent's limits.
  */
 export function assertNoProjectHarnessConfig(cwd: string, root?: string): void {
   const runtimeDir = harnessRuntimeDir(root);
@@ -24,7 +24,7 @@ export function assertNoProjectHarnessConfig(cwd: string, root?: string): void {
   }
 }
 
-/** The folder and those above it, up to the home folder, which is left out, or else to the root. */
+/** The folder and those above it: up to the home folder, which is not included, or to the root. */
 function foldersBelowHome(start: string, home: string): string[] {
   const folders: string[] = [];
   for (let folder = start; folder !== home; folder = dirname(folder)) {

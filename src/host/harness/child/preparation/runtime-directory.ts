@@ -9,7 +9,7 @@ import { ensureDir, storeRoot } from "../../../state/state-directory.ts";
 import type { HarnessDirectories } from "../command/environment.ts";
 import type { HarnessSpawn } from "./prepared-spawn.ts";
 
-// Every host process writes in a folder of its own; the conversations of all of them lie in one.
+// Each host process has a folder of its own for its files; the conversations of all are in a common one.
 const AGENT_DIR_PREFIX = "agent-vscode-";
 const SPAWN_DIR_PREFIX = "session-";
 
@@ -38,8 +38,8 @@ export function harnessPaths(root: string, processId = process.pid): HarnessRunt
 }
 
 /**
- * Gives one child its own copy of the record's files: no two share a configuration or a system prompt. Not
- * `async`, so that nobody writes the shared files between their writing and this copy.
+ * Gives a child its own copies of the prepared files, since no two may share a configuration or a system prompt. Not
+ * `async`, so that the shared files can't change before they are copied.
  */
 export function snapshotHarnessSpawn(prepared: HarnessSpawn): HarnessSpawn {
   const processDir = join(prepared.runtimeDir, `${AGENT_DIR_PREFIX}${process.pid}`);
@@ -50,7 +50,7 @@ export function snapshotHarnessSpawn(prepared: HarnessSpawn): HarnessSpawn {
     agentDir,
     configFile: join(agentDir, "config.yml"),
     modelsFile: join(agentDir, "models.yml"),
-    // Under another name than the harness looks for: the host reads it and serves the connectors itself.
+    // Not the name that the harness looks for: the host reads this file and provides the connectors itself.
     mcpFile: join(agentDir, "host-mcp.json"),
     environment: { ...prepared.environment },
     modelSelections: prepared.modelSelections.map((selection) => ({ ...selection })),
@@ -66,21 +66,21 @@ export function snapshotHarnessSpawn(prepared: HarnessSpawn): HarnessSpawn {
   }
 }
 
-/** Writes the text that is appended to the harness's own system prompt beside the child's configuration. */
+/** Writes the text that is added to the harness's system prompt into the child's folder. */
 export function writeSystemPromptFile(prepared: HarnessSpawn, text: string): HarnessSpawn {
   const systemPromptFile = join(dirname(prepared.configFile), "system-prompt.md");
   writePrivateFile(systemPromptFile, text);
   return { ...prepared, systemPromptFile };
 }
 
-/** Removes the files of a child that never came to run. */
+/** Removes the files of a child that was never started. */
 export function discardHarnessSpawn({ agentDir }: HarnessDirectories): void {
   if (basename(agentDir).startsWith(SPAWN_DIR_PREFIX)) removeFolder(agentDir);
 }
 
 const sweptRoots = new Set<string>();
 
-/** Removes what host processes that have died left behind; once for each runtime directory. */
+/** Removes the folders of host processes that have ended, once for each runtime directory. */
 export function sweepStaleAgentDirs(root: string, ownerPid = process.pid): void {
   const runtimeDir = harnessRuntimeDir(root);
   if (sweptRoots.has(runtimeDir)) return;

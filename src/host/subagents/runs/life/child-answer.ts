@@ -1,9 +1,9 @@
 const MAX_ANSWER = 128_000;
 
-/** The end of a text, as much of it as is kept. */
+/** The end of a text, up to the length that is kept. */
 export const lastOf = (text: string) => (text.length > MAX_ANSWER ? text.slice(-MAX_ANSWER) : text);
 
-/** Sets one part of the child's answer; older parts make room for it. */
+/** Stores one part of the child's answer, and drops older parts to make room. */
 export function keepPart(parts: Map<string, string>, id: string, text: string): void {
   parts.set(id, lastOf(text));
   let size = 0;

@@ -17,14 +17,16 @@ const MAX_PENDING_MESSAGES = 32;
 
 type MessageAnswer = { runId: string; accepted: true } | { runId: string; accepted: false; error: string };
 
-/** Who asks, and what ends the asking. */
+/** The turn that makes the request, and the signal that cancels it. */
 interface Caller {
   sessionId: string;
   turnId: string;
   signal?: AbortSignal | undefined;
 }
 
-/** Sends a message into the child's turn. A child that has ended is no failure: the answer says how to go on. */
+/**
+ * Sends a message into the child's turn. For a child that has ended it returns how to continue instead of failing.
+ */
 export async function messageChild(
   manager: ManagerState,
   caller: Caller,
@@ -57,7 +59,7 @@ export async function messageChild(
     live.pendingMessages -= 1;
   };
   live.messages = sent.then(settle, settle);
-  // The message is not taken back: whoever carries it sees the signal too.
+  // The message itself is not withdrawn here: the code that sends it gets the same signal.
   return unlessAborted(
     sent,
     signal,
@@ -65,7 +67,7 @@ export async function messageChild(
   );
 }
 
-/** Goes on with the conversation of a completed child, with the rights that it had. */
+/** Continues the conversation of a completed child, with the same permissions. */
 export async function resumeRun(
   manager: ManagerState,
   { sessionId, turnId, signal }: Caller,
@@ -83,7 +85,7 @@ export async function resumeRun(
   assertMayRunInBackground(mode, previous.policy.tools);
   const run = continuationOf(manager, previous, parent, assignment, mode);
   manager.store.createContinuation(run);
-  // The child's configuration is that of its first run, as long as anybody remembers it.
+  // Use the configuration of the child's first run, if it is still in memory.
   const root = manager.captured.get(run.continuation?.rootRunId ?? "");
   const from = root?.preparedSpawn ? { ...parent, preparedSpawn: root.preparedSpawn } : parent;
   manager.captured.set(run.id, from);
@@ -98,7 +100,7 @@ function checkedMessage(message: string): string {
   );
 }
 
-/** A child keeps its rights, so its parent must have all of them now. */
+/** Throws unless the parent still has all the permissions that the child keeps. */
 function assertStillAllowed(parent: SubagentParent, { policy }: SubagentRun): void {
   const isAllowed =
     parent.cwd === policy.cwd &&

@@ -6,7 +6,7 @@ import { asRecord, type JsonRecord } from "../../../../shared/text/json-values.t
 const SCOPES = ["preset", "personal", "project", "plugin"];
 const MAX_SCHEDULED_RUN_ID = 512;
 
-/** Whether a stored value is the record of this run, as far as anybody acts on it. */
+/** Whether a stored value is the record of this run, as far as the code relies on it. */
 export function isRunRecord(value: unknown, id: string): value is SubagentRun {
   const run = asRecord(value);
   return (

@@ -6,10 +6,10 @@ import { type Place, pathFromFolder, textNow } from "../session-edits.ts";
 import { texts } from "../texts.ts";
 import { findPassage, type LineComment, numbersOf, type Passage } from "./line-comments.ts";
 
-/** A file that was pressed into one line would be the whole request. */
+/** Limits the quoted text: in a minified file one line can hold everything. */
 const MOST_QUOTED = 2000;
 
-/** What was said about lines, file by file, each with the place that its line has by now. */
+/** The request to the agent: the comments by file, each with the present position of its line. */
 export async function commentRequest(
   host: Host,
   session: Session,
@@ -38,7 +38,9 @@ export async function commentRequest(
   return texts.commentRequest(said.flat().join("\n\n"));
 }
 
-/** Without lines the file can't be read as text: then nobody knows better than the comment. */
+/**
+ * The present position of a commented line. If the file can't be read as text, the position in the comment is used.
+ */
 function placeNow(
   about: Passage,
   lines: readonly { text: string; number: number }[] | undefined,

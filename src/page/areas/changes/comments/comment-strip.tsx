@@ -11,7 +11,9 @@ import { Comment } from "./comment.tsx";
 import { commentRequest } from "./comment-request.ts";
 import { commentsOf, type LineComments, numbersOf } from "./line-comments.ts";
 
-/** How many comments wait to be sent; opened, all of them, also those whose file is not shown any more. */
+/**
+ * The number of comments that wait to be sent. Expanded, it lists all of them, also those on files no longer shown.
+ */
 export function CommentStrip({ session, place }: { session: Session; place: Place }) {
   const { conversation, host, layout } = useWorkbench();
   const comments = commentsOf(session, layout);
@@ -23,7 +25,7 @@ export function CommentStrip({ session, place }: { session: Session; place: Plac
   if (written.length === 0 && !isListed) return null;
   const send = async () => {
     const request = await commentRequest(host, session, place, written);
-    // From here on the conversation keeps what they say: what can't be sent stands in the console.
+    // From here on the conversation keeps the text: if it can't be sent, it stays in the message field.
     comments.remove(written);
     await conversation.sendText(session, request, {
       kind: "review-comments",

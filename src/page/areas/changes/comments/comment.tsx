@@ -8,13 +8,13 @@ import type { LineComment, LineComments } from "./line-comments.ts";
 interface CommentProps {
   comment: LineComment;
   comments: LineComments;
-  /** Nothing above it shows what it is about. */
+  /** The commented lines are gone, so the comment shows them itself. */
   isGone?: boolean;
-  /** In a list of all comments. */
+  /** Set in the list of all comments. */
   place?: string;
 }
 
-/** What the person says about a line, to be changed and taken back. */
+/** A comment on a line, which the person can edit and delete. */
 export function Comment({ comment, comments, isGone = false, place }: CommentProps) {
   const { about, words } = comment;
   const lineCount = about.text.split("\n").length;
@@ -24,11 +24,11 @@ export function Comment({ comment, comments, isGone = false, place }: CommentPro
   useEffect(() => {
     if (isListed) return undefined;
     return () => {
-      // Nobody has said anything before going elsewhere.
+      // Delete a comment that is still empty when the person leaves it.
       if (words.peek().trim() === "") comments.remove([comment]);
     };
   }, [comment, comments, isListed, words]);
-  /** The keyboard stays where it was. */
+  /** Closes the comment, and puts the keyboard back where it was before. */
   const leave = () => {
     const isKept = words.peek().trim() !== "";
     (isKept ? root.current : stopBefore(root.current))?.focus();
@@ -72,7 +72,7 @@ function stopBefore(element: Element | null): HTMLElement | null {
     : stopBefore(before);
 }
 
-/** What is typed is kept at once; Escape brings back what stood there. */
+/** Each letter is stored at once; Escape restores the previous text. */
 function CommentForm({ comment, close }: { comment: LineComment; close: () => void }) {
   const { settings } = useWorkbench();
   const { words } = comment;
@@ -83,7 +83,7 @@ function CommentForm({ comment, close }: { comment: LineComment; close: () => vo
     field.current.focus();
     field.current.setSelectionRange(before.length, before.length);
     grow(field.current);
-    // With its buttons where there is room for them, in a low window at least the field.
+    // Show the field with its buttons, or at least the field if the window is low.
     for (const part of [field.current.form, field.current]) part?.scrollIntoView({ block: "nearest" });
   }, [before]);
   const cancel = () => {

@@ -14,24 +14,24 @@ import "./comments.css";
 
 interface CommentedLinesProps extends ChangedLinesProps {
   session: Session;
-  /** From the repository's root on. */
+  /** Relative to the repository's root. */
   path: string;
 }
 
-/** The line that the mouse or the keyboard is at, and how far down it stands. */
+/** The line under the mouse or the keyboard's focus, and its vertical position. */
 interface Pointed {
   row: HTMLElement;
   line: ChangedLine;
   top: number;
 }
 
-/** A file's change, about each line of which one can say something to the agent. */
+/** A file's changed lines, each of which can be commented on for the agent. */
 export function CommentedLines({ session, path, lines, runsOf }: CommentedLinesProps) {
   const { layout } = useWorkbench();
   const comments = commentsOf(session, layout);
   const list = useRoving<HTMLElement>();
   const pointed = useSignal<Pointed | null>(null);
-  /** Where the keyboard began to choose several lines. */
+  /** The row where a selection with the keyboard began. */
   const selectFrom = useRef<HTMLElement>(null);
   const all = comments.all.value;
   const below = useMemo(() => {
@@ -55,7 +55,7 @@ export function CommentedLines({ session, path, lines, runsOf }: CommentedLinesP
     const row = rowOf(target);
     if (row) pointTo(row);
   };
-  // Lines come and go under a mouse that rests.
+  // New comments move the lines, so another one may be under the mouse now.
   useLayoutEffect(() => pointTo(pointed.peek()?.row), [below]);
   const begin = (line: ChangedLine) => {
     const chosen = selectedWith(line, lines);
@@ -109,7 +109,7 @@ function rowOf(place: EventTarget | null): HTMLElement | null {
 
 const indexOf = (place: EventTarget | null) => Number(rowOf(place)?.dataset.line ?? -1);
 
-/** The lines that are selected, if this is one of them. */
+/** The selected lines if this line is one of them, else only this line. */
 function selectedWith(line: ChangedLine, lines: readonly ChangedLine[]): readonly ChangedLine[] {
   const selection = document.getSelection();
   const ends = [selection?.anchorNode, selection?.focusNode].map((node) => indexOf(node ?? null));
@@ -123,7 +123,10 @@ function select(from: HTMLElement, to: HTMLElement): void {
   document.getSelection()?.setBaseAndExtent(from, isUp ? end : start, to, isUp ? start : end);
 }
 
-/** Comments are as wide as one sees, however long the lines are. A container query would style all of them at each letter. */
+/**
+ * Makes comments as wide as the visible part of the list, however long its lines are. A container query would
+ * recompute the style of all lines with each letter.
+ */
 function useSeenWidth(list: RefObject<HTMLElement | null>, isNeeded: boolean): void {
   useLayoutEffect(() => {
     const element = list.current;
@@ -136,7 +139,7 @@ function useSeenWidth(list: RefObject<HTMLElement | null>, isNeeded: boolean): v
   }, [list, isNeeded]);
 }
 
-/** One button for all lines: thousands of them would cost more than the lines. */
+/** A single button that moves to the current line; thousands of buttons would cost more than the lines themselves. */
 function Offer({ pointed, begin }: { pointed: Signal<Pointed | null>; begin: (line: ChangedLine) => void }) {
   if (!pointed.value) return null;
   const { line, top } = pointed.value;
@@ -149,7 +152,7 @@ function Offer({ pointed, begin }: { pointed: Signal<Pointed | null>; begin: (li
       tabIndex={-1}
       aria-label={name}
       title={name}
-      // The press would take away what is selected.
+      // Pressing the button would otherwise clear the selection.
       onMouseDown={(event) => event.preventDefault()}
       onClick={() => begin(line)}
     >

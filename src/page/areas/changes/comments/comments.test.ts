@@ -13,7 +13,7 @@ const AFTER = "one {\n  go();\n}\ntwo {\n  go();\n}\nthree\n";
 const session = () => newSession("s1", "s1", "/shop/web");
 const linesOf = (after: string, before = BEFORE) => changeOf({ before, after }).lines;
 
-/** A comment on each line of the first change that is named by its kind and number, or from one to another. */
+/** Comments on lines of the first change. A line is named by its kind and number, a range as "… to …". */
 function comment(...places: string[]) {
   const storage = memory();
   const layout = createLayout(storage, memory());

@@ -6,33 +6,33 @@ import type { Session } from "../../../store/session/session.ts";
 import { NOTHING_WRITTEN } from "../../../store/writing/writing.ts";
 import type { ChangedLine } from "../../../text/change.ts";
 
-/** One or several lines as they were when somebody spoke about them. */
+/** One or more lines as they were when they were commented on. */
 export interface Passage {
-  /** Of the first. */
+  /** The number of the first line. */
   number: number;
   text: string;
-  /** The change took them away: number and text are those from before. */
+  /** The change removed these lines: number and text are from before it. */
   isRemoved: boolean;
-  /** What stood around them tells them from others with the same text. */
+  /** The neighbouring lines, to tell these lines from others with the same text. */
   above: string;
   below: string;
 }
 
 export interface LineComment {
   readonly id: string;
-  /** From the repository's root on. */
+  /** Relative to the repository's root. */
   readonly path: string;
   readonly about: Passage;
-  /** Of its own, so that a letter more draws no other line anew. */
+  /** A signal for each comment, so that typing doesn't render the other lines again. */
   readonly words: Signal<string>;
 }
 
-/** What the person has to say about lines of the changes, until the agent gets it. */
+/** The person's comments on changed lines, kept until they are sent to the agent. */
 export interface LineComments {
   readonly all: ReadonlySignal<readonly LineComment[]>;
-  /** Those that say something. */
+  /** The comments that aren't empty. */
   readonly written: ReadonlySignal<readonly LineComment[]>;
-  /** A comment without words yet; one that was begun elsewhere and says nothing goes. */
+  /** Adds an empty comment, and removes other comments that are still empty. */
   begin(path: string, about: Passage): void;
   remove(comments: readonly LineComment[]): void;
 }
@@ -47,7 +47,7 @@ export function commentsOf(session: Session, drafts: KeptDrafts): LineComments {
 
 const isWritten = ({ words }: LineComment) => words.value.trim() !== "";
 
-/** They outlive the window, as all that is written and not sent. */
+/** Comments are kept when the window closes, like all unsent text. */
 export function createComments(session: Session, drafts: KeptDrafts): LineComments {
   const keyOf = (id: string | null) => `comments ${id ?? ""}`;
   const all = signal((drafts.draftOf(keyOf(session.id.peek())).comments ?? []).flatMap(readComment));
@@ -89,10 +89,10 @@ function readComment(value: unknown): LineComment[] {
 const sideOf = (lines: readonly ChangedLine[], isRemoved: boolean) =>
   lines.filter(({ kind }) => kind === "gap" || (kind === "removed") === isRemoved);
 
-/** Git often keeps a line without the end that it has on disk. */
+/** Git often stores a line without the carriage return that it has on disk. */
 const withoutEnd = (line: { text: string } | undefined) => line?.text.replace(/\r$/, "");
 
-/** Of lines on both sides, those that are there now; never across a gap. */
+/** If lines from both sides are selected, only the present ones are used. A passage never spans a gap. */
 export function passageOf(lines: readonly ChangedLine[], chosen: readonly ChangedLine[]): Passage {
   const together = chosen.slice(chosen.findLastIndex(({ kind }) => kind === "gap") + 1);
   const isRemoved = together.every(({ kind }) => kind === "removed");
@@ -115,7 +115,7 @@ export function numbersOf({ number, text }: Pick<Passage, "number" | "text">): s
   return last > number ? `${number}-${last}` : `${number}`;
 }
 
-/** The comments by the last line that each is about now; those whose lines are gone stand below none. */
+/** The comments by the last line that each refers to now. Comments whose lines are gone have the key undefined. */
 export function placeComments(
   comments: readonly LineComment[],
   lines: readonly ChangedLine[],
@@ -128,10 +128,13 @@ export function placeComments(
   return placed;
 }
 
-/** A brace or an empty line says nothing by itself. */
+/** Matches text with letters or digits: a brace or an empty line identifies nothing. */
 const SAYS_SOMETHING = /[\p{L}\p{N}]/u;
 
-/** Where lines went: of those with their text the ones among the same neighbours, else the nearest. */
+/**
+ * Finds the lines of a passage again. Among places with the same text, the one with the same neighbours wins, else
+ * the nearest.
+ */
 export function findPassage<Line extends { number: number; text: string }>(
   { number, text, above, below }: Passage,
   lines: readonly Line[],

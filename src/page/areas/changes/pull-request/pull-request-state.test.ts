@@ -22,7 +22,7 @@ test("the system tells how the checks ended, and why there is no pull request, w
   );
   const state = pullRequestOf({ request } as unknown as Host, session);
   await state.read("precos");
-  // No panel asks again.
+  // The state asks again by itself, without a panel.
   await vi.advanceTimersByTimeAsync(60_000);
   state.tellNotCreated("denied");
   expect(request.mock.calls.slice(2)).toEqual([

@@ -4,14 +4,14 @@ import type { Host } from "../../../host/bridge.ts";
 import type { Session } from "../../../store/session/session.ts";
 
 export interface PullRequestState {
-  /** null until it was read for the first time. */
+  /** null until it was first read. */
   readonly found: ReadonlySignal<BranchPullRequest | null>;
   read(branch: string): Promise<void>;
-  /** It took its time, and the person may look at another window by now. */
+  /** Shows a system notification, since creating takes a while and the person may be in another window by then. */
   tellNotCreated(reason: string): void;
 }
 
-/** Checks take minutes; nobody looks at them more often. */
+/** Checks take minutes, so this is often enough. */
 const PENDING_MS = 20_000;
 
 type Known = Extract<BranchPullRequest, { available: true }>;
@@ -24,7 +24,7 @@ export function pullRequestOf(host: Host, session: Session): PullRequestState {
   return state;
 }
 
-/** Follows the branch's pull request, and has the system tell what became of its checks. */
+/** Follows the branch's pull request, and shows a system notification with the result of its checks. */
 function createPullRequestState(host: Host, session: Session): PullRequestState {
   const found = signal<BranchPullRequest | null>(null);
   let wanted = "";
@@ -36,14 +36,14 @@ function createPullRequestState(host: Host, session: Session): PullRequestState 
     if (branch === "") return;
     const now = await host
       .request("app/github/pullRequest", { dir: session.folder.peek(), branch })
-      // The client works on this computer's folders alone.
+      // The command-line client only works with folders on this computer.
       .catch((): BranchPullRequest => ({ available: false }));
     if (wanted !== branch) return;
     const before = found.peek();
     found.value = now;
     if (!now.available) return;
     if (before?.available) notify(host, session, before, now);
-    // Also when nobody looks at them any more: that is when one waits to be told.
+    // Continue without an open panel too, since the person then relies on the notification.
     clearTimeout(next);
     if (now.checks?.pending) next = setTimeout(() => void read(branch), PENDING_MS);
   };

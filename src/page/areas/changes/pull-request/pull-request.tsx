@@ -13,13 +13,13 @@ import { texts } from "../texts.ts";
 import { type PullRequestState, pullRequestOf } from "./pull-request-state.ts";
 
 const CLIENT_ADDRESS = "https://cli.github.com/";
-/** How often one looks for what others did; pending checks are followed without it. */
+/** How often to look for changes by other people. Pending checks are followed separately. */
 const LOOK_MS = 120_000;
 
 type Found = Extract<BranchPullRequest, { available: true }>;
 type OpenPullRequest = Found & Required<Pick<Found, "pullRequest">>;
 
-/** The branch's pull request, or the way to one. */
+/** The branch's pull request, or a form to create one. */
 export function PullRequest({ session, changes }: { session: Session; changes: Changes }) {
   const { host, projects } = useWorkbench();
   const state = pullRequestOf(host, session);
@@ -47,7 +47,7 @@ export function PullRequest({ session, changes }: { session: Session; changes: C
   return (
     <section class="pull-request" aria-label="Pull request">
       {pullRequest && <Existing found={{ ...found, pullRequest }} session={session} />}
-      {/* The branch that it left may not be on this computer. */}
+      {/* Without a known base (it may not exist on this computer) a pull request is still possible. */}
       {!isOpen && branch !== found.defaultBranch && (base === "" || ahead.length > 0) && (
         <Create
           branch={branch}

@@ -7,7 +7,7 @@ import { texts } from "./texts.ts";
 
 interface AttachedProps {
   attachments: readonly AttachmentReference[];
-  /** Names of files that are still on their way. */
+  /** Names of files that are still being stored. */
   coming?: readonly string[];
   remove: (attachment: AttachmentReference) => void;
 }

@@ -4,7 +4,7 @@ import { attachmentName } from "../../../store/conversation/attachments.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { Picture } from "../../../ui/conversation/picture.tsx";
 
-/** The host names a stored file after what it holds, whatever the person called it. */
+/** The host names a stored file by its content's type, not by the person's name for it. */
 export const isImage = ({ path }: AttachmentReference) => /\.(?:png|jpg|webp|gif)$/.test(path);
 
 export function AttachedPicture({ attachment }: { attachment: AttachmentReference }) {
@@ -17,13 +17,13 @@ export function AttachedPicture({ attachment }: { attachment: AttachmentReferenc
       height={height}
       address={useStoredImage(path)}
       copy={async (dataBase64) => (await host.request("app/image/copy", { dataBase64 })).ok}
-      // The host itself tells when that fails.
+      // The host itself reports a failure.
       save={() => void host.request("app/image/save", { path, name: attachmentName(attachment) })}
     />
   );
 }
 
-/** The image's content as an address; null when the host has it no more, absent until it has answered. */
+/** The image as a `data:` address; null when the host no longer has it, undefined until it has answered. */
 function useStoredImage(path: string): string | null | undefined {
   const { host } = useWorkbench();
   const [address, setAddress] = useState<string | null>();

@@ -38,7 +38,7 @@ const entries: TimelineItem[] = [
   { kind: "assistant", text: "Agora dezembro aparece.", partId: "omp:3:0", at: at + 70_000 },
 ];
 
-/** Requests with files, one of them nothing but a picture. */
+/** Requests with files, one of which has only a picture. */
 export const files = record({
   bootstrap: { practice: "gateway" },
   answers: {

@@ -1,9 +1,9 @@
 import { useRef } from "preact/hooks";
 
-/** What is just being typed or clicked was meant for something else. */
+/** Keys and clicks in this time were meant for something else. */
 const DEAF_MS = 400;
 
-/** Makes an action do nothing in the first moment after its card appeared. */
+/** Ignores an action in the first moment after its card has appeared. */
 export function useDeafStart(): <Values extends unknown[]>(
   act: (...values: Values) => void,
 ) => (...values: Values) => void {

@@ -8,7 +8,7 @@ import { texts } from "../texts.ts";
 
 const MODES = ["build", "plan"] as const;
 
-/** How the next request is carried out. */
+/** The choices of how the next request is carried out. */
 export function Choices({ session }: { session: Session }) {
   const { conversation, sessions, settings } = useWorkbench();
   const { permissionMode } = settings.current.value;
@@ -17,7 +17,7 @@ export function Choices({ session }: { session: Session }) {
     session.id.value === null ? firstModel(session, settings) : (sessions.metaOf(session)?.model ?? "");
   return (
     <>
-      {/* The agent in the cloud knows no modes, and has a computer of its own. */}
+      {/* The agent in the cloud has no permission modes, and works on a computer of its own. */}
       {!isInCloud && (
         <>
           <ChoiceMenu

@@ -1,17 +1,17 @@
 import type { SessionReference, Writing } from "../../../store/writing/writing.ts";
 import { plain } from "../../../text/plain.ts";
 
-/** What stands before the caret and asks for suggestions. */
+/** A character before the caret that opens suggestions, with the text typed after it. */
 export interface Trigger {
   kind: "file" | "session" | "skill";
-  /** Where its sign stands in the text. */
+  /** The character's position in the text. */
   start: number;
   query: string;
 }
 
 const KINDS: Record<string, Trigger["kind"]> = { "@": "file", "#": "session", "/": "skill", $: "skill" };
 
-/** "@" and "#" begin a word anywhere; "/" and "$" count only as the first sign of the text. */
+/** "@" and "#" open suggestions at the beginning of any word; "/" and "$" only at the beginning of the text. */
 export function triggerAt(text: string, caret: number): Trigger | null {
   const match = /(?:^|\s)([@#/$])([^\s@#]*)$/.exec(text.slice(0, caret));
   const kind = KINDS[match?.[1] ?? ""];
@@ -21,14 +21,14 @@ export function triggerAt(text: string, caret: number): Trigger | null {
 }
 
 export interface Suggestion {
-  /** What takes the place of the sign and what was typed after it. */
+  /** The text that replaces the character and what was typed after it. */
   insert: string;
   label: string;
   detail: string;
   reference?: SessionReference;
 }
 
-/** Whether Enter can mean this suggestion: a number behind "#" fits many sessions that nobody thought of. */
+/** Whether Enter accepts this suggestion. A number after "#" matches many sessions that the person did not mean. */
 export function isNamed(suggestion: Suggestion | undefined, trigger: Trigger | null): boolean {
   if (!suggestion || !trigger || trigger.query === "") return false;
   if (trigger.kind !== "session") return true;
@@ -36,7 +36,7 @@ export function isNamed(suggestion: Suggestion | undefined, trigger: Trigger | n
   return label.startsWith(query) || (/\D/.test(query) && label.includes(` ${query}`));
 }
 
-/** The writing with a suggestion taken over, and where the caret goes. */
+/** The text after accepting a suggestion, and the new position of the caret. */
 export function complete(
   writing: Writing,
   caret: number,

@@ -7,10 +7,12 @@ import { IconButton } from "../../../ui/icon-button.tsx";
 import { focusConsole } from "../../../ui/keyboard/regions.ts";
 import { texts } from "./texts.ts";
 
-/** An agent that is at work has a text sooner than one could read this. */
+/** A working agent mostly takes a message before anyone could read this. */
 const DELIVERY_SHOWN_AFTER_MS = 500;
 
-/** Texts that wait for the end of the turn, each to be changed or taken back, behind those that wait for the agent. */
+/**
+ * Messages waiting for the agent, followed by those waiting for the end of the turn, which can be edited or removed.
+ */
 export function FollowUps({ session }: { session: Session }) {
   const { conversation } = useWorkbench();
   if (session.followUps.value.length + session.delivering.value.length === 0) return null;

@@ -8,7 +8,7 @@ interface ListProps {
   take: (suggestion: Suggestion) => void;
 }
 
-/** Stays out of the Tab order: the keys go to the text field all the while. */
+/** Not reachable with Tab, since the focus stays in the text field. */
 export function SuggestionList({ id, suggestions, chosen, take }: ListProps) {
   return (
     <div id={id} class="suggestions" role="listbox" aria-label={texts.suggestions()}>
@@ -20,7 +20,7 @@ export function SuggestionList({ id, suggestions, chosen, take }: ListProps) {
           tabIndex={-1}
           aria-selected={index === chosen}
           onPointerDown={(event) => {
-            // Pressing must not take the focus from the text.
+            // Keeps the focus in the text field.
             event.preventDefault();
             take(suggestion);
           }}

@@ -10,14 +10,15 @@ import { texts } from "./texts.ts";
 
 const MOST = 8;
 
-/** What fits the word before the caret; nothing when the host cannot tell. */
+/** Suggestions for the word before the caret; empty when the host can't answer. */
 export async function suggestionsFor(host: Host, session: Session, trigger: Trigger): Promise<Suggestion[]> {
   const folder = session.folder.peek();
   const { kind, query } = trigger;
-  // An agent elsewhere can't read what was said here.
+  // Agents on other machines can't read conversations of this one.
   if (kind === "session") return isElsewhere(folder) ? [] : sessionSuggestions(host, session, query);
   if (kind === "skill") return skillSuggestions(host, folder, query);
-  // A session without a project gets its folder only when it starts; what lies in the cloud is known to its agent alone.
+  // The folder of a session without a project is only created at its start, and files in the cloud are only known to
+  // the agent there.
   if (folder === "" || folder === CLOUD_FOLDER) return [];
   const [agents, files] = await Promise.all([
     agentSuggestions(host, folder, query).catch(() => []),
@@ -26,7 +27,9 @@ export async function suggestionsFor(host: Host, session: Session, trigger: Trig
   return [...agents, ...files.flatMap(({ relative }) => fileSuggestion(relative))].slice(0, MOST);
 }
 
-/** Whoever gave the file its name must not have an agent called by it. */
+/**
+ * A file's name may contain something that would call a subagent: then it is written in another form, or not offered.
+ */
 function fileSuggestion(path: string): Suggestion[] {
   const callsNobody = (text: string) => agentMentionCandidates(text).length === 0;
   const insert = [`@${path}`, `@./${path}`].find(callsNobody);
@@ -57,7 +60,7 @@ async function sessionSuggestions(host: Host, session: Session, query: string): 
   return sessions.slice(0, MOST).map(({ id, title, cwd: folder, updatedAt }) => ({
     insert: `#${title}`,
     label: title,
-    // Only that tells the runs of a schedule apart.
+    // Runs of the same schedule only differ in this.
     detail: shellCopy.sessionLine(folderName(folder), agoText(updatedAt, Date.now())),
     reference: { id, title },
   }));
@@ -69,7 +72,7 @@ async function skillSuggestions(host: Host, folder: string, query: string): Prom
   const found = skills.filter(({ name, displayName }) =>
     `${name} ${displayName}`.toLowerCase().includes(wanted),
   );
-  // A plugin's skill also answers to its short name: then that one is enough.
+  // If a plugin's skill also has a short name, only that is listed.
   const short = new Set(found.map(({ name, locationLabel }) => `${locationLabel} ${name}`));
   return found
     .filter(
@@ -85,7 +88,7 @@ async function skillSuggestions(host: Host, folder: string, query: string): Prom
       const isShared = skills.some(
         (other) => other.id !== id && other.name.toLowerCase() === name.toLowerCase(),
       );
-      // Only its id tells such a skill from the others.
+      // Several skills have this name, so the id is inserted.
       return isShared
         ? {
             insert: `@${id}`,

@@ -11,7 +11,7 @@ import "./find.css";
 
 const NEXT = "CmdOrCtrl+G";
 const PREVIOUS = "CmdOrCtrl+Shift+G";
-/** A pause in typing: then the first place comes into sight. */
+/** After this pause in typing the first match is shown. */
 const LOOK_AFTER_MS = 120;
 
 export function FindBar({ session }: { session: Session }) {
@@ -23,7 +23,7 @@ function OpenFindBar({ session }: { session: Session }) {
   const search = useMemo(createSearch, []);
   const found = useSignal<readonly Found[]>([]);
   const place = useSignal(-1);
-  /** What a pause in typing would do. */
+  /** The search that is to run after a pause in typing. */
   const begin = useRef<(() => void) | null>(null);
 
   const show = (index: number) => {
@@ -34,7 +34,7 @@ function OpenFindBar({ session }: { session: Session }) {
     const query = session.search.peek()?.query ?? "";
     found.value = search(session.turns.peek(), query, session.folder.peek());
   };
-  /** What has been said since the last step counts too. */
+  /** Searches again, to include what was said since the last step. */
   const step = (by: number) => {
     if (begin.current) return begin.current();
     const current = session.found.peek();
@@ -50,7 +50,7 @@ function OpenFindBar({ session }: { session: Session }) {
     focusConsole();
   };
 
-  // At once: what is typed in the next moment belongs here already.
+  // Focuses at once, so that the next key press already arrives here.
   useLayoutEffect(() => {
     const element = field.current;
     const stop = effect(() => {
@@ -62,10 +62,10 @@ function OpenFindBar({ session }: { session: Session }) {
   }, [session]);
   useSignalEffect(() => {
     const wish = session.search.value;
-    // A session that was just opened has its history later.
+    // The history of a newly opened session arrives later.
     const isRead = session.history.value !== "unread" && session.history.value !== "reading";
     if (!wish || !isRead) return;
-    // Opened with the session, whose console has taken the focus meanwhile.
+    // The search was opened together with the session, whose console has taken the focus since.
     if (wish.hit) field.current?.focus();
     begin.current = () => {
       begin.current = null;
@@ -120,7 +120,7 @@ function OpenFindBar({ session }: { session: Session }) {
   );
 }
 
-/** From where one is: the same place or the next one while one types on, else the newest. */
+/** The match to show: while typing on, the present one or the next; otherwise the newest. */
 function nextPlace(all: readonly Found[], session: Session): number {
   const current = session.found.peek();
   const turns = session.turns.peek();

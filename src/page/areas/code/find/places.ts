@@ -3,10 +3,10 @@ import { plain } from "../../../text/plain.ts";
 
 const elements = new WeakMap<Item, HTMLElement>();
 
-/** For the `ref` of what an item is drawn as: so it is found again without being looked for. */
+/** A `ref` that notes the element in which an item is rendered. */
 export const drawnAs = (item: Item) => (element: HTMLElement | null) => {
   if (element) elements.set(item, element);
-  // Sessions left behind keep their items, which must not keep all that was drawn of them.
+  // Removed with the element, since items live longer.
   else elements.delete(item);
 };
 
@@ -15,7 +15,7 @@ export function elementOf(item: Item): HTMLElement | undefined {
   return element?.isConnected ? element : undefined;
 }
 
-/** Where a text stands below an element, also when it runs through bold words or coloured code. */
+/** The ranges of a text below an element, also when it is spread over bold words or coloured code. */
 export function rangesIn(root: Element, query: string): Range[] {
   const wanted = plain(query);
   const nodes: { node: Text; start: number }[] = [];
@@ -34,7 +34,7 @@ export function rangesIn(root: Element, query: string): Range[] {
   };
   for (let at = all.indexOf(wanted); at >= 0; at = all.indexOf(wanted, at + wanted.length)) {
     const first = goTo(at);
-    // The last letter, not the place behind it: that may be in the next node.
+    // The position of the last letter, since the position after it may be in the next node.
     const last = goTo(at + wanted.length - 1);
     if (!first || !last) break;
     const range = new Range();
@@ -45,7 +45,7 @@ export function rangesIn(root: Element, query: string): Range[] {
   return ranges;
 }
 
-/** Scrolls whatever has to move, from the inside out, so that the place can be read with what stands around it. */
+/** Scrolls all boxes around the range, from the inside out, so that it is visible with some text around it. */
 export function bringIntoSight(range: Range, scroller: HTMLElement): void {
   for (let box = range.startContainer.parentElement; box; box = box.parentElement) {
     const isScrolled = box.scrollHeight > box.clientHeight && getComputedStyle(box).overflowY !== "visible";

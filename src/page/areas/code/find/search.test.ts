@@ -23,7 +23,7 @@ const turns = turnsOf([
   user(0, "Corrija [#Relatório](#session:s9)"),
   answer("A **ordem** dos eventos em `take()` muda; veja [a fila](https://example.com/ordem)."),
   tool("bash", { command: "npm test" }, "erro: ordem\nerro: fila"),
-  // Two that nobody sees came between.
+  // Two turns that are not shown came in between.
   user(3, "E a ordem?"),
   answer("Ordem certa, a ordem de chegada."),
 ]);
@@ -38,7 +38,7 @@ test.each([
   ["em take() muda", ["0 answer 0"]],
   ["example.com", []],
   ["npm TEST", ["0 tool 0"]],
-  // A step is one place, however often its output says the same.
+  // A step is one match, however often its output contains the text.
   ["erro", ["0 tool 0"]],
   ["ordem", ["0 answer 0", "0 tool 0", "3 request 0", "3 answer 0", "3 answer 1"]],
   ["  ", []],

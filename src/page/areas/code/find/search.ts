@@ -7,7 +7,7 @@ import { changeOf } from "../../../text/change.ts";
 import { plain } from "../../../text/plain.ts";
 import { stepText } from "../timeline/steps/step-text.ts";
 
-/** Finds texts in a conversation, whether they are drawn or not. */
+/** Finds a text in a conversation, including parts that are not rendered. */
 type Search = (turns: readonly Turn[], query: string, folder: string) => Found[];
 
 export function createSearch(): Search {
@@ -16,7 +16,7 @@ export function createSearch(): Search {
 
   return (turns, query, folder) => {
     const wanted = plain(query);
-    // Whoever looks for a mark of Markdown means code, where it can be seen.
+    // A query with Markdown characters is meant for code, so the unchanged text is searched.
     const comparable = MARKS.test(query) ? written : read;
     if (wanted.trim() === "") return [];
     return turns.flatMap((turn): Found[] => {
@@ -35,7 +35,7 @@ export function createSearch(): Search {
   };
 }
 
-/** Texts as they are compared, by whose they are: the next letter that is typed searches the same ones again. */
+/** Texts in their comparable form, kept by their owner, since each typed letter searches the same ones again. */
 type Comparable = (owner: object, source: string) => string;
 
 function keeping(read: (source: string) => string): Comparable {
@@ -57,7 +57,7 @@ function placesOf(text: string, wanted: string): number[] {
 
 const MARKS = /[*`_~]/;
 
-/** Markdown roughly as it reads: links by their text, without the marks around words and code. */
+/** Markdown roughly as it is shown: links as their text, without the marks around words and code. */
 function prose(markdown: string): string {
   const text = markdown
     .replace(/^ *(?:```|~~~).*$/gm, "")
@@ -74,14 +74,14 @@ function stepHolds(item: ToolItem, wanted: string, folder: string, comparable: C
     const args = toolFamily(item.name) === "generic" ? JSON.stringify(item.args, null, 2) : "";
     return comparable(item, `${args}\n${result?.output ?? ""}`).includes(wanted);
   }
-  // Comparing two files takes long, and only what has changed is shown.
+  // Comparing two files takes long, so the plain texts are checked first.
   if (!comparable(detail, `${detail.before}\n${detail.after}`).includes(wanted)) return false;
   return changeOf(detail).lines.some(({ text }) => plain(text).includes(wanted));
 }
 
 /**
- * Which of the places a hit of the search in all sessions means. The host numbers turns as its files do, where some
- * that nobody sees count too, so the words around the hit decide and the number only between equals.
+ * Finds the match that belongs to a hit of the search in all sessions. The host also counts turns that are not shown,
+ * so the text around the hit decides, and the number only between equal texts.
  */
 export function placeOfHit(found: readonly Found[], { snippet, turnIndex, role }: TranscriptHit): number {
   const words = prose(snippet.replace(/^…|…$/g, "")).replace(/ +/g, " ").trim();

@@ -5,7 +5,7 @@ import type { Turn } from "../../../store/session/turn.ts";
 import { blocksOf } from "../timeline/work.ts";
 import { bringIntoSight, elementOf, rangesIn } from "./places.ts";
 
-/** Where texts are searched: not in times, verbs and buttons. */
+/** The elements that are searched; times, verbs and buttons are not. */
 const SEARCHED = ".request h2, .answer, .remark, .step .cut, .inside";
 const MARK_AGAIN_MS = 150;
 const SETTLES_IN_FRAMES = 4;
@@ -13,17 +13,17 @@ const SETTLES_IN_FRAMES = 4;
 interface FoundOptions {
   session: Session;
   scroller: RefObject<HTMLElement | null>;
-  /** Has the turn drawn if it is not. */
+  /** Renders the turn if it is not rendered yet. */
   draw: (turn: Turn) => void;
 }
 
-/** Brings what was found into sight and marks it, and every other place that is drawn. */
+/** Scrolls to the found place and marks it, with all other matches that are rendered. */
 export function useFound({ session, scroller, draw }: FoundOptions): void {
   useSignalEffect(() => {
     const found = session.found.value;
     const timeline = scroller.current;
     if (!found || !timeline) return;
-    // Only the place itself counts: a turn that goes on must not pull the reader back to it.
+    // Only depends on the place itself: a growing turn must not scroll the reader back.
     untracked(() => {
       session.atEnd.value = false;
       draw(found.turn);
@@ -33,7 +33,7 @@ export function useFound({ session, scroller, draw }: FoundOptions): void {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const query = session.search.peek()?.query ?? "";
     const mark = () => markPlaces(timeline, found, query);
-    // What is drawn anew, such as code that gets its colours, has lost its marks.
+    // Marks are lost when an element is rendered again, for instance when code gets its colours.
     const observer = new MutationObserver(() => {
       timer ??= setTimeout(() => {
         timer = undefined;
@@ -43,7 +43,7 @@ export function useFound({ session, scroller, draw }: FoundOptions): void {
     void (async () => {
       await nextFrame();
       if (isCurrent && placesOf(found, query, timeline).length === 0 && openInside(found)) await nextFrame();
-      // Turns that come into sight get their real heights, which can move the place out again.
+      // Turns get their real heights when they become visible, which may move the place out of sight again.
       for (let frame = 0; frame < SETTLES_IN_FRAMES && isCurrent; frame++) {
         const place = mark();
         if (place) bringIntoSight(place, timeline);
@@ -51,7 +51,7 @@ export function useFound({ session, scroller, draw }: FoundOptions): void {
         await nextFrame();
       }
       if (!isCurrent) return;
-      // All of it is in sight, its end too.
+      // The whole conversation is visible, so its end is too.
       if (timeline.scrollHeight <= timeline.clientHeight) session.atEnd.value = true;
       observer.observe(timeline, { childList: true, characterData: true, subtree: true });
     })();
@@ -66,7 +66,7 @@ export function useFound({ session, scroller, draw }: FoundOptions): void {
 
 const nextFrame = () => new Promise((done) => requestAnimationFrame(done));
 
-/** Steps of a finished turn are folded into one line. */
+/** Opens the line into which the steps of a finished turn are folded. */
 function unfold({ turn, item }: Found): void {
   const isFolded = blocksOf(turn).some(
     (block) => block.kind === "work" && block.isFolded && item && block.items.includes(item),
@@ -80,7 +80,7 @@ function openInside({ item }: Found): boolean {
   return true;
 }
 
-/** What the place is drawn as: a step has its inside below its line. */
+/** The elements of the place; a step's content is below its line. */
 function elementsOf({ turn, item }: Found, timeline: Element): Element[] {
   if (!item) return [...timeline.querySelectorAll(`[data-turn="${turn.request?.turnIndex}"] .request h2`)];
   const element = elementOf(item);
@@ -95,7 +95,7 @@ function placesOf(found: Found, query: string, timeline: Element): Range[] {
     .flatMap((element) => rangesIn(element, query));
 }
 
-/** Answers the place itself. */
+/** Marks all matches and answers the range of the found one. */
 function markPlaces(timeline: HTMLElement, found: Found, query: string): Range | undefined {
   const places = placesOf(found, query, timeline);
   const place = places[Math.min(found.nth, places.length - 1)];

@@ -2,23 +2,23 @@ import type { RefObject } from "preact";
 import { useLayoutEffect, useMemo } from "preact/hooks";
 import type { Session } from "../../../store/session/session.ts";
 
-/** Within this distance a reader counts as being at the end. */
+/** A reader who is this close to the end counts as being there. */
 const AT_END = 40;
-/** So long after a key, the wheel or a finger it is still the person who scrolls; each step of it counts anew. */
+/** Scrolling within this time after a key press, the wheel or a touch is the person's own; each step extends it. */
 const SCROLLS_ON_MS = 250;
-/** What one opens has its size after so long. */
+/** How long an element takes to get its size after it was opened. */
 const OPENS_WITHIN_MS = 300;
-/** Turns that come into sight get their real heights, which can move what was just found: so often one looks again. */
+/** How many frames a target is checked: turns get their real heights when they become visible, which may move it. */
 const SETTLES_IN_FRAMES = 12;
 
 interface ReadingPlace {
-  /** Brings an element into sight and keeps it there while what stands around it is laid out. */
+  /** Scrolls to an element and keeps it in sight while the text around it is laid out. */
   goTo(find: () => HTMLElement | null | undefined, offset?: number): void;
 }
 
 /**
- * The one owner of where a conversation is read. Its end stays in sight until the person scrolls up; nothing else
- * counts as scrolling, neither a smaller window nor a text that grows or folds.
+ * Controls the scroll position of a conversation. The end stays in sight until the person scrolls up; resizing the
+ * window or text that grows or folds does not count as scrolling.
  */
 export function useReadingPlace(scroller: RefObject<HTMLElement | null>, session: Session): ReadingPlace {
   const place = useMemo(() => createReadingPlace(scroller, session), [scroller, session]);
@@ -33,7 +33,7 @@ function createReadingPlace(
   const { atEnd } = session;
   let scrolledAt = Number.NEGATIVE_INFINITY;
   let isDragging = false;
-  /** What the person has just opened or closed: it stays under the pointer. */
+  /** The element that the person has just opened or closed: it must stay under the pointer. */
   let held: { element: Element; top: number; until: number } | undefined;
   let journey = 0;
 
@@ -66,7 +66,7 @@ function createReadingPlace(
       scrolledAt = performance.now();
     };
     const onPointerDown = (event: PointerEvent) => {
-      // The bar belongs to the box itself; the middle button scrolls from anywhere.
+      // A press on the box itself is on its scroll bar; the middle button scrolls from anywhere.
       isDragging = event.target === box || event.button === 1;
     };
     const onPointerUp = () => {
@@ -76,7 +76,7 @@ function createReadingPlace(
     const onScroll = () => {
       if (isDragging || performance.now() - scrolledAt < SCROLLS_ON_MS) {
         byPerson();
-        // Going up by a hair already means: let me read.
+        // Even one pixel upwards means that the person wants to read.
         atEnd.value = leftBelow(box) < (box.scrollTop < lastTop ? 1 : AT_END);
       }
       lastTop = box.scrollTop;
@@ -87,7 +87,7 @@ function createReadingPlace(
       const { top } = element.getBoundingClientRect();
       held = { element, top, until: performance.now() + OPENS_WITHIN_MS };
     };
-    // Told before the frame is painted, so nothing jumps.
+    // Runs before the frame is painted, so nothing is seen to move.
     const observer = new ResizeObserver(() => {
       if (held?.element.isConnected && performance.now() < held.until) {
         box.scrollTop += held.element.getBoundingClientRect().top - held.top;
@@ -95,7 +95,7 @@ function createReadingPlace(
         return;
       }
       if (atEnd.peek()) box.scrollTop = box.scrollHeight;
-      // All of it is in sight, its end too.
+      // The whole conversation is visible, so its end is too.
       else if (box.scrollHeight <= box.clientHeight) atEnd.value = true;
     });
     const remember = () => {

@@ -36,7 +36,7 @@ function turn(index: number): TimelineItem[] {
   ];
 }
 
-/** What an answer brings: prose, lists and code, word by word. */
+/** A typical answer with prose, lists and code, sent word by word. */
 const ANSWER = `## O que mudou
 
 A fila agora entrega **na ordem em que os eventos chegam**, e quem lê recebe tudo de um quadro de uma vez.
@@ -60,7 +60,7 @@ export function gather<T>(apply: (arrived: readonly T[]) => void) {
 
 const DELTAS_A_SECOND = 200;
 
-/** A session of 5,000 items whose last answer grows by 200 deltas a second, for as long as somebody looks. */
+/** A session with 5,000 items whose last answer grows by 200 deltas a second without end. */
 export const long = record({
   answers: {
     "sessions/list": {

@@ -11,20 +11,20 @@ import { texts } from "../texts.ts";
 import { useReadingPlace } from "./reading-place.ts";
 import { TurnView } from "./turn-view.tsx";
 
-/** So many items are drawn at first, and more each time the reader comes near the top. */
+/** How many items are rendered at first, and added each time the reader comes near the top. */
 const DRAWN_AT_ONCE = 100;
 const NEAR_TOP = 800;
 
 interface TimelineProps {
   session: Session;
-  /** The request to bring into sight; it is taken back once that has happened. */
+  /** The request to scroll to; cleared once that has happened. */
   target: Signal<number | null>;
 }
 
 export function Timeline({ session, target }: TimelineProps) {
   const scroller = useRoving<HTMLElement>({ beginsAtEnd: true });
   const { atEnd } = session;
-  /** The first turn that is drawn; absent: as many as fit the usual number, counted from the end. */
+  /** The first rendered turn; null renders about the usual number of items, counted from the end. */
   const first = useSignal<Turn | null>(atEnd.peek() ? null : (session.readingPlace?.turn ?? null));
   const drawn = useComputed(() => {
     const turns = session.turns.value;
@@ -34,7 +34,7 @@ export function Timeline({ session, target }: TimelineProps) {
   const { goTo } = useReadingPlace(scroller, session);
 
   useSignalEffect(() => {
-    // At the end nobody needs what has scrolled far away.
+    // A reader at the end does not need turns that have scrolled far away.
     session.turns.value;
     if (atEnd.value) first.value = null;
   });
@@ -43,7 +43,7 @@ export function Timeline({ session, target }: TimelineProps) {
     const turns = session.turns.peek();
     const shown = drawn.peek()[0];
     const start = shown ? turns.indexOf(shown) : 0;
-    // At the very top the browser would keep the top, not what one reads.
+    // At the very top the browser would stay there instead of keeping the visible text in place.
     if (scroller.current?.scrollTop === 0) scroller.current.scrollTop = 1;
     if (start > 0) first.value = turns[startBefore(turns, start)] ?? null;
   };
@@ -62,7 +62,7 @@ export function Timeline({ session, target }: TimelineProps) {
     const strip = () =>
       scroller.current?.querySelector<HTMLElement>(`[data-turn="${turnIndex}"] [data-stop]`);
     goTo(strip);
-    // After the turn has been drawn.
+    // In the next frame, when the turn has been rendered.
     requestAnimationFrame(() => strip()?.focus({ preventScroll: true }));
   });
 
@@ -92,7 +92,7 @@ export function Timeline({ session, target }: TimelineProps) {
   );
 }
 
-/** Where to begin so that about the usual number of items stands between there and `end`. */
+/** The turn from which about the usual number of items lead up to `end`. */
 function startBefore(turns: readonly Turn[], end: number): number {
   let start = end;
   for (let items = 0; start > 0 && items < DRAWN_AT_ONCE; start--) {
@@ -106,7 +106,9 @@ interface NearTopProps {
   reached: () => void;
 }
 
-/** Asks for more while the top is near, once each time it is drawn; the browser keeps what one reads in its place. */
+/**
+ * Asks for more turns when the top is near, once after each rendering; the browser keeps the visible text in place.
+ */
 function NearTop({ scroller, reached }: NearTopProps) {
   useEffect(() => {
     const box = scroller.current;
@@ -129,7 +131,7 @@ function HistoryState({ session }: { session: Session }) {
   const history = session.history.value;
   if (history === "reading") return <p class="reading dim">{texts.reading()}</p>;
   if (history !== "unavailable") return null;
-  // At the start the account may still be on its way.
+  // At the start the account may not be confirmed yet.
   const isWithheld = sessions.withheld.value > 0 && !sessions.metaOf(session);
   if (isWithheld) return <p class="reading dim">{texts.conversationWithheld()}</p>;
   return (

@@ -14,7 +14,7 @@ interface UndoProps {
   close: () => void;
 }
 
-/** Shows which files would change before any of them does. */
+/** Shows which files an undo would change, and asks before it does. */
 export function UndoDialog({ session, turnIndex, close }: UndoProps) {
   const { conversation } = useWorkbench();
   const [preview, setPreview] = useState<TurnRestorePreview>();
@@ -30,7 +30,7 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
     setUndoing(true);
     try {
       const { failed: untouched, reason } = await conversation.restore(session, turnIndex);
-      // The person has read of the others before.
+      // The files left out were listed before the undo.
       const failed = untouched.filter((path) => !preview?.leftOut?.includes(path));
       if (failed.length === 0 && !reason) return close();
       setProblem(reason ? restoreTexts.unavailable[reason]() : [restoreTexts.failed(), ...failed].join("\n"));

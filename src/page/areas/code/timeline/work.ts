@@ -3,27 +3,27 @@ import type { Item, NoteItem, TextItem, ToolItem, Turn } from "../../../store/se
 
 import { hasStopped } from "./delegation/workflow-view.ts";
 
-/** A stretch of a turn that is drawn as one thing. */
+/** A part of a turn that is shown as one block. */
 export type Block =
   | { kind: "work"; items: readonly Item[]; isFolded: boolean; spanMs: number | null }
   | { kind: "answer"; item: TextItem }
   | { kind: "note"; item: NoteItem };
 
-/** What the agent says between two steps, such as "Now the tests.", folds with them; longer texts never do. */
+/** Short texts between two steps, such as "Now the tests.", are folded together with them; longer ones are not. */
 const REMARK_CHARACTERS = 280;
 
-/** While the turn runs everything stands open; afterwards the work folds, and what was said remains. */
+/** Divides a turn into blocks. While it runs all are open; afterwards the steps are folded and the answers stay. */
 export function blocksOf(turn: Turn): Block[] {
   const items = turn.items.value;
   const isRunning = turn.running.value;
-  // The host may have a word to add to it.
+  // The host may add a note after the answer.
   const lastAnswer = items.findLast((item) => item.kind === "answer" && !item.synthetic);
   const blocks: Block[] = [];
   let steps: Item[] = [];
   let begin = turn.startedAt ?? turn.request?.at;
 
   const closeWork = (end: number | undefined) => {
-    // Results of subagents may come one after the other, with no work between them.
+    // Results of subagents may follow each other without steps in between.
     const told = steps.filter((item): item is TextItem => item.kind === "answer");
     const isFolded = !isRunning && steps.filter(isStep).length > 1;
     const spanMs = begin && end && end > begin ? end - begin : null;
@@ -36,7 +36,7 @@ export function blocksOf(turn: Turn): Block[] {
       closeWork(undefined);
       blocks.push({ kind: "note", item });
     } else if (item.kind === "answer" && (isRunning || item === lastAnswer || !isRemark(item))) {
-      // What is said at the end belongs to the work: the console counts it too.
+      // The time for writing the last answer counts as work, as in the console.
       closeWork(item === lastAnswer ? (turn.endedAt ?? item.endedAt) : (item.startedAt ?? item.endedAt));
       blocks.push({ kind: "answer", item });
       begin = item.endedAt;
@@ -53,17 +53,17 @@ const isRemark = (item: TextItem) =>
 
 export const isStep = (item: Item) => item.kind === "tool" || item.kind === "thought" || item.kind === "run";
 
-/** A failed step stays in sight when the work around it folds. */
+/** A failed step stays visible when the steps around it are folded. */
 export const hasFailed = (item: Item) =>
   (item.kind === "tool" && item.result.value?.isError === true && !item.isRefused.value) || hasStopped(item);
 
-/** An app is there to be used, not to have been done. */
+/** An app's view stays visible, since it is there to be used. */
 export const opensApp = (item: Item) => item.kind === "tool" && item.result.value?.app !== undefined;
 
 interface WorkDone {
   reads: number;
   searches: number;
-  /** Changed files. */
+  /** The number of changed files. */
   edits: number;
   commands: number;
   others: number;
@@ -73,11 +73,11 @@ export function workDone(items: readonly Item[]): WorkDone {
   const done: WorkDone = { reads: 0, searches: 0, edits: 0, commands: 0, others: 0 };
   const files = new Set<string>();
   for (const item of items) {
-    // One that was called by its name, not by the agent.
+    // A subagent that the person called by its name.
     if (item.kind === "run") done.others++;
     if (item.kind !== "tool") continue;
     const deed = deedOf(item);
-    // As the console counts: what failed changed nothing, and a file is one however often it is changed.
+    // Counted as in the console: failed edits don't count, and a file only once.
     const hasFailed = item.isRefused.value || item.result.value?.isError === true;
     if (deed === "edits" && !hasFailed) files.add(item.result.value?.detail?.path ?? toolPath(item.args));
     else if (deed !== "edits" && !(deed === "commands" && hasFailed)) done[deed]++;

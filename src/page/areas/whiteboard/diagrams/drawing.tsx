@@ -1,20 +1,20 @@
 import type { ComponentChildren } from "preact";
 
-/** Below this part of its size nobody can read a drawing: it is scrolled instead. */
+/** A drawing is never scaled down further, since it could not be read; it is scrolled instead. */
 const LEAST_SCALE = 0.7;
 
 interface DrawingProps {
   width: number;
   height: number;
   label: string;
-  /** The id of the arrows' tip. */
+  /** The id of the arrowhead. */
   tip: string;
-  /** It holds something to press. */
+  /** The drawing contains buttons. */
   isActive?: boolean;
   children: ComponentChildren;
 }
 
-/** A diagram as large as it is drawn, or a little smaller where that makes it fit. */
+/** A diagram in its natural size, or slightly smaller if it fits then. */
 export function Drawing({ width, height, label, tip, isActive = false, children }: DrawingProps) {
   return (
     <div class="drawing">

@@ -7,7 +7,7 @@ import { Drawing } from "./drawing.tsx";
 import { type Box, LINE_HEIGHT, layFlowOut } from "./flow-layout.ts";
 import { textMeasure } from "./measure-text.ts";
 
-/** Boxes and the links between them. A box that stands for a file shows it. */
+/** Boxes and links between them. Selecting a box with a file shows its content. */
 export function FlowDiagram({ block, session }: { block: FlowDiagramBlock; session: Session }) {
   const tip = useId();
   const [file, showFile] = useState<string>();

@@ -13,8 +13,7 @@ const LINE_WIDTH = 152;
 const MOST_LINES = 4;
 const LABEL_WIDTH = 130;
 /**
- * Finding a way round all boxes for every link takes longer than anybody waits in a large diagram. There the boxes
- * stand in rows, and the links are drawn straight.
+ * Larger diagrams are laid out in rows with straight links, since finding a way around all boxes would take too long.
  */
 const MOST_ROUTED = 40;
 const GAP = { x: 24, y: 52 };
@@ -24,7 +23,7 @@ interface Point {
   y: number;
 }
 
-/** A box around its centre. */
+/** A box; the point is its centre. */
 export interface Box extends Point {
   node: FlowNode;
   lines: string[];
@@ -35,7 +34,7 @@ export interface Box extends Point {
 interface Link {
   edge: FlowEdge;
   path: string;
-  /** Where its label stands. */
+  /** The position of its label. */
   middle: Point;
   label: string;
 }
@@ -94,7 +93,7 @@ const placeWithWays: Place = (boxes, links, direction, measure) => {
   return { width, height };
 };
 
-/** Each box in the row after that of the first one that leads to it. */
+/** Puts each box into the row after the first box that leads to it. */
 const placeInRows: Place = (boxes, links, direction) => {
   const isDown = direction === "down";
   const rows = rowsOf([...boxes.keys()], links).map((keys) => keys.flatMap((key) => boxes.get(key) ?? []));
@@ -122,7 +121,7 @@ const placeInRows: Place = (boxes, links, direction) => {
   return isDown ? { width: length + 2, height: depth } : { width: depth, height: length + 2 };
 };
 
-/** Begins with what nothing leads to; in a circle with what stands first. */
+/** Starts with boxes to which no link leads; in a circle, with the first box. */
 function rowsOf(keys: readonly string[], links: readonly Link[]): string[][] {
   const next = new Map(keys.map((key): [string, string[]] => [key, []]));
   for (const { edge } of links) next.get(edge.from)?.push(edge.to);
@@ -148,13 +147,13 @@ function rowsOf(keys: readonly string[], links: readonly Link[]): string[][] {
 function boxOf(node: FlowNode, measure: Measure): Box {
   const lines = wrapText(node.label || node.key, LINE_WIDTH, MOST_LINES, measure);
   const text = Math.max(...lines.map(measure));
-  // The sign of a file stands in the corner.
+  // Room for the file's symbol in the corner.
   const sign = node.path === undefined ? 0 : LINE_HEIGHT;
   const width = Math.max(LEAST_WIDTH, text + 2 * PADDING.x + sign);
   return { node, lines, x: 0, y: 0, width, height: lines.length * LINE_HEIGHT + 2 * PADDING.y };
 }
 
-/** From border to border on the line between two centres; a loop at the side for a box that leads to itself. */
+/** A straight line between two boxes' borders; a loop at the side for a box that leads to itself. */
 function directWay(from: Box | undefined, to: Box | undefined): Point[] {
   if (!from || !to) return [];
   if (from === to) {
@@ -177,7 +176,7 @@ function middleOf(points: readonly Point[]): Point {
   return { x: (first.x + last.x) / 2, y: (first.y + last.y) / 2 };
 }
 
-/** Through the middles between the points, bent towards the points themselves. */
+/** A curve through the midpoints between the points, bent towards the points. */
 function smoothPath(points: readonly Point[]): string {
   const [first, ...rest] = points;
   const last = rest.pop();

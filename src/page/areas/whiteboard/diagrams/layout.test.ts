@@ -5,7 +5,7 @@ import { wrapText } from "./text-lines.ts";
 
 const measure = (text: string) => text.length * 7;
 
-/** Pairs of boxes that lie over each other, and boxes outside of the picture. */
+/** Boxes that overlap, and boxes outside of the picture. */
 function faults({ boxes, width, height }: FlowPicture): string[] {
   return boxes.flatMap((box, index) => {
     const isOutside =
@@ -30,7 +30,7 @@ test("each box has its place, in small and large diagrams of any shape", () => {
       ...{ key: `n${index}`, label: words.slice(0, (index * 11) % words.length) },
       ...(index % 3 === 0 && { path: "a.ts" }),
     }));
-    // With circles, and with some that lead to themselves.
+    // Some links form circles, and some lead back to their own box.
     const edges = Array.from({ length: links }, (_, index) => ({
       ...{ from: `n${(index * 7) % count}`, to: `n${(index * 13) % count}` },
       ...(index % 2 === 0 && { label: "uses" }),

@@ -4,19 +4,19 @@ import { useLayoutEffect, useRef, useState } from "preact/hooks";
 const AHEAD = "500px";
 
 interface NearProps {
-  /** About how high it will be. */
+  /** The expected height. */
   height: number;
   children: () => ComponentChildren;
 }
 
-/** Draws what takes time as soon as it comes near what is in sight, and not before. */
+/** Renders its content only when it comes near the visible area, since that takes time. */
 export function Near({ height, children }: NearProps) {
   const place = useRef<HTMLDivElement>(null);
   const [isNear, setNear] = useState(false);
   useLayoutEffect(() => {
     const element = place.current;
     if (!element || isNear) return;
-    // What is in sight at once must not wait for the observer.
+    // Content that is visible at once must not wait for the observer.
     if (element.getBoundingClientRect().top < window.innerHeight) {
       setNear(true);
       return;

@@ -5,7 +5,7 @@ import { Drawing } from "./drawing.tsx";
 import { textMeasure } from "./measure-text.ts";
 import { laySequenceOut } from "./sequence-layout.ts";
 
-/** Who says what to whom, from top to bottom. */
+/** Messages between actors, from top to bottom. */
 export function SequenceDiagram({ block }: { block: SequenceBlock }) {
   const tip = useId();
   const { width, height, headHeight, actors, steps } = useMemo(

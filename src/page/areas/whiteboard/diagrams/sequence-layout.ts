@@ -20,7 +20,7 @@ interface Step {
   path: string;
   x: number;
   y: number;
-  /** As much of the whole label as there is room for. */
+  /** The label, cut to the room there is. */
   text: string;
   label: string;
 }
@@ -33,7 +33,7 @@ interface SequencePicture {
   steps: Step[];
 }
 
-/** A column for each actor, wide enough for what neighbours say to each other; a line for each step. */
+/** One column for each actor, wide enough for messages between neighbours, and one line for each step. */
 export function laySequenceOut(
   { actors, steps }: Pick<SequenceBlock, "actors" | "steps">,
   measure: Measure,
@@ -50,7 +50,7 @@ export function laySequenceOut(
   const gaps = columns.map(() => 0);
   for (const { from, to, text } of lines) {
     const left = Math.min(from, to);
-    // What goes past others has room enough.
+    // Messages across several columns have enough room.
     if (Math.abs(from - to) <= 1)
       gaps[left] = Math.max(gaps[left] ?? 0, measure(text) + (from === to ? LOOP : 0));
   }

@@ -1,7 +1,7 @@
-/** How wide a text is drawn, in CSS pixels. */
+/** The width of a text in CSS pixels. */
 export type Measure = (text: string) => number;
 
-/** Words in lines that are as wide as they may be; what does not fit ends in an ellipsis. */
+/** Breaks a text into lines of at most this width; the rest is replaced by an ellipsis. */
 export function wrapText(text: string, width: number, mostLines: number, measure: Measure): string[] {
   const lines: string[] = [];
   const words = text.trim().split(/\s+/);

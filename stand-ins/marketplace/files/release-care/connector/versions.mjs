@@ -1,4 +1,4 @@
-// A connector with one tool: the version that follows another one. Messages are lines of JSON.
+// A connector with one tool, which returns the version after a given one. Messages are lines of JSON.
 import { createInterface } from "node:readline";
 
 const tool = {
@@ -48,7 +48,7 @@ function answer(method, params) {
 for await (const line of createInterface({ input: process.stdin })) {
   if (line.trim() === "") continue;
   const { id, method, params = {} } = JSON.parse(line);
-  // Notifications want no answer.
+  // Notifications get no answer.
   if (id === undefined) continue;
   const result = answer(method, params);
   const reply = result ? { result } : { error: { code: -32601, message: `Unknown method: ${method}` } };

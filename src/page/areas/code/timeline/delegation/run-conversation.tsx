@@ -13,7 +13,7 @@ import { Blocks } from "../turn-view.tsx";
 import { assignmentText } from "./assignment-text.ts";
 import { texts } from "./texts.ts";
 
-/** What a subagent was asked and what it does, with the way to stop it. */
+/** A subagent's task and conversation, with a button to stop it. */
 export function RunConversation({ session, run }: { session: Session; run: SubagentRun }) {
   const { turns, problem } = useConversation(session, run);
   const isOver = isSubagentRunTerminal(run.status);
@@ -30,7 +30,7 @@ export function RunConversation({ session, run }: { session: Session; run: Subag
   );
 }
 
-/** The conversation, read again whenever the subagent has taken a step. */
+/** The subagent's conversation, read again after each of its steps. */
 function useConversation(session: Session, run: SubagentRun) {
   const { host } = useWorkbench();
   const turns = useSignal<readonly Turn[] | null>(null);
@@ -42,7 +42,7 @@ function useConversation(session: Session, run: SubagentRun) {
     if (isReading.current) return;
     isReading.current = true;
     void (async () => {
-      // What happens during a read is read once more, however much it is.
+      // Steps during a read lead to only one more read, however many there are.
       while (wanted.current) {
         const { id, status } = wanted.current;
         wanted.current = undefined;

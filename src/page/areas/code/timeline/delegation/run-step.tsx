@@ -21,7 +21,7 @@ interface RunStepProps {
   open: Signal<boolean | undefined>;
 }
 
-/** Delegated work: who does what, and its own conversation in place. */
+/** A line for delegated work, with the subagent's conversation below it. */
 export function RunStep({ session, run, open }: RunStepProps) {
   const isOpen = open.value === true;
   return (
@@ -41,14 +41,14 @@ export function RunStep({ session, run, open }: RunStepProps) {
   );
 }
 
-/** The same for work whose record another session has: what the call itself tells of it. */
+/** Delegated work of which this session has no record: shows what the tool call itself contains. */
 export function ToldRunStep({ item, told }: { item: ToolItem; told: ToldRun }) {
   const { agent, status, assignment, result, error } = told;
   const isOpen = item.open.value === true;
   return (
     <StepRow
       item={item}
-      // Nobody tells how work went on that was under way.
+      // The outcome of work that was still running is unknown.
       sign={isSubagentRunTerminal(status) ? RUN_SIGNS[status] : "agent"}
       verb={agent}
       object={assignment}
@@ -91,7 +91,7 @@ function RunOutcome({ run }: { run: SubagentRun }) {
   return <>{parts.filter(Boolean).join(" · ")}</>;
 }
 
-/** How long the run has taken so far, or took. */
+/** The run's duration so far, or in total. */
 export function timeText({ startedAt, finishedAt }: SubagentRun): string {
   return startedAt === undefined ? "" : elapsedText((finishedAt ?? secondClock.value) - startedAt);
 }

@@ -11,8 +11,8 @@ export interface ToldRun {
 }
 
 /**
- * What a call tells of its delegated work by itself. A session that was branched off has no records of what was
- * delegated before.
+ * The information about delegated work in the tool call itself. A session that branched off has no other record of
+ * earlier work.
  */
 export function toldRun({ args, result }: ToolItem): ToldRun | null {
   const output = result.value?.output ?? "";
@@ -27,7 +27,7 @@ export function toldRun({ args, result }: ToolItem): ToldRun | null {
   };
 }
 
-/** A text of the answer, as far as it goes: the end of a long answer is cut. */
+/** A text in the answer; it may be incomplete, since long answers are cut. */
 function toldText(output: string, key: string): string {
   const [, written = ""] =
     new RegExp(`"${key}":"((?:[^"\\\\]|\\\\(?:u[\\da-f]{4}|[^u]))*)`).exec(output) ?? [];

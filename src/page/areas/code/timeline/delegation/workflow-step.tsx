@@ -20,13 +20,13 @@ interface WorkflowStepProps {
   item: ToolItem;
 }
 
-/** A workflow in three lines: reviews side by side, the fix, the check. */
+/** A workflow in three lines: parallel reviews, the fix, the verification. */
 export function WorkflowStep({ session, turn, item }: WorkflowStepProps) {
   const view = workflowOf(item, turn, session.runs.value.values());
   const isRunning = item.result.value === null && turn.running.value;
   const isOpen = item.open.value ?? (isRunning || view.stoppedAt !== undefined);
   const cells = WORKFLOW_STEP_KINDS.flatMap((kind) => view.cells[kind]);
-  // One that was not taken up again still has the steps from before.
+  // If resuming was refused, all steps are older than this call.
   const since = item.startedAt ?? turn.request?.at ?? 0;
   const isRefused = item.result.value?.isError === true && cells.every(({ run }) => run.createdAt < since);
   const { verb } = stepText(item, isRunning ? "runs" : isRefused ? "tried" : "ran", session.folder.value);
@@ -70,7 +70,7 @@ interface StagesProps {
 function Stages({ session, cells, told, isRunning }: StagesProps) {
   const [chosen, choose] = useState<string>();
   const all = WORKFLOW_STEP_KINDS.flatMap((kind) => cells[kind]);
-  // Until somebody chooses, what went wrong is shown by itself.
+  // Until the person chooses a step, a failed one is shown.
   const shown = chosen ?? all.find((cell) => !isPassed(cell) && !isUnderWay(cell))?.stepId;
   return (
     <dl class="stages">
@@ -152,7 +152,7 @@ function outcomeText({ run }: WorkflowCell): string {
   return result.passed ? texts.passed() : texts.notPassed();
 }
 
-/** What the step found, and on request how. */
+/** The step's result, and on request its conversation. */
 function Told({ session, cell }: { session: Session; cell: WorkflowCell }) {
   const { run } = cell;
   const [isOpen, setOpen] = useState(isUnderWay(cell) || run.structuredResult === undefined);

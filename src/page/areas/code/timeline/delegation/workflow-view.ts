@@ -4,11 +4,11 @@ import { str } from "../../../../../shared/text/json-values.ts";
 import { WORKFLOW_STEP_KINDS, type WorkflowStepKind } from "../../../../../shared/workflows/step-result.ts";
 import type { Item, ToolItem, Turn } from "../../../../store/session/turn.ts";
 
-/** One step of a workflow with the subagent that carries it out. */
+/** A step of a workflow, with the subagent's run. */
 export interface WorkflowCell {
   stepId: string;
   run: SubagentRun;
-  /** Its result was there before this call took the workflow up again. */
+  /** The result already existed when this call resumed the workflow. */
   isFromBefore: boolean;
   attempt: number;
 }
@@ -20,27 +20,27 @@ export interface ToldStep {
 }
 
 interface WorkflowView {
-  /** A call that takes one up again learns it from the answer. */
+  /** A call that resumes a workflow only has its name in the answer. */
   name: string;
   cells: Record<WorkflowStepKind, WorkflowCell[]>;
-  /** What the answer tells of the steps when there is no record of them, as in a session that was branched off. */
+  /** The steps as the answer describes them, for a session without their records, such as one that branched off. */
   told: ToldStep[];
-  /** The stage at which it ended without being complete. */
+  /** The stage at which an incomplete workflow ended. */
   stoppedAt: WorkflowStepKind | undefined;
 }
 
 type RunOfStep = SubagentRun & Required<Pick<SubagentRun, "workflow">>;
 
-/** Whether this call carries a workflow out. */
+/** Whether this call runs a workflow. */
 export const drivesWorkflow = ({ name }: ToolItem) => name === "workflow_run" || name === "workflow_resume";
 
-/** Whether the call's workflow ended before its last step had passed. */
+/** Whether the workflow ended before its last step was successful. */
 export function hasStopped(item: Item): boolean {
   const status = item.kind === "tool" && drivesWorkflow(item) ? answered(item, "status") : undefined;
   return status !== undefined && status !== "completed";
 }
 
-/** What a call shows of its workflow: each step with its last attempt so far. */
+/** The state of a call's workflow: each step with its latest attempt. */
 export function workflowOf(item: ToolItem, turn: Turn, runs: Iterable<SubagentRun>): WorkflowView {
   const all = [...runs].filter((run): run is RunOfStep => run.workflow !== undefined);
   const id = idOf(item, turn, all);
@@ -56,7 +56,7 @@ export function workflowOf(item: ToolItem, turn: Turn, runs: Iterable<SubagentRu
   }
   const cells = { review: [], fix: [], verify: [] } as WorkflowView["cells"];
   for (const cell of steps.values()) cells[cell.run.workflow?.kind ?? "review"].push(cell);
-  // Those that work side by side begin in no order that means anything.
+  // Parallel reviews start in a random order, so they are sorted by id.
   cells.review.sort((a, b) => a.stepId.localeCompare(b.stepId));
   const isOver = item.result.value !== null || !turn.running.value;
   const told = own.length === 0 ? toldSteps(item) : [];
@@ -71,7 +71,7 @@ export function workflowOf(item: ToolItem, turn: Turn, runs: Iterable<SubagentRu
   return { name, cells, told, stoppedAt: isOver && !isComplete ? reached : undefined };
 }
 
-/** Whether the step did what the next one builds on. */
+/** Whether the step's result allows the next step. */
 export function isPassed({ run }: WorkflowCell): boolean {
   const result = run.structuredResult;
   return run.status === "completed" && (result?.kind !== "verify" || result.passed);
@@ -79,7 +79,10 @@ export function isPassed({ run }: WorkflowCell): boolean {
 
 export const isUnderWay = ({ run }: WorkflowCell) => !isSubagentRunTerminal(run.status);
 
-/** A call that has not answered names its workflow only when it takes one up again. */
+/**
+ * The id of the call's workflow. Before the answer, only a call that resumes a workflow contains it; for a new one it
+ * is found among the runs.
+ */
 function idOf(item: ToolItem, { request }: Turn, runs: readonly RunOfStep[]): string | undefined {
   const known = str(item.args.runId) || answered(item, "id");
   if (known) return known;
@@ -88,7 +91,7 @@ function idOf(item: ToolItem, { request }: Turn, runs: readonly RunOfStep[]): st
     ?.workflow.runId;
 }
 
-/** One of the facts at the beginning of the answer, whose end may have been cut. */
+/** A value at the beginning of the answer; its end may be cut. */
 function answered({ result }: ToolItem, key: "id" | "name" | "status" | "epoch"): string | undefined {
   const output = result.value?.isError ? "" : (result.value?.output ?? "");
   return new RegExp(`^[^[]*?"${key}":"?([\\w-]+)`).exec(output)?.[1];

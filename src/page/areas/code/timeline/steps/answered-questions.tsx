@@ -4,17 +4,17 @@ import { texts } from "../texts.ts";
 
 interface AnsweredQuestion {
   question: string;
-  /** None while nobody has answered, or when the person passed it over. */
+  /** Empty while the question is unanswered or when it was skipped. */
   answers: readonly string[];
 }
 
-/** What the agent asked by this call, with what the person said. */
+/** The questions in this tool call, with the person's answers. */
 export function questionsOf({ name, args, result }: ToolItem): AnsweredQuestion[] {
   if (!/^(?:ask|question|ask_user_question)$/i.test(name)) return [];
   const asked = asArray(args.questions) ?? [args];
   const output = result.value?.output ?? "";
   const given = asArray(asRecord(parseJson(output))?.answers)?.map(asRecord);
-  // The agent's own tool tells the answer in a sentence.
+  // The harness's own question tool reports the answer in a sentence.
   const sentence = /^The person answered: ([\s\S]+)$/.exec(output)?.[1];
   return asked.flatMap((entry, index) => {
     const question = str(asRecord(entry)?.question) || str(asRecord(entry)?.header);

@@ -14,7 +14,7 @@ const reads = verbs(
   ["Reading the page", "Read the page", "read the page"],
 );
 
-/** What the agent does in a page that is open, by the action's name. */
+/** Words for the agent's actions on an open page, by the action's name. */
 export const BROWSER_VERBS: ReadonlyMap<unknown, Verbs> = new Map(
   Object.entries({
     read_page: reads,

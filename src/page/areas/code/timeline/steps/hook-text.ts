@@ -2,7 +2,7 @@ import type { ToolItem } from "../../../../store/session/turn.ts";
 import { text } from "../../../../ui/text.ts";
 import type { StepText } from "./verbs.ts";
 
-// The host shows a plugin's command as a tool of this name.
+// The name of the tool as which the host reports a plugin's hook.
 export const HOOK_TOOL = "plugin_hook";
 
 export const hookText = ({ args }: ToolItem): StepText => ({
@@ -14,7 +14,7 @@ export const hookText = ({ args }: ToolItem): StepText => ({
   object: typeof args.plugin === "string" ? args.plugin : "",
 });
 
-/** What became of it, in one word; the output begins with "PLUGIN (EVENT): WORD". */
+/** The hook's result in one word; the output begins with "PLUGIN (EVENT): WORD". */
 export function hookVerdict(output: string): string {
   const verdict = /^\S+ \(\w+\): ([a-z-]+)/.exec(output)?.[1] ?? "";
   return VERDICTS.get(verdict)?.() ?? verdict;

@@ -3,12 +3,12 @@ import { text } from "../../../../ui/text.ts";
 import { BROWSER_VERBS } from "./browser-verbs.ts";
 import type { Verbs } from "./verbs.ts";
 
-/** Tools of the workbench itself, whose work has better words than "used". */
+/** Tools of the workbench, with better words than "used". */
 interface OwnTool extends Verbs {
   icon: IconName;
-  /** The arguments that name what it works on, the best first. */
+  /** The arguments that name the tool's object, the best first. */
   keys: readonly string[];
-  /** Where a tool does several things: better words for some of them. */
+  /** Better words for single actions of a tool that has several. */
   byAction?: ReadonlyMap<unknown, Verbs>;
 }
 
@@ -125,7 +125,7 @@ export const OWN_TOOLS: ReadonlyMap<string, OwnTool> = new Map([
       to: () => text("parar um fluxo", "stop a workflow"),
     },
   ],
-  // Shown by its run, except where there is none: it was refused, or belongs to the session that this one came from.
+  // Only used when there is no record of the run: the call was refused, or the session branched off later.
   [
     "subagent_run",
     {

@@ -16,7 +16,7 @@ import { HOOK_TOOL, hookText, hookVerdict } from "./hook-text.ts";
 import { OWN_TOOLS } from "./own-tools.ts";
 import { type StepState, type StepText, VERBS, verbOf } from "./verbs.ts";
 
-/** A step in words: "Editou src/main.ts". */
+/** A step as a text: "Editou src/main.ts". */
 export function stepText(item: ToolItem, state: StepState, folder: string): StepText {
   const { name, args } = item;
   if (name === HOOK_TOOL) return hookText(item);
@@ -51,7 +51,7 @@ export function stepText(item: ToolItem, state: StepState, folder: string): Step
   }
 }
 
-/** Of questions the first one, with its answer. */
+/** For questions: the first one, with its answer. */
 function ownObject(item: ToolItem, keys: readonly string[]): string {
   const [first] = keys.includes("question") ? questionsOf(item) : [];
   return first ? [first.question, ...first.answers].join(" · ") : firstOf(item.args, keys);
@@ -65,7 +65,7 @@ function firstOf(args: Record<string, unknown>, keys: readonly string[]): string
   return "";
 }
 
-/** A path as one reads it: from the session's folder on when it lies there. */
+/** A path relative to the session's folder, if it is inside. */
 export function pathIn(folder: string, path: string): string {
   const base = folder.replace(/[/\\]$/, "");
   if (base === "" || path === "") return path;
@@ -73,7 +73,7 @@ export function pathIn(folder: string, path: string): string {
   return path.startsWith(`${base}/`) || path.startsWith(`${base}\\`) ? path.slice(base.length + 1) : path;
 }
 
-/** What came out, at the right of the step; "" when the output does not tell. */
+/** The outcome shown at the right of the step; "" when the output does not tell. */
 export function outcomeText(name: string, { output, isError }: ToolResult): string {
   if (name === HOOK_TOOL) return hookVerdict(output);
   const family = toolFamily(name);
@@ -81,7 +81,7 @@ export function outcomeText(name: string, { output, isError }: ToolResult): stri
     const code = /\bexit(?:ed with)?(?: code| status)?:? (\d+)\b/i.exec(output.slice(-400))?.[1];
     return family === "shell" && code ? texts.exitCode(code) : texts.failed();
   }
-  // The host has cut the output, so counting it would give a wrong number.
+  // The output was cut, so a count would be wrong.
   if (output.length >= MAX_TOOL_OUTPUT) return "";
   const lines = output.split("\n").filter((line) => line.trim() !== "");
   if (family === "read" && lines.length > 0) return texts.lines(output.replace(/\n$/, "").split("\n").length);

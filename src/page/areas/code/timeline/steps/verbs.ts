@@ -2,21 +2,21 @@ import type { ToolFamily } from "../../../../../shared/shell-texts/tool-texts.ts
 import type { IconName } from "../../../../ui/icons.tsx";
 import { text } from "../../../../ui/text.ts";
 
-/** How far a tool's call has come: it waits for consent, runs, ran, or came to nothing. */
+/** A tool call's state: it waits for permission, runs, ran, or failed. */
 export type StepState = "asks" | "runs" | "ran" | "tried";
 
-/** What a step says of a tool: "Lendo", "Leu", and with `to` "Quer ler" and "Tentou ler". */
+/** Words for a tool's step: "Lendo", "Leu", and with `to` "Quer ler" and "Tentou ler". */
 export interface Verbs {
   runs: () => string;
   ran: () => string;
   to: () => string;
 }
 
-/** A step in words. */
+/** The text of a step. */
 export interface StepText {
   icon: IconName;
   verb: string;
-  /** What the tool worked on. */
+  /** The object of the tool's work. */
   object: string;
 }
 
