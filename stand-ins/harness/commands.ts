@@ -1,13 +1,15 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { t } from "../../src/shared/language/ui-language.ts";
 import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../src/shared/text/json-values.ts";
 import { Conversation } from "./conversation/conversation.ts";
 import { sendFrame } from "./output.ts";
 import { type AnswerRule, type HostTool, type Session, thinkingLevel } from "./session.ts";
 import { isNativeTool } from "./tools/native-tools.ts";
-import { startRun } from "./turn/run.ts";
+import { contextTokens } from "./turn/rounds.ts";
+import { speakAs, startRun } from "./turn/run.ts";
 import { shorten } from "./turn/shorten.ts";
 
-/** A command was refused; the host reads message and code. */
+/** The answer to a command that is refused; the host reads message and code. */
 class Refusal extends Error {
   readonly code: string | undefined;
   constructor(message: string, code?: string) {
@@ -20,7 +22,7 @@ interface Command {
   /** The payload's fields; those ending in "?" may be absent. */
   fields: string[];
   carryOut(session: Session, frame: JsonRecord): JsonRecord | Promise<JsonRecord>;
-  /** What happens once the answer is out. */
+  /** Called after the answer was sent. */
   afterwards?(session: Session, frame: JsonRecord): void;
 }
 
@@ -55,8 +57,10 @@ const COMMANDS: Record<string, Command> = {
     fields: [],
     async carryOut(session) {
       refuseDuringRun(session);
+      speakAs(session.conversation);
       const messages = session.conversation.modelMessages();
-      if (messages.every(({ role }) => role === "user")) throw new Refusal("There is nothing to compact.");
+      if (messages.every(({ role }) => role === "user"))
+        throw new Refusal(t("Não há nada para compactar.", "There is nothing to compact."));
       const controller = new AbortController();
       const work = shorten(session, controller.signal);
       const ended = work.then(noted, noted);
@@ -123,7 +127,7 @@ const COMMANDS: Record<string, Command> = {
   },
 };
 
-/** Takes one frame of the host. */
+/** Handles one frame from the host. */
 export async function takeFrame(session: Session, frame: JsonRecord): Promise<void> {
   const type = asString(frame.type) ?? "";
   if (type === "extension_ui_response" || type === "host_tool_result") {
@@ -146,7 +150,7 @@ export async function takeFrame(session: Session, frame: JsonRecord): Promise<vo
       return;
     }
     checkFields(command, type, frame);
-    // Not waited for without need: a second prompt in the same read must find the first one running.
+    // Only awaited if needed: a second prompt in the same read must find the first one running.
     const result = rule?.data ? undisturbed(command, session, frame) : command.carryOut(session, frame);
     const data = withRule(result instanceof Promise ? await result : result, rule);
     sendFrame({ ...answer, success: true, data });
@@ -163,7 +167,7 @@ export async function takeFrame(session: Session, frame: JsonRecord): Promise<vo
   }
 }
 
-/** What a scripted answer is laid over: a refusal gives way to it. */
+/** Carries out a command whose answer a script replaces, so an error doesn't matter. */
 async function undisturbed(command: Command, session: Session, frame: JsonRecord): Promise<JsonRecord> {
   try {
     return await command.carryOut(session, frame);
@@ -208,7 +212,7 @@ function stateOf(session: Session): JsonRecord {
     thinkingLevel: thinkingLevel(session),
     dumpTools: [...native, ...host].map((name) => ({ name })),
     model: { id: model.id, provider: model.provider, api: model.api, input: model.input },
-    contextUsage: { tokens: conversation.contextTokens(), contextWindow: model.contextWindow },
+    contextUsage: { tokens: contextTokens(session), contextWindow: model.contextWindow },
   };
 }
 
@@ -232,7 +236,7 @@ function readHostTools(value: unknown): HostTool[] {
   });
 }
 
-/** The first scripted answer that still holds for this request. */
+/** The first scripted answer that applies to this request. */
 function ruleFor({ rules }: Session, type: string): AnswerRule | undefined {
   let found: AnswerRule | undefined;
   for (const rule of rules) {

@@ -1,13 +1,5 @@
 import { execFileSync } from "node:child_process";
-import {
-  copyFileSync,
-  existsSync,
-  readdirSync,
-  readFileSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
+import { copyFileSync, existsSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -36,7 +28,7 @@ async function ready(options: HarnessOptions = {}): Promise<TestHarness> {
   return harness;
 }
 
-/** A harness whose model is the practice gateway. */
+/** A harness that uses the practice gateway as its model. */
 async function practising(options: HarnessOptions = {}) {
   const gateway = await startGateway();
   cleanUps.push(async () => {
@@ -111,7 +103,7 @@ test("commands that break the protocol are refused, and the journal keeps no key
   );
   expect(await refused("set_model", { provider: "user-practice", modelId: "none" })).toMatch(/no model/);
   expect(await refused("switch_session", { sessionPath: "/none.jsonl" })).toMatch(/ENOENT/);
-  expect(await refused("compact", {})).toMatch(/nothing to compact/);
+  expect(await refused("compact", {})).toMatch(/nada para compactar/);
   harness.send({ type: "host_tool_result", id: "host-9", result: { content: [] } });
   await vi.waitFor(() => expect(harness.errors()).toMatch(/"host-9", which is not open/));
   const journal = readFileSync(join(harness.home, "journal"), "utf8");
@@ -144,7 +136,7 @@ test("a conversation can be paged, branched, compacted and opened again by the n
   const stale = await harness.request("get_messages_page", { limit: 10, cursor: first?.nextCursor });
   expect(stale).toMatchObject({ success: false, code: "stale_cursor" });
 
-  // A process that died in the middle of a line leaves the conversation readable.
+  // A conversation stays readable when its process ended while writing a line.
   writeFileSync(String(state?.sessionFile), '{"type":"mess', { flag: "a" });
   await harness.request("switch_session", { sessionPath: state?.sessionFile });
   expect(await harness.request("compact")).toMatchObject({ success: true });
@@ -190,6 +182,14 @@ test("an abort ends the command that runs, the host's call that waits, and the r
   expect(call).toMatchObject({ toolName: tool.name, arguments: { all: true } });
   await harness.request("abort");
   expect(await harness.next("host_tool_cancel")).toMatchObject({ targetId: call.id });
+});
+
+test("a command that is stopped may tidy up", async () => {
+  const { harness } = await practising();
+  await harness.request("prompt", { message: "run `trap 'touch tidy; exit' TERM; echo on; sleep 9 & wait`" });
+  await harness.next("tool_execution_update");
+  await harness.request("abort");
+  expect(existsSync(join(harness.folder, "tidy"))).toBe(true);
 });
 
 test("nothing that a command started outlives a harness that is killed", async () => {
@@ -268,7 +268,10 @@ test("scripts play tools, requests, raw frames and false answers", async () => {
   ]);
 });
 
-/** A model server of the third protocol; `blockOf` gives the only part of each answer, as it is streamed. */
+/**
+ * A model server with the "anthropic-messages" protocol; `blockOf` returns the only part of each answer as it is
+ * streamed.
+ */
 async function messagesServer(blockOf: (round: number) => [content_block: JsonRecord, delta: JsonRecord]) {
   const received: JsonRecord[] = [];
   const server = createServer(async (request, response) => {
@@ -339,21 +342,30 @@ test("the agent doesn't write over what the person saved since it read the file"
   expect(readFileSync(file, "utf8")).toContain("an hour of work");
 });
 
-test("a model that can't answer ends the run with the reason", async () => {
+test("a server in the background lives on when it writes", async () => {
+  const { harness } = await practising({ approvalMode: "yolo" });
+  await prompt(harness, "run `(sleep 0.5; echo one; echo two; touch alive) & echo started`");
+  await vi.waitFor(() => expect(existsSync(join(harness.folder, "alive"))).toBe(true), 3000);
+});
+
+test("a busy server is waited for, and one that hangs up is asked again", async () => {
   const { gateway, harness } = await practising();
-  gateway.play({ route: "/responses", status: 429, body: { error: { message: "Too many requests." } } });
-  expect(await prompt(harness, "list the files")).toMatchObject({
+  const body = { error: { message: "Too many requests." } };
+  gateway.play({ route: "/responses", status: 429, headers: { "retry-after-ms": "2600" }, body });
+  gateway.play({ route: "/responses", cutAfterEvents: 6 });
+  expect(await prompt(harness, "please list the files")).toMatchObject({ stopReason: "stop" });
+  const shown = harness.frames.map(({ assistantMessageEvent }) => asRecord(assistantMessageEvent)?.delta);
+  expect(shown).toContain("The model's server answered 429: Too many requests. (trying again in 3 s)\n\n");
+});
+
+test("a model that can't answer ends the run with the reason, in the person's language", async () => {
+  const { gateway, harness } = await practising();
+  gateway.play({ route: "/responses", status: 401, times: 2, body: { error: "Wrong key: practice-key" } });
+  expect(await prompt(harness, "what is in the folder?")).toMatchObject({
     stopReason: "error",
-    errorMessage: "The model's server answered 429: Too many requests.",
-  });
-  gateway.play({ route: "/responses", status: 401, body: { error: "Wrong key: practice-key" } });
-  expect(await prompt(harness, "hello")).toMatchObject({
     errorMessage: "The model's server answered 401: Wrong key: …",
   });
-  gateway.play({ route: "/responses", cutAfterEvents: 6 });
-  expect(await prompt(harness, "hello")).toMatchObject({
-    stopReason: "error",
-    errorMessage: /broke off|ended before/,
+  expect(await prompt(harness, "o que há na pasta? não mexa em nada e diga o que achou")).toMatchObject({
+    errorMessage: "O servidor do modelo respondeu 401: Wrong key: …",
   });
-  expect(readdirSync(harness.folder)).toEqual([]);
 });

@@ -37,7 +37,6 @@ async function serve(given: string[]): Promise<void> {
     start,
     journal,
     guard: createCommandGuard(),
-    seen: new Map(),
     requests: new HostRequests(),
     rules: [],
     conversation: Conversation.create(start.sessionDirectory, cwd),
@@ -82,7 +81,7 @@ function takeLine(session: Session, line: string): void {
   try {
     frame = asRecord(JSON.parse(line));
   } catch {
-    // Reported below, like any other line that is no frame.
+    // Reported below, like any other line that isn't a frame.
   }
   if (!frame) {
     reportFault(session, "a line that is no JSON object");

@@ -16,14 +16,13 @@ interface Run {
   ended: Promise<void>;
 }
 
-/** All that one harness process holds. */
+/** The state of a harness process. */
 export interface Session {
   readonly start: Start;
   readonly journal: Journal;
   readonly guard: CommandGuard;
-  readonly seen: Map<string, string>;
   readonly requests: HostRequests;
-  /** Scripted answers to the host's commands, oldest first. */
+  /** Scripted answers to the host's commands, the oldest first. */
   readonly rules: AnswerRule[];
   conversation: Conversation;
   model: Model;
@@ -33,18 +32,18 @@ export interface Session {
   run: Run | undefined;
 }
 
-/** What a command gets from now on, in place of or beside its true answer. */
+/** A scripted answer to a command, which replaces or extends the real one. */
 export interface AnswerRule {
   answer: string;
   data?: JsonRecord;
   /** Tools left out of "get_state". */
   without?: string[];
-  /** Refused, with this text or with none. */
+  /** Refuses the command, with this text or without one. */
   refuse?: string | true;
   code?: string;
   delay?: number;
   silent?: boolean;
-  /** The first request that it holds for, counted from 1, and for how many. */
+  /** The first request that the answer applies to, counted from 1, and the number of requests. */
   from?: number;
   times?: number;
 }
@@ -55,12 +54,12 @@ export function thinkingLevel({ start, model }: Session): string {
 
 const ANSWER_FIELDS = ["confirmed", "value", "cancelled"];
 
-/** What this process asked of the host and still waits for. */
+/** Requests from this process to the host that aren't answered yet. */
 export class HostRequests {
   #waiting = new Map<string, (answer: JsonRecord) => void>();
   #last = 0;
 
-  /** Sends `frame` under a new id; resolves to the answer, or to nothing once `signal` fires. */
+  /** Sends `frame` with a new id; resolves to the answer, or to undefined once `signal` is aborted. */
   ask(frame: JsonRecord, signal: AbortSignal): Promise<JsonRecord | undefined> {
     const id = `${frame.type === "host_tool_call" ? "host" : "ui"}-${++this.#last}`;
     return new Promise((resolve) => {
@@ -79,7 +78,7 @@ export class HostRequests {
     });
   }
 
-  /** Takes an answer of the host; tells what is wrong with one that can't be taken. */
+  /** Handles an answer from the host; returns an error text if it isn't valid. */
   take(frame: JsonRecord): string | undefined {
     const id = asString(frame.id) ?? "";
     const kind = frame.type === "host_tool_result" ? "host-" : "ui-";

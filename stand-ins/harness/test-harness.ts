@@ -1,4 +1,4 @@
-// For tests: a harness started as the workbench starts it, and a way to talk with it.
+// For tests: starts a harness as the workbench does, and communicates with it.
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -9,7 +9,7 @@ import { harnessExecutable } from "./executable.ts";
 export interface HarnessOptions {
   baseUrl?: string;
   api?: string;
-  /** In place of the usual arguments, or of single variables. */
+  /** Replace the usual arguments, or single variables. */
   args?: string[];
   environment?: Record<string, string>;
   approvalMode?: string;
@@ -30,9 +30,9 @@ export interface TestHarness {
   errors(): string;
   exited: Promise<number | null>;
   send(frame: JsonRecord): void;
-  /** Sends a command and gives its response. */
+  /** Sends a command and returns its response. */
   request(type: string, payload?: JsonRecord): Promise<JsonRecord>;
-  /** The first frame, now or later, that passes; frames seen by an earlier wait are left out. */
+  /** Waits for the first frame that passes the test. Frames seen by an earlier call are skipped. */
   next(type: string, test?: (frame: JsonRecord) => boolean): Promise<JsonRecord>;
   close(): Promise<void>;
 }
@@ -88,8 +88,7 @@ astGrep:
   enabled: true
 `;
 
-const models = (baseUrl: string, api: string) => `providers:
-  user-practice:
+const provider = (id: string, baseUrl: string, api: string) => `  ${id}:
     baseUrl: ${JSON.stringify(baseUrl)}
     api: ${api}
     apiKey: VORQ_HARNESS_PROVIDER_1_KEY
@@ -105,6 +104,13 @@ const models = (baseUrl: string, api: string) => `providers:
         contextWindow: 128000
         maxTokens: 32768
 `;
+
+/** The configuration lists the same server once for each protocol, so that tests can switch. */
+const models = (baseUrl: string, api: string) => {
+  const apis = ["openai-responses", "openai-completions", "anthropic-messages"];
+  const all = apis.map((one) => provider(one, baseUrl, one));
+  return ["providers:\n", provider("user-practice", baseUrl, api), ...all].join("");
+};
 
 export async function startHarness(options: HarnessOptions = {}): Promise<TestHarness> {
   const home = mkdtempSync(join(tmpdir(), "harness-"));

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
   chmodSync,
@@ -11,6 +12,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
+import { connect } from "node:net";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
@@ -22,14 +24,14 @@ import { remoteInterpreter } from "./interpreter.ts";
 const NOWHERE = "https://downloads.invalid";
 
 /**
- * A host to practise with: this machine with another home, reached by an `ssh` of its own. What a desktop installs and
- * starts there is the real thing.
+ * A remote host for practice: this machine with another home folder, reached through a simulated `ssh`. What a
+ * desktop installs and starts there is real.
  */
 export class PracticeHost {
   readonly folder: string;
-  /** The home of whoever logs in. Something to work on lies in "dados". */
+  /** The home folder of the remote user, with files to work on in "dados". */
   readonly home: string;
-  /** What a desktop has to be started with to reach it. */
+  /** The environment with which a desktop reaches this host. */
   readonly environment: { PATH: string; VORQ_REMOTE_PINS: string };
 
   static async place(folder: string): Promise<PracticeHost> {
@@ -39,6 +41,7 @@ export class PracticeHost {
       mkdirSync(join(folder, name), { recursive: true });
     }
     writeFileSync(join(folder, "home/dados/preco.txt"), "Preço: 10\n");
+    beginRepository(join(folder, "home/dados"));
     const place = (name: string, to: string) => {
       copyFileSync(join(files, name), join(folder, to));
       chmodSync(join(folder, to), 0o755);
@@ -53,7 +56,7 @@ export class PracticeHost {
     const digest = createHash("sha256").update(readFileSync(harness)).digest("hex");
     const pins = {
       harness: { site: NOWHERE, digests: { [system]: digest } },
-      // The host has one already.
+      // Never downloaded, since the host already has one.
       interpreter: { site: NOWHERE, digests: { [system]: "0".repeat(64) } },
     };
     writeFileSync(join(folder, "pins.json"), JSON.stringify(pins, null, 2));
@@ -69,7 +72,7 @@ export class PracticeHost {
     };
   }
 
-  /** Cuts every connection off, as a closed lid does. */
+  /** Breaks all connections, as when a laptop is closed. */
   cut(): void {
     for (const pid of readdirSync(join(this.folder, "connections"))) {
       end(-Number(pid), "SIGKILL");
@@ -77,18 +80,30 @@ export class PracticeHost {
     }
   }
 
-  /** Nobody gets through while it is unreachable. */
+  /** While false, every connection fails. */
   set isReachable(isReachable: boolean) {
     if (isReachable) rmSync(join(this.folder, "down"), { force: true });
     else writeFileSync(join(this.folder, "down"), "");
   }
 
-  /** How long it takes to reach the host. */
+  /** How long it takes to connect to the host. */
   set delaySeconds(seconds: number) {
     writeFileSync(join(this.folder, "delay"), String(seconds));
   }
 
-  /** Ends what serves its folders without a chance to clear up. */
+  /**
+   * Connects to the host's services like a desktop that then goes to sleep: it reads nothing and never disconnects.
+   */
+  sleeper(): () => void {
+    const sockets = this.#endpoints()
+      .filter((endpoint) => existsSync(endpoint))
+      .map((path) => connect({ path, allowHalfOpen: true }).on("error", () => {}));
+    return () => {
+      for (const socket of sockets) socket.destroy();
+    };
+  }
+
+  /** Kills the host's services, so that they can't clean up. */
   kill(): void {
     for (const pid of this.#daemons()) end(pid, "SIGKILL");
   }
@@ -101,7 +116,7 @@ export class PracticeHost {
     });
   }
 
-  /** Where its daemons listen: the one thing that lies outside its folder. */
+  /** The sockets of the host's services, the only files outside its folder. */
   #endpoints(): string[] {
     const workspaces = join(this.home, stateDirName(), "remote/workspaces");
     const keys = existsSync(workspaces) ? readdirSync(workspaces) : [];
@@ -120,7 +135,20 @@ export class PracticeHost {
   }
 }
 
-/** Answers whether there was still something to end. */
+/** Creates a separate repository, since git would otherwise treat the folder as part of the surrounding one. */
+function beginRepository(folder: string): void {
+  if (existsSync(join(folder, ".git"))) return;
+  const author = ["-c", "user.name=Ana", "-c", "user.email=ana@example.com"];
+  for (const words of [
+    ["init", "-b", "main"],
+    ["add", "."],
+    [...author, "commit", "-m", "Primeira versão"],
+  ]) {
+    execFileSync("git", words, { cwd: folder, stdio: "ignore" });
+  }
+}
+
+/** Returns whether the process still existed. */
 function end(pid: number, signal: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(pid, signal);

@@ -1,7 +1,7 @@
 import { lstatSync, readlinkSync } from "node:fs";
 import { isAbsolute, join, normalize, parse, relative, resolve, sep } from "node:path";
 
-// As many as the system itself follows before it gives up.
+// As many links as the system follows before it gives up.
 const MAX_LINKS = 40;
 
 /** Whether a path, taken relative to `folder` when it is not absolute, leads to `folder` or below it. */
@@ -16,21 +16,28 @@ export function pathInside(candidate: string, folder: string): string | null {
   return inside.startsWith("..") || isAbsolute(inside) ? null : inside;
 }
 
-/** The same of two absolute paths by their names alone: whoever asks knows that no link stands in them. */
+/** Whether one absolute path is at or below another, by their names alone: only for paths without links. */
 export function isWithin(folder: string, path: string): boolean {
-  // Lists of hundreds of files ask, and nearly all of them are plain paths below their folder.
+  // A shortcut for plain paths, since this is called for hundreds of files.
   if (path.startsWith(folder) && path[folder.length] === sep && !path.includes(`${sep}..`)) return true;
   const inside = relative(folder, path);
   return inside !== ".." && !inside.startsWith(`..${sep}`) && !isAbsolute(inside);
 }
 
-/** The same without the folder itself. */
+/** Like `isWithin`, but false for the folder itself. */
 export const isBelow = (folder: string, path: string) => path !== folder && isWithin(folder, path);
 
 /**
- * The path as the system would walk it, links followed before any ".." behind them. What does not exist is
- * kept as written; a link to something that does not exist is followed all the same, since writing through it
- * creates the file at its target.
+ * Whether a path below a folder leads to git's own files. Windows also accepts a short name, and dots, blanks or a
+ * stream's name at the end.
+ */
+export const isGitsOwn = (inside: string) =>
+  inside.split(/[\\/]/).some((part) => /^(?:\.git|git~\d+)[ .]*(?::|$)/i.test(part));
+
+/**
+ * The real path, found as the system finds it: links are followed before any ".." after them. Parts that don't exist
+ * are kept as written. A link to something that does not exist is followed too, since writing through it creates its
+ * target.
  */
 export function canonicalPath(path: string): string {
   let absolute = isAbsolute(path) ? path : `${resolve()}${sep}${path}`;
@@ -52,7 +59,7 @@ export function canonicalPath(path: string): string {
   return reached;
 }
 
-/** In reverse, so that the next segment is the last of the list. */
+/** Reversed, so that the next segment can be popped off the end. */
 function segmentsOf(path: string): string[] {
   return path
     .split(sep === "\\" ? /[\\/]/ : "/")

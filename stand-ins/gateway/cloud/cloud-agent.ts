@@ -8,7 +8,7 @@ import { inPieces, tokensOf } from "../answers/shared.ts";
 import type { Entry } from "../practice/dialogue.ts";
 import { practiceTurn } from "../practice/practice-model.ts";
 
-/** Files only: this computer is a folder of the machine on which the gateway runs. */
+/** Only tools for files: there is no separate computer, only a folder of the gateway's machine. */
 const TOOLS = NATIVE_TOOLS.filter(({ name }) =>
   ["read", "write", "edit", "glob", "grep", "todo"].includes(name),
 );
@@ -23,10 +23,10 @@ interface Conversation {
   id: string;
   updated: number;
   messages: Message[];
-  /** What the model has been told so far. */
+  /** The conversation so far, as the model reads it. */
   entries: Entry[];
   run?: AbortController;
-  /** Something was asked that no answer has been begun for. */
+  /** Whether there is a message that the agent hasn't begun to answer. */
   isAsked: boolean;
 }
 
@@ -37,7 +37,7 @@ interface AgentOptions {
   tell(event: JsonRecord): void;
 }
 
-/** The agent on a practice computer: the practice model with tools for one folder. */
+/** The agent on a simulated cloud computer: the practice model with tools for one folder. */
 export class CloudAgent {
   readonly #options: AgentOptions;
   readonly #conversations = new Map<string, Conversation>();
@@ -65,7 +65,7 @@ export class CloudAgent {
     return this.#conversations.get(id)?.messages;
   }
 
-  /** Takes a prompt; what follows from it comes as events. False: there is no such conversation. */
+  /** Takes a prompt; the answer is sent as events. False when the conversation doesn't exist. */
   prompt(id: string, text: string, model: string): boolean {
     const conversation = this.#conversations.get(id);
     if (!conversation) return false;
@@ -97,7 +97,7 @@ export class CloudAgent {
       for (let answers = 0; answers < MAX_ANSWERS; answers++) {
         conversation.isAsked = false;
         const isDone = await this.#answer(conversation, model, run.signal);
-        // What was written meanwhile is answered too.
+        // Also answer messages that arrived meanwhile.
         if (isDone && !conversation.isAsked) break;
       }
     } catch (error) {
@@ -110,7 +110,7 @@ export class CloudAgent {
     if (conversation.isAsked) void this.#work(conversation, model);
   }
 
-  /** One answer of the model with the call that it asks for; true when it asks for none. */
+  /** Gets one answer from the model and carries out its tool call; true when there is none. */
   async #answer(conversation: Conversation, model: string, signal: AbortSignal): Promise<boolean> {
     const { entries } = conversation;
     const read = tokensOf(JSON.stringify(entries));
@@ -162,7 +162,7 @@ export class CloudAgent {
         cwd,
         signal,
         images: false,
-        seen: new Map(),
+        known: () => undefined,
         guard() {},
         report() {},
         ask: nobody,
@@ -191,7 +191,7 @@ export class CloudAgent {
     this.#options.tell({ type: "message.updated", properties });
   }
 
-  /** A part comes whole each time. */
+  /** Adds or replaces a part of a message. The event always contains the complete part. */
   #change({ info, parts }: Message, change: JsonRecord): void {
     const part = { ...change, messageID: info.id, sessionID: info.sessionID };
     const known = parts.findIndex(({ id }) => id === change.id);

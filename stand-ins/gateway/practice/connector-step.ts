@@ -1,9 +1,9 @@
 import { asArray, asString } from "../../../src/shared/text/json-values.ts";
 import type { Dialogue } from "./dialogue.ts";
+import type { Language } from "./language.ts";
 import type { Step } from "./step.ts";
-import type { Language } from "./wishes.ts";
 
-/** Calls a tool by the end of its name. What the person wrote goes into the first thing that it asks for. */
+/** Calls the tool whose name ends with `tool`. The person's text becomes its first required argument. */
 export function connectorStep(
   { tool: wanted, text, language }: { tool: string; text: string; language: Language },
   tools: Dialogue["tools"],

@@ -1,10 +1,11 @@
 import { asArray, asRecord, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
+import type { Language } from "./language.ts";
 import { type Done, firstLine, type Say, type Step } from "./step.ts";
-import type { Language, Wish } from "./wishes.ts";
+import type { Wish } from "./wishes.ts";
 
-// How the practice model has others work, and how it works when it is one of them.
+// How the practice model delegates work to subagents, and how it works as a subagent.
 
-/** A review by one subagent, which the person waits for, or by several in the background. */
+/** A review by one subagent in the foreground, or by several in the background. */
 export function reviewSteps(say: Say, { subject, agents, background }: Wish & { kind: "review" }): Step[] {
   return ["pr-review", "business-requirements"].slice(0, agents).map((agent) => ({
     tool: "subagent_run",
@@ -23,7 +24,7 @@ export function reviewSteps(say: Say, { subject, agents, background }: Wish & { 
   }));
 }
 
-/** Two reviews, a change and a check, as a workflow that outlives this conversation's turn. */
+/** A workflow with two reviews, a change and a check, which can outlive this turn. */
 export function mendSteps(say: Say, wish: Wish & { kind: "mend" }): Step[] {
   const { file, from, to, check } = wish;
   const name = say("corrigir-e-conferir", "fix-and-check");
@@ -70,7 +71,7 @@ export function mendSteps(say: Say, wish: Wish & { kind: "mend" }): Step[] {
   ];
 }
 
-/** Goes on with the last workflow that stopped. */
+/** Continues the last workflow that has stopped. */
 export function resumeSteps(say: Say): Step[] {
   return [
     {
@@ -99,7 +100,7 @@ export function resumeSteps(say: Say): Step[] {
   ];
 }
 
-/** What the host puts into the conversation when a subagent has ended in the background. */
+/** The result of a background subagent, which the host adds to the conversation as a message. */
 export function toldResult(message: string, language: Language): string | undefined {
   if (!message.startsWith("Subagent result. Delivery ID: ")) return undefined;
   const agent = /^Agent: (\S+)\. Status: /m.exec(message)?.[1] ?? "";
@@ -107,7 +108,7 @@ export function toldResult(message: string, language: Language): string | undefi
   return language === "pt" ? `Chegou o resultado de ${agent}: ${result}` : `${agent} has answered: ${result}`;
 }
 
-/** The stage of a workflow that the message is about, and what is to be done in it. */
+/** The workflow stage that a message is about, and what to do in it. */
 export function stageOf(message: string): { kind: string; request: string } | undefined {
   const found = /\n+This is the (\w+) stage of a durable workflow\. Return only one JSON object/.exec(
     message,
@@ -115,7 +116,7 @@ export function stageOf(message: string): { kind: string; request: string } | un
   return found?.[1] ? { kind: found[1], request: message.slice(0, found.index) } : undefined;
 }
 
-/** Only what was really done counts: without a check nothing has passed. */
+/** The result of a stage. It only contains work that was done, so without a check nothing has passed. */
 export function stageResult(kind: string, done: readonly Done[]): JsonRecord {
   const good = done.filter(({ outcome }) => outcome === "good");
   if (kind === "review") return { kind, findings: good.flatMap(findingOf) };
@@ -146,7 +147,7 @@ function outcomeOfWorkflow(say: Say, output: string): string {
   return say(`O fluxo parou: ${str(run.error)}`, `The workflow stopped: ${str(run.error)}`);
 }
 
-/** A long answer comes with its end cut off. */
+/** Parses a tool's answer; undefined when its end was cut off. */
 function answered(output: string): unknown {
   try {
     return JSON.parse(output);

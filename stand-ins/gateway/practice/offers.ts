@@ -1,18 +1,18 @@
 import { browsingSteps } from "./browsing.ts";
 import { reviewSteps } from "./delegation.ts";
 import type { Dialogue } from "./dialogue.ts";
+import type { Language } from "./language.ts";
 import { planningSteps } from "./planning.ts";
 import { answerIn, type Done, questionStep, type Say, type Step } from "./step.ts";
-import type { Language } from "./wishes.ts";
 
 interface Offer {
   label: string;
-  /** Without it there is nothing to show. */
+  /** The tool that the demonstration needs. */
   tool: string;
   steps: Step[];
 }
 
-/** Offers what else there is, one thing at a time, until the person has seen enough. */
+/** Offers further demonstrations, one at a time, until the person declines. */
 export function offerSteps(say: Say, dialogue: Dialogue): Step[] {
   const { tools } = dialogue;
   const offers = offersOf(say, dialogue).filter(({ tool }) => tools.some(({ name }) => name === tool));

@@ -20,7 +20,10 @@ const tools = Object.entries(properties).map(([name, names]) => {
   };
 });
 
-/** Plays a whole turn; `outputs` answer its calls in order. */
+const README = "{README,readme}*";
+const TESTS = "{package.json,Cargo.toml,go.mod,pyproject.toml,pom.xml,Makefile}";
+
+/** Simulates a whole turn; `outputs` are the results of its calls, in order. */
 function play(text: string, outputs: string[], change: Partial<Dialogue> = {}) {
   const entries: Entry[] = [{ kind: "user", text }];
   const calls: NonNullable<Turn["call"]>[] = [];
@@ -42,7 +45,34 @@ test.each<[string, [string, unknown][]]>([
   ["search for a+b", [["grep", { pattern: "a\\+b" }]]],
   ["Procure por “ação”", [["grep", { pattern: "ação" }]]],
   ["crie notas.txt com Olá, mundo", [["write", { path: "notas.txt", content: "Olá, mundo" }]]],
-  ["run npm test, then read the log", [["bash", { command: "npm test, then read the log" }]]],
+  [
+    "run npm test, then read log.txt",
+    [
+      ["bash", { command: "npm test" }],
+      ["read", { path: "log.txt" }],
+    ],
+  ],
+  [
+    "Explique o que este projeto faz e rode os testes",
+    [
+      ["glob", { pattern: "*" }],
+      ["glob", { pattern: README }],
+      ["glob", { pattern: TESTS }],
+    ],
+  ],
+  ["run git status please", [["bash", { command: "git status" }]]],
+  ["Você pode ler o README.md?", [["read", { path: "README.md" }]]],
+  ["Run the tests, please!", [["glob", { pattern: TESTS }]]],
+  [
+    "what does this project do?",
+    [
+      ["glob", { pattern: "*" }],
+      ["glob", { pattern: README }],
+    ],
+  ],
+  ["execute a habilidade e explique o resultado", []],
+  ["Run the app and open the page. Read it, then change the colour to blue in the header", []],
+  ["crie testes com jest", []],
   [
     "Rode `npm test` e depois leia log.txt",
     [
@@ -79,6 +109,16 @@ test("the request is found inside the workbench's envelopes", () => {
   const goal = `VORQ_CODE_GOAL_V1\n${JSON.stringify({ goal: { objective: "{" }, request: skill })}\n\nResults: run x`;
   const whole = `${goal}\n\nVORQ_CODE_ATTACHMENTS_V1\n- /run/x.png`;
   expect(play(whole, []).calls).toEqual([{ name: "read", args: { path: "a.txt" } }]);
+});
+
+test("the tests of a project run as it says", () => {
+  expect(play("rode os testes", ["lib/go.mod\npackage.json"]).calls[1]?.args).toEqual({
+    command: "npm test",
+  });
+  const readme = "# Estufa\n\nCuida das plantas.\n\nMais.";
+  expect(play("explique este projeto", ["src/new.ts", "README.md", readme]).text).toMatch(
+    /README\.md diz: "Cuida das plantas\."/,
+  );
 });
 
 test("the tour writes its file only when the person agrees", () => {

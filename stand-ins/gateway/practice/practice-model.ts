@@ -1,12 +1,13 @@
 import { asArray, asRecord, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
 import { stageOf, stageResult, toldResult } from "./delegation.ts";
 import type { Dialogue, Entry, Turn } from "./dialogue.ts";
+import { type Language, languageOf } from "./language.ts";
 import { requestText, unwrapped } from "./request-text.ts";
 import { type Done, firstLine, propertiesOf, type Step } from "./step.ts";
 import { referenceSteps, stepsFor } from "./steps.ts";
-import { type Language, languageOf, readWishes, type Wish } from "./wishes.ts";
+import { readWishes, type Wish } from "./wishes.ts";
 
-/** The practice model: what it answers follows from the request alone, so a test can name it. */
+/** The practice model. Its answer depends only on the request, so tests can predict it. */
 export function practiceTurn(dialogue: Dialogue): Turn {
   const asked = lastRequest(dialogue.entries);
   const last = dialogue.entries[asked];
@@ -19,7 +20,7 @@ export function practiceTurn(dialogue: Dialogue): Turn {
   return { reasoning: next, ...turn };
 }
 
-/** The workbench's own requests, each in the form that its reader wants. */
+/** Answers the workbench's own requests, such as those for a title or a commit message. */
 function serviceAnswer(instructions: string, message: string): string | undefined {
   if (instructions.startsWith("You name conversations")) {
     return titleOf(/<message>\s*([\s\S]*?)\s*<\/message>/.exec(message)?.[1] ?? message);
@@ -94,7 +95,10 @@ function agentTurn(dialogue: Dialogue, message: string, asked: number): Turn {
   ]);
 }
 
-/** The last message that is to be worked on. The result of a subagent that comes in the middle of work is none. */
+/**
+ * The position of the last message to answer. The result of a subagent doesn't count while the model is still
+ * working.
+ */
 function lastRequest(entries: readonly Entry[]): number {
   const isResult = (entry: Entry) => entry.kind === "user" && toldResult(entry.text, "en") !== undefined;
   const last = entries.findLastIndex(({ kind }) => kind === "user");
@@ -133,7 +137,7 @@ function tell(done: Done, language: Language): string {
   return language === "pt" ? `${step.tool} falhou: ${reason}` : `${step.tool} failed: ${reason}`;
 }
 
-/** Why a call can't be made with the tools that the request offers. */
+/** Why a call isn't possible with the tools in the request. */
 function obstacleTo(
   step: Step,
   args: JsonRecord,
@@ -164,7 +168,7 @@ function finalText(entries: readonly Entry[], language: Language, lines: string[
   const introduction =
     language === "pt"
       ? `Sigo algumas regras fixas, sem inteligência por trás. Para trabalhar de verdade, ${
-          // The chat knows only the models of the server.
+          // The chat can only use the server's models.
           isChat
             ? "ligue outro servidor em Ajustes, Acesso e servidor"
             : "adicione um provedor em Ajustes, Modelos e provedores"
@@ -196,6 +200,8 @@ function offerLines(language: Language): string[] {
     ? [
         "Não conheço esse pedido. Tente um destes:",
         "demonstre",
+        "explique este projeto",
+        "rode os testes",
         "liste os arquivos",
         "crie notas.txt com uma ideia",
         "rode `git status`",
@@ -203,6 +209,8 @@ function offerLines(language: Language): string[] {
     : [
         "I don't know that request. Try one of these:",
         "show me what you can do",
+        "explain this project",
+        "run the tests",
         "list the files",
         "create notes.txt with an idea",
         "run `git status`",

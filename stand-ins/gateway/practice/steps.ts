@@ -1,12 +1,14 @@
+import { cutText } from "../../../src/shared/text/cut-text.ts";
 import { asArray, asRecord, str } from "../../../src/shared/text/json-values.ts";
 import { browsingSteps } from "./browsing.ts";
 import { connectorStep } from "./connector-step.ts";
 import { mendSteps, resumeSteps, reviewSteps } from "./delegation.ts";
 import type { Dialogue } from "./dialogue.ts";
+import type { Language } from "./language.ts";
 import { offerSteps } from "./offers.ts";
 import { planningSteps } from "./planning.ts";
 import { answerIn, type Done, firstLine, propertiesOf, questionStep, type Say, type Step } from "./step.ts";
-import type { Language, Wish } from "./wishes.ts";
+import type { Wish } from "./wishes.ts";
 
 export function stepsFor(wish: Wish, dialogue: Dialogue): Step[] {
   const { tools } = dialogue;
@@ -26,6 +28,10 @@ export function stepsFor(wish: Wish, dialogue: Dialogue): Step[] {
       return [questionStep(say, tools, colours(say))];
     case "list":
       return [listStep(say)];
+    case "explain":
+      return [listStep(say), findReadme, aboutStep(say)];
+    case "test":
+      return testSteps(say);
     case "read":
       return [readStep(say, () => wish.file)];
     case "replace":
@@ -51,7 +57,7 @@ export function stepsFor(wish: Wish, dialogue: Dialogue): Step[] {
   }
 }
 
-/** Reads the earlier tasks that a message refers to, as the workbench's note under it asks for. */
+/** Reads the earlier tasks that a message refers to, as a note from the workbench asks. */
 export function referenceSteps(message: string, query: string, language: Language): Step[] {
   const ids = /<referenced_task_context>\n.*?prior task IDs: (\[.*?\])\./.exec(message)?.[1];
   return (asArray(ids && JSON.parse(ids)) ?? []).map(str).map((sessionId) => ({
@@ -125,7 +131,8 @@ function listStep(say: Say): Step {
       const files = filesIn(output);
       const shown = files.slice(0, 5).join(", ") + (files.length > 5 ? ", …" : "");
       if (files.length === 0) return say("Nenhum arquivo encontrado.", "No files found.");
-      const count = say(counted(files.length, "arquivo"), counted(files.length, "file"));
+      const total = files.length + Number(/^\[(\d+) more/m.exec(output)?.[1] ?? 0);
+      const count = say(counted(total, "arquivo"), counted(total, "file"));
       return `${count}: ${shown}`;
     },
   };
@@ -149,6 +156,57 @@ function readStep(say: Say, fileOf: (done: readonly Done[]) => string | undefine
       );
     },
   };
+}
+
+/** The list of all files may be cut, so search for the README too. */
+const findReadme: Step = { tool: "glob", args: () => ({ pattern: "{README,readme}*" }), tell: () => "" };
+
+/** Describes the project with a text from its files. */
+function aboutStep(say: Say): Step {
+  const found = (done: readonly Done[]) => done.map(({ output }) => output).join("\n");
+  return {
+    ...readStep(say, (done) => textFileIn(found(done))),
+    tell({ args, output }) {
+      const said = output.split(/\n\s*\n/).find((part) => /^\p{L}/u.test(part.trim())) ?? output;
+      return say(`${args.path} diz: ${quote(said)}`, `${args.path} says: ${quote(said)}`);
+    },
+  };
+}
+
+const TEST_COMMANDS: Record<string, string> = {
+  "package.json": "npm test",
+  "Cargo.toml": "cargo test",
+  "go.mod": "go test ./...",
+  "pyproject.toml": "python3 -m pytest",
+  "pom.xml": "mvn test",
+  Makefile: "make test",
+};
+
+function testSteps(say: Say): Step[] {
+  const commandAfter = (output: string) => {
+    const files = filesIn(output);
+    return Object.entries(TEST_COMMANDS).find(([file]) => files.includes(file))?.[1];
+  };
+  const search: Step = {
+    tool: "glob",
+    args: () => ({ pattern: `{${Object.keys(TEST_COMMANDS).join(",")}}` }),
+    tell: ({ output }) =>
+      commandAfter(output)
+        ? say("Achei como este projeto roda os testes.", "Found how this project runs its tests.")
+        : say(
+            "Não achei como este projeto roda os testes. Diga o comando, por exemplo: rode `npm test`",
+            "I found no way in which this project runs its tests. Tell me the command, such as: run `npm test`",
+          ),
+  };
+  const run: Step = {
+    tool: "bash",
+    args(done) {
+      const command = commandAfter(done.findLast(({ step }) => step === search)?.output ?? "");
+      return command ? { command } : undefined;
+    },
+    tell: (done) => commandStep(say, String(done.args.command)).tell(done),
+  };
+  return [search, run];
 }
 
 function editStep(
@@ -221,7 +279,7 @@ function filesIn(output: string): string[] {
   return output.split("\n").filter((line) => line !== "" && !/^\[|^No files/.test(line));
 }
 
-/** The README nearest to the top, else the first text file. */
+/** The README closest to the top folder, else the first text file. */
 function textFileIn(output: string): string | undefined {
   const files = filesIn(output);
   const depth = (file: string) => file.split("/").length;
@@ -234,5 +292,6 @@ function textFileIn(output: string): string | undefined {
 const counted = (count: number, word: string) => `${count} ${word}${count === 1 ? "" : "s"}`;
 
 function quote(text: string): string {
-  return `"${text.trim().slice(0, 120)}"`;
+  const said = text.trim();
+  return `"${cutText(said, 120)}${said.length > 120 ? "…" : ""}"`;
 }

@@ -1,12 +1,11 @@
-// What a request asks for, in plain Portuguese or English.
+// Recognizes requests in plain Portuguese or English.
 
 import type { Browsing } from "./browsing.ts";
+import type { Language } from "./language.ts";
 import type { Planning } from "./planning.ts";
 
-export type Language = "pt" | "en";
-
 export type Wish = { language: Language } & (
-  | { kind: "tour" | "question" | "list" | "implement" }
+  | { kind: "tour" | "question" | "list" | "implement" | "explain" | "test" }
   | { kind: "plan"; subject: string }
   | { kind: "replace"; from: string; to: string; file: string }
   | { kind: "create"; file: string; content: string }
@@ -21,24 +20,29 @@ export type Wish = { language: Language } & (
   | { kind: "use"; tool: string; text: string }
 );
 
-/** An apostrophe inside a word opens no quote. */
+/** An apostrophe inside a word doesn't begin a quote. */
 const QUOTED = "`[^`\\n]+`|\"[^\"\\n]+\"|“[^”\\n]+”|(?<!\\w)'[^'\\n]+'";
 /** A quoted text, or as few words as the rest of the pattern allows. */
 const SHORT = `(${QUOTED}|.+?)`;
-/** A quoted text, or one word; the workbench puts an "@" before a file that is chosen from its list. */
-const FILE = `(?:o arquivo |a pasta |the file |the folder |file |arquivo )?@?(${QUOTED}|[^\\s"'\`,;]+)`;
+/** A quoted text, or one word that looks like a path. The workbench puts "@" before files from its list. */
+const FILE = `(?:(?:o |a |the )?(?:arquivo |pasta |file |folder )?)(?:@?(?=["“'\`]|[^\\s,;]*(?:[/:]|\\.\\w))|@)(${QUOTED}|[^\\s"'\`,;]+)`;
+/** A quoted text, or one that begins with the name of a known command and doesn't continue like a sentence. */
+const COMMAND = `(${QUOTED}|(?:git|np[mx]|pnpm|yarn|node|deno|bun|python3?|pip|pytest|make|cargo|go|ls|cat|echo|pwd|date|grep|find|curl|\\.{0,2}/\\S+)(?!\\S)(?![^\\n]* (?:the|my|this|and|os|as|meu|minha|este|esta|e)(?!\\S))[^\\n]*?(?=,? (?:please|por favor)\\W*$|$))`;
 const REST = `(${QUOTED}|[^\\n]+)`;
 
 type Reader = (parts: string[]) => Wish;
 
-/** In the order in which they win when two begin at the same place. The patterns meet text without accents. */
+/**
+ * If two patterns match at the same place, the first one in this list is used. They are compared with text without
+ * accents.
+ */
 const PATTERNS: [RegExp, Reader][] = [
-  pattern("demonstre|mostre o que voce faz|o que voce (?:sabe|pode) fazer", () => ({
+  pattern("demonstre|o que (?:e que )?voce (?:faz|sabe fazer|pode fazer|consegue fazer)", () => ({
     language: "pt",
     kind: "tour",
   })),
-  pattern("demo|show me what you can do|what can you do", () => ({ language: "en", kind: "tour" })),
-  // What the workbench sends for the person who agrees to a plan.
+  pattern("demo|what (?:can you|you can) do", () => ({ language: "en", kind: "tour" })),
+  // The message that the workbench sends when the person accepts a plan.
   pattern("implemente o plano", () => ({ language: "pt", kind: "implement" })),
   pattern("implement the plan", () => ({ language: "en", kind: "implement" })),
   pattern(`planeje ${REST}`, ([subject = ""]) => ({ language: "pt", kind: "plan", subject })),
@@ -60,11 +64,28 @@ const PATTERNS: [RegExp, Reader][] = [
   pattern(`create ${FILE} with ${REST}`, ([file = "", content = ""]) => {
     return { language: "en", kind: "create", file, content };
   }),
-  pattern(`(?:rode|execute) ${REST}`, ([command = ""]) => ({ language: "pt", kind: "run", command })),
-  pattern(`run ${REST}`, ([command = ""]) => ({ language: "en", kind: "run", command })),
+  pattern("(?:rode|roda|rodar|execute|executar) (?:todos )?(?:os )?testes", () => ({
+    language: "pt",
+    kind: "test",
+  })),
+  pattern("run (?:all )?(?:the |my )?tests?", () => ({ language: "en", kind: "test" })),
+  pattern(`(?:rode|rodar|execute|executar) (?:o comando )?${COMMAND}`, ([command = ""]) => ({
+    language: "pt",
+    kind: "run",
+    command,
+  })),
+  pattern(`run (?:the command )?${COMMAND}`, ([command = ""]) => ({ language: "en", kind: "run", command })),
+  pattern(
+    "(?:explique|explicar|descreva|resuma|resumir|o que|para que)[^\\n]* (?:projeto|repositorio|codigo|programa|readme)",
+    () => ({ language: "pt", kind: "explain" }),
+  ),
+  pattern(
+    "(?:explain|describe|summari[sz]e|what|tell me about)[^\\n]* (?:project|repo(?:sitory)?|code(?:base)?|program|readme)",
+    () => ({ language: "en", kind: "explain" }),
+  ),
   pattern(`procure(?: por)? ${REST}`, ([text = ""]) => ({ language: "pt", kind: "search", pattern: text })),
   pattern(`search for ${REST}`, ([text = ""]) => ({ language: "en", kind: "search", pattern: text })),
-  pattern(`(?:leia|abra) ${FILE}`, ([file = ""]) => ({ language: "pt", kind: "read", file })),
+  pattern(`(?:leia|ler|abra|abrir) ${FILE}`, ([file = ""]) => ({ language: "pt", kind: "read", file })),
   pattern(`(?:read|open) ${FILE}`, ([file = ""]) => ({ language: "en", kind: "read", file })),
   pattern(`peca uma revisao d[eoa] ${REST}`, ([subject = ""]) => reviewOf("pt", subject)),
   pattern(`review ${REST}`, ([subject = ""]) => reviewOf("en", subject)),
@@ -118,19 +139,31 @@ const PATTERNS: [RegExp, Reader][] = [
   pattern(`use the tool (\\w+)(?: with ${REST})?`, ([tool = "", text = ""]) => {
     return { language: "en", kind: "use", tool, text };
   }),
-  pattern("liste os arquivos", () => ({ language: "pt", kind: "list" })),
-  pattern("list the files", () => ({ language: "en", kind: "list" })),
+  pattern(
+    "(?:liste|listar|mostre|mostrar|quais(?: sao)?) (?:os )?arquivos|o que (?:tem|ha) n(?:a|esta|essa) pasta",
+    () => ({
+      language: "pt",
+      kind: "list",
+    }),
+  ),
+  pattern(
+    "(?:list|show)(?: me)? (?:the |all )?files|what files|what(?:'s| is) in (?:the|this) folder",
+    () => ({
+      language: "en",
+      kind: "list",
+    }),
+  ),
 ];
 
 const VERBS =
-  "agende|desenhe|schedule|draw|visite|clique|preencha|olhe|visit|click|fill|look|peca|corrija|retome|review|fix|resume|demonstre|planeje|pergunte|troque|substitua|crie|rode|execute|procure|leia|abra|liste|plan|ask|replace|change|create|run|search|read|open|list";
-/** Where one wish ends and the next begins: "…, then run", "… e rode". */
+  "explique|descreva|resuma|mostre|explain|describe|summarize|show|agende|desenhe|schedule|draw|visite|clique|preencha|olhe|visit|click|fill|look|peca|corrija|retome|review|fix|resume|demonstre|planeje|pergunte|troque|substitua|crie|rode|execute|procure|leia|abra|liste|plan|ask|replace|change|create|run|search|read|open|list";
+/** Separates two requests: "…, then run", "… e rode". */
 const JOINT = new RegExp(
   `(?:\\n+|[.;,]\\s+|\\s+(?=(?:and|then|e|depois)\\s))(?:(?:and|then|e|depois|por fim|finally),?\\s+)*(?=(?:${VERBS})\\b)`,
   "y",
 );
 
-/** The wishes of a request in the order in which they stand; none when it is put in other words. */
+/** The requests in a message, in order; empty when none is recognized. */
 export function readWishes(request: string): Wish[] {
   return clauses(request.normalize("NFC")).flatMap((clause) => {
     const plain = withoutAccents(clause);
@@ -144,7 +177,7 @@ export function readWishes(request: string): Wish[] {
   });
 }
 
-/** "… in the background" and "… with two agents" are no part of what is reviewed. */
+/** Separates the subject of a review from "… in the background" or "… with two agents". */
 function reviewOf(language: Language, rest: string): Wish {
   const [subject = "", manner = ""] = rest.split(
     / +(?=(?:em segundo plano|com dois agentes|in the background|with two agents)$)/i,
@@ -153,20 +186,11 @@ function reviewOf(language: Language, rest: string): Wish {
   return { language, kind: "review", subject, agents, background: manner !== "" };
 }
 
-/** The language of a request that holds no wish. */
-export function languageOf(request: string): Language {
-  const english =
-    /\b(?:the|an?|is|are|my|your|to|of|and|with|for|what|how|why|please|hello|hi|add|fix|make|write)\b/gi;
-  const portuguese = /\b(?:os?|as|uma?|é|são|meu|minha|de|d[ao]s?|e|com|para|que|como|por|olá|oi|faça)\b/gi;
-  const count = (words: RegExp) => request.match(words)?.length ?? 0;
-  return count(english) > count(portuguese) ? "en" : "pt";
-}
-
 function pattern(source: string, read: Reader): [RegExp, Reader] {
   return [new RegExp(`(?<![\\w-])(?:${source})(?![\\w])`, "di"), read];
 }
 
-/** Cuts at the joints that stand outside quotes; a command without quotes reaches to the end of its line. */
+/** Splits a text between its requests, but never inside quotes. */
 function clauses(text: string): string[] {
   const plain = withoutAccents(text);
   const parts: string[] = [];
@@ -182,8 +206,6 @@ function clauses(text: string): string[] {
     JOINT.lastIndex = at;
     const joint = JOINT.exec(plain);
     if (!joint) continue;
-    const openCommand = /(?<!\w)(?:run|rode|execute) [^`"'“]*$/i.test(plain.slice(start, at));
-    if (openCommand && !joint[0].includes("\n")) continue;
     parts.push(text.slice(start, at));
     start = at + joint[0].length;
     at = start - 1;
@@ -191,7 +213,7 @@ function clauses(text: string): string[] {
   return [...parts, text.slice(start)];
 }
 
-/** Lower case without accents, letter for letter, so that places in it are places in the original. */
+/** Lower case without accents. The length stays the same, so positions also apply to the original. */
 function withoutAccents(text: string): string {
   return [...text]
     .map((letter) => {
@@ -201,7 +223,7 @@ function withoutAccents(text: string): string {
     .join("");
 }
 
-/** Without quotes, or without the punctuation that ends a sentence. */
+/** Removes quotes, or the punctuation at the end. */
 function bare(text: string): string {
   const trimmed = text.trim();
   if (new RegExp(`^(?:${QUOTED})$`).test(trimmed)) return trimmed.slice(1, -1);

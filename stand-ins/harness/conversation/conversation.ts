@@ -11,7 +11,7 @@ import {
 } from "../../../src/shared/text/json-values.ts";
 import { type Message, type TextPart, textOf, type UserMessage } from "./records.ts";
 
-/** One message with the id under which a branch can start from it. */
+/** A message with the id that a branch can start from. */
 interface Entry {
   id: string;
   message: Message;
@@ -19,16 +19,17 @@ interface Entry {
 
 const MAX_PAGE_CHARACTERS = 4 * 1024 * 1024;
 
-/** A conversation and its file. A message is on disk before anybody hears of it. */
+/** A conversation and its file. Messages are written to disk before they are announced. */
 export class Conversation {
   readonly id: string;
   readonly file: string;
   readonly entries: Entry[] = [];
+  readonly callIds = new Set<string>();
   #cwd: string;
   #written = false;
-  /** On a full disk only the beginning of the last line was written. */
+  /** Whether the last line is incomplete because the disk was full. */
   #isCut = false;
-  /** The messages before `from` reach the model as `summary` only. */
+  /** The model reads `summary` instead of the messages before `from`. */
   #compaction: { from: number; summary: string } | undefined;
 
   constructor(file: string, id: string, cwd: string) {
@@ -42,7 +43,7 @@ export class Conversation {
     return new Conversation(join(directory, `${id}.jsonl`), id, cwd);
   }
 
-  /** Reads a stored conversation; later messages go on in the same file. */
+  /** Reads a stored conversation; new messages are added to the same file. */
   static open(file: string): Conversation {
     const text = readFileSync(file, "utf8");
     const records = text.split("\n").flatMap(readLine);
@@ -52,7 +53,7 @@ export class Conversation {
     const conversation = new Conversation(file, id, asString(header.cwd) ?? "");
     conversation.#written = true;
     for (const record of records) conversation.#take(record);
-    // A line that a dying process left unfinished must not swallow the next one.
+    // If the process ended while writing a line, the next one must still begin on a new line.
     if (!text.endsWith("\n")) appendFileSync(file, "\n");
     return conversation;
   }
@@ -60,11 +61,11 @@ export class Conversation {
   append(message: Message): Entry {
     const entry: Entry = { id: randomUUID(), message };
     this.#write({ type: "message", id: entry.id, timestamp: message.timestamp, message });
-    this.entries.push(entry);
+    this.#add(entry);
     return entry;
   }
 
-  /** A new conversation that holds all that came before the user message `entryId`. */
+  /** Creates a new conversation with everything before the user message `entryId`. */
   branch(directory: string, entryId: string): Conversation | undefined {
     const end = this.entries.findIndex(({ id, message }) => id === entryId && message.role === "user");
     if (end < 0) return undefined;
@@ -81,7 +82,7 @@ export class Conversation {
     });
   }
 
-  /** At most `limit` messages, oldest first; null when the cursor belongs to another history. */
+  /** At most `limit` messages, the oldest first; null when the cursor belongs to another history. */
   page(limit: number, cursor: string | undefined): { messages: Message[]; nextCursor?: string } | null {
     const [owner, position = "0"] = cursor?.split("#") ?? [this.id];
     const start = Number(position);
@@ -97,7 +98,16 @@ export class Conversation {
     return next < this.entries.length ? { messages, nextCursor: `${this.id}#${next}` } : { messages };
   }
 
-  /** What the model gets to read. */
+  /** The hash of a file when the model last read or wrote it. */
+  knownDigest(file: string): string | undefined {
+    for (const { message } of this.entries.toReversed()) {
+      const details = message.role === "toolResult" ? message.details : undefined;
+      if (details?.resolvedPath === file && details.digest) return str(details.digest);
+    }
+    return undefined;
+  }
+
+  /** The messages that the model reads. */
   modelMessages(): Message[] {
     const messages = this.entries.map(({ message }) => message);
     if (!this.#compaction) return messages;
@@ -105,7 +115,7 @@ export class Conversation {
     return [{ role: "user", content: summary, timestamp: 0 }, ...messages.slice(from)];
   }
 
-  /** From now on the model reads `summary` in place of all that there is. */
+  /** From now on the model reads `summary` instead of all present messages. */
   compact(summary: string): void {
     this.#shorten({ from: this.entries.length, summary });
   }
@@ -115,26 +125,32 @@ export class Conversation {
     this.#compaction = compaction;
   }
 
-  /** The tokens that the next request will take, as far as known. */
-  contextTokens(): number {
+  /** The size of the next request in tokens, as far as the model's server has reported it. */
+  toldTokens(): number | undefined {
     const from = this.#compaction?.from ?? 0;
     const last = this.entries.findLastIndex(
       ({ message }) => message.role === "assistant" && message.usage.input + message.usage.output > 0,
     );
     const message = this.entries[last]?.message;
-    if (message?.role !== "assistant" || last < from) return estimate(this.modelMessages());
+    if (message?.role !== "assistant" || last < from) return undefined;
     const { input, output, cacheRead, cacheWrite } = message.usage;
     const since = this.entries.slice(last + 1).map((entry) => entry.message);
-    return input + output + cacheRead + cacheWrite + estimate(since);
+    return input + output + cacheRead + cacheWrite + estimatedTokens(since);
   }
 
   #take(record: JsonRecord): void {
     const message = record.type === "message" ? readMessage(asRecord(record.message)) : null;
     if (message) {
-      this.entries.push({ id: asString(record.id) ?? randomUUID(), message });
+      this.#add({ id: asString(record.id) ?? randomUUID(), message });
     } else if (record.type === "compaction") {
       this.#compaction = { from: Number(record.from), summary: String(record.summary) };
     }
+  }
+
+  #add(entry: Entry): void {
+    this.entries.push(entry);
+    if (entry.message.role !== "assistant") return;
+    for (const part of entry.message.content) if (part.type === "toolCall") this.callIds.add(part.id);
   }
 
   #write(record: JsonRecord): void {
@@ -156,7 +172,7 @@ export class Conversation {
     try {
       writeFileSync(this.file, `${JSON.stringify(header)}\n`, { mode: 0o600, flag: "wx" });
     } catch (error) {
-      // Half of it, on a full disk, would be no conversation.
+      // On a full disk only a part may have been written, which would not be a valid conversation.
       rmSync(this.file, { force: true });
       throw error;
     }
@@ -164,14 +180,14 @@ export class Conversation {
   }
 }
 
-/** Some four characters make a token; a picture takes a thousand or two, however large its file. */
-function estimate(messages: readonly Message[]): number {
-  if (messages.length === 0) return 0;
-  const text = JSON.stringify(messages, (key, value) => (key === "data" ? "x".repeat(6000) : value));
+/** Estimates four characters for each token, and 1500 tokens for a picture of any size. */
+export function estimatedTokens(sent: readonly unknown[]): number {
+  if (sent.length === 0) return 0;
+  const text = JSON.stringify(sent, (key, value) => (key === "data" ? "x".repeat(6000) : value));
   return Math.ceil(text.length / 4);
 }
 
-/** The record of a line, or nothing for one that a dying process left unfinished. */
+/** The record in a line; empty for a line that was not written completely. */
 function readLine(line: string): JsonRecord[] {
   try {
     return [asRecord(JSON.parse(line)) ?? {}];
@@ -180,7 +196,7 @@ function readLine(line: string): JsonRecord[] {
   }
 }
 
-/** Reads what an earlier version of this program, or a test, wrote: a user's text may stand in parts. */
+/** Checks a stored message. A user's text may also be stored as a list of parts. */
 function readMessage(value: JsonRecord | null): Message | null {
   const parts = asArray(value?.content);
   if (value?.role === "user") {

@@ -1,8 +1,11 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { t } from "../../../src/shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import type { Message, ModelUsage, ToolDefinition } from "../conversation/records.ts";
 import type { Model } from "../start/config-files.ts";
 import { askCompletions } from "./completions.ts";
 import type { MessageDraft } from "./draft.ts";
+import { ModelFailure } from "./event-stream.ts";
 import { sendable } from "./history.ts";
 import { askMessages } from "./messages.ts";
 import { askResponses } from "./responses.ts";
@@ -10,18 +13,18 @@ import { askResponses } from "./responses.ts";
 export interface Question {
   model: Model;
   key: string | undefined;
-  /** The thought level, when the model has one that is not "off". */
+  /** The thinking level, unless the model has none or it is "off". */
   effort: string | undefined;
   instructions: string;
   messages: readonly Message[];
   tools: readonly ToolDefinition[];
-  /** Members laid over the request's body. */
+  /** Members that are added to the request's body or replace others. */
   body?: JsonRecord;
 }
 
 export interface Outcome {
   usage: ModelUsage;
-  /** The answer was cut at the model's limit. */
+  /** Whether the answer ended at the model's limit. */
   cut: boolean;
 }
 
@@ -31,14 +34,58 @@ const PROTOCOLS = {
   "anthropic-messages": askMessages,
 };
 
-/** Asks the model in its provider's protocol; the answer grows in `draft`. */
+/** The pauses before a refused request is repeated to a busy server: about four minutes in total. */
+const PAUSES = [1, 2, 4, 8, 15, 30, 60, 60, 60].map((seconds) => seconds * 1000);
+/** If a server asks for a longer wait, the request fails at once. */
+const MAX_PAUSE_MS = 10 * 60_000;
+/** A shorter wait isn't shown. */
+const QUIET_MS = 2500;
+
+/**
+ * Sends a request in the provider's protocol, and repeats it when the server is busy. The answer is collected in
+ * `draft`.
+ */
 export async function askModel(
   question: Question,
   draft: MessageDraft,
   signal: AbortSignal,
 ): Promise<Outcome> {
-  const messages = sendable(question.messages, question.model);
-  const outcome = await PROTOCOLS[question.model.api]({ ...question, messages }, draft, signal);
-  draft.closeAll();
-  return outcome;
+  const { model } = question;
+  const messages = sendable(question.messages, model);
+  let waited = 0;
+  for (let attempt = 0; ; attempt++) {
+    try {
+      const outcome = await PROTOCOLS[model.api]({ ...question, messages }, draft, signal);
+      draft.closeAll();
+      return outcome;
+    } catch (error) {
+      const limit = error instanceof ModelFailure && answerLimitIn(error.message, model.maxTokens);
+      if (limit) {
+        model.maxTokens = limit;
+        continue;
+      }
+      const wait = waitAfter(error, attempt);
+      // Don't repeat the request if the person has already seen a part of the answer.
+      if (signal.aborted || draft.content.length > 0 || wait === undefined) throw error;
+      waited += wait;
+      const seconds = Math.ceil(wait / 1000);
+      const next = t(`(nova tentativa em ${seconds} s)`, `(trying again in ${seconds} s)`);
+      if (waited > QUIET_MS) draft.showWait(`${(error as Error).message} ${next}`);
+      await sleep(wait, undefined, { signal });
+    }
+  }
+}
+
+/** Finds the maximum length of an answer in a server's refusal, since people can't know that number. */
+export function answerLimitIn(refusal: string, asked: number): number | undefined {
+  if (!/max_(?:\w+_)?tokens/.test(refusal)) return undefined;
+  const numbers = (refusal.match(/\d+/g) ?? []).map(Number);
+  return numbers.filter((number) => number >= 1000 && number < asked).sort((a, b) => b - a)[0];
+}
+
+function waitAfter(error: unknown, attempt: number): number | undefined {
+  const pause = PAUSES[attempt];
+  if (!(error instanceof ModelFailure) || !error.passes || pause === undefined) return undefined;
+  const wait = error.passes.after ?? pause;
+  return wait <= MAX_PAUSE_MS ? wait : undefined;
 }

@@ -17,7 +17,7 @@ import {
 } from "../conversation/records.ts";
 import type { Outcome, Question } from "./ask-model.ts";
 import type { MessageDraft } from "./draft.ts";
-import { errorText, ModelFailure, postForEvents } from "./event-stream.ts";
+import { endedEarly, failureIn, ModelFailure, postForEvents, refusedAnswer } from "./event-stream.ts";
 
 export async function askCompletions(
   { model, key, effort, instructions, messages, tools, body }: Question,
@@ -29,50 +29,60 @@ export async function askCompletions(
     key ? { authorization: `Bearer ${key}` } : {},
     {
       model: model.id,
-      messages: [{ role: "system", content: instructions }, ...chatMessages(messages)],
-      ...(tools.length > 0 ? { tools: tools.map((tool) => ({ type: "function", function: tool })) } : {}),
       ...(effort ? { reasoning_effort: effort } : {}),
       [limitName(model)]: model.maxTokens,
-      stream: true,
       stream_options: { include_usage: true },
+      ...(tools.length > 0 ? { tools: tools.map((tool) => ({ type: "function", function: tool })) } : {}),
+      messages: [{ role: "system", content: instructions }, ...chatMessages(messages)],
       ...body,
     },
     signal,
   );
   let usage = NO_USAGE;
   let finish: string | null = null;
+  const calls = new Map<number, OpenCall>();
   for await (const event of events) {
-    if (event.error) throw new ModelFailure(errorText(JSON.stringify(event)));
+    if (event.error) throw failureIn(event);
     usage = readUsage(event) ?? usage;
     const choice = asRecord(asArray(event.choices)?.[0]);
     const delta = asRecord(choice?.delta);
-    if (delta) takeDelta(delta, draft);
+    if (delta) takeDelta(delta, draft, calls);
     finish = asString(choice?.finish_reason) ?? finish;
   }
-  if (!finish) throw new ModelFailure("The model's answer ended before it was complete.");
+  if (!finish) throw endedEarly();
+  if (finish === "content_filter") throw refusedAnswer();
   return { usage, cut: finish === "length" };
 }
 
-function takeDelta(delta: JsonRecord, draft: MessageDraft): void {
+interface OpenCall {
+  key: string;
+  id: string | null;
+}
+
+function takeDelta(delta: JsonRecord, draft: MessageDraft, calls: Map<number, OpenCall>): void {
   draft.thinking("thinking", str(delta.reasoning_content) || str(delta.reasoning));
   if (str(delta.reasoning_content)) draft.seal("thinking", { field: "reasoning_content" });
-  if (str(delta.content)) {
+  const said = str(delta.content) || str(delta.refusal);
+  if (said) {
     draft.close("thinking");
-    draft.text("text", str(delta.content));
+    draft.text("text", said);
   }
   for (const value of asArray(delta.tool_calls) ?? []) {
     const call = asRecord(value);
     const named = asRecord(call?.function);
-    // A server without parallel calls may leave the number out.
-    const index = `call ${asNumber(call?.index) ?? 0}`;
-    if (!draft.has(index)) {
-      const name = asString(named?.name);
+    const [id, name] = [asString(call?.id), asString(named?.name)];
+    // Some servers leave out the index, or send 0 for every call.
+    const index = asNumber(call?.index) ?? 0;
+    let open = calls.get(index);
+    if (!open || (name && id && open.id !== id)) {
       if (!name) throw new ModelFailure("The model called a tool without naming it.");
-      draft.call(index, asString(call?.id) ?? `call_${crypto.randomUUID()}`, name);
+      open = { key: `call ${draft.content.length}`, id };
+      calls.set(index, open);
+      draft.call(open.key, id ?? `call_${crypto.randomUUID()}`, name);
     }
     const seal = asRecord(call?.extra_content);
-    if (seal) draft.seal(index, { extra_content: seal });
-    draft.callArguments(index, str(named?.arguments));
+    if (seal) draft.seal(open.key, { extra_content: seal });
+    draft.callArguments(open.key, str(named?.arguments));
   }
 }
 
@@ -86,26 +96,35 @@ function readUsage(event: JsonRecord): ModelUsage | undefined {
 
 function chatMessages(messages: readonly Message[]): JsonRecord[] {
   const sent: JsonRecord[] = [];
-  let images: JsonRecord[] = [];
-  // Results carry text only in this protocol, and nothing may stand between those of one answer.
-  const showImages = () => {
-    if (images.length > 0) sent.push({ role: "user", content: images });
-    images = [];
+  // Many servers require alternating messages of user and assistant, so consecutive ones are joined.
+  const sayAsPerson = (parts: JsonRecord[]) => {
+    const last = sent.at(-1);
+    if (last?.role === "user") (last.content as JsonRecord[]).push(...parts);
+    else if (parts.length > 0) sent.push({ role: "user", content: [...parts] });
   };
+  const images: JsonRecord[] = [];
+  // In this protocol results contain only text, and must follow their calls directly. Images come after all results.
+  const showImages = () => sayAsPerson(images.splice(0));
   for (const message of messages) {
     if (message.role === "toolResult") {
       const content = textOf(failureMarked(message));
       sent.push({ role: "tool", tool_call_id: message.toolCallId, content });
       images.push(...message.content.flatMap(imageOf));
-    } else {
-      showImages();
-      sent.push(
-        ...(message.role === "user" ? [{ role: "user", content: message.content }] : answerOf(message)),
-      );
+      continue;
     }
+    showImages();
+    if (message.role === "user") sayAsPerson([{ type: "text", text: message.content }]);
+    else sent.push(...answerOf(message));
   }
   showImages();
-  return sent;
+  return sent.map(plain);
+}
+
+/** Sends a message without images as plain text, since simpler servers don't support parts. */
+function plain(message: JsonRecord): JsonRecord {
+  const parts = asArray(message.content)?.map(asRecord);
+  if (!parts?.every((part) => part?.type === "text")) return message;
+  return { ...message, content: parts.map((part) => str(part?.text)).join("\n\n") };
 }
 
 function imageOf(part: ResultPart): JsonRecord[] {
@@ -133,7 +152,7 @@ function answerOf(message: AssistantMessage): JsonRecord[] {
   return [{ role: "assistant", content: content || null, ...thinking, tool_calls: calls }];
 }
 
-/** The protocol's first home and its newer models want the limit under another name. */
+/** Some servers and models only accept the limit under its newer name. */
 function limitName({ baseUrl, id }: { baseUrl: string; id: string }): string {
   const newer =
     new URL(baseUrl).hostname === "api.openai.com" || /^(?:openai\/)?o[1-9]\d*(?:-|\.|$)/i.test(id);

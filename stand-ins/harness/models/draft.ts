@@ -1,34 +1,44 @@
 import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
 import type { AssistantPart, Seal, ToolCallPart } from "../conversation/records.ts";
 
-/** What a part reports while it is streamed. */
+/** Receives the events of a part while it is streamed. */
 type PartEvent = (event: JsonRecord) => void;
 
 interface OpenPart {
   index: number;
   part: AssistantPart;
-  /** The arguments of a call as they came: JSON in pieces. */
+  /** The arguments of a call so far, as incomplete JSON. */
   json: string;
   closed: boolean;
 }
 
+/** An index that no part of an answer has. */
+const WAIT = -1;
+
 /**
- * An assistant message while the model writes it. `key` is whatever the protocol numbers its parts by.
- * What is here when a call breaks off is what the person saw, and what is kept.
+ * An assistant message while it is being streamed. `key` is the protocol's identifier of a part. If the connection
+ * breaks, the content so far is kept, since the person has seen it.
  */
 export class MessageDraft {
   readonly content: AssistantPart[] = [];
-  /** Calls whose arguments are no JSON object, with the reason for the model. */
+  /** Calls whose arguments aren't a JSON object, with an explanation for the model. */
   readonly faults = new Map<string, string>();
   #parts = new Map<string | number, OpenPart>();
   #report: PartEvent;
+  #callIds: ReadonlySet<string>;
+  #isWaiting = false;
 
-  constructor(report: PartEvent) {
+  /** `callIds` are the ids of earlier calls, since some servers use the same ones again in each answer. */
+  constructor(report: PartEvent, callIds: ReadonlySet<string> = new Set()) {
     this.#report = report;
+    this.#callIds = callIds;
   }
 
-  has(key: string | number): boolean {
-    return this.#parts.has(key);
+  /** Shows the reason for a delay as a thought. It doesn't become part of the answer. */
+  showWait(reason: string): void {
+    if (!this.#isWaiting) this.#report({ type: "thinking_start", contentIndex: WAIT });
+    this.#isWaiting = true;
+    this.#report({ type: "thinking_delta", contentIndex: WAIT, delta: `${reason}\n\n` });
   }
 
   text(key: string | number, delta: string): void {
@@ -47,14 +57,18 @@ export class MessageDraft {
     this.#report({ type: "thinking_delta", contentIndex: open.index, delta });
   }
 
-  /** Keeps what a server wants back with a part; one that is sealed without a text is made for it. */
+  /**
+   * Stores data that the server needs back with a part. If the part doesn't exist yet, an empty thought is created.
+   */
   seal(key: string | number, seal: Seal): void {
     const open = this.#parts.get(key) ?? this.#open(key, { type: "thinking", thinking: "" });
     if (open.part.type !== "text") open.part.seal = { ...open.part.seal, ...seal };
   }
 
   call(key: string | number, id: string, name: string): void {
-    this.#open(key, { type: "toolCall", id, name, arguments: {} });
+    const isTaken = this.#callIds.has(id) || this.calls().some((call) => call.id === id);
+    const ownId = isTaken ? `call_${crypto.randomUUID()}` : id;
+    this.#open(key, { type: "toolCall", id: ownId, name, arguments: {} });
   }
 
   callArguments(key: string | number, delta: string): void {
@@ -64,7 +78,7 @@ export class MessageDraft {
     this.#report({ type: "toolcall_delta", contentIndex: open.index, delta });
   }
 
-  /** Ends a part; `whole` is its complete text or arguments where the protocol repeats them. */
+  /** Ends a part; `whole` is its complete text or arguments, if the protocol repeats them. */
   close(key: string | number, whole?: string): void {
     const open = this.#parts.get(key);
     if (!open || open.closed) return;
@@ -82,6 +96,7 @@ export class MessageDraft {
   }
 
   closeAll(): void {
+    this.#endWait();
     for (const key of this.#parts.keys()) this.close(key);
   }
 
@@ -94,7 +109,13 @@ export class MessageDraft {
     return open?.closed ? undefined : open;
   }
 
+  #endWait(): void {
+    if (this.#isWaiting) this.#report({ type: "thinking_end", contentIndex: WAIT });
+    this.#isWaiting = false;
+  }
+
   #open(key: string | number, part: AssistantPart): OpenPart {
+    this.#endWait();
     const open = { index: this.content.length, part, json: "", closed: false };
     this.content.push(part);
     this.#parts.set(key, open);

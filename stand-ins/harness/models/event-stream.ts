@@ -1,15 +1,29 @@
 import { request as requestHttp } from "node:http";
+import { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
-import { asRecord, asString, type JsonRecord } from "../../../src/shared/text/json-values.ts";
+import { t } from "../../../src/shared/language/ui-language.ts";
+import { asArray, asRecord, asString, type JsonRecord } from "../../../src/shared/text/json-values.ts";
 
 const MAX_ERROR_CHARACTERS = 2000;
-/** What is shorter is no key but a version, or the word that a local server wants in its place. */
+/** Shorter header values aren't keys, but a version or a placeholder for a local server. */
 const MIN_SECRET_CHARACTERS = 12;
 
-/** A model could not answer; the message is for the person. */
-export class ModelFailure extends Error {}
+/** The model could not answer; the message is for the person. */
+export class ModelFailure extends Error {
+  /**
+   * Present when the same request may succeed later; `after` is the wait in milliseconds that the server asked for.
+   */
+  readonly passes: { after: number | undefined } | undefined;
+  constructor(message: string, passes?: { after?: number | undefined }) {
+    super(message);
+    this.passes = passes && { after: passes.after };
+  }
+}
 
-/** Posts `body` and gives the JSON of each event as it arrives. There is no time limit: models may think long. */
+/**
+ * Posts `body` and yields the JSON of each event as it arrives. There is no time limit, since models may think for
+ * long.
+ */
 export async function* postForEvents(
   url: string,
   headers: Record<string, string>,
@@ -18,7 +32,7 @@ export async function* postForEvents(
 ): AsyncGenerator<JsonRecord> {
   const target = new URL(url);
   const request = target.protocol === "https:" ? (await import("node:https")).request : requestHttp;
-  const bytes = Buffer.from(JSON.stringify(body));
+  const bytes = jsonBytes(body);
   const response = await new Promise<import("node:http").IncomingMessage>(function post(resolve, reject) {
     const exchange = request(target, {
       method: "POST",
@@ -30,20 +44,25 @@ export async function* postForEvents(
       },
       signal,
     });
-    exchange.on("response", resolve);
-    exchange.on("error", (error: NodeJS.ErrnoException) => {
-      // The server had just closed the connection of the request before: this one never reached it.
-      if (exchange.reusedSocket && error.code === "ECONNRESET" && !signal.aborted)
-        return post(resolve, reject);
-      reject(signal.aborted ? error : new ModelFailure(`${target.host} can't be reached: ${error.message}`));
+    let isAnswered = false;
+    exchange.on("response", (answer) => {
+      isAnswered = true;
+      resolve(answer);
     });
-    exchange.end(bytes);
+    exchange.on("error", (error: NodeJS.ErrnoException) => {
+      // The server had closed the reused connection, so it never received this request: send it again.
+      const isStale = exchange.reusedSocket && error.code === "ECONNRESET" && !isAnswered;
+      if (isStale && !signal.aborted) return post(resolve, reject);
+      reject(signal.aborted ? error : unreachable(target.host, error));
+    });
+    Readable.from(piecesOf(bytes)).pipe(exchange);
   });
-  const status = response.statusCode ?? 0;
-  if (status !== 200) throw new ModelFailure(withoutSecrets(await refusal(status, response), headers));
+  if (response.statusCode !== 200) throw await refusal(response, headers);
   if (!response.headers["content-type"]?.includes("text/event-stream")) {
     response.destroy();
-    throw new ModelFailure("The model's answer is no event stream.");
+    throw new ModelFailure(
+      t("A resposta do modelo não é um fluxo de eventos.", "The model's answer is no event stream."),
+    );
   }
   let isComplete = false;
   try {
@@ -54,22 +73,68 @@ export async function* postForEvents(
     isComplete = true;
   } catch (error) {
     if (signal.aborted || error instanceof ModelFailure) throw error;
-    throw new ModelFailure(`The model's answer broke off: ${(error as Error).message}`);
+    throw new ModelFailure(
+      t(
+        "A conexão caiu no meio da resposta do modelo.",
+        "The connection broke in the middle of the model's answer.",
+      ),
+      {},
+    );
   } finally {
-    // Read to its end, the connection serves the next request too; whoever gave up early wants no more of it.
+    // A response read to its end leaves the connection open for the next request. Otherwise the caller has given up,
+    // so close it.
     if (isComplete) response.resume();
     else response.destroy();
   }
 }
 
-/** After these nothing more is read. */
+/** Reused for all requests, since allocating several megabytes takes longer than filling them. */
+let room = Buffer.alloc(64 * 1024);
+
+function jsonBytes(body: JsonRecord): Buffer {
+  let length = 0;
+  for (const text of jsonTexts(body)) {
+    const needed = length + 3 * text.length;
+    if (needed > room.length) room = Buffer.concat([room], 2 * needed);
+    length += room.write(text, length);
+  }
+  return room.subarray(0, length);
+}
+
+/** Encodes long lists item by item, since many small texts are faster than a very large one. */
+function* jsonTexts(body: JsonRecord): Generator<string> {
+  yield '{"stream":true';
+  for (const [name, value] of Object.entries(body)) {
+    const items = asArray(value);
+    yield `,${JSON.stringify(name)}:${items ? "[" : jsonOf(value)}`;
+    for (const [index, item] of (items ?? []).entries()) yield (index > 0 ? "," : "") + jsonOf(item);
+    if (items) yield "]";
+  }
+  yield "}";
+}
+
+/** Small pieces are sent directly, while a large one would be copied first. */
+function* piecesOf(bytes: Buffer): Generator<Buffer> {
+  for (let start = 0; start < bytes.length; start += PIECE) yield bytes.subarray(start, start + PIECE);
+}
+
+const PIECE = 64 * 1024;
+
+/** Replaces halves of characters, which remain where a text was cut and which many servers refuse. */
+function jsonOf(value: unknown): string {
+  const json = JSON.stringify(value);
+  if (!json.includes("\\ud")) return json;
+  return JSON.stringify(value, (_, one) => (typeof one === "string" ? Buffer.from(one).toString() : one));
+}
+
+/** Nothing is read after these events. */
 const LAST_EVENTS = new Set(["message_stop", "response.completed", "response.incomplete"]);
 
 async function* readEvents(chunks: AsyncIterable<Buffer>): AsyncGenerator<JsonRecord> {
   const decoder = new StringDecoder("utf8");
   let pending = "";
   let data: string[] = [];
-  for await (const chunk of chunks) {
+  for await (const chunk of withLastLineEnds(chunks)) {
     pending += decoder.write(chunk);
     const lines = pending.split("\n");
     pending = lines.pop() ?? "";
@@ -85,7 +150,12 @@ async function* readEvents(chunks: AsyncIterable<Buffer>): AsyncGenerator<JsonRe
       }
     }
   }
-  if (data.length > 0 || pending !== "") throw new ModelFailure("The model's answer ends inside an event.");
+}
+
+/** Some servers leave out the empty line after the last event. */
+async function* withLastLineEnds(chunks: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
+  yield* chunks;
+  yield Buffer.from("\n\n");
 }
 
 function readEvent(text: string): JsonRecord {
@@ -93,28 +163,86 @@ function readEvent(text: string): JsonRecord {
     const event = asRecord(JSON.parse(text));
     if (event) return event;
   } catch {
-    // Told below, like any other event that is no object.
+    // Reported below, like any other event that isn't an object.
   }
-  throw new ModelFailure(`An event of the model's answer is no JSON object: ${text.slice(0, 200)}`);
+  const shown = text.slice(0, 200);
+  throw new ModelFailure(
+    t(
+      `Um evento da resposta do modelo não é um objeto JSON: ${shown}`,
+      `An event of the model's answer is no JSON object: ${shown}`,
+    ),
+  );
 }
 
-async function refusal(status: number, response: AsyncIterable<Buffer>): Promise<string> {
-  let text = "";
+export function endedEarly(): ModelFailure {
+  return new ModelFailure(
+    t("A resposta do modelo terminou antes do fim.", "The model's answer ended before it was complete."),
+    {},
+  );
+}
+
+export function refusedAnswer(): ModelFailure {
+  return new ModelFailure(t("O modelo se recusou a responder a isto.", "The model refused to answer this."));
+}
+
+/** An error that a server reports in the middle of its answer. */
+export function failureIn(event: JsonRecord): ModelFailure {
+  const told = JSON.stringify(asRecord(event.response) ?? event);
+  const passes = /overloaded|unavailable|time.?out|rate.?limit|(?:server|api).?error|try again/i.test(told);
+  return new ModelFailure(errorText(told), passes ? {} : undefined);
+}
+
+const NETWORK_FAULTS = /^(?:ECONN|EHOST|ENET|ETIMEDOUT|EPIPE|EAI_AGAIN|ENOTFOUND)/;
+
+function unreachable(host: string, { code = "", message }: NodeJS.ErrnoException): ModelFailure {
+  const reason = message || code;
+  return new ModelFailure(
+    t(`Não foi possível conectar a ${host}: ${reason}`, `${host} can't be reached: ${reason}`),
+    NETWORK_FAULTS.test(code) ? {} : undefined,
+  );
+}
+
+async function refusal(
+  response: import("node:http").IncomingMessage,
+  sent: Record<string, string>,
+): Promise<ModelFailure> {
+  const { statusCode: status = 0, headers } = response;
+  let body = "";
   for await (const chunk of response) {
-    text += chunk.toString("utf8");
-    if (text.length > MAX_ERROR_CHARACTERS) break;
+    body += chunk.toString("utf8");
+    if (body.length > MAX_ERROR_CHARACTERS) break;
   }
-  return `The model's server answered ${status}: ${errorText(text)}`;
+  const reason = withoutSecrets(errorText(body), sent);
+  const isBusy = status === 408 || status === 429 || status >= 500;
+  return new ModelFailure(
+    t(
+      `O servidor do modelo respondeu ${status}: ${reason}`,
+      `The model's server answered ${status}: ${reason}`,
+    ),
+    isBusy ? { after: waitAskedFor(headers) } : undefined,
+  );
 }
 
-/** Some servers repeat the key that they refuse, and their reason ends up in the conversation. */
+/**
+ * The wait that a server asks for, in milliseconds. The usual header contains seconds or a date; some servers add one
+ * with milliseconds.
+ */
+function waitAskedFor(headers: NodeJS.Dict<string | string[]>): number | undefined {
+  const [milliseconds, given] = [headers["retry-after-ms"], headers["retry-after"]].map(String);
+  const waits = [Number(milliseconds), Number(given) * 1000, Date.parse(given ?? "") - Date.now()];
+  return waits.find((wait) => wait >= 0);
+}
+
+/**
+ * Removes keys from an error message, since some servers repeat them and the message is shown in the conversation.
+ */
 function withoutSecrets(text: string, headers: Record<string, string>): string {
   const values = Object.values(headers).map((value) => value.replace(/^Bearer /, ""));
   const secrets = values.filter(({ length }) => length >= MIN_SECRET_CHARACTERS);
   return secrets.reduce((kept, secret) => kept.replaceAll(secret, "…"), text);
 }
 
-/** The message inside an error body, in whichever of the usual places it stands. */
+/** The message in an error's body, in any of the usual places. */
 export function errorText(body: string): string {
   try {
     const record = asRecord(JSON.parse(body));
@@ -122,7 +250,7 @@ export function errorText(body: string): string {
     const message = asString(error?.message) ?? asString(record?.error) ?? asString(record?.message);
     if (message) return message;
   } catch {
-    // Not JSON: shown as it is.
+    // Not JSON: shown unchanged.
   }
-  return body.trim().slice(0, MAX_ERROR_CHARACTERS) || "(no reason given)";
+  return body.trim().slice(0, MAX_ERROR_CHARACTERS) || t("(sem motivo)", "(no reason given)");
 }

@@ -2,7 +2,7 @@ import { asNumber, asRecord, asString, type JsonRecord, str } from "../../../src
 import { type Message, type ModelUsage, NO_USAGE } from "../conversation/records.ts";
 import type { Outcome, Question } from "./ask-model.ts";
 import type { MessageDraft } from "./draft.ts";
-import { errorText, ModelFailure, postForEvents } from "./event-stream.ts";
+import { endedEarly, failureIn, postForEvents, refusedAnswer } from "./event-stream.ts";
 
 export async function askMessages(
   { model, key, instructions, messages, tools, body }: Question,
@@ -15,8 +15,7 @@ export async function askMessages(
     { "anthropic-version": "2023-06-01", ...(key ? { "x-api-key": key } : {}) },
     {
       model: model.id,
-      system: [{ type: "text", text: instructions, ...REMEMBERED }],
-      messages: markTurns(alternate(messages)),
+      max_tokens: model.maxTokens,
       ...(tools.length > 0
         ? {
             tools: tools.map(({ name, description, parameters }) => ({
@@ -26,8 +25,8 @@ export async function askMessages(
             })),
           }
         : {}),
-      max_tokens: model.maxTokens,
-      stream: true,
+      system: [{ type: "text", text: instructions, ...REMEMBERED }],
+      messages: markTurns(alternate(messages)),
       ...body,
     },
     signal,
@@ -36,20 +35,25 @@ export async function askMessages(
   let stop: string | null = null;
   for await (const event of events) {
     if (event.type === "message_start") usage = addUsage(usage, asRecord(event.message)?.usage);
-    else if (event.type === "error") throw new ModelFailure(errorText(JSON.stringify(event)));
-    else if (event.type === "message_stop") return { usage, cut: stop === "max_tokens" };
-    else if (event.type === "message_delta") {
+    else if (event.type === "error") throw failureIn(event);
+    else if (event.type === "message_stop") {
+      return { usage, cut: stop === "max_tokens" || stop === "model_context_window_exceeded" };
+    } else if (event.type === "message_delta") {
       stop = asString(asRecord(event.delta)?.stop_reason) ?? stop;
+      if (stop === "refusal") throw refusedAnswer();
       usage = addUsage(usage, event.usage);
     } else takeBlock(event, draft);
   }
-  throw new ModelFailure("The model's answer ended before it was complete.");
+  throw endedEarly();
 }
 
-/** Up to such a mark the server keeps what it has read, and takes a tenth of the price for it next time. */
+/** Makes the server cache the request up to this part, which is then much cheaper in the next request. */
 const REMEMBERED = { cache_control: { type: "ephemeral" } };
 
-/** The last turn for the next request, the one before for this: a server looks back over 20 parts only. */
+/**
+ * Marks the last two user turns: the last one for the next request, and the one before to find the present cache,
+ * since a server only looks back over 20 parts.
+ */
 function markTurns(turns: Turn[]): Turn[] {
   for (const turn of turns.filter(({ role }) => role === "user").slice(-2)) {
     const last = turn.content.pop();
@@ -73,7 +77,7 @@ function takeBlock(event: JsonRecord, draft: MessageDraft): void {
   else if (delta?.type === "input_json_delta") draft.callArguments(index, str(delta.partial_json));
 }
 
-/** Later counts replace earlier ones: the protocol repeats its totals. */
+/** Later values replace earlier ones, since the protocol repeats its totals. */
 function addUsage(usage: ModelUsage, value: unknown): ModelUsage {
   const counts = asRecord(value);
   return {
@@ -89,7 +93,7 @@ interface Turn {
   content: JsonRecord[];
 }
 
-/** The protocol wants the two sides to take turns, and results to come back from the user's side. */
+/** The protocol requires alternating turns, with tool results in the user's turns. */
 function alternate(messages: readonly Message[]): Turn[] {
   const turns: Turn[] = [];
   for (const message of messages) {
@@ -120,7 +124,7 @@ function blocks(message: Message): JsonRecord[] {
       return part.text.trim() === "" ? [] : [{ type: "text", text: part.text }];
     });
   }
-  // Blank texts are refused, and an empty file gives one.
+  // The protocol refuses blank texts, which an empty file would give.
   const content = message.content.map((part) =>
     part.type === "text"
       ? { type: "text", text: part.text.trim() === "" ? "(empty)" : part.text }

@@ -9,7 +9,7 @@ import {
 import { failureMarked, type Message, NO_USAGE, type ResultPart, textOf } from "../conversation/records.ts";
 import type { Outcome, Question } from "./ask-model.ts";
 import type { MessageDraft } from "./draft.ts";
-import { ModelFailure, postForEvents } from "./event-stream.ts";
+import { endedEarly, failureIn, ModelFailure, postForEvents, refusedAnswer } from "./event-stream.ts";
 
 export async function askResponses(
   { model, key, effort, instructions, messages, tools, body }: Question,
@@ -22,15 +22,14 @@ export async function askResponses(
     key ? { authorization: `Bearer ${key}` } : {},
     {
       model: model.id,
-      instructions,
-      input: messages.flatMap(inputItems),
-      tools: tools.map((tool) => ({ type: "function", ...tool, strict: false })),
-      tool_choice: "auto",
       ...(effort ? { reasoning: { effort, summary: "auto" } } : {}),
       max_output_tokens: model.maxTokens,
       store: false,
       ...(model.efforts.length > 0 ? { include: ["reasoning.encrypted_content"] } : {}),
-      stream: true,
+      tool_choice: "auto",
+      tools: tools.map((tool) => ({ type: "function", ...tool, strict: false })),
+      instructions,
+      input: messages.flatMap(inputItems),
       ...body,
     },
     signal,
@@ -39,7 +38,7 @@ export async function askResponses(
     const outcome = reader.take(event);
     if (outcome) return outcome;
   }
-  throw new ModelFailure("The model's answer ended before it was complete.");
+  throw endedEarly();
 }
 
 function inputItems(message: Message): JsonRecord[] {
@@ -80,7 +79,7 @@ interface Item {
   closed: boolean;
 }
 
-/** Reads the event stream to the letter of its schema: what breaks the order ends the call with the reason. */
+/** Reads the event stream and checks its order strictly; an error ends the request with the reason. */
 export class ResponsesReader {
   #draft: MessageDraft;
   #sequence: number | undefined;
@@ -91,15 +90,12 @@ export class ResponsesReader {
     this.#draft = draft;
   }
 
-  /** The outcome once the last event has come. */
+  /** Returns the outcome after the last event. */
   take(event: JsonRecord): Outcome | undefined {
-    this.#count(event);
     const type = str(event.type);
+    if (type === "response.failed" || type === "error") throw failureIn(event);
+    this.#count(event);
     if (type === "response.completed" || type === "response.incomplete") return this.#complete(event, type);
-    if (type === "response.failed" || type === "error") {
-      const error = asRecord(asRecord(event.response)?.error) ?? asRecord(event.error) ?? event;
-      throw new ModelFailure(asString(error.message) ?? "The model failed without a reason.");
-    }
     this.#grow(type, event);
     return undefined;
   }
@@ -137,7 +133,7 @@ export class ResponsesReader {
     }
   }
 
-  /** Servers that number their events must leave no gap; some of a person's own do not number at all. */
+  /** If a server numbers its events, there must be no gap. Some servers don't number them. */
   #count(event: JsonRecord): void {
     const number = asNumber(event.sequence_number);
     if (number === null) {
@@ -193,6 +189,7 @@ export class ResponsesReader {
         throw invalid(`call ${index} was never closed`);
     }
     const response = asRecord(event.response);
+    if (asRecord(response?.incomplete_details)?.reason === "content_filter") throw refusedAnswer();
     asArray(response?.output)?.forEach((item, index) => {
       if (cut || asRecord(item)?.type !== "function_call" || this.#items.has(index)) return;
       throw invalid(`the finished answer lists call ${index}, which was never announced`);

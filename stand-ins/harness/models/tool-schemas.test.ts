@@ -7,4 +7,6 @@ test("a connector's tool that takes one of two arguments has a plain schema for 
   const { description, parameters: sent } = offerable({ name: "x", description: "Finds.", parameters });
   expect(sent).toEqual({ type: "object", properties: { a: { type: "string" }, b: { type: "string" } } });
   expect(description).toContain(JSON.stringify(anyOf));
+  const none = offerable({ name: "x", description: "Lists.", parameters: { type: "object" } });
+  expect(none.parameters).toEqual({ type: "object", properties: {} });
 });

@@ -1,19 +1,28 @@
+import { createHash } from "node:crypto";
 import { asArray, asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
 import type { ToolDefinition } from "../conversation/records.ts";
+
+/**
+ * Converts a tool's name to a form that every provider accepts. Those of connectors may be too long, and models may
+ * invent names.
+ */
+export function offeredName(name: string): string {
+  if (/^[\w-]{1,64}$/.test(name)) return name;
+  const digest = createHash("sha256").update(name).digest("hex").slice(0, 8);
+  return `${name.replace(/[^\w-]/g, "_").slice(0, 55)}_${digest}`;
+}
 
 const COMBINING = ["anyOf", "oneOf", "allOf"];
 
 /**
- * A tool as every provider takes it. Their servers want a plain object at the top of its schema and refuse the
- * whole request otherwise; what had to go is told in words.
+ * Converts a tool to a form that every provider accepts. The top level of its schema must be a plain object with
+ * properties, or the server refuses the whole request. Removed parts are described in the text.
  */
-export function offerable(tool: ToolDefinition): ToolDefinition {
-  const { parameters } = tool;
+export function offerable({ name, description, parameters }: ToolDefinition): ToolDefinition {
   const plain = Object.entries(parameters).filter(([key]) => ![...COMBINING, "not", "enum"].includes(key));
   const lost = Object.fromEntries(
     Object.entries(parameters).filter(([key]) => !plain.some(([kept]) => kept === key)),
   );
-  if (parameters.type === "object" && Object.keys(lost).length === 0) return tool;
   const branches = COMBINING.flatMap((key) => asArray(lost[key]) ?? []);
   const properties: JsonRecord = Object.assign(
     {},
@@ -21,8 +30,8 @@ export function offerable(tool: ToolDefinition): ToolDefinition {
   );
   const more = Object.keys(lost).length === 0 ? "" : `\nThe arguments must match ${JSON.stringify(lost)}.`;
   return {
-    ...tool,
-    description: tool.description + more,
+    name: offeredName(name),
+    description: description + more,
     parameters: {
       ...Object.fromEntries(plain),
       type: "object",

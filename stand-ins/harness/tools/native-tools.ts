@@ -5,18 +5,18 @@ import { findFiles, searchText } from "./search.ts";
 import { type CommandGuard, runCommand } from "./shell.ts";
 import { writePlan } from "./todo.ts";
 
-/** What a call gets to work with. */
+/** The surroundings of a tool call. */
 export interface CallSurroundings {
   cwd: string;
   signal: AbortSignal;
-  /** Whether the model can look at pictures. */
+  /** Whether the model can read pictures. */
   images: boolean;
   guard: CommandGuard;
-  /** By file: a digest of its text as the model knows it. */
-  seen: Map<string, string>;
+  /** The hash of a file when the model last read or wrote it. */
+  known(file: string): string | undefined;
   /** Shows all output so far. */
   report(output: string): void;
-  /** Puts a question to the person: the chosen or typed text, or nothing. */
+  /** Asks the person a question; resolves to the chosen or typed text, or to undefined. */
   ask(question: string, options: string[]): Promise<string | undefined>;
 }
 
@@ -32,7 +32,7 @@ const object = (properties: JsonRecord, required: string[]) => ({
   additionalProperties: false,
 });
 
-/** The tools that this harness carries out itself. The others of the protocol exist by name, for scripts. */
+/** The tools that this harness implements. The protocol's other tools only exist by name, for scripts. */
 export const NATIVE_TOOLS: readonly NativeTool[] = [
   {
     name: "read",
@@ -153,24 +153,25 @@ export function isNativeTool(name: string): boolean {
   return NATIVE_NAMES.has(name);
 }
 
-/** The first thing wrong with a call's arguments, for the model; only what the schemas above use is checked. */
+/**
+ * The first error in a call's arguments, as a text for the model. Only the parts of JSON Schema used above are
+ * checked. Some models send empty values for unused arguments, and numbers or booleans as texts: these are corrected.
+ */
 export function argumentFault(parameters: JsonRecord, args: JsonRecord): string | undefined {
   const properties = parameters.properties as Record<string, JsonRecord>;
-  for (const name of parameters.required as string[]) {
-    if (args[name] === undefined || args[name] === null) return `The argument "${name}" is missing.`;
-  }
   for (const [name, value] of Object.entries(args)) {
-    const schema = properties[name];
-    // Some models name every argument and leave those empty that they don't need.
-    if (schema && value === null) {
-      delete args[name];
-      continue;
+    const { type } = properties[name] ?? {};
+    if (!type) return `There is no argument "${name}", only ${Object.keys(properties).join(", ")}.`;
+    if (value === null) delete args[name];
+    else if (type === "integer" && /^\d+$/.test(String(value))) args[name] = Number(value);
+    else if (type === "boolean" && /^(?:true|false)$/.test(String(value)))
+      args[name] = String(value) === "true";
+    else if (type !== (Array.isArray(value) ? "array" : typeof value)) {
+      return `The argument "${name}" must be of type ${type}.`;
     }
-    if (!schema) return `There is no argument "${name}".`;
-    const kind = Array.isArray(value) ? "array" : Number.isInteger(value) ? "integer" : typeof value;
-    if (kind !== schema.type) return `The argument "${name}" must be of type ${schema.type}.`;
   }
-  return undefined;
+  const missing = (parameters.required as string[]).find((name) => args[name] === undefined);
+  return missing && `The argument "${missing}" is missing.`;
 }
 
 async function askPerson(args: JsonRecord, { ask }: CallSurroundings): Promise<ToolResult> {

@@ -1,107 +1,184 @@
 import { execFile, spawn } from "node:child_process";
-import { statSync } from "node:fs";
+import { existsSync, realpathSync, statSync } from "node:fs";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { createInterface } from "node:readline";
 import { promisify } from "node:util";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
-import { failedResult, type ToolResult, textResult } from "../conversation/records.ts";
+import { type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
+import { textOfBytes, westernByte } from "./text-file.ts";
 
 const MAX_FILES = 500;
 const MAX_HITS = 200;
 const MAX_CHARACTERS = 30_000;
 const MAX_LINE = 500;
 const MAX_LIST_BYTES = 64 * 1024 * 1024;
-/** What a repository sets for its people must neither run a program nor change the form of the answer. */
+/** Overrides settings of a repository that could run a program or change the output's format. */
 const SETTINGS = ["core.fsmonitor=false", "color.grep=never", "grep.column=false", "grep.fullName=false"];
 const GIT = SETTINGS.flatMap((setting) => ["-c", setting]);
 
+/** A place to search. Files that git ignores are skipped, except in a folder that the model names. */
+interface Place {
+  folder: string;
+  /** The only file to search. */
+  name?: string | undefined;
+  kind: "repository" | "ignored" | "plain";
+}
+
 export async function findFiles(args: JsonRecord, surroundings: CallSurroundings): Promise<ToolResult> {
-  const { cwd } = surroundings;
-  const place = await placeOf(args.path, surroundings);
+  const { signal } = surroundings;
+  const { base, place } = placeOf(args.path, surroundings);
   const given = String(args.pattern).replace(/^\.\//, "");
   const pattern = given.startsWith(`${place.folder}/`) ? given.slice(place.folder.length + 1) : given;
-  // A pattern without a folder finds the name anywhere.
-  const wanted = `:(glob)${pattern.includes("/") ? "" : "**/"}${pattern}`;
-  const words = place.isTracked
-    ? ["ls-files", "-coz", "--exclude-standard", "--", ...choices(wanted)]
-    : ["grep", "-lz", "--no-index", "-e", "", "--", ...choices(wanted), ...WITHOUT_PACKAGES];
-  const names = await git(words, place.folder, surroundings.signal);
-  const found = [...new Set(names.split("\0"))].flatMap((name) => {
-    const file = join(place.folder, name);
-    const status = name === "" ? undefined : statSync(file, { throwIfNoEntry: false });
+  const files = await lookIn(place, anywhere(pattern), signal, (one, part) => filesIn(one, part, signal));
+  const found = [...new Set(files)].flatMap((file) => {
+    const status = statSync(file, { throwIfNoEntry: false });
     return status?.isFile() ? [{ file, changed: status.mtimeMs }] : [];
   });
   if (found.length === 0) return textResult("No files found.");
   found.sort((a, b) => b.changed - a.changed || (a.file < b.file ? -1 : 1));
-  const lines = found.slice(0, MAX_FILES).map(({ file }) => relative(cwd, file));
+  const lines = found.slice(0, MAX_FILES).map(({ file }) => shown(file, base));
   if (found.length > MAX_FILES) lines.push(`[${found.length - MAX_FILES} more files]`);
-  return textResult(slashed(lines.join("\n")));
+  return textResult(lines.join("\n"));
+}
+
+async function filesIn({ folder, kind }: Place, pattern: string, signal: AbortSignal): Promise<string[]> {
+  // Outside a repository git can only list files by content, so this asks for all files without an impossible line.
+  const words =
+    kind === "repository"
+      ? ["ls-files", "-coz", "--exclude-standard"]
+      : ["grep", "-LzE", ...outside(kind), "-e", "$x"];
+  const names = await git([...words, "--", ...pathsOf(kind, pattern)], folder, signal);
+  return names.split("\0").flatMap((name) => (name === "" ? [] : [join(folder, name)]));
 }
 
 export async function searchText(args: JsonRecord, surroundings: CallSurroundings): Promise<ToolResult> {
-  const place = await placeOf(args.path, surroundings);
-  const files = args.files === undefined ? "**" : String(args.files);
-  const where = place.name
-    ? [`:(literal)${place.name}`]
-    : choices(`:(glob)${files.includes("/") ? "" : "**/"}${files}`);
-  const look = (kind: string) => {
-    const words = [`-znI${kind}`, place.isTracked ? "--untracked" : "--no-index"];
-    if (args.ignore_case === true) words.push("-i");
-    words.push("-e", String(args.pattern), "--", ...where, ...(place.isTracked ? [] : WITHOUT_PACKAGES));
-    return hitsOf(words, place.folder, surroundings);
-  };
-  let { hits, complaint } = await look("P");
-  // Some systems bring a git that knows extended expressions only.
-  if (complaint.includes("USE_LIBPCRE")) ({ hits, complaint } = await look("E"));
-  if (hits.length > 0) return textResult(hits.join("\n"));
-  return complaint ? failedResult(complaint.trim()) : textResult("No matches.");
-}
-
-async function hitsOf(words: string[], folder: string, { cwd, signal }: CallSurroundings) {
-  const child = spawn("git", [...GIT, "grep", ...words], {
-    ...{ cwd: folder, stdio: ["ignore", "pipe", "pipe"], signal },
+  const { signal } = surroundings;
+  const { base, place } = placeOf(args.path, surroundings);
+  const text = String(args.pattern);
+  const western = inWesternBytes(text);
+  const found = await lookIn(place, anywhere(String(args.files ?? "**")), signal, async (one, files) => {
+    const paths = one.name ? [`:(literal)${one.name}`] : pathsOf(one.kind, files);
+    const how = one.kind === "repository" ? ["--untracked"] : outside(one.kind);
+    const words = (pattern: string) => [
+      ...[...how, ...(args.ignore_case === true ? ["-i"] : [])],
+      ...["-e", pattern, "--", ...paths],
+    ];
+    const looks = [hitsOf(words(text), one.folder, { ...process.env, LC_ALL: utf8Locale() }, signal)];
+    // Also search files in an older encoding, in which an accented letter is one byte.
+    if (western) looks.push(hitsOf(words(western), one.folder, { ...process.env, LC_ALL: "C" }, signal));
+    return (await Promise.all(looks)).flat();
   });
-  const ended = new Promise<void>((done) => child.on("error", () => done()).on("close", () => done()));
-  let complaint = "";
-  child.stderr.on("data", (text) => {
-    complaint += text;
-  });
-  const hits: string[] = [];
+  const hits = [...new Set(found.map(({ file, rest }) => `${shown(file, base)}:${rest}`))];
+  if (hits.length === 0) return textResult("No matches.");
   let size = 0;
-  for await (const line of createInterface({ input: child.stdout })) {
-    const [name = "", number, ...text] = line.split("\0");
-    // The rest of a line with a carriage return in it.
-    if (number === undefined) continue;
-    const hit = `${slashed(relative(cwd, join(folder, name)))}:${number}: ${text.join("").slice(0, MAX_LINE)}`;
+  const fitting = hits.filter((hit, index) => {
     size += hit.length;
-    if (hits.length === MAX_HITS || size > MAX_CHARACTERS) {
-      hits.push("[more matches left out: search for less, or in fewer files]");
-      child.kill();
-      break;
-    }
-    hits.push(hit);
+    return index < MAX_HITS && size <= MAX_CHARACTERS;
+  });
+  if (fitting.length < hits.length) {
+    fitting.push("[more matches left out: search for less, or in fewer files]");
   }
-  await ended;
-  return { hits, complaint };
+  return textResult(fitting.join("\n"));
 }
 
-const WITHOUT_PACKAGES = [":(exclude,glob)**/node_modules/**"];
+interface Hit {
+  file: string;
+  /** The line's number and text. */
+  rest: string;
+}
 
-/**
- * Where to look. What the project's git ignores is left out, unless the model names a folder that is ignored
- * itself; without git all is looked at.
- */
-async function placeOf(path: unknown, { cwd, signal }: CallSurroundings) {
-  const target = resolve(cwd, String(path ?? "."));
+/** Returns at most one more hit than is shown. */
+async function hitsOf(words: string[], folder: string, env: NodeJS.ProcessEnv, signal: AbortSignal) {
+  const hits: Hit[] = [];
+  const look = async (kind: string) => {
+    const child = spawn("git", [...GIT, "grep", `-znI${kind}`, ...words], {
+      ...{ cwd: folder, env, signal, stdio: ["ignore", "pipe", "pipe"] },
+    });
+    let complaint = "";
+    child.stderr.on("data", (text) => {
+      complaint += text;
+    });
+    const ended = new Promise<void>((done, reject) => child.on("error", reject).on("close", () => done()));
+    // An error is reported by `await ended`, after the lines so far were read.
+    ended.catch(() => {});
+    // Reads each byte as one character, since the encoding may differ between files.
+    child.stdout.setEncoding("latin1");
+    for await (const line of createInterface({ input: child.stdout })) {
+      const [name = "", number, ...text] = line.split("\0").map((part) => Buffer.from(part, "latin1"));
+      // The line contained a carriage return, and this is its rest.
+      if (number === undefined) continue;
+      const said = textOfBytes(Buffer.concat(text)).slice(0, MAX_LINE);
+      hits.push({ file: join(folder, name.toString()), rest: `${number}: ${said}` });
+      if (hits.length > MAX_HITS) break;
+    }
+    child.kill();
+    await ended;
+    return hits.length > 0 ? "" : complaint.trim();
+  };
+  let complaint = await look("P");
+  // Some versions of git only support extended regular expressions.
+  if (complaint.includes("USE_LIBPCRE")) complaint = await look("E");
+  if (complaint) throw new Error(complaint);
+  return hits;
+}
+
+type Look<Found> = (place: Place, pattern: string) => Promise<Found[]>;
+
+/** Most places are repositories, so the search begins before git has confirmed it. */
+async function lookIn<Found>(place: Place, pattern: string, signal: AbortSignal, look: Look<Found>) {
+  const guess = everywhere(place, pattern, signal, look);
+  guess.catch(() => {});
+  const kind = await kindOf(place, signal);
+  return kind === place.kind ? guess : everywhere({ ...place, kind }, pattern, signal, look);
+}
+
+/** Searches a place and the repositories inside it, whose files the outer git doesn't list. */
+async function everywhere<Found>(
+  place: Place,
+  pattern: string,
+  signal: AbortSignal,
+  look: Look<Found>,
+): Promise<Found[]> {
+  const isWhole = place.kind === "repository" && !place.name;
+  const [own, names] = await Promise.all([
+    look(place, pattern),
+    isWhole ? git(["ls-files", "-cosz", "--exclude-standard"], place.folder, signal) : "",
+  ]);
+  const inner = names.split("\0").flatMap((line) => {
+    const name = /^160000 \S+ \d\t(.+)$/s.exec(line)?.[1] ?? /^(.+)\/$/s.exec(line)?.[1];
+    const part = name && partBelow(pattern, name);
+    const folder = join(place.folder, name ?? "");
+    if (!part || !existsSync(join(folder, ".git"))) return [];
+    return [everywhere({ folder, kind: "repository" }, part, signal, look)];
+  });
+  return [...own, ...(await Promise.all(inner)).flat()];
+}
+
+/** The part of a pattern that applies inside a folder: for "src/lib", all of "src/**" and nothing of "doc/*". */
+function partBelow(pattern: string, folder: string): string | undefined {
+  const wild = pattern.indexOf("**/");
+  if (wild >= 0 && `${folder}/`.startsWith(pattern.slice(0, wild))) return pattern.slice(wild);
+  return pattern.startsWith(`${folder}/`) ? pattern.slice(folder.length + 1) : undefined;
+}
+
+function placeOf(path: unknown, { cwd }: CallSurroundings): { base: string; place: Place } {
+  // Git doesn't follow links.
+  const [base, target] = [realpathSync(cwd), realpathSync(resolve(cwd, String(path ?? ".")))];
   const isFolder = statSync(target).isDirectory();
   const folder = isFolder ? target : dirname(target);
-  const name = isFolder ? undefined : basename(target);
-  const ignored = await git(["check-ignore", "-q", name ?? "."], folder, signal).then(
-    () => true,
-    ({ code }) => code !== 1,
-  );
-  return { folder, name, isTracked: !ignored };
+  return { base, place: { folder, name: isFolder ? undefined : basename(target), kind: "repository" } };
+}
+
+async function kindOf({ folder, name = "." }: Place, signal: AbortSignal): Promise<Place["kind"]> {
+  try {
+    await git(["check-ignore", "-q", name], folder, signal);
+    return "ignored";
+  } catch (error) {
+    const { code } = error as { code?: unknown };
+    if (code === "ENOENT") throw new Error("Searching takes git, which is missing here: use a command.");
+    return code === 1 ? "repository" : "plain";
+  }
 }
 
 async function git(words: string[], cwd: string, signal: AbortSignal): Promise<string> {
@@ -109,11 +186,22 @@ async function git(words: string[], cwd: string, signal: AbortSignal): Promise<s
   return (await run("git", [...GIT, ...words], { cwd, signal, maxBuffer: MAX_LIST_BYTES })).stdout;
 }
 
-/** Git's patterns know no `{a,b}`, and might lead out of the folder that was asked for. */
+/** A plain folder may contain repositories, each with ignored files. */
+const outside = (kind: Place["kind"]) => ["--no-index", ...(kind === "plain" ? ["--exclude-standard"] : [])];
+
+function pathsOf(kind: Place["kind"], pattern: string): string[] {
+  const packages = kind === "repository" ? [] : [":(exclude,glob)**/node_modules/**"];
+  return [...choices(pattern).map((one) => `:(glob)${one}`), ...packages];
+}
+
+/** A pattern without a folder matches the name anywhere. */
+const anywhere = (pattern: string) => (pattern.includes("/") ? pattern : `**/${pattern}`);
+
+/** Expands `{a,b}`, which git's patterns don't support. Throws for a pattern that leaves the folder. */
 function choices(pattern: string): string[] {
   const group = /\{([^{}]*)\}/.exec(pattern);
   if (!group) {
-    if (/^(?:\/|\w:)|(?:^|[\\/])\.\.(?:[\\/]|$)/.test(pattern.replace(/^:\(glob\)(?:\*\*\/)?/, ""))) {
+    if (/^(?:\/|\w:)|(?:^|[\\/])\.\.(?:[\\/]|$)/.test(pattern)) {
       throw new Error("A pattern must stay in its folder; name another folder in `path`.");
     }
     return [pattern];
@@ -122,6 +210,20 @@ function choices(pattern: string): string[] {
   return inner.split(",").flatMap((one) => choices(pattern.replace(whole, () => one)));
 }
 
-function slashed(path: string): string {
-  return path.replaceAll("\\", "/");
+/** The expression for files in Windows-1252; undefined when it is the same or can't be expressed. */
+function inWesternBytes(pattern: string): string | undefined {
+  const letters = [...pattern].map((letter) => ({ letter, byte: westernByte(letter) }));
+  if (letters.every(({ byte }) => byte < 0x80) || letters.some(({ byte }) => byte < 0)) return undefined;
+  return letters.map(({ letter, byte }) => (byte < 0x80 ? letter : `\\x${byte.toString(16)}`)).join("");
+}
+
+/** A search that ignores case needs a UTF-8 locale to match "É" with "é". */
+function utf8Locale(): string {
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  const own = LC_ALL || LC_CTYPE || LANG || "";
+  return /utf-?8/i.test(own) ? own : "C.UTF-8";
+}
+
+function shown(file: string, base: string): string {
+  return relative(base, file).replaceAll("\\", "/");
 }

@@ -5,18 +5,20 @@ import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.
 import { type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
 
-/** Errors stand at the beginning of an output or at its end. */
+/** Errors are usually at the beginning or the end of an output. */
 const MAX_HEAD = 8_000;
 const MAX_TAIL = 24_000;
 const MAX_WAIT_MS = 2 ** 31 - 1;
 const REPORT_EVERY_MS = 100;
 const DEFAULT_TIMEOUT_SECONDS = 600;
-/** How long output is still awaited once the command itself has ended: a child may keep the pipe open. */
+/** How long to wait for output after the command has ended. Programs that it left running keep the pipe open. */
 const LAST_OUTPUT_MS = 250;
-/** The agent's own settings and keys are no business of the commands it runs. */
+/** The time that a stopped command has to clean up. */
+const LAST_WORK_MS = 1000;
+/** The agent's own settings and keys are hidden from the commands that it runs. */
 const PRIVATE = /^(?:VORQ_|PI_|OMP_|STANDIN_)/i;
 
-/** Told of every process group that a command forms, and when nothing of it is left. */
+/** Told when a command starts a process group, and when that group has ended. */
 export type CommandGuard = (change: "+" | "-", group: number) => void;
 
 const onWindows = process.platform === "win32";
@@ -24,11 +26,12 @@ const onWindows = process.platform === "win32";
 export async function runCommand(args: JsonRecord, surroundings: CallSurroundings): Promise<ToolResult> {
   const { cwd, signal, report, guard } = surroundings;
   const seconds = Number(args.timeout ?? DEFAULT_TIMEOUT_SECONDS);
-  const child = spawn(onWindows ? "cmd.exe" : "bash", [onWindows ? "/c" : "-c", String(args.command)], {
+  const child = spawn(String(args.command), {
+    shell: onWindows || "bash",
     cwd: resolve(cwd, String(args.cwd ?? ".")),
     env: { ...publicEnvironment(), ...(asRecord(args.env) as NodeJS.ProcessEnv | null) },
     stdio: ["ignore", "pipe", "pipe"],
-    // A group of its own, so that it can be ended with all that it started.
+    // A separate process group, so that the command can be ended with everything that it has started.
     detached: !onWindows,
     windowsHide: true,
   });
@@ -61,7 +64,7 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
   }
 }
 
-/** Resolves to what went wrong, or to nothing. */
+/** Resolves to an error text, or to undefined. */
 function ended(child: ChildProcess): Promise<string | undefined> {
   return new Promise((resolveEnd, reject) => {
     child.on("error", reject);
@@ -76,7 +79,7 @@ function ended(child: ChildProcess): Promise<string | undefined> {
   });
 }
 
-/** Gathers both streams, keeps both ends, and shows them while the command runs. */
+/** Collects both streams, keeps the beginning and the end, and reports the output while the command runs. */
 function collectOutput(child: ChildProcess, report: (output: string) => void): () => string {
   let head = "";
   let text = "";
@@ -104,7 +107,8 @@ function collectOutput(child: ChildProcess, report: (output: string) => void): (
   }
   return () => {
     clearTimeout(waiting);
-    for (const stream of [child.stdout, child.stderr]) stream?.destroy();
+    // Keep reading the pipe and ignore the data: a server left in the background would end if it were closed.
+    for (const stream of [child.stdout, child.stderr]) stream?.removeAllListeners("data").resume();
     return whole();
   };
 }
@@ -113,14 +117,22 @@ function publicEnvironment(): NodeJS.ProcessEnv {
   return Object.fromEntries(Object.entries(process.env).filter(([name]) => !PRIVATE.test(name)));
 }
 
-function endGroup(child: ChildProcess): void {
-  if (!child.pid) return;
-  try {
-    if (onWindows) spawn("taskkill", ["/pid", String(child.pid), "/t", "/f"], { windowsHide: true });
-    else process.kill(-child.pid, "SIGKILL");
-  } catch {
-    // It has just ended by itself.
+function endGroup({ pid }: ChildProcess): void {
+  if (!pid) return;
+  if (onWindows) {
+    spawn("taskkill", ["/pid", String(pid), "/t", "/f"], { windowsHide: true });
+    return;
   }
+  const tell = (signal: NodeJS.Signals) => {
+    try {
+      process.kill(-pid, signal);
+    } catch {
+      // The command has just ended by itself.
+    }
+  };
+  // SIGTERM first: git, for instance, then removes its lock.
+  tell("SIGTERM");
+  setTimeout(() => tell("SIGKILL"), LAST_WORK_MS).unref();
 }
 
 function isAlive(target: number): boolean {
@@ -144,14 +156,14 @@ done
 for group in $groups; do kill -s KILL -- "-$group" 2>/dev/null; done
 `;
 
-/** The host ends this process without warning; what its commands started must not outlive it. */
+/** The host may kill this process at any time, and the commands that it started must then end too. */
 export function createCommandGuard(): CommandGuard {
   let watcher: ChildProcess | undefined;
   return (change, group) => {
     if (onWindows) return;
     if (!watcher) {
       watcher = spawn("sh", ["-c", GUARD], { stdio: ["pipe", "ignore", "ignore"], detached: true });
-      // Without a watcher commands still run; they are then ended by an abort only.
+      // Without this watcher commands still run, but are only ended by an abort.
       watcher.on("error", () => {});
       watcher.stdin?.on("error", () => {});
       watcher.unref();

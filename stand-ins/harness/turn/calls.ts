@@ -1,4 +1,4 @@
-import { pathInside } from "../../../src/host/files/path-containment.ts";
+import { isGitsOwn, pathInside } from "../../../src/host/files/path-containment.ts";
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
 import {
   failedResult,
@@ -12,20 +12,29 @@ import type { Session } from "../session.ts";
 import { argumentFault, type CallSurroundings, NATIVE_TOOLS } from "../tools/native-tools.ts";
 
 const MAX_SHOWN_COMMAND = 200;
+/** Some connectors return far more text than a model can read. */
+const MAX_HOST_TEXT = 100_000;
 
 interface CallOptions {
-  /** What is wrong with the call, found before it was carried out. */
+  /** An error found in the call before carrying it out. */
   fault?: string | undefined;
-  /** Asks for approval whatever the mode, or in the form of a choice. */
+  /** Always asks for approval, as a confirmation or as a choice. */
   approval?: "confirm" | "select" | undefined;
-  /** Takes the place of the tool. */
+  /** Runs instead of the tool. */
   run?: ((report: (output: string) => void) => ToolResult | Promise<ToolResult>) | undefined;
 }
 
-/** Subagents work side by side: the host itself keeps those apart that change files. */
-const INDEPENDENT = new Set(["subagent_run", "subagent_resume", "subagent_wait"]);
+const READING_TOOLS = new Set(["read", "glob", "grep"]);
+const WRITING_TOOLS = new Set(["write", "edit", "ast_edit"]);
+/** These tools only affect the conversation. */
+const TALKING_TOOLS = new Set(["ask", "todo"]);
+/** Subagents can run in parallel, since the host separates those that change files. */
+const INDEPENDENT = new Set([...READING_TOOLS, "subagent_run", "subagent_resume", "subagent_wait"]);
 
-/** Carries out the calls of one answer: in their order, but for those that need not wait for each other. */
+/** The host accepts at most 256 calls at the same time. */
+const MAX_TOGETHER = 64;
+
+/** Carries out the calls of one answer in order, with independent ones in parallel. */
 export async function carryOutAll(
   session: Session,
   calls: readonly ToolCallPart[],
@@ -35,7 +44,7 @@ export async function carryOutAll(
   const waiting: Promise<void>[] = [];
   for (const call of calls) {
     const isIndependent = INDEPENDENT.has(call.name) && !needsApproval(session, call);
-    if (!isIndependent) await Promise.all(waiting.splice(0));
+    if (!isIndependent || waiting.length === MAX_TOGETHER) await Promise.all(waiting.splice(0));
     const done = carryOut(session, call, signal, { fault: faults.get(call.id) });
     if (isIndependent) waiting.push(done);
     else await done;
@@ -81,12 +90,12 @@ async function resultOf(
   { fault, approval, run }: CallOptions,
 ): Promise<ToolResult> {
   if (fault) return failedResult(fault);
+  const isRefused =
+    !signal.aborted &&
+    (approval || needsApproval(session, call)) &&
+    !(await approve(session, call, signal, approval ?? "confirm"));
   if (signal.aborted) return failedResult("The run was stopped before this call.");
-  if (approval || needsApproval(session, call)) {
-    if (!(await approve(session, call, signal, approval ?? "confirm"))) {
-      return failedResult("The person refused this call.");
-    }
-  }
+  if (isRefused) return failedResult("The person refused this call.");
   const report = (text: string) => {
     const partialResult = { content: [{ type: "text", text }] };
     sendFrame({ type: "tool_execution_update", toolCallId: call.id, partialResult });
@@ -97,26 +106,24 @@ async function resultOf(
       return await callHost(session, call, signal);
     return await runNative(session, call, signal, report);
   } catch (error) {
+    if (signal.aborted) return failedResult("The run was stopped during this call.");
     return failedResult(error instanceof Error ? error.message : String(error));
   }
 }
 
 function needsApproval({ start }: Session, { name, arguments: { path } }: ToolCallPart): boolean {
-  if (start.approvalMode === "yolo") return false;
+  if (start.approvalMode === "yolo" || TALKING_TOOLS.has(name)) return false;
   if (start.approvalMode === "always-ask" || name === "bash" || start.config.promptedTools.has(name))
     return true;
-  // What lies outside of the folder may be a secret, and whatever is read goes to the model.
+  // Reading outside the folder needs approval: files there may be secret, and their content is sent to the model.
   if (READING_TOOLS.has(name)) return pathInside(str(path), start.cwd) === null;
   return WRITING_TOOLS.has(name) && !isProjectFile(str(path), start.cwd);
 }
 
-const READING_TOOLS = new Set(["read", "glob", "grep"]);
-const WRITING_TOOLS = new Set(["write", "edit", "ast_edit"]);
-
-/** Outside of the folder, and in what git reads, a change does more than a person can undo. */
+/** Whether a change of this file is easy to undo, which it isn't outside the folder or in git's own files. */
 function isProjectFile(path: string, cwd: string): boolean {
   const inside = pathInside(path, cwd);
-  return inside !== null && !inside.split(/[\\/]/).some((part) => part.toLowerCase() === ".git");
+  return inside !== null && !isGitsOwn(inside);
 }
 
 async function approve(
@@ -166,7 +173,14 @@ async function callHost(session: Session, call: ToolCallPart, signal: AbortSigna
 }
 
 function readPart(part: JsonRecord | null): ResultPart | undefined {
-  if (part?.type === "text") return { type: "text", text: str(part.text) };
+  if (part?.type === "text") {
+    const text = str(part.text);
+    const rest = text.length - MAX_HOST_TEXT;
+    return {
+      type: "text",
+      text: rest > 0 ? `${text.slice(0, MAX_HOST_TEXT)}\n[${rest} more characters]` : text,
+    };
+  }
   if (part?.type !== "image") return undefined;
   return { type: "image", data: str(part.data), mimeType: str(part.mimeType) };
 }
@@ -187,7 +201,7 @@ async function runNative(
     signal,
     images: session.model.input.includes("image"),
     guard: session.guard,
-    seen: session.seen,
+    known: (file) => session.conversation.knownDigest(file),
     report,
     ask: (question, choices) => askPerson(session, question, choices, signal),
   };

@@ -1,4 +1,6 @@
+import { t } from "../../../src/shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
+import { estimatedTokens } from "../conversation/conversation.ts";
 import {
   type ModelUsage,
   NO_USAGE,
@@ -8,26 +10,27 @@ import {
 } from "../conversation/records.ts";
 import { askModel, type Question } from "../models/ask-model.ts";
 import { MessageDraft } from "../models/draft.ts";
-import { offerable } from "../models/tool-schemas.ts";
+import { ModelFailure } from "../models/event-stream.ts";
+import { offerable, offeredName } from "../models/tool-schemas.ts";
 import { sendFrame } from "../output.ts";
 import { type Session, thinkingLevel } from "../session.ts";
 import { NATIVE_TOOLS } from "../tools/native-tools.ts";
 import { carryOutAll } from "./calls.ts";
 
-/** A person's message enters the conversation, then is announced. */
+/** Adds the person's message to the conversation, and then announces it. */
 export function takeUserMessage(session: Session, content: string, steering: boolean): void {
   session.conversation.append({ role: "user", content, timestamp: Date.now() });
   sendFrame({ type: "message_start", message: { role: "user", content, ...(steering ? { steering } : {}) } });
 }
 
-/** Begins an assistant message; messages that were sent meanwhile come before it. */
+/** Begins an assistant message, after adding the person's messages that arrived meanwhile. */
 export function openMessage(session: Session): MessageDraft {
   for (const steer of session.steers.splice(0)) takeUserMessage(session, steer, true);
   sendFrame({ type: "turn_start" });
   sendFrame({ type: "message_start", message: { role: "assistant", content: [] } });
   return new MessageDraft((assistantMessageEvent) => {
     sendFrame({ type: "message_update", assistantMessageEvent });
-  });
+  }, session.conversation.callIds);
 }
 
 export function closeMessage(
@@ -38,7 +41,7 @@ export function closeMessage(
   errorMessage?: string,
 ): void {
   draft.closeAll();
-  // A message that broke off runs none of its calls, so it keeps none.
+  // The calls of an incomplete message are not carried out, so they are removed.
   const content =
     stopReason === "toolUse" ? draft.content : draft.content.filter((part) => part.type !== "toolCall");
   const message = {
@@ -57,29 +60,45 @@ export function closeMessage(
   sendFrame({ type: "message_end", message });
 }
 
-/** One answer of the model with the calls it asks for; tells how it ended. */
+/**
+ * Gets one answer from the model and carries out its calls. Returns how it ended: "broken" when another try may help.
+ */
 export async function modelRound(
   session: Session,
   signal: AbortSignal,
   body?: JsonRecord,
-): Promise<StopReason> {
+): Promise<StopReason | "broken"> {
   const draft = openMessage(session);
   let stopReason: StopReason;
   try {
     const outcome = await askModel({ ...questionOf(session), ...(body ? { body } : {}) }, draft, signal);
+    for (const call of draft.calls()) {
+      call.name = session.hostTools.find(({ name }) => offeredName(name) === call.name)?.name ?? call.name;
+    }
     const lastCall = draft.calls().at(-1);
     stopReason = lastCall ? "toolUse" : "stop";
     if (outcome.cut && lastCall && !isCutAgain(session)) draft.faults.set(lastCall.id, CUT);
     else if (outcome.cut) stopReason = "length";
+    else if (!lastCall && isUnanswered(session, draft)) {
+      const reason = t("O modelo não respondeu nada.", "The model answered nothing.");
+      closeMessage(session, draft, "error", outcome.usage, reason);
+      return "broken";
+    }
     closeMessage(session, draft, stopReason, outcome.usage);
   } catch (error) {
     const reason = signal.aborted ? "aborted" : "error";
     const message = error instanceof Error ? error.message : String(error);
+    const isBroken = error instanceof ModelFailure && error.passes && draft.content.length > 0;
     closeMessage(session, draft, reason, NO_USAGE, signal.aborted ? undefined : message);
-    return reason;
+    return isBroken && !signal.aborted ? "broken" : reason;
   }
   if (stopReason === "toolUse") await carryOutAll(session, draft.calls(), draft.faults, signal);
   return stopReason;
+}
+
+/** Whether the model has left the person without an answer. After a tool call it may end without text. */
+function isUnanswered({ conversation }: Session, draft: MessageDraft): boolean {
+  return textOf(draft.content).trim() === "" && conversation.entries.at(-1)?.message.role !== "toolResult";
 }
 
 const CUT =
@@ -92,7 +111,7 @@ function isCutAgain({ conversation }: Session): boolean {
   return results.length >= 2 && results.slice(-2).every(({ content }) => textOf(content) === CUT);
 }
 
-/** All that the model is asked with. */
+/** Everything that a request to the model contains. */
 export function questionOf(session: Session): Question {
   const level = thinkingLevel(session);
   return {
@@ -105,16 +124,28 @@ export function questionOf(session: Session): Question {
   };
 }
 
-function offeredTools({ start, hostTools }: Session): ToolDefinition[] {
-  const native = NATIVE_TOOLS.filter(
-    ({ name }) => start.tools.includes(name) && !start.config.switchedOff.has(name),
-  );
-  return [...native, ...hostTools].map(({ name, description, parameters }) =>
-    offerable({ name, description, parameters }),
-  );
+/** The size of the next request in tokens, as far as known. */
+export function contextTokens(session: Session): number {
+  const { conversation } = session;
+  const told = conversation.entries.length === 0 ? 0 : conversation.toldTokens();
+  if (told !== undefined) return told;
+  const { instructions, messages, tools } = questionOf(session);
+  return estimatedTokens([instructions, ...messages, ...tools]);
 }
 
-/** Without the time: the beginning of every request must stay the same for the servers' caches. */
+function offeredTools({ start, hostTools }: Session): ToolDefinition[] {
+  const asksOtherwise = hostTools.some(({ name }) => name === "ask_user_question");
+  const native = NATIVE_TOOLS.filter(
+    ({ name }) =>
+      start.tools.includes(name) &&
+      !start.config.switchedOff.has(name) &&
+      // If the host has its own tool for questions, that one is better.
+      !(name === "ask" && asksOtherwise),
+  );
+  return [...native, ...hostTools].map(offerable);
+}
+
+/** The date without the time, since servers can only cache requests that begin alike. */
 function today(): string {
   return new Date().toLocaleDateString("sv");
 }

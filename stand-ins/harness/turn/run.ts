@@ -1,24 +1,41 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { setLanguage, t } from "../../../src/shared/language/ui-language.ts";
+import { languageOf } from "../../gateway/practice/language.ts";
+import { requestText } from "../../gateway/practice/request-text.ts";
+import type { Conversation } from "../conversation/conversation.ts";
 import { sendFrame } from "../output.ts";
 import type { Session } from "../session.ts";
 import { closeMessage, modelRound, openMessage, takeUserMessage } from "./rounds.ts";
 import { playScript, scriptOf } from "./script.ts";
 import { isNearlyFull, shortenAloud, wasTooLong } from "./shorten.ts";
 
-/** Large tasks take hundreds; only a model that turns in circles gets here. */
+/** Large tasks take hundreds of answers, so only a model that repeats itself reaches this limit. */
 const MAX_ROUNDS = 2000;
+/** The pauses after answers that broke off. If more than these break off in a row, the run ends. */
+const BREAK_PAUSES = [0, 3000, 10_000];
 
-/** Answers one prompt: by the script it names, else as a real agent. */
+/** Answers one prompt: with the script that it names, or else with the model. */
 export function startRun(session: Session, prompt: string): void {
   const controller = new AbortController();
   const { signal } = controller;
   const work = async () => {
     takeUserMessage(session, prompt, false);
+    speakAs(session.conversation);
     const script = scriptOf(prompt);
     const silent = script ? await perform(session, script, signal) : await converse(session, signal);
     session.run = undefined;
     if (!silent) sendFrame({ type: "agent_end" });
   };
   session.run = { controller, ended: work() };
+}
+
+/** Uses the language of the person's messages, since the host doesn't tell its own. */
+export function speakAs(conversation: Conversation): void {
+  const words = conversation
+    .userMessages()
+    .slice(-20)
+    .map(({ message }) => requestText(message.content));
+  setLanguage(languageOf(words.join("\n")) === "en" ? "en" : "pt-BR");
 }
 
 async function perform(session: Session, script: string, signal: AbortSignal): Promise<boolean> {
@@ -32,6 +49,7 @@ async function perform(session: Session, script: string, signal: AbortSignal): P
 }
 
 async function converse(session: Session, signal: AbortSignal): Promise<false> {
+  let broken = 0;
   for (let round = 0; round < MAX_ROUNDS; round++) {
     if (isNearlyFull(session)) await shortenAloud(session, signal);
     let stop = await modelRound(session, signal);
@@ -43,9 +61,16 @@ async function converse(session: Session, signal: AbortSignal): Promise<false> {
       if (stop !== "aborted") closeMessage(session, openMessage(session), "aborted");
       return false;
     }
-    if (stop !== "toolUse" && session.steers.length === 0) return false;
+    const pause = stop === "broken" ? BREAK_PAUSES[broken++] : undefined;
+    if (stop !== "broken") broken = 0;
+    // An abort ends the pause, and the next answer then ends the run.
+    if (pause !== undefined) await sleep(pause, undefined, { signal }).catch(() => {});
+    else if (stop !== "toolUse" && session.steers.length === 0) return false;
   }
-  const reason = `The agent stopped after ${MAX_ROUNDS} answers without coming to an end.`;
+  const reason = t(
+    `O agente parou depois de ${MAX_ROUNDS} respostas sem chegar ao fim.`,
+    `The agent stopped after ${MAX_ROUNDS} answers without coming to an end.`,
+  );
   closeMessage(session, openMessage(session), "error", undefined, reason);
   return false;
 }

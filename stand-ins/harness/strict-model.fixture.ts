@@ -1,0 +1,238 @@
+// A simulated model server for all three protocols, which refuses everything that real ones refuse.
+import { createServer, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { sniffImageMime } from "../../src/host/sessions/attachments/content-sniffer.ts";
+import { asArray, asRecord, type JsonRecord, str } from "../../src/shared/text/json-values.ts";
+
+export type Dialect = "messages" | "completions" | "responses";
+
+export interface StrictAnswer {
+  thought?: string;
+  text?: string;
+  calls?: { id: string; name: string; args: JsonRecord }[];
+  /** After the text, the connection breaks or hangs, or the server stops the model. */
+  ends?: "broken" | "never" | "refused";
+}
+
+export interface StrictRequest {
+  dialect: Dialect;
+  body: JsonRecord;
+  raw: string;
+  /** The times when the request had arrived and when its answer was complete. */
+  at: number;
+  answeredAt?: number;
+}
+
+/** The context size that the harness is told, in tokens. */
+const WINDOW = 128_000;
+
+/** `answer` returns the model's answer to the n-th request, or a status that refuses it. */
+export async function startStrictModel(
+  answer: (request: StrictRequest, count: number) => StrictAnswer | number,
+  window = WINDOW,
+) {
+  const requests: StrictRequest[] = [];
+  const refused: string[] = [];
+  const server = createServer(async (request, response) => {
+    const chunks: Buffer[] = [];
+    for await (const chunk of request) chunks.push(chunk);
+    const at = performance.now();
+    const raw = Buffer.concat(chunks).toString();
+    const dialect = str(/(messages|completions|responses)$/.exec(str(request.url))?.[1]) as Dialect;
+    const asked: StrictRequest = { dialect, body: JSON.parse(raw), raw, at };
+    const faults = FAULTS[dialect](asked.body);
+    if (/\\ud[89ab]../.test(raw)) faults.push("the JSON holds half a character");
+    // About four characters make a token.
+    if (raw.length / 4 > window) faults.push(`This model's maximum context length is ${window} tokens`);
+    refused.push(...faults.map((fault) => `request ${requests.length} (${dialect}): ${fault}`));
+    const said = faults.length > 0 ? 400 : answer(asked, requests.push(asked) - 1);
+    if (typeof said === "number") {
+      response.writeHead(said, { "content-type": "application/json", "retry-after": "0" });
+      response.end(JSON.stringify({ error: { message: faults[0] ?? "Come back later" } }));
+      return;
+    }
+    response.writeHead(200, { "content-type": "text/event-stream" });
+    EVENTS[dialect](said, (event) => send(response, event), Math.ceil((raw.length / 4) * (WINDOW / window)));
+    if (said.ends === "broken") setTimeout(() => response.destroy(), 20);
+    else if (said.ends !== "never") {
+      response.end(() => {
+        asked.answeredAt = performance.now();
+      });
+    }
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  return {
+    baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
+    requests,
+    /** The errors found in requests. */
+    refused,
+    async close() {
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+}
+
+function send(response: ServerResponse, event: JsonRecord): void {
+  response.write(`data: ${JSON.stringify(event)}\n\n`);
+}
+
+const records = (value: unknown): JsonRecord[] => (asArray(value) ?? []).map((one) => asRecord(one) ?? {});
+
+const FAULTS: Record<Dialect, (body: JsonRecord) => string[]> = {
+  messages({ messages, tools }) {
+    const faults: string[] = [];
+    const ids = new Set<unknown>();
+    let open = new Set<unknown>();
+    const turns = records(messages);
+    for (const [index, { role, content }] of turns.entries()) {
+      const blocks = records(content);
+      if (role !== (index % 2 === 0 ? "user" : "assistant")) faults.push("the roles must alternate");
+      const results = blocks.filter(({ type }) => type === "tool_result");
+      if (results.length !== open.size || !results.every(({ tool_use_id: id }) => open.has(id))) {
+        faults.push("tool_use without tool_result immediately after, or the reverse");
+      }
+      if (blocks.slice(0, results.length).some(({ type }) => type !== "tool_result")) {
+        faults.push("results come first");
+      }
+      open = new Set(blocks.flatMap(({ type, id }) => (type === "tool_use" ? [id] : [])));
+      for (const id of open) if (ids.has(id) || !/^[\w-]+$/.test(str(id))) faults.push(`the id ${id}`);
+      for (const id of open) ids.add(id);
+      faults.push(...blocks.flatMap(({ type, name }) => (type === "tool_use" ? nameFault(name) : [])));
+      for (const part of [...blocks, ...results.flatMap((result) => records(result.content))]) {
+        if (part.type === "text" && str(part.text).trim() === "") faults.push("texts must be non-empty");
+        if (part.type === "thinking" && !part.signature) faults.push("a thought without signature");
+        const source = asRecord(part.source);
+        if (source) faults.push(...pictureFault(str(source.media_type), str(source.data)));
+      }
+    }
+    if (turns.at(-1)?.role !== "user") faults.push("no server goes on with its own words");
+    return [...faults, ...records(tools).flatMap((tool) => toolFault(tool.name, tool.input_schema))];
+  },
+  completions({ messages, tools }) {
+    const faults: string[] = [];
+    let open = new Set<unknown>();
+    const said = records(messages).slice(1);
+    for (const [index, message] of said.entries()) {
+      if (message.role === "tool") {
+        if (!open.delete(message.tool_call_id)) faults.push("a result without its call");
+        continue;
+      }
+      if (open.size > 0) faults.push("tool_calls must be followed by their results");
+      if (message.role === said[index - 1]?.role) faults.push("the roles must alternate");
+      const calls = records(message.tool_calls);
+      open = new Set(calls.map(({ id }) => id));
+      faults.push(...calls.flatMap((call) => nameFault(asRecord(call.function)?.name)));
+      if (message.role === "assistant" && calls.length === 0 && !message.content) faults.push("no content");
+      for (const part of records(asArray(message.content))) {
+        const [, type = "", data = ""] =
+          /^data:(.+?);base64,(.*)$/s.exec(str(asRecord(part.image_url)?.url)) ?? [];
+        if (part.type === "image_url") faults.push(...pictureFault(type, data));
+      }
+    }
+    if (open.size > 0 || said.at(-1)?.role === "assistant") faults.push("the last word is the model's");
+    return [
+      ...faults,
+      ...records(tools).flatMap((tool) => {
+        const { name, parameters } = asRecord(tool.function) ?? {};
+        return toolFault(name, parameters);
+      }),
+    ];
+  },
+  responses({ input, tools }) {
+    const faults: string[] = [];
+    const items = records(input);
+    const idsOf = (kind: string) => items.flatMap((item) => (item.type === kind ? [str(item.call_id)] : []));
+    const [calls, results] = [idsOf("function_call"), idsOf("function_call_output")];
+    if (new Set(calls).size !== calls.length || calls.some((id) => id.length > 64)) faults.push("call ids");
+    if (calls.toSorted().join() !== results.toSorted().join()) faults.push("calls and results differ");
+    for (const [index, item] of items.entries()) {
+      if (item.type === "function_call") faults.push(...nameFault(item.name));
+      const next = items[index + 1];
+      if (item.type === "reasoning" && next?.type !== "function_call" && next?.role !== "assistant") {
+        faults.push("reasoning without its required following item");
+      }
+      for (const part of records(asArray(item.output))) {
+        const [, type = "", data = ""] = /^data:(.+?);base64,(.*)$/s.exec(str(part.image_url)) ?? [];
+        if (part.type === "input_image") faults.push(...pictureFault(type, data));
+      }
+    }
+    return [...faults, ...records(tools).flatMap((tool) => toolFault(tool.name, tool.parameters))];
+  },
+};
+
+function pictureFault(type: string, data: string): string[] {
+  const found = sniffImageMime(Buffer.from(data, "base64"));
+  return found === type ? [] : [`a picture said to be ${type} is ${found}`];
+}
+
+const nameFault = (name: unknown) => (/^[\w-]{1,64}$/.test(str(name)) ? [] : [`the name ${name}`]);
+
+function toolFault(name: unknown, schema: unknown): string[] {
+  const { type, properties, anyOf, oneOf, allOf } = asRecord(schema) ?? {};
+  const isPlain = type === "object" && properties && !anyOf && !oneOf && !allOf;
+  return [...nameFault(name), ...(isPlain ? [] : ["a schema that is no plain object"])];
+}
+
+type Tell = (event: JsonRecord) => void;
+
+const EVENTS: Record<Dialect, (answer: StrictAnswer, tell: Tell, tokens: number) => void> = {
+  messages({ thought, text, calls = [], ends }, tell, input_tokens) {
+    let index = 0;
+    const block = (content_block: JsonRecord, ...deltas: JsonRecord[]) => {
+      tell({ type: "content_block_start", index, content_block });
+      for (const delta of deltas) tell({ type: "content_block_delta", index, delta });
+      tell({ type: "content_block_stop", index: index++ });
+    };
+    tell({ type: "message_start", message: { usage: { input_tokens, output_tokens: 1 } } });
+    if (thought) {
+      const signature = { type: "signature_delta", signature: "signed" };
+      block({ type: "thinking", thinking: "" }, { type: "thinking_delta", thinking: thought }, signature);
+    }
+    if (text) block({ type: "text", text: "" }, { type: "text_delta", text });
+    if (ends === "refused") tell({ type: "message_delta", delta: { stop_reason: "refusal" } });
+    if (ends) return;
+    for (const { id, name, args } of calls) {
+      const partial_json = JSON.stringify(args);
+      block({ type: "tool_use", id, name, input: {} }, { type: "input_json_delta", partial_json });
+    }
+    tell({ type: "message_delta", delta: { stop_reason: "end_turn" }, usage: { output_tokens: 20 } });
+    tell({ type: "message_stop" });
+  },
+  completions({ thought, text, calls = [], ends }, tell, prompt_tokens) {
+    const piece = (delta: JsonRecord, finish_reason: string | null = null) => {
+      tell({ choices: [{ index: 0, delta, finish_reason }] });
+    };
+    if (thought) piece({ reasoning_content: thought });
+    if (text) piece({ content: text });
+    if (ends === "refused") piece({}, "content_filter");
+    if (ends) return;
+    // Some servers number all calls 0.
+    for (const { id, name, args } of calls) {
+      piece({ tool_calls: [{ index: 0, id, function: { name, arguments: JSON.stringify(args) } }] });
+    }
+    piece({}, "stop");
+    tell({ choices: [], usage: { prompt_tokens, completion_tokens: 20 } });
+  },
+  responses({ thought, text, calls = [], ends }, tell, input_tokens) {
+    let output_index = 0;
+    const item = (done: JsonRecord, ...deltas: JsonRecord[]) => {
+      tell({ type: "response.output_item.added", output_index, item: done });
+      for (const delta of deltas) tell({ output_index, ...delta });
+      tell({ type: "response.output_item.done", output_index: output_index++, item: done });
+    };
+    if (thought) {
+      const delta = { type: "response.reasoning_summary_text.delta", delta: thought };
+      item({ type: "reasoning", id: "rs", summary: [], encrypted_content: "sealed" }, delta);
+    }
+    if (text) item({ type: "message" }, { type: "response.output_text.delta", delta: text });
+    const incomplete_details = { reason: "content_filter" };
+    if (ends === "refused") tell({ type: "response.incomplete", response: { incomplete_details } });
+    if (ends) return;
+    for (const { id, name, args } of calls) {
+      const call = { type: "function_call", id, call_id: id, name, status: "completed" };
+      item({ ...call, arguments: JSON.stringify(args) });
+    }
+    tell({ type: "response.completed", response: { usage: { input_tokens, output_tokens: 20 } } });
+  },
+};

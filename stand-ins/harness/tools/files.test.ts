@@ -1,0 +1,117 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, test } from "vitest";
+import { temporaryFolder } from "../../../src/host/files/temporary-folder.fixture.ts";
+import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
+import { type ToolResult, textOf } from "../conversation/records.ts";
+import { type CallSurroundings, NATIVE_TOOLS } from "./native-tools.ts";
+
+/** Creates a folder with these files, and the tools that work in it. */
+function workIn(files: Record<string, string | Buffer>) {
+  const cwd = temporaryFolder();
+  const known = new Map<unknown, unknown>();
+  const put = (name: string, content: string | Buffer) => {
+    mkdirSync(dirname(join(cwd, name)), { recursive: true });
+    writeFileSync(join(cwd, name), content);
+  };
+  for (const [name, content] of Object.entries(files)) put(name, content);
+  const surroundings = {
+    ...{ cwd, images: false, signal: new AbortController().signal },
+    known: (file: string) => known.get(file),
+  } as CallSurroundings;
+  const call = async (name: string, args: JsonRecord): Promise<ToolResult> => {
+    const result = (await NATIVE_TOOLS.find((tool) => tool.name === name)?.run(
+      args,
+      surroundings,
+    )) as ToolResult;
+    if (result.details?.digest) known.set(result.details.resolvedPath, result.details.digest);
+    return result;
+  };
+  const said = async (name: string, args: JsonRecord) => textOf((await call(name, args)).content);
+  return { cwd, put, said, bytes: (name: string) => readFileSync(join(cwd, name)) };
+}
+
+const latin = (text: string) => Buffer.from(text, "latin1");
+const utf16 = (text: string) => Buffer.from(`\uFEFF${text}`, "utf16le");
+
+test.each<[string, Buffer, string, string, Buffer]>([
+  ["ISO-8859-1", latin("ação\nber\n"), "ber", "é", latin("ação\né\n")],
+  ["Windows-1252", latin("\x80 5\nber\n"), "ber", "€", latin("\x80 5\n\x80\n")],
+  ["UTF-16", utf16("olá\nber\n"), "ber", "→", utf16("olá\n→\n")],
+  ["a byte order mark", Buffer.from("\uFEFFolá"), "olá", "oi", Buffer.from("\uFEFFoi")],
+  ["Windows line ends", Buffer.from("a\r\nb\r\nc"), "a\nb", "1\n2\n3", Buffer.from("1\r\n2\r\n3\r\nc")],
+])("a changed file keeps %s", async (_, before, old_text, new_text, after) => {
+  const { said, bytes } = workIn({ "a.txt": before });
+  expect(await said("edit", { path: "a.txt", old_text, new_text })).toMatch(/^Changed/);
+  expect(bytes("a.txt")).toEqual(after);
+});
+
+test("a whole new text takes the form of the old one, or is refused", async () => {
+  const { said, bytes } = workIn({ "a.txt": latin("ação\r\nfim\r\n") });
+  expect(await said("read", { path: "a.txt" })).toBe("ação\nfim");
+  await said("write", { path: "a.txt", content: "só\nisto" });
+  expect(bytes("a.txt")).toEqual(latin("só\r\nisto\r\n"));
+  await expect(said("write", { path: "a.txt", content: "→" })).rejects.toThrow(
+    'ISO-8859-1, which has no "→"',
+  );
+  expect(bytes("a.txt")).toEqual(latin("só\r\nisto\r\n"));
+});
+
+test("nothing is replaced that the model doesn't know as it is", async () => {
+  const { said, put, bytes } = workIn({ "a.txt": "mine\n" });
+  expect(await said("write", { path: "a.txt", content: "x" })).toMatch(/read it/);
+  await said("read", { path: "a.txt" });
+  put("a.txt", "mine\nand more\n");
+  expect(await said("write", { path: "a.txt", content: "x" })).toMatch(/has changed since/);
+  // The edit succeeds, but the model still doesn't know the rest of the file.
+  expect(await said("edit", { path: "a.txt", old_text: "mine", new_text: "ours" })).toMatch(/^Changed/);
+  expect(await said("write", { path: "a.txt", content: "x" })).toMatch(/has changed since/);
+  expect(String(bytes("a.txt"))).toBe("ours\nand more\n");
+});
+
+test("a pipe, which may never end, is not read", async () => {
+  const { cwd, said } = workIn({});
+  execFileSync("mkfifo", [join(cwd, "pipe")]);
+  await expect(said("read", { path: "pipe" })).rejects.toThrow(/no regular file/);
+});
+
+test("a search finds what there is, but for what is ignored", async () => {
+  const needle = "uma agulha: ação\n";
+  const { cwd, said } = workIn({
+    ...{ ".gitignore": "dist\n", "dist/a.js": needle, "src/a.ts": needle, "src/old.pas": latin(needle) },
+    ...{ "lib/x.ts": needle, "lib/.gitignore": "tmp\n", "lib/tmp/x.ts": needle },
+  });
+  for (const folder of [cwd, join(cwd, "lib")]) execFileSync("git", ["init", "--quiet"], { cwd: folder });
+  symlinkSync("src/a.ts", join(cwd, "link.ts"));
+  const places = async (args: JsonRecord) =>
+    (await said("grep", args))
+      .split("\n")
+      .map((line) => line.split(":")[0])
+      .sort();
+  expect(await places({ pattern: "agulha" })).toEqual(["lib/x.ts", "src/a.ts", "src/old.pas"]);
+  expect(await said("grep", { pattern: "a[çc]ão", files: "*.pas" })).toBe("src/old.pas:1: uma agulha: ação");
+  expect(await places({ pattern: "AÇÃO", ignore_case: true, files: "**/*.ts" })).toEqual([
+    "lib/x.ts",
+    "src/a.ts",
+  ]);
+  expect(await places({ pattern: "agulha", path: "dist" })).toEqual(["dist/a.js"]);
+  expect(await places({ pattern: "agulha", path: "link.ts" })).toEqual(["src/a.ts"]);
+  expect((await said("glob", { pattern: "*.{ts,js}" })).split("\n").sort()).toEqual([
+    "lib/x.ts",
+    "link.ts",
+    "src/a.ts",
+  ]);
+  await expect(said("grep", { pattern: "(" })).rejects.toThrow(/parenthes/);
+});
+
+test("outside of repositories each folder's own list of what it ignores holds", async () => {
+  const { said } = workIn({
+    "a/.gitignore": "dist\n",
+    "a/dist/x.js": "needle",
+    "a/x.js": "needle",
+    "a/empty.js": "",
+  });
+  expect(await said("grep", { pattern: "needle" })).toBe("a/x.js:1: needle");
+  expect((await said("glob", { pattern: "**/*.js" })).split("\n").sort()).toEqual(["a/empty.js", "a/x.js"]);
+});

@@ -1,0 +1,103 @@
+import { isUtf8 } from "node:buffer";
+import { createHash } from "node:crypto";
+import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+
+const MAX_FILE_BYTES = 32 * 1024 * 1024;
+
+/** The text of a file and how it is encoded, so that a change keeps the encoding. */
+export interface TextFile {
+  text: string;
+  bytes: Buffer;
+  encoding: Encoding;
+  /** The byte order mark at the beginning of some files. */
+  mark: string;
+}
+
+type Encoding = "utf-8" | "utf-16le" | "utf-16be" | "windows-1252" | "iso-8859-1";
+
+export function readBytes(file: string): Buffer {
+  const status = statSync(file);
+  // Reading a pipe or a device might never end.
+  if (!status.isFile()) throw new Error("This is no regular file.");
+  if (status.size > MAX_FILE_BYTES) throw new Error("The file is too large: use a command.");
+  return readFileSync(file);
+}
+
+export function readTextFile(file: string): TextFile {
+  return asText(readBytes(file));
+}
+
+export function asText(bytes: Buffer): TextFile {
+  const encoding = encodingOf(bytes);
+  if (!encoding.startsWith("utf-16") && bytes.subarray(0, 8192).includes(0)) {
+    throw new Error("The file is no text.");
+  }
+  const text = encoding.startsWith("utf")
+    ? new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes)
+    : westernText(bytes);
+  const mark = text.startsWith("\uFEFF") ? "\uFEFF" : "";
+  return { text: text.slice(mark.length), bytes, encoding, mark };
+}
+
+/** Writes `text` in the file's previous encoding, if it existed; returns the hash of the new content. */
+export function writeTextFile(file: string, text: string, before?: TextFile): string {
+  const bytes = before ? encoded(before.mark + text, before.encoding) : Buffer.from(text);
+  try {
+    writeFileSync(file, bytes);
+  } catch (error) {
+    // The disk may be full and the file incomplete, so restore it.
+    if (before) writeFileSync(file, before.bytes);
+    else rmSync(file, { force: true });
+    throw error;
+  }
+  return digestOf(bytes);
+}
+
+export function digestOf(bytes: Buffer): string {
+  return createHash("sha256").update(bytes).digest("base64");
+}
+
+/** Decodes bytes of unknown encoding, such as a line of another program's output. */
+export function textOfBytes(bytes: Buffer): string {
+  return isUtf8(bytes) ? bytes.toString() : westernText(bytes);
+}
+
+function encodingOf(bytes: Buffer): Encoding {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le";
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return "utf-16be";
+  if (isUtf8(bytes)) return "utf-8";
+  return bytes.some((byte) => isNewer(byte)) ? "windows-1252" : "iso-8859-1";
+}
+
+/** The bytes for which Windows-1252 has characters that ISO-8859-1 lacks. All others are the same in both. */
+const isNewer = (byte: number) => byte >= 0x80 && byte < 0xa0;
+const NEWER = "€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ";
+
+const westernText = (bytes: Buffer) =>
+  bytes.toString("latin1").replace(/[\x80-\x9f]/g, (sign) => NEWER.charAt(sign.charCodeAt(0) - 0x80));
+
+/** The byte of a character in Windows-1252; -1 if it has none. */
+export function westernByte(character: string): number {
+  const place = NEWER.indexOf(character);
+  if (place >= 0) return 0x80 + place;
+  const code = character.charCodeAt(0);
+  return code < 0x80 || (code >= 0xa0 && code < 0x100) ? code : -1;
+}
+
+function encoded(text: string, encoding: Encoding): Buffer {
+  if (encoding === "utf-8") return Buffer.from(text);
+  if (encoding === "utf-16le") return Buffer.from(text, "utf16le");
+  if (encoding === "utf-16be") return Buffer.from(text, "utf16le").swap16();
+  const bytes = Buffer.alloc(text.length);
+  for (let index = 0; index < text.length; index++) {
+    const byte = westernByte(text.charAt(index));
+    if (byte < 0 || (encoding === "iso-8859-1" && isNewer(byte))) {
+      const character = String.fromCodePoint(text.codePointAt(index) ?? 0);
+      throw new Error(
+        `The file is written in ${encoding.toUpperCase()}, which has no "${character}": do without it, or convert the file first.`,
+      );
+    }
+    bytes[index] = byte;
+  }
+  return bytes;
+}
