@@ -1,7 +1,7 @@
 /**
- * What the shell layer offers to the application. Methods that need no answer return at once and are carried
- * out in order; state such as `bounds` is the layer's last known copy. Every `on…` returns the function that
- * removes the listener. On a destroyed object reads give the last value and commands do nothing, except
+ * The interface between the shell layer and the application. Methods that need no answer return at once and are
+ * carried out in order. State such as `bounds` is the layer's last known copy. Every `on…` returns a function that
+ * removes the listener. On a destroyed object, properties keep their last value and commands do nothing, except
  * `Page.send`, which throws.
  */
 export type Remove = () => void;
@@ -27,11 +27,16 @@ export interface Shell {
   readonly version: string;
   readonly packaged: boolean;
   readonly folders: ShellFolders;
-  /** Who draws the upper edge of a main window: the page all of it, or the system buttons into the page's corner. */
+  /**
+   * "page": the page draws the title bar of a main window. "inset": the system puts its buttons into the corner of
+   * the page.
+   */
   readonly titleBar: "page" | "inset";
-  /** The desktop has the window's buttons at the left, over the page's title bar. Known once the shell has started. */
+  /** Whether the window's buttons are at the left, over the page's title bar. Known once the shell has started. */
   readonly leftButtons: boolean;
-  /** From then on windows can be opened, and `home`, the screens and the system's colours are known. */
+  /** The character on the key left of "1", which is not "`" on every keyboard. Known once the shell has started. */
+  readonly keyBesideOne: string;
+  /** Once this settles, windows can be opened, and `home`, the screens and the system's colours are known. */
   readonly started: Promise<void>;
   /** Address of the workbench document `index.html`, without query and fragment. */
   readonly home: string;
@@ -41,32 +46,35 @@ export interface Shell {
   readonly system: SystemServices;
   readonly notifications: Notifications;
   readonly theme: Theme;
-  /** Answers at once; the page loads as soon as the window stands. */
+  /** Returns at once; the page loads as soon as the window exists. */
   openWindow(options: WindowOptions): ShellWindow;
-  /** Those not destroyed. */
+  /** All windows that aren't destroyed. */
   windows(): ShellWindow[];
-  /** Tab pages belong to no window here. */
+  /** The window of a page; undefined for pages in tabs. */
   windowOf(page: object): ShellWindow | undefined;
-  /** "persist:<name>" is kept on disk, any other name lives in memory. */
+  /** "persist:<name>" is stored on disk, any other name only in memory. */
   partition(name: string): Partition;
-  /** The primary display's first. */
+  /** The work areas of all screens, the primary one first. */
   workAreas(): Rect[];
   createTray(options: TrayOptions): Tray;
-  /** Whether the desktop shows such an icon now: some have no place for any, and then nothing leads back to a window. */
+  /** Whether the desktop shows tray icons now. Where it doesn't, a hidden window can't be reached through one. */
   hasTrayIcon(): boolean;
-  /** Nothing on Windows, which shows no number: flash the window there. */
+  /** Does nothing on Windows, which can't show a number: flash the window there. */
   setBadge(count: number): void;
   onPower(listener: (event: "suspend" | "resume") => void): Remove;
   onAllWindowsClosed(listener: () => void): Remove;
-  /** Any window of the application. */
+  /** Tells when any window of the application gets the focus. */
   onFocus(listener: (window: ShellWindow) => void): Remove;
-  /** The application is started once more. Answers true when this process has shown itself instead. */
+  /**
+   * `shows` is called when the application is started again. It returns true if this process has shown a window
+   * instead.
+   */
   onSecondStart(shows: () => boolean): void;
-  /** The listener calls `hold` to keep the application running; whoever holds ends it with `exit`. */
+  /** A listener calls `hold` to keep the application running, and must then end it with `exit`. */
   onQuitRequest(listener: (hold: () => void) => void): Remove;
-  /** Asks the listeners first; SIGINT, SIGTERM and SIGHUP do the same. */
+  /** Ends the application unless a listener holds it. SIGINT, SIGTERM and SIGHUP do the same. */
   quit(): void;
-  /** Closes the browser and ends the process, asks nobody. Nothing runs after it. */
+  /** Closes the browser and ends the process without asking the listeners. No code runs after it. */
   exit(code: number): Promise<never>;
 }
 
@@ -78,12 +86,12 @@ export interface ShellFolders {
 
 export interface WindowOptions {
   url: string;
-  /** Text of the page bridge script, which finds `port`, a `BridgePort`. */
+  /** The text of the page bridge script, which can use `port`, a `BridgePort`. */
   bridge: string;
   bounds: { x?: number; y?: number; width: number; height: number };
   minWidth?: number;
   minHeight?: number;
-  /** Where the page draws its title bar: what lies right of `left` moves the window. In CSS pixels of the page. */
+  /** The page's title bar. The part right of `left` moves the window. In CSS pixels of the page. */
   strip?: { left: number; height: number };
   /** A panel is a plain surface without window buttons. */
   kind?: "main" | "panel";
@@ -91,7 +99,7 @@ export interface WindowOptions {
 }
 
 export interface WindowEvents {
-  /** About to close: `bounds` are the last ones. */
+  /** Sent before the window closes, when `bounds` has its final value. */
   close: undefined;
   closed: undefined;
   focus: undefined;
@@ -112,7 +120,7 @@ export interface ShellWindow {
   readonly bounds: Rect;
   readonly contentSize: Size;
   setBounds(bounds: Partial<Rect>): void;
-  /** Without focus when `focus` is false. */
+  /** With `focus` false the window doesn't take the keyboard. */
   show(focus?: boolean): void;
   hide(): void;
   minimize(): void;
@@ -122,7 +130,7 @@ export interface ShellWindow {
   leaveFullScreen(): void;
   flash(): void;
   close(): void;
-  /** Hidden at first, above the page. */
+  /** Adds a tab above the page, hidden at first. */
   addTab(partition: Partition): TabView;
   on(event: keyof WindowEvents, listener: () => void): Remove;
 }
@@ -130,30 +138,30 @@ export interface ShellWindow {
 export type EditAction =
   "undo" | "redo" | "cut" | "copy" | "paste" | "pasteAndMatchStyle" | "delete" | "selectAll";
 
-/** The same object across reloads. */
+/** Stays the same object when the page is reloaded. */
 export interface Page {
   readonly id: number;
   readonly destroyed: boolean;
   readonly url: string;
   readonly title: string;
   readonly focused: boolean;
-  /** Rejects with the engine's text ("net::ERR_ABORTED", …). */
+  /** Rejects with the engine's message ("net::ERR_ABORTED", …). */
   load(url: string): Promise<void>;
   reload(): void;
   stop(): void;
   focus(): void;
-  /** One-way, host to page. */
+  /** Sends a message from the host to the page, without an answer. */
   send(channel: string, value?: unknown): void;
   /**
-   * Hands over bytes beside the messages, which large ones would hold up. Answers the number under which the page takes
+   * Sends bytes separately, since large ones would delay the messages. Returns the number with which the page fetches
    * them.
    */
   sendBytes(bytes: Uint8Array): Promise<number>;
   edit(action: EditAction): void;
-  /** Reads the selected text aloud, in place of what was read; or only ends that. */
+  /** Reads the selected text aloud instead of an earlier one; with false it only stops. */
   speak(isWanted: boolean): void;
   zoom(step: "in" | "out" | "reset"): void;
-  /** From then on nothing loads that the rules refuse. */
+  /** From now on the page can't load anything that the rules refuse. */
   guard(rules: NavigationRules): void;
   on<E extends keyof PageEvents>(event: E, listener: (event: PageEvents[E]) => void): Remove;
 }
@@ -164,26 +172,30 @@ export interface NavigationRequest {
   redirect: boolean;
 }
 
-/** Both are asked before anything is fetched, redirects included. */
+/** Both are called before anything is fetched, also for redirects. */
 export interface NavigationRules {
   allow(request: NavigationRequest): boolean;
-  /** The new window itself is always refused. */
+  /** Reports the address of a new window, which is never opened. */
   newWindow(url: string): void;
 }
 
 export interface PageEvents {
   destroyed: undefined;
-  /** "crashed": this page alone, and it stays empty until it is loaded; else it comes back by itself. */
+  /**
+   * After "crashed" the page stays empty until it is loaded again; after any other reason it comes back by itself.
+   */
   rendererGone: { reason: string };
   unresponsive: undefined;
   responsive: undefined;
   navigationStart: { url: string; mainFrame: boolean; sameDocument: boolean };
   committed: { url: string; mainFrame: boolean; sameDocument: boolean };
-  /** True at the start of a load, false at its end. */
+  /** True when a load begins, false when it ends. */
   loading: boolean;
   /** `code` is −3 for an aborted load, else −2. */
   loadFailed: { code: number; description: string; url: string; mainFrame: boolean };
   title: string;
+  /** The page had unsaved text and was not left. */
+  kept: undefined;
 }
 
 export interface TabView {
@@ -191,22 +203,22 @@ export interface TabView {
   readonly history: { canGoBack: boolean; canGoForward: boolean };
   /** In CSS pixels of the window's page. */
   setBounds(bounds: Rect): void;
-  /** "painted" is unseen but drawn: for captures and while an action runs. */
+  /** A "painted" tab is invisible but still drawn, for screenshots and while an action runs. */
   setState(state: "shown" | "painted" | "hidden"): void;
   go(direction: "back" | "forward"): void;
   close(): void;
-  /** `scale` shrinks the picture, `quality` is that of a JPEG, 0 to 100. */
+  /** `scale` reduces the picture's size; `quality` is that of the JPEG, 0 to 100. */
   capture(options: { scale: number; quality: number }): Promise<TabPicture>;
   /**
-   * Presses for which the rule answers true are withheld from the page and told to `pressed`. The rule's source
-   * text runs in the tab: it may use its argument only.
+   * Key presses for which the rule returns true don't reach the page but are passed to `pressed`. The rule's source
+   * text runs in the tab, so it may use only its argument.
    */
   forwardKeys(rule: (press: KeyPress) => boolean, pressed: (press: KeyPress) => void): void;
   debugger(): TabDebugger;
 }
 
 export interface TabPicture {
-  /** In base64. */
+  /** Encoded in base64. */
   jpeg: string;
   width: number;
   height: number;
@@ -225,7 +237,7 @@ export interface KeyPress {
 
 export type ProtocolValue = Record<string, unknown>;
 
-/** A protocol session of its own; others on the same tab do not disturb it. */
+/** A separate protocol session, which others on the same tab don't disturb. */
 export interface TabDebugger {
   readonly attached: boolean;
   attach(): Promise<void>;
@@ -244,11 +256,11 @@ export interface Cookie {
   secure: boolean;
   httpOnly: boolean;
   sameSite: "no_restriction" | "lax" | "strict" | "unspecified";
-  /** Seconds since 1970; without it the cookie lasts as long as the browser runs. */
+  /** Seconds since 1970; without it the cookie lasts until the browser ends. */
   expirationDate?: number;
 }
 
-/** Permissions and downloads are always denied. */
+/** The cookies and storage that tabs share. Permissions and downloads are always refused. */
 export interface Partition {
   readonly name: string;
   setCookie(cookie: Cookie): Promise<void>;
@@ -262,25 +274,25 @@ export interface Sender {
   mainFrame: boolean;
 }
 
-/** The host's end of the channels that `BridgePort` opens in a page. */
+/** The host's side of the channels that pages reach through `BridgePort`. */
 export interface Channels {
-  /** Request and reply; a rejection reaches the page with its message. */
+  /** Answers requests; if `answer` rejects, the page gets the error's message. */
   handle(channel: string, answer: (from: Sender, value: unknown) => unknown): Remove;
-  /** One-way. */
+  /** Receives messages that get no answer. */
   listen(channel: string, listener: (from: Sender, value: unknown) => void): Remove;
-  /** Synchronous: the page stands still meanwhile, so `answer` must not wait. */
+  /** Answers synchronous requests. The page is blocked meanwhile, so `answer` must not wait. */
   answer(channel: string, answer: (from: Sender) => unknown): Remove;
 }
 
-/** What the page bridge script finds as `port`. */
+/** The object that the page bridge script gets as `port`. */
 export interface BridgePort {
   request(channel: string, value?: unknown): Promise<unknown>;
   send(channel: string, value?: unknown): void;
   ask(channel: string): unknown;
   listen(channel: string, listener: (value: unknown) => void): Remove;
-  /** Path of a file that the user picked or dropped; "" for one that has none. */
+  /** The path of a file that the user has picked or dropped; "" if it has none. */
   filePath(file: unknown): Promise<string>;
-  /** What came by `sendBytes`, once. */
+  /** The bytes from `sendBytes`; they can be fetched only once. */
   takeBytes(id: number): ArrayBuffer | undefined;
 }
 
@@ -302,45 +314,50 @@ export interface MenuAction {
   enabled?: boolean;
   /** Address of a picture, "data:…". */
   icon?: string;
-  /** Shown beside the label, as in "CmdOrCtrl+Shift+K". */
+  /** The shortcut shown beside the label, such as "CmdOrCtrl+Shift+K". */
   keys?: string;
-  /** Pressing `keys` runs the item; only for items of the application menu. */
+  /** Whether pressing `keys` runs the item; only for items of the application menu. */
   claimsKeys?: boolean;
   run?: () => void;
 }
 
 export type MenuItem = MenuSeparator | Submenu | MenuAction;
 
-/** The names that the page shows in a row: from an open menu one goes on to the others by pointer or arrow. */
+/** The names of a menu bar in the page. From an open menu the pointer or an arrow key leads to the others. */
 export interface MenuBar {
   names: { left: number; right: number }[];
-  /** Whose menu is open. */
+  /** The name whose menu is open. */
   current: number;
-  /** The menu is closed, and this one is wanted. */
+  /** Called after the open menu has closed, to open this one. */
   go(name: number): void;
 }
 
 export interface Menus {
-  /** Its claimed keys work in every window. Standard actions are items whose `run` calls Page and ShellWindow. */
+  /**
+   * Sets the application menu, whose `claimsKeys` shortcuts work in every window. Standard actions are items whose
+   * `run` calls Page and ShellWindow.
+   */
   setApplicationMenu(menus: MenuItem[]): void;
-  /** In CSS pixels of the window's page. Runs the picked item and answers its id, or null. */
+  /**
+   * Shows a menu at a position in CSS pixels of the window's page. Runs the picked item and returns its id, or null.
+   */
   popup(window: ShellWindow, items: MenuItem[], at: Point, bar?: MenuBar): Promise<string | null>;
   spellChecker: SpellChecker;
 }
 
 export interface SpellChecker {
   dictionaries(): string[];
-  /** Null switches it off. A change holds from the next start. */
+  /** Sets the language, or switches the spell-checker off with null. A change takes effect at the next start. */
   use(language: string | null): void;
 }
 
 export interface TrayImage {
-  /** Side in points; the bitmap has `size` × `scale` pixels a side. */
+  /** The side length in points; the bitmap's side has `size` × `scale` pixels. */
   size: number;
   scale: number;
-  /** One byte a pixel, row by row. */
+  /** One byte for each pixel, row by row. */
   alpha: Uint8Array;
-  /** The system may tint it. */
+  /** Whether the system may tint the icon. */
   template: boolean;
 }
 
@@ -348,14 +365,14 @@ export interface TrayOptions {
   icon: TrayImage;
   tooltip: string;
   menu: MenuItem[];
-  /** All zero when the system does not tell where the icon stands. */
+  /** `at` is all zero when the system doesn't tell the icon's position. */
   clicked(at: Rect): void;
-  /** The system showed it, and will not show it again. */
+  /** The system showed the icon before, but can't show it any more. */
   lost?(): void;
 }
 
 export interface Tray {
-  /** Tells the desktop only what is another one than before. */
+  /** Only values that differ from the present ones are sent to the desktop. */
   set(change: Partial<Pick<TrayOptions, "icon" | "tooltip" | "menu">>): void;
   dispose(): void;
 }
@@ -379,7 +396,7 @@ export interface Theme {
 }
 
 export interface Dialogs {
-  /** Answers nothing when the user cancels. */
+  /** Returns undefined when the user cancels. */
   openFolder(options: { title: string; message?: string; button?: string }): Promise<string | undefined>;
   saveFile(options: {
     title: string;
@@ -392,7 +409,7 @@ export interface Dialogs {
 
 export interface SystemServices {
   openAddress(url: string): Promise<boolean>;
-  /** "" or the system's error. */
+  /** Returns "" or the system's error message. */
   openPath(path: string): Promise<string>;
   trash(path: string): Promise<void>;
   copyImage(png: Uint8Array): Promise<boolean>;

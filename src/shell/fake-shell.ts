@@ -23,25 +23,25 @@ import type {
 } from "./contract.ts";
 import { Listeners } from "./listeners.ts";
 
-/** One command that the application gave, as in { to: "window 1", name: "setBounds", values: [{ x: 5 }] }. */
+/** A command from the application, such as { to: "window 1", name: "setBounds", values: [{ x: 5 }] }. */
 interface ShellCall {
   to: string;
   name: string;
   values: unknown[];
 }
 
-/** What a test sees of a page: what was sent to it, and the ways to play its user, its script and its engine. */
+/** The test's view of a page: what was sent to it, and methods that simulate its user, its script and its engine. */
 export interface FakePage extends Page {
-  /** Everything that `send` brought, oldest first. */
+  /** Everything sent with `send`, the oldest first. */
   readonly sent: { channel: string; value: unknown }[];
   readonly rules: NavigationRules | undefined;
-  /** Tells the page's listeners; "destroyed", "committed" and "title" also change the page's own state. */
+  /** Sends an event to the page's listeners; "destroyed", "committed" and "title" also change the page's state. */
   happen<E extends keyof PageEvents>(event: E, value: PageEvents[E]): void;
-  /** The page's end of the channels. Fails when nobody handles the channel. */
+  /** These act as the page's side of the channels. Rejects when the channel has no handler. */
   request(channel: string, value?: unknown, mainFrame?: boolean): Promise<unknown>;
   post(channel: string, value?: unknown, mainFrame?: boolean): void;
   ask(channel: string): unknown;
-  /** The page tries to go somewhere: answers whether the guard lets it. */
+  /** Simulates a navigation; returns whether the rules allow it. */
   navigate(request: Partial<NavigationRequest> & { url: string }): boolean;
 }
 
@@ -51,7 +51,7 @@ export interface FakeTab extends TabView {
   readonly bounds: Rect | undefined;
   readonly state: "shown" | "painted" | "hidden";
   history: { canGoBack: boolean; canGoForward: boolean };
-  /** A key press in the tab: answers whether it was withheld from the page. */
+  /** Simulates a key press in the tab; returns whether it was withheld from the page. */
   press(press: Partial<KeyPress> & { key: string }): boolean;
 }
 
@@ -59,7 +59,7 @@ interface FakeWindow extends ShellWindow {
   readonly page: FakePage;
   readonly options: WindowOptions;
   readonly tabs: FakeTab[];
-  /** Plays a window event and changes the state that belongs to it; "closed" destroys the window. */
+  /** Simulates a window event and changes the matching state; "closed" destroys the window. */
   happen(
     event: keyof WindowEvents,
     change?: { bounds?: Rect; fullScreen?: boolean; minimized?: boolean },
@@ -90,7 +90,7 @@ interface FakeShellOptions {
   dark?: boolean;
   dictionaries?: string[];
   notifications?: boolean;
-  /** Answers of the dialogs and of the system, where a test needs others than "cancelled" and success. */
+  /** Replaces answers of the dialogs and the system, which are "cancelled" and success by default. */
   dialogs?: Partial<Dialogs>;
   system?: Partial<SystemServices>;
 }
@@ -100,7 +100,7 @@ export interface FakeShell extends Shell {
   windows(): FakeWindow[];
   openWindow(options: WindowOptions): FakeWindow;
   readonly applicationMenu: MenuItem[];
-  /** Menus that stand open. */
+  /** The open menus. */
   readonly popups: FakePopup[];
   readonly trays: FakeTray[];
   readonly shown: { notification: Notification; click(): void }[];
@@ -110,7 +110,7 @@ export interface FakeShell extends Shell {
   readonly exitCode: number | undefined;
   setDark(dark: boolean): void;
   power(event: "suspend" | "resume"): void;
-  /** As `quit`, and answers whether a listener held the application. */
+  /** Like `quit`, but returns whether a listener holds the application. */
   requestQuit(): boolean;
 }
 
@@ -124,7 +124,7 @@ interface ShellEvents {
 
 type Handler = (from: Sender, value: unknown) => unknown;
 
-/** A shell without a browser, for tests: records what it is told and lets the test play everything else. */
+/** A shell without a browser, for tests. It records all commands and lets the test simulate the rest. */
 export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
   const calls: ShellCall[] = [];
   const events = new Listeners<ShellEvents>();
@@ -428,6 +428,7 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
     folders: { userData: "", resources: "", program: "", ...options.folders },
     titleBar: "page",
     leftButtons: false,
+    keyBesideOne: "`",
     started: Promise.resolve(),
     home: "http://workbench.localhost/index.html",
     channels: {

@@ -53,7 +53,7 @@ describe.skipIf(!browser)("the shell over a browser", () => {
   let site: Server;
   let origin: string;
 
-  /** What the site was asked for. */
+  /** The paths that the site was asked for. */
   const served: (string | undefined)[] = [];
   const drive = async () => {
     await letGo?.();
@@ -68,6 +68,11 @@ describe.skipIf(!browser)("the shell over a browser", () => {
         return reply.writeHead(200, { "cache-control": "max-age=3600" }).end(`asked ${++asked}`);
       }
       if (request.url === "/to-refused") return reply.writeHead(302, { location: "/refused" }).end();
+      if (request.url === "/file")
+        return reply.writeHead(200, { "content-type": "application/zip" }).end("PK");
+      if (request.url === "/closed" && request.headers.authorization !== `Basic ${btoa("ana:key")}`) {
+        return reply.writeHead(401, { "www-authenticate": 'Basic realm="x"' }).end("Closed");
+      }
       if (request.url === "/cookies") return reply.end(request.headers.cookie ?? "none");
       if (request.url === "/worker.js") {
         return reply.writeHead(200, { "content-type": "text/javascript" }).end("postMessage('works')");
@@ -112,7 +117,7 @@ describe.skipIf(!browser)("the shell over a browser", () => {
     });
     const echoed = `port.request("echo", JSON.parse(${JSON.stringify(value)})).then(JSON.stringify)`;
     expect(await page.evaluate(echoed)).toBe(value);
-    // Long ones travel in pieces, which must not divide a character.
+    // Long messages are sent in pieces, which must not divide a character.
     const long = "JSON.stringify('x' + '🙂'.repeat(50_000))";
     expect(await page.evaluate(`port.request("echo", ${long}).then((back) => back === ${long})`)).toBe(true);
     expect(await page.evaluate("port.request('echo').then((value) => typeof value)")).toBe("undefined");
@@ -120,7 +125,7 @@ describe.skipIf(!browser)("the shell over a browser", () => {
     const sent = [randomBytes(60_000).toString("base64"), "short"];
     for (const text of sent) {
       window.page.send("heard", text);
-      // What is sent in one turn would travel together.
+      // Messages sent in the same turn would be combined.
       await new Promise(setImmediate);
     }
     await soon(async () => expect(await page.evaluate("heard")).toEqual(sent));
@@ -174,7 +179,7 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       expect(asked).toContainEqual({ url: `${origin}/away`, mainFrame: true, redirect: false }),
     );
     expect(await page.evaluate("port.request('echo', 'still here')")).toBe("still here");
-    // Whoever waits for the page would otherwise give up a page that stays.
+    // A reported start would make the application treat the page as gone, though it stays.
     expect(started).not.toHaveBeenCalled();
     removeListener();
 
@@ -208,7 +213,7 @@ describe.skipIf(!browser)("the shell over a browser", () => {
 
     await page.evaluate("port.request('echo', 1)");
     expect(open).toHaveBeenCalledTimes(1);
-    // What would reload the window with all that is in it.
+    // These keys would reload the window with everything in it.
     const loads = usable.mock.calls.length;
     await page.keyboard.press("F5");
     await page.keyboard.press("Control+r");
@@ -322,7 +327,7 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       const newWindow = vi.fn();
       tab.page.guard({ newWindow, allow: () => true });
       await tab.page.load(`${origin}/opener`);
-      // A test library that is connected would hold the page.
+      // The page would hang if the test library were still connected.
       await letGo();
       const session = tab.debugger();
       await session.attach();
@@ -344,7 +349,7 @@ describe.skipIf(!browser)("the shell over a browser", () => {
         const expression = `document.body.append(document.createElement("iframe")); new Promise((done) => ${prompt})`;
         return session.send("Runtime.evaluate", { expression, awaitPromise: true });
       };
-      // Whoever writes elsewhere would go on in its field.
+      // While the person types elsewhere, the question is not shown, since their text would go into its field.
       window.page.focus();
       await soon(() => expect(window.page.focused).toBe(true));
       await asks("Your words?");
@@ -358,6 +363,87 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       window.page.focus();
       await soon(() => expect(window.page.focused).toBe(true));
       session.detach();
+      await drive();
+    });
+
+    it("ask before text in them is lost, but not for an agent, and are silent when told so", async () => {
+      const { overlays } = (window as unknown as { frame: Pick<Frame, "overlays"> }).frame;
+      const ask = vi.spyOn(overlays, "ask").mockResolvedValue(null);
+      const kept = vi.fn();
+      tab.page.on("kept", kept);
+      const session = tab.debugger();
+      const detached = () => new Promise<void>((resolve) => session.onDetach(resolve));
+      const write = async () => {
+        await tab.page.load(`${origin}/one`);
+        await letGo();
+        await session.attach();
+        const expression = "onbeforeunload = (event) => event.preventDefault()";
+        await session.send("Runtime.evaluate", { expression, userGesture: true });
+      };
+      await write();
+      const ended = detached();
+      session.detach();
+      await ended;
+      // The person's panel has the keyboard, and hides the page as soon as it navigates.
+      window.page.focus();
+      await soon(() => expect(window.page.focused).toBe(true));
+      tab.page.reload();
+      await soon(() => expect(kept).toHaveBeenCalledTimes(1));
+      tab.setState("hidden");
+      await expect(tab.page.load(`${origin}/two`)).rejects.toThrow("ABORTED");
+      tab.setState("shown");
+      tab.go("back");
+      await soon(() => expect(kept).toHaveBeenCalledTimes(3));
+      expect(tab.page.title).toBe("Site /one");
+      const question = expect.objectContaining({ title: `Leave ${new URL(origin).host}?`, cancel: "Stay" });
+      expect(ask.mock.calls.map(([asked]) => asked)).toEqual([question, question, question]);
+      ask.mockResolvedValue("");
+      await tab.page.load(`${origin}/two`);
+      expect(ask).toHaveBeenCalledTimes(4);
+      await write();
+      await tab.page.load(`${origin}/two`);
+      expect(ask).toHaveBeenCalledTimes(4);
+
+      ask.mockClear().mockResolvedValue(false);
+      tab.page.focus();
+      await soon(() => expect(window.page.focused).toBe(false));
+      for (let time = 0; time < 3; time++) await session.send("Runtime.evaluate", { expression: "alert(1)" });
+      expect(ask).toHaveBeenCalledTimes(1);
+      ask.mockRestore();
+      session.detach();
+      await drive();
+    });
+
+    it("say that a file is not downloaded, and let in who knows the password", async () => {
+      const { overlays } = (window as unknown as { frame: Pick<Frame, "overlays"> }).frame;
+      const ask = vi.spyOn(overlays, "ask").mockResolvedValue("");
+      const titles = () => ask.mock.calls.map(([{ title }]) => title);
+      await tab.page.load(`${origin}/one`);
+      await letGo();
+      // Uses the page's own session, so that the click doesn't count as the agent's.
+      const session = (tab.page as ShellPage).view?.session;
+      tab.page.focus();
+      await soon(() => expect(window.page.focused).toBe(false));
+      for (const link of ["href: '/file'", "href: 'data:,x', download: 'x.txt'"]) {
+        const expression = `Object.assign(document.createElement("a"), { ${link} }).click()`;
+        await session?.send("Runtime.evaluate", { expression, userGesture: true });
+        await soon(() => expect(ask).toHaveBeenCalledTimes(1));
+        expect(titles()).toEqual(["The file wasn't downloaded"]);
+        ask.mockClear();
+      }
+
+      window.page.focus();
+      await soon(() => expect(window.page.focused).toBe(true));
+      ask.mockResolvedValueOnce("ana\nwrong").mockResolvedValueOnce("ana\nkey");
+      await tab.page.load(`${origin}/closed`);
+      // The question waits until the person is in the page: what they type elsewhere must not become the name.
+      expect(ask).not.toHaveBeenCalled();
+      tab.page.focus();
+      await soon(() => expect(tab.page.title).toBe("Site /closed"));
+      expect(titles()).toEqual(Array(2).fill(`Sign in to ${new URL(origin).host}`));
+      ask.mockRestore();
+      window.page.focus();
+      await soon(() => expect(window.page.focused).toBe(true));
       await drive();
     });
 
@@ -408,7 +494,7 @@ describe.skipIf(!browser)("the shell over a browser", () => {
         }),
       );
       expect(await tab.capture({ scale: 0.5, quality: 50 })).toMatchObject({ width: 600, height: 400 });
-      // Given in pixels of the view as it is drawn.
+      // The position is in pixels of the scaled view.
       await session.send("Runtime.evaluate", {
         expression: "onmousedown = (event) => { title = event.clientX }",
       });
@@ -441,7 +527,7 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       await soon(() => expect(pressed).toHaveBeenCalledTimes(1));
       await session.attach();
       const seen = await session.send("Runtime.evaluate", { expression: "seen.join()" });
-      // Only the first one was the agent's.
+      // Only the first press was the agent's.
       expect(seen).toMatchObject({ result: { value: "k,j" } });
     });
   });
@@ -538,7 +624,7 @@ describe.skipIf(!browser)("the shell over a browser that knows no frame pages", 
     shell.channels.answer("bootstrap", () => "known");
     const window = shell.openWindow({ url: shell.home, bridge, bounds: { width: 900, height: 600 } });
     const { page, close } = await driveWorkbench(userData);
-    // The first document of a plain window gives way to the page.
+    // The first document of a plain window is replaced by the page.
     await page.waitForFunction("globalThis.bootstrap === 'known'");
     expect(() => window.addTab(shell.partition("browser"))).toThrow("cannot show other sites");
 
@@ -559,7 +645,7 @@ describe.skipIf(!browser)("the shell over a browser that knows no frame pages", 
     expect(await pick("ArrowDown", "ArrowDown", "Enter", "Escape")).toBeNull();
     expect(await pick("m", "f", "Enter")).toBe("first");
 
-    // From one menu of a bar to the next, by arrow and by pointer.
+    // Moves between the menus of a bar by arrow key and by pointer.
     const go = vi.fn();
     const names = [0, 60, 120].map((left) => ({ left, right: left + 60 }));
     const turn = async (way: () => Promise<void>) => {
@@ -573,10 +659,10 @@ describe.skipIf(!browser)("the shell over a browser that knows no frame pages", 
     await turn(() => page.mouse.click(300, 300));
     expect(go.mock.calls).toEqual([[2], [1]]);
 
-    // Without dialogs of the system the window asks itself.
+    // Without system dialogs the window shows the question itself.
     const opened = shell.dialogs.openFolder({ title: "Folder" });
     await page.waitForFunction("document.activeElement !== document.body");
-    // Round the question, never into the page below it.
+    // The Tab key moves within the question, never into the page below.
     for (const key of ["Tab", "Tab", "Tab"]) await page.keyboard.press(key);
     await page.keyboard.type(join(userData, "missing"));
     await page.keyboard.press("Enter");
@@ -586,7 +672,7 @@ describe.skipIf(!browser)("the shell over a browser that knows no frame pages", 
     await page.keyboard.press("Enter");
     expect(await opened).toBe(userData);
 
-    // Of two questions each gets its answer.
+    // Two questions at the same time get an answer each.
     const standing = (questions: number) =>
       page.waitForFunction(`document.querySelectorAll("body > [style*='inset: 0']").length === ${questions}`);
     const both = ["One", "Two"].map((title) => shell.dialogs.openFolder({ title }));
@@ -600,7 +686,7 @@ describe.skipIf(!browser)("the shell over a browser that knows no frame pages", 
     const newWindow = vi.fn();
     window.page.guard({ newWindow, allow: () => true });
     await page.evaluate("void setTimeout(() => open('http://127.0.0.1:9/', '', 'noopener'), 300)");
-    // A test library that is connected would hold the page.
+    // The page would hang if the test library were still connected.
     await close();
     await soon(() => expect(newWindow).toHaveBeenCalledWith("http://127.0.0.1:9/"));
     const again = await driveWorkbench(userData);

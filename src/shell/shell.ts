@@ -1,7 +1,7 @@
-import { join, resolve } from "node:path";
+import { basename, join, resolve } from "node:path";
 import type { Partition, Rect, Shell, ShellFolders, ShellWindow } from "./contract.ts";
 import { BrowserKeeper } from "./engine/browser-keeper.ts";
-import { findBrowser } from "./engine/browser-process.ts";
+import { findBrowser, snapFolder } from "./engine/browser-process.ts";
 import { startEngine } from "./engine/engine.ts";
 import { serveFiles } from "./engine/file-server.ts";
 import { FRAME_HOST, frameApp, PAGE_HOST, workbenchSite } from "./engine/frame-app.ts";
@@ -22,27 +22,27 @@ export interface ShellOptions {
   version: string;
   packaged: boolean;
   folders: ShellFolders;
-  /** Holds the workbench document `index.html` and its files. */
+  /** The folder with the workbench document `index.html` and its files. */
   pageFolder: string;
   /** A square PNG. */
   icon: string;
   /** Features of the engine to switch on. */
   features?: string[];
-  /** The user's, read whenever the layer itself has something to say: "pt-BR" or "en". */
+  /** The user's language, "pt-BR" or "en", read each time the layer shows a text of its own. */
   language(): string;
-  /** The colours that the application begins with; absent: the system's. */
+  /** The colour scheme at the start; by default the system's. */
   dark?: boolean;
   headless?: boolean;
-  /** Opens a debugging port beside the pipe, for tests of the running application. */
+  /** Also opens a debugging port, for tests of the running application. */
   testing?: boolean;
   environment?: NodeJS.ProcessEnv;
-  /** Opens plain windows even where the browser could do better. */
+  /** Opens windows without a frame page even if the browser supports them. */
   plain?: boolean;
-  /** In place of ending this process, for tests: `exit` then settles once the browser has gone. */
+  /** Replaces the end of this process in tests. `exit` then settles once the browser has ended. */
   endProcess?(code: number): void;
 }
 
-/** The last one comes when the terminal that started the application is closed. */
+/** SIGHUP is sent when the terminal that started the application is closed. */
 const QUIT_SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
 
 interface ShellEvents {
@@ -55,7 +55,7 @@ interface ShellEvents {
 const QUESTION_LIMIT = 2000;
 const END_LIMIT = 4000;
 
-/** Starts the browser, once in a process. It takes its time: see `Shell.started`. */
+/** Starts the browser, once for each process. That takes a while: see `Shell.started`. */
 export async function startShell(options: ShellOptions): Promise<Shell> {
   const environment = options.environment ?? process.env;
   const program = checkSurroundings(environment, options.headless ?? false);
@@ -65,7 +65,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     [FRAME_HOST]: frameApp(name, options.icon, options.dark),
     [PAGE_HOST]: workbenchSite(resolve(options.pageFolder), options.dark),
   });
-  const profiles = join(folders.userData, "engine");
+  const snap = snapFolder(program, environment);
+  const profiles = join(snap ? join(snap, basename(folders.userData)) : folders.userData, "engine");
   const profile = await takeProfile(profiles);
   const spelling = spellCheckerIn(join(profiles, "spelling.json"));
   const events = new Listeners<ShellEvents>();
@@ -74,6 +75,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const windows = new Set<Window>();
   const partitions = new Map<string, Partition>();
   let workAreas: Rect[] = [];
+  let keyBesideOne = "`";
   let pageIds = 0;
 
   const startBrowser = (plain: boolean) =>
@@ -97,10 +99,10 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       frame.on("workAreas", (areas) => {
         workAreas = areas;
       });
-      const asked = Promise.all([frame.call("dark"), frame.call("workAreas")]);
-      // Without an answer the last one stays valid.
+      const asked = Promise.all([frame.call("dark"), frame.call("workAreas"), frame.call("keyBesideOne")]);
+      // If there is no answer, the last values stay.
       const answer = await within(asked, QUESTION_LIMIT, "Asking for the screens").catch(() => undefined);
-      if (answer) [theme.systemDark, workAreas] = answer;
+      if (answer) [theme.systemDark, workAreas, keyBesideOne] = answer;
     },
     lost: () => windows.forEach((window) => void window.lose()),
     returned: () => windows.forEach((window) => void window.returnTo()),
@@ -118,7 +120,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       throw new ShellStartError("browser-failed", error.message);
     },
   );
-  // Whoever never opens a window need not know.
+  // An application that never opens a window needn't handle this error.
   started.catch(() => {});
 
   // Loaded while the browser starts.
@@ -156,7 +158,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     exiting = true;
     for (const signal of QUIT_SIGNALS) process.off(signal, quit);
     await desktop.close();
-    // One that is still starting ends with this process.
+    // A browser that is still starting ends with this process.
     await within(browser.end(), END_LIMIT, "The end of the browser").catch(() => {});
     server.close();
     profile.release();
@@ -165,7 +167,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   };
   const quit = async () => {
     if (exiting) return;
-    // Whoever is asked may save where the windows stand.
+    desktop.end();
+    // Listeners may store the positions of the windows, so read them first.
     await Promise.all([...windows].map((window) => window.readBounds()));
     let held = false;
     events.tell("quit", () => {
@@ -184,6 +187,9 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     titleBar: process.platform === "darwin" ? "inset" : "page",
     get leftButtons() {
       return leftButtons;
+    },
+    get keyBesideOne() {
+      return keyBesideOne;
     },
     started,
     get home() {

@@ -14,7 +14,7 @@ afterAll(async () => {
   await browser?.close();
 });
 
-/** Opens a page and answers what can be done with it, one action after the other. */
+/** Opens a page and answers functions to act on it. */
 async function visit(name: string, origin = site.origin) {
   let seen = await browser.act({ action: "open_tab", url: `${origin}/${name}` });
   const { tabId } = seen;
@@ -49,7 +49,7 @@ test("fills in a form, and neither sees nor writes a password", async () => {
   await expect(page.act("press_key", { key: "x" })).rejects.toThrow("Password entry is not supported");
   await page.on("fill", "Nome", { text: "" });
   expect(page.seen().text).not.toContain("Ana");
-  // A place in the same page loads nothing anew.
+  // A link to a place in the same page loads nothing.
   await page.act("navigate", { url: `${page.seen().url}#fim` });
   expect(page.seen().title).toBe("Ana Praça,Verde,true");
   expect((await page.act("read_console")).console).toMatchObject([
@@ -84,7 +84,7 @@ test("its keys reach the page, also those that the workbench takes from a person
   await page.close();
 });
 
-test("refuses what is covered, and what has changed since it was read", async () => {
+test("refuses what is covered, and to take a picture of what never rests", async () => {
   const shop = await visit("dialog");
   await expect(shop.on("click", "Comprar")).rejects.toThrow("covered by another element");
   await shop.on("click", "Fechar o aviso");
@@ -93,7 +93,6 @@ test("refuses what is covered, and what has changed since it was read", async ()
   await shop.close();
 
   const moving = await visit("moving");
-  await expect(moving.on("click", "Pegue-me")).rejects.toThrow("Stale browser reference");
   await expect(moving.act("screenshot")).rejects.toThrow("Page changed while capturing");
   await moving.close();
 });
@@ -104,6 +103,16 @@ test("clicks while a clock runs, but not when it would meet something else than 
   await pause(50);
   await page.on("click", "Parar");
   expect(page.seen().title).toBe("parado");
+  // A screenshot could never be used if every change of the page made it invalid.
+  const { screenshot, elements, revision } = await page.act("screenshot");
+  const bounds = elements.find(({ name }) => name === "Cancelar")?.bounds;
+  if (!screenshot || !bounds) throw new Error("The button is not in sight.");
+  const { width, height, scaleX, scaleY } = screenshot;
+  const point = { x: (bounds.x + 9) * scaleX, y: (bounds.y + 9) * scaleY };
+  await page.act("click", {
+    target: { ...point, revision, screenshotWidth: width, screenshotHeight: height },
+  });
+  expect(page.seen().title).toBe("cancelado");
   const change = browser.newestTab.debugger();
   await change.attach();
   await change.send("Runtime.evaluate", { expression: "order.textContent = 'Pedido 2'" });
@@ -112,6 +121,14 @@ test("clicks while a clock runs, but not when it would meet something else than 
   await page.on("click", "Cancelar");
   expect(page.seen().title).toBe("cancelado");
   await page.close();
+
+  // The list reuses its rows: each button stays in place but belongs to another entry.
+  const list = await visit("rows");
+  const evaluate = browser.newestTab.debugger();
+  await evaluate.attach();
+  await evaluate.send("Runtime.evaluate", { expression: "draw('Zeca', 'Ana', 'Bia')" });
+  await expect(list.on("click", "Apagar")).rejects.toThrow("Stale browser reference");
+  await list.close();
 });
 
 test("reads and writes in a frame of another site", async () => {
@@ -133,7 +150,7 @@ test("sees the part of a page that it has scrolled to, and clicks by the picture
   if (!screenshot || !button) throw new Error("The button is not in sight.");
   const { width, height, scaleX, scaleY } = screenshot;
   expect([width, height]).toEqual([1280, 720]);
-  // An empty picture takes next to nothing.
+  // An empty picture would be much smaller.
   expect(screenshot.base64.length).toBeGreaterThan(12_000);
   const point = { x: (button.bounds.x + 5) * scaleX, y: (button.bounds.y + 5) * scaleY };
   const target = {
@@ -158,7 +175,7 @@ test("sees the part of a page that it has scrolled to, and clicks by the picture
 
 test("a page that misbehaves costs its own tab", async () => {
   const calm = await visit("empty");
-  // The last one would start the person's mail program.
+  // The last address would start the person's mail program.
   const failures = { endless: "ERR_TOO_MANY_REDIRECTS", elsewhere: "invalid-url", post: "invalid-url" };
   for (const [page, reason] of Object.entries(failures)) {
     await expect(visit(page)).rejects.toThrow(`Browser navigation failed: ${reason}`);
@@ -198,7 +215,7 @@ test("what was given up touches nothing afterwards", async () => {
     setTimeout(() => given.abort(), delay);
     if (!(await failed)) continue;
     const { title } = await page.act("read_page");
-    // Longer than the whole action takes.
+    // Longer than the whole action.
     await pause(100);
     expect((await page.act("read_page")).title).toBe(title);
   }

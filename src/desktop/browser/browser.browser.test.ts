@@ -19,12 +19,12 @@ test("the agent works in a page, and the person takes it over and gives it back"
   const { page } = workbench;
   await workbench.begin(`visite ${site.origin}/form`);
   await workbench.read('Abri a página "Cadastro"');
-  // The panel opens by itself: nobody can agree to what they don't see.
+  // The panel opens by itself, since the person has to see the page to decide.
   await page.locator(".holder").getByText("O agente pode usar esta página").waitFor();
   expect(`http://${await address().inputValue()}`).toBe(`${site.origin}/form`);
   await workbench.write("preencha Nome com Ana");
-  const card = await workbench.card(/ação do navegador: fill/);
-  await card.getByText(/A página chama o elemento de\s*Nome/).waitFor();
+  const card = await workbench.card(/Escrever em\s*Nome/);
+  await card.getByText("Ana", { exact: true }).waitFor();
   await card.getByRole("button", { name: "Permitir uma vez" }).click();
   await workbench.read("Preenchi Nome");
 
@@ -36,7 +36,7 @@ test("the agent works in a page, and the person takes it over and gives it back"
   await workbench.write("olhe a página");
   await workbench.read("Olhei a página");
 
-  // The page is drawn for the agent now, and must not catch the keyboard where nobody sees it.
+  // The hidden page is rendered for the agent now, but must not take the focus.
   await page.getByRole("button", { name: "Mais", exact: true }).last().click();
   await page.getByRole("button", { name: /Limpar dados/ }).click();
   for (let press = 0; press < 4; press++) await page.keyboard.press("Tab");
@@ -49,12 +49,12 @@ test("the agent works in a page, and the person takes it over and gives it back"
     await page.keyboard.type(`${site.origin}/${name}`);
     await page.keyboard.press("Enter");
     await expect.poll(() => address().inputValue()).toBe(`${site.origin.slice(7)}/${name}`);
-    // Whoever opens a page goes on in it.
+    // After opening a page the person continues in it.
     await expect.poll(isInWorkbench).toBe(false);
   }
   await page.locator(".holder").getByText("Você está no controle").waitFor();
   const giveBack = page.getByRole("button", { name: "Devolver ao agente" });
-  // By keyboard into the page that lies over the workbench, and out again.
+  // With the keyboard into the page above the workbench, and out of it again.
   await giveBack.focus();
   await page.keyboard.press("Tab");
   await expect.poll(isInWorkbench).toBe(false);
@@ -70,12 +70,12 @@ test("what one types beside a working agent arrives where it was meant", async (
   const wishes = Array.from({ length: 12 }, (_, index) => `preencha Nome com ${index}`);
   await workbench.write([`visite ${site.origin}/form`, ...wishes].join(", "));
   await page.locator(".holder").getByText("O agente usa esta página").waitFor();
-  // Faster than a person, which costs some letters their order but none its goal.
+  // Faster than any person: letters may change their order but must all arrive.
   const text = "abcdefghijklmnopqrstuvwxyz".repeat(8);
   await page.keyboard.type(text);
   const sorted = (letters: string) => [...letters].sort().join("");
   const field = page.getByRole("textbox", { name: "Mensagem para o agente" });
-  // The last ones may still be on their way back from the page.
+  // The last letters may still be on their way back from the page.
   await expect.poll(async () => sorted(await field.inputValue())).toBe(sorted(text));
   await workbench.read("Preenchi Nome");
 });
@@ -94,7 +94,7 @@ test("beside an archived session one does not see the pages of another", async (
   })()`);
   const show = async (title: string) => {
     await page.keyboard.press("Control+k");
-    // As fast as a person: the agent's page gives back what it gets meanwhile, in no certain order.
+    // At a person's speed, since the agent's page returns keys in no fixed order.
     await page.keyboard.type(title, { delay: 40 });
     await page.getByRole("option", { name: title }).first().waitFor();
     await page.keyboard.press("Enter");

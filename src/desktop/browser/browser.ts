@@ -10,7 +10,7 @@ import { BrowserTabs } from "./tabs/browser-tabs.ts";
 
 /** The browser inside the workbench, for the person and for agents. */
 export function browser({ shell, mainWindow }: Pick<Desktop, "shell" | "mainWindow">): Subsystem {
-  const partition = shell.partition(shell.packaged ? "persist:browser" : "browser");
+  const partition = shell.partition("persist:browser");
   const history = new BrowserHistory(join(shell.folders.userData, "browser-history.json"));
   const isArchived = (id: string) => getEntry(id)?.archived === true;
   const sessionExists = (id: string) => getEntry(id) !== undefined && !isArchived(id);
@@ -21,7 +21,7 @@ export function browser({ shell, mainWindow }: Pick<Desktop, "shell" | "mainWind
     },
     showState: (state) => tellPanel(mainWindow(), "state", state),
     pressed(shortcut) {
-      // Whatever the chord opens is written into next.
+      // The text field that the key combination opens needs the focus.
       mainWindow()?.page.focus();
       tellPanel(mainWindow(), "shortcut", shortcut);
     },

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { MAX_JSON_FILE_BYTES, readJsonResult, writeJson } from "../../host/state/json-file.ts";
+import { writeFailure } from "../../host/state/state-directory.ts";
 import type { BrowserHistoryEntry } from "../../shared/browser/browser-state.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { cutText } from "../../shared/text/cut-text.ts";
@@ -12,17 +13,17 @@ const MAX_TITLE = 512;
 const MAX_ID = 128;
 const LATEST_TIME = 8.64e15;
 const FLUSH_DELAY_MS = 250;
-/** What an entry takes beyond its own text, and the file beyond its entries. */
+/** The estimated size of an entry without its texts, and the limit for the whole file. */
 const OVERHEAD_BYTES = 128;
 const MAX_ESTIMATE = MAX_JSON_FILE_BYTES - 4096;
 
-/** The pages that were seen in the browser, newest first. It owns its file alone. */
+/** The pages visited in the browser, newest first. No other process writes this file. */
 export class BrowserHistory {
   readonly #file: string;
   #entries: BrowserHistoryEntry[] = [];
-  /** Kept along, so that a visit never has the whole list written as text. */
+  /** Updated with each visit, so that the list need not be encoded to know its size. */
   #estimate = OVERHEAD_BYTES;
-  /** Why the file could not be read; it is left as it is until the person clears the history. */
+  /** Why the file could not be read; it is not changed until the person clears the history. */
   #readError: string | null = null;
   #timer: NodeJS.Timeout | undefined;
 
@@ -40,7 +41,7 @@ export class BrowserHistory {
     } else this.#readError = read.status === "corrupt" ? read.error : invalidFormatText();
   }
 
-  /** Answers the id of the visit, for the title that comes later; null when nothing was kept. */
+  /** Adds a visit and answers its id, for adding the title later; null when it was not stored. */
   record(url: string, title: string, visitedAt = Date.now()): string | null {
     const entry = this.#readError === null && readEntry({ id: randomUUID(), url, title, visitedAt });
     if (!entry) return null;
@@ -82,7 +83,7 @@ export class BrowserHistory {
     this.#flushOrThrow();
   }
 
-  /** Writes what is waiting to be written. */
+  /** Writes pending changes. */
   dispose(): void {
     if (this.#timer) this.#flush();
   }
@@ -114,7 +115,7 @@ export class BrowserHistory {
 
   #flushOrThrow(): void {
     if (this.#flush()) return;
-    throw new Error(
+    throw writeFailure(
       t("Não foi possível salvar o histórico de navegação.", "Couldn't save browsing history."),
     );
   }
@@ -122,7 +123,7 @@ export class BrowserHistory {
   #flush(): boolean {
     clearTimeout(this.#timer);
     this.#timer = undefined;
-    // The estimate knows nothing of line breaks and indentation.
+    // The estimate does not include line breaks and indentation.
     const content = () => ({ version: VERSION, entries: this.#entries });
     while (
       this.#entries.length > 0 &&

@@ -37,10 +37,10 @@ const control = (request: object) => ask<BrowserAutomationState>("automation/con
 const act = (action: object, sessionId = "one", signal = new AbortController().signal) =>
   subsystem.carriesOut?.browser?.execute(sessionId, { sessionId, ...action } as BrowserAction, signal);
 
-/** An action that need not wait for others has begun by then. */
+/** Lets an action start if it does not have to wait for others. */
 const begun = () => new Promise((resolve) => setImmediate(resolve));
 
-/** Lets the newest tab show this page, as the engine tells it. */
+/** Simulates that the newest tab shows this page. */
 function commit(url: string, tab = tabs.at(-1)): void {
   tab?.page.happen("loading", true);
   tab?.page.navigate({ url });
@@ -68,7 +68,7 @@ test("a refused address changes nothing, whatever the engine still tells of it",
   site.happen("loading", false);
   expect(await state()).toEqual(shown);
 
-  // The next load shows its spinner again.
+  // The next load shows the progress again.
   site.happen("loading", true);
   expect((await state()).loading).toBe(true);
   site.happen("rendererGone", { reason: "crashed" });
@@ -95,13 +95,16 @@ test("an address that leads nowhere costs nobody the page that stood there", asy
   expect(await state()).toMatchObject({ error: { code: "invalid-url" }, canGoBack: true });
   post("back");
   expect(await state()).toMatchObject({ ...mine, canGoBack: false });
-  // This port belongs to nobody, and is asked for seconds.
-  const waiting = ask("navigate", "http://127.0.0.1:1");
-  expect(await state()).toMatchObject({ loading: true, ready: false });
-  post("stop");
-  await waiting;
-  expect(await state()).toMatchObject(mine);
-  expect(tabs[0]?.state).toBe("shown");
+  const stays = () => tabs[0]?.page.happen("kept", undefined);
+  for (const end of [() => post("stop"), stays]) {
+    // No server uses this port, so it is tried for seconds.
+    const waiting = ask("navigate", "http://127.0.0.1:1");
+    expect(await state()).toMatchObject({ loading: true, ready: false });
+    end();
+    await waiting;
+    expect(await state()).toMatchObject(mine);
+    expect(tabs[0]?.state).toBe("shown");
+  }
 });
 
 test("each session sees its own page, or the person's, in the panel's place", async () => {
@@ -124,7 +127,7 @@ test("each session sees its own page, or the person's, in the panel's place", as
   expect(mine?.state).toBe("shown");
   for (const unknown of ["old", "none", "x".repeat(257), 7]) post("context", unknown);
   expect(mine?.state).toBe("shown");
-  // A page that begins anew has to announce its panel again.
+  // After a reload, the page has to report its panel again.
   page.happen("navigationStart", { url: shell.home, mainFrame: true, sameDocument: false });
   expect(mine?.state).toBe("hidden");
   await subsystem.keeper?.forget("one");

@@ -12,15 +12,15 @@ const SEPARATOR: MenuItem = { kind: "separator" };
 interface MenuHost {
   shell: Shell;
   send(intent: ShellIntent): void;
-  /** Some model answers: the items that need the workbench are of use. */
+  /** Whether any model can be used, so that the other items make sense. */
   isOnboarded(): boolean;
-  /** There is an account to leave. */
+  /** Whether there is an account to sign out of. */
   isSignedIn(): boolean;
   shortcutOverrides(): Record<string, string>;
   platform?: NodeJS.Platform;
 }
 
-/** Builds the menu bar. Its own items only ask the page; the standard ones act by themselves. */
+/** Builds the menu bar. The application's own items send intents to the page; standard ones act by themselves. */
 export function applicationMenu(host: MenuHost): Submenu[] {
   const { shell, platform = process.platform } = host;
   const enabled = host.isOnboarded();
@@ -34,7 +34,7 @@ export function applicationMenu(host: MenuHost): Submenu[] {
     run: () => host.send(wanted),
   });
   const bound = (label: string, wanted: ShellIntent, binding: string) =>
-    intent(label, wanted, shellChord(binding, overrides));
+    intent(label, wanted, shellChord(binding, overrides)?.replace("`", shell.keyBesideOne));
   const standard = (
     id: string,
     label: string,
@@ -50,7 +50,7 @@ export function applicationMenu(host: MenuHost): Submenu[] {
     },
   });
   const edit = (action: EditAction, label: string, keys?: string): MenuItem => ({
-    // The engine carries out the keys of these itself.
+    // The engine handles their keys itself.
     id: action,
     label,
     ...(keys && { keys }),
@@ -101,7 +101,7 @@ export function applicationMenu(host: MenuHost): Submenu[] {
     edit("pasteAndMatchStyle", ShellCopy.menuPasteAndMatchStyle(), "CmdOrCtrl+Shift+V"),
     edit("delete", ShellCopy.menuDeleteText()),
     edit("selectAll", ShellCopy.menuSelectAll(), "CmdOrCtrl+A"),
-    // Elsewhere the engine has no voice of its own.
+    // Other systems have no speech output in the engine.
     ...(platform === "darwin" || platform === "win32" ? [SEPARATOR, speech] : []),
   ]);
 
@@ -159,7 +159,7 @@ export function applicationMenu(host: MenuHost): Submenu[] {
   return [application, file, editing, view, navigate, window, help];
 }
 
-/** Opens one top-level menu where the page draws its own menu bar. */
+/** Opens one of the menus at the page's own menu bar. */
 export function showApplicationMenu(shell: Shell, menus: Submenu[], window: ShellWindow, raw: unknown): void {
   const params = asRecord(raw) ?? {};
   const { x, y } = menuPoint(params);

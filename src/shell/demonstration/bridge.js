@@ -1,3 +1,3 @@
-// The page bridge script: runs before the page's own, and finds `port`.
+// The page bridge script, which runs before the page's own scripts and gets `port`.
 globalThis.port = port;
 globalThis.bootstrap = port.ask("bootstrap");

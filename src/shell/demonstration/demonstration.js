@@ -1,7 +1,7 @@
-// What a page does through its bridge, to be tried and measured by hand, by the tests and by the bench.
+// What a page can do through its bridge, for trying and measuring by hand, in tests and in the bench.
 const port = globalThis.port;
 
-/** Requests a second: `many` at once, each with `size` characters there and back. */
+/** Measures requests a second, with `many` at the same time and `size` characters in each direction. */
 globalThis.measure = async (many, size, time = 1000) => {
   const value = "x".repeat(size);
   const start = performance.now();

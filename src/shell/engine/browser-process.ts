@@ -1,20 +1,22 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { accessSync, constants, realpathSync, statSync } from "node:fs";
+import { accessSync, constants, readFileSync, realpathSync, statSync } from "node:fs";
+import { homedir } from "node:os";
 import { basename, delimiter, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { Connection } from "./connection.ts";
 
 export interface BrowserProcess {
   connection: Connection;
-  /** Settles when the process has ended, with what it wrote last. */
+  /** Settles when the process has ended, with its last output. */
   ended: Promise<string>;
-  /** Asks the browser to close and ends the process by force when it does not. */
+  /** Asks the browser to close, and kills the process if it doesn't. */
   close(): Promise<void>;
   kill(): void;
 }
 
 const CLOSE_LIMIT = 3000;
-/** Some systems have only the name with the channel. */
+const LONGEST_SCRIPT = 10_000;
+/** Some systems have the program only under a name with the release channel. */
 const NAMES = [
   ...["chromium", "google-chrome", "microsoft-edge"],
   ...["google-chrome-stable", "microsoft-edge-stable", "chromium-browser"],
@@ -26,8 +28,20 @@ export function findBrowser(environment: NodeJS.ProcessEnv): string | undefined 
   if (wanted) return isProgram(wanted) ? wanted : undefined;
   const folders = (environment.PATH ?? "").split(delimiter).filter(Boolean);
   const found = NAMES.flatMap((name) => folders.map((folder) => join(folder, name))).filter(isProgram);
-  // A browser from a snap may not write to the hidden folders of the home folder, where its profile lies.
-  return found.find((program) => basename(realpathSync(program)) !== "snap") ?? found[0];
+  return found.find((program) => snapOf(program) === undefined) ?? found[0];
+}
+
+/** A browser installed as a snap can't write to hidden folders in the home folder, only to its own folder there. */
+export function snapFolder(program: string, environment: NodeJS.ProcessEnv): string | undefined {
+  const snap = snapOf(program);
+  return snap && join(environment.HOME || homedir(), "snap", snap, "common");
+}
+
+/** The name of the snap that a program belongs to, either directly or through a script that starts it. */
+function snapOf(program: string): string | undefined {
+  if (basename(realpathSync(program)) === "snap") return basename(program);
+  if (statSync(program).size > LONGEST_SCRIPT) return undefined;
+  return /\/snap\/bin\/([\w-]+)/.exec(readFileSync(program, "latin1"))?.[1];
 }
 
 function isProgram(path: string): boolean {
@@ -46,7 +60,7 @@ export function startBrowser(
 ): BrowserProcess {
   const child = spawn(program, ["--remote-debugging-pipe", ...switches], {
     env: environment,
-    // Ctrl+C in a terminal is for the host, which closes the browser in order.
+    // Keeps Ctrl+C in a terminal from ending the browser: the host closes it in an orderly way.
     detached: process.platform !== "win32",
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
   });
@@ -72,7 +86,7 @@ function lastWords(child: ChildProcess): Promise<string> {
   });
   return new Promise((resolve) => {
     child.on("error", (error) => resolve(error.message));
-    // Not "close": a process of the browser's that outlives it may hold the streams open.
+    // The "close" event might not come, since a child process of the browser can keep the streams open.
     child.on("exit", () => resolve(words.trim()));
   });
 }

@@ -6,7 +6,7 @@ import { PassThrough } from "node:stream";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { startShell } from "../shell.ts";
 import { ShellStartError } from "../start-error.ts";
-import { findBrowser } from "./browser-process.ts";
+import { findBrowser, snapFolder } from "./browser-process.ts";
 import { Connection } from "./connection.ts";
 import { serveFiles } from "./file-server.ts";
 import { AlreadyRunning, takeProfile, writePreferences } from "./profile.ts";
@@ -162,10 +162,18 @@ it("reads no page's log unless somebody listens", async () => {
 it("finds a browser that goes by the name of its channel, rather than one from a snap", () => {
   writeFileSync(join(folder, "snap"), "", { mode: 0o755 });
   symlinkSync(join(folder, "snap"), join(folder, "chromium"));
+  writeFileSync(join(folder, "chromium-browser"), '#!/bin/sh\nexec /snap/bin/chromium "$@"\n', {
+    mode: 0o755,
+  });
   expect(findBrowser({ PATH: folder })).toBe(join(folder, "chromium"));
+  // A browser installed as a snap can't write anywhere else in the home folder.
+  for (const name of ["chromium", "chromium-browser"]) {
+    expect(snapFolder(join(folder, name), { HOME: "/home/ana" })).toBe("/home/ana/snap/chromium/common");
+  }
   const program = join(folder, "google-chrome-stable");
   symlinkSync(process.execPath, program);
   expect(findBrowser({ PATH: folder })).toBe(program);
+  expect(snapFolder(program, {})).toBeUndefined();
 });
 
 it.runIf(process.platform === "linux")("says why no window can be opened", async () => {

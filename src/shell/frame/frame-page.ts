@@ -6,22 +6,25 @@ declare const document: PageDocument;
 declare const location: { href: string };
 declare const toShell: (message: string) => void;
 
-/** What moves the window: the page's own strip does not reach it through this frame. */
+/**
+ * The area that moves the window. It must be in the frame page, since the page's own title bar can't move the window
+ * from inside a view.
+ */
 export type DragStrip = NonNullable<WindowOptions["strip"]>;
 
 export interface ViewPlace {
   bounds?: Rect;
-  /** Drawn smaller than the page lays itself out. */
+  /** Below 1 the view is drawn smaller than the size for which the page is laid out. */
   scale?: number;
   state: "shown" | "painted" | "hidden";
 }
 
-/** What the host calls in a frame page. */
+/** The functions of a frame page that the host calls. */
 export interface FrameCalls {
   holdsViews(): boolean;
-  /** Shows the view that the frame page began with, and answers its id. */
+  /** Shows the view that is already in the frame page, and returns its id. */
   showPage(strip?: DragStrip): string;
-  /** A tab above the page, still hidden. */
+  /** Adds a hidden tab above the page. */
   addView(id: string, partition: string): void;
   removeView(id: string): void;
   placeView(id: string, place: ViewPlace): void;
@@ -29,18 +32,22 @@ export interface FrameCalls {
   reloadView(id: string): void;
   stopView(id: string): void;
   zoomView(id: string, step: "in" | "out" | "reset"): Promise<void>;
-  /** Of the page that fills the window, where it is a view; else this document itself is larger. */
+  /** The zoom of the page's view; 1 without a view, since then this whole document is zoomed. */
   zoom(): Promise<number>;
   workAreas(): Promise<Rect[]>;
   dark(): boolean;
-  /** Colours the window itself, which shows its buttons over the page. */
+  keyBesideOne(): Promise<string>;
+  /** Sets the colours of the window itself, whose buttons lie over the page. */
   paint(dark: boolean): void;
   copyImage(base64: string): Promise<boolean>;
   setBadge(count: number): void;
   notify(id: number, title: string, body: string): void;
 }
 
-/** The frame page of a window: nothing but layout. The host calls `frame` and hears what `toShell` is told. */
+/**
+ * The script of a window's frame page, which only arranges views. The host calls `frame`, and is told events through
+ * `toShell`.
+ */
 export function framePage(plain: boolean): void {
   if ("frame" in globalThis || window !== window.top) return;
   if (!plain && !location.href.startsWith("isolated-app:")) return;
@@ -51,19 +58,20 @@ export function framePage(plain: boolean): void {
 
   const place = (view: PageElement, { bounds, scale = 1, state }: ViewPlace) => {
     const { x = 0, y = 0, width = 0, height = 0 } = bounds ?? {};
-    // Under the page, where nobody sees it. The engine draws it all the same, and clicks find their way into its frames.
+    // Puts the view behind the page, where it is invisible. The engine still draws it, and clicks still reach its
+    // frames.
     const painted = "z-index: -1;";
     view.style.cssText =
       `position: fixed; border: 0; left: ${x}px; top: ${y}px; width: ${width}px; height: ${height}px;` +
       `transform-origin: 0 0; transform: ${scale === 1 ? "none" : `scale(${scale})`};` +
       (state === "hidden" ? "visibility: hidden;" : state === "painted" ? painted : "");
-    // Tab must not lead the keyboard where nobody sees it.
+    // Keeps the Tab key from moving the focus into an invisible view.
     if (state === "shown") view.removeAttribute("tabindex");
     else view.tabIndex = -1;
   };
 
   const keep = (id: string, view: ViewElement) => {
-    // The host answers what the page asks and waits for; without this the engine would, with nothing.
+    // The host answers the page's dialogs; without this the engine would dismiss them.
     view.addEventListener("dialog", (event) => event.preventDefault());
     views.set(id, view);
   };
@@ -81,7 +89,7 @@ export function framePage(plain: boolean): void {
       });
       view.style.cssText =
         "position: fixed; border: 0; left: 0; top: 0; width: 100%; height: 100%; opacity: 0;";
-      // An empty view is white, whatever colours the window has.
+      // An empty view is white even in a dark window, so it stays transparent until it has a page.
       const appear = () => {
         view.style.opacity = "1";
       };
@@ -110,7 +118,8 @@ export function framePage(plain: boolean): void {
     },
     focusView(id) {
       const view = views.get(id);
-      // A click takes the keyboard into another view without a word to this page, which still thinks that this one has it.
+      // A click can move the keyboard to another view without an event here, so this document may wrongly consider
+      // the view focused.
       if (document.activeElement === view) view?.blur();
       view?.focus();
     },
@@ -130,7 +139,7 @@ export function framePage(plain: boolean): void {
     },
     zoom: async () => (page ? page.getZoom() : 1),
     async workAreas() {
-      // Without the permission or the ability only the window's own screen is known.
+      // Without the permission or support for it, only the window's own screen is known.
       const all = await window.getScreenDetails().then(
         ({ screens }) => screens,
         () => [window.screen],
@@ -145,6 +154,12 @@ export function framePage(plain: boolean): void {
         }));
     },
     dark: () => window.matchMedia("(prefers-color-scheme: dark)").matches,
+    async keyBesideOne() {
+      const { navigator } = globalThis as unknown as {
+        navigator: { keyboard?: { getLayoutMap(): Promise<ReadonlyMap<string, string>> } };
+      };
+      return (await navigator.keyboard?.getLayoutMap())?.get("Backquote") ?? "`";
+    },
     paint(dark) {
       for (const colour of document.querySelectorAll("meta[name=theme-color]")) {
         colour.setAttribute("content", dark ? "#0f0f10" : "#f2f4f6");
@@ -159,7 +174,7 @@ export function framePage(plain: boolean): void {
       const png = new Blob([Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0))], {
         type: "image/png",
       });
-      // Only the page that has the keyboard may write.
+      // Only a focused document may write to the clipboard, so the view gives up the focus for a moment.
       const focused = document.activeElement;
       focused?.blur();
       try {
@@ -188,7 +203,7 @@ export function framePage(plain: boolean): void {
     const strip = document.createElement("div");
     document.body.append(strip);
     layStrip = (zoom) => {
-      // In full screen there is nothing to move, and the page has a button there.
+      // In full screen the window can't be moved, and the page has a button in this place.
       const isFull = window.matchMedia("(display-mode: fullscreen)").matches;
       strip.style.cssText =
         `position: fixed; z-index: 1; top: 0; right: 138px; left: ${left * zoom}px; height: ${height * zoom}px;` +
@@ -199,7 +214,7 @@ export function framePage(plain: boolean): void {
     window.addEventListener("resize", lay);
   };
   Object.assign(globalThis, { frame });
-  // Nothing is typed into this page but what its own menus and questions get.
+  // Keys typed in this document belong to a view, unless one of its menus or questions is open.
   const isBetweenViews = () =>
     document.activeElement === document.body || !!document.activeElement?.partition;
   if (!plain) Object.defineProperty(globalThis, "driven", { get: isBetweenViews });
@@ -214,7 +229,7 @@ export function framePage(plain: boolean): void {
   window.addEventListener("blur", () => tell("focus", false));
   window.addEventListener("focus", () => {
     tell("focus", true);
-    // The frame itself has nothing to type into.
+    // The frame page has no field of its own, so the page gets the keyboard.
     if (document.activeElement === document.body) page?.focus();
   });
   window

@@ -6,41 +6,54 @@ declare const window: PageWindow;
 declare const document: PageDocument;
 declare const frame: Pick<FrameCalls, "zoom">;
 
-/** A menu entry as it is drawn; the item's place in the list stands for the item itself. */
+/** A menu entry for drawing. An item is identified by its position in the list. */
 export type DrawnItem =
   | { kind: "separator" }
   | { kind: "submenu"; label: string; items: DrawnItem[] }
   | { kind: "item"; place: number; label: string; enabled: boolean; icon?: string; keys?: string };
 
-interface Question {
+export interface Question {
   title: string;
   text: string;
-  /** A field to type in, with its first text. */
+  /** Shows a text field with this initial text. */
   field?: string;
+  /** Shows two fields with these labels. The answer has one line for each. */
+  login?: { name: string; password: string };
   accept: string;
   cancel?: string;
+  /** Label of a button that refuses all further questions. */
+  silence?: string;
 }
 
-/** What the host calls to draw above the views. */
+/** The functions that the host calls to draw above the views. */
 export interface OverlayCalls {
-  /** Answers the place of the picked item, or the name in the bar to whose menu one went on. */
+  /** Returns the position of the picked item, or the name in the menu bar that the user moved on to. */
   menu(
     items: DrawnItem[],
     at: Point,
     dark: boolean,
     bar?: Pick<MenuBar, "names" | "current">,
   ): Promise<number | { name: number } | null>;
-  /** Answers the field's text, or "" without one; null when the user cancels. */
-  ask(question: Question, dark: boolean): Promise<string | null>;
+  /**
+   * Returns the field's text, or "" without a field; null when the user cancels, false when they want no more
+   * questions.
+   */
+  ask(question: Question, dark: boolean): Promise<string | null | false>;
 }
 
-/** Menus and message boxes. They live in a closed tree, so that the page's styles and theirs never meet. */
+/**
+ * Menus and message boxes. They are in a closed shadow tree, so that their styles and the page's don't affect each
+ * other.
+ */
 export function overlays(style: string): void {
   let dismissMenu: (() => void) | undefined;
-  /** Of what stands on top. */
+  /** The tree of the topmost layer. */
   let tree: { readonly activeElement?: PageElement | null } = {};
 
-  /** A layer over everything, with what takes it away. An open menu is closed first, a question stays below. */
+  /**
+   * Adds a layer above everything; returns it with a function that removes it. An open menu is closed first, while an
+   * open question stays below.
+   */
   const open = (dark: boolean, dismiss?: () => void) => {
     dismissMenu?.();
     const below = tree;
@@ -83,7 +96,7 @@ export function overlays(style: string): void {
           resolve(place);
         };
         const { layer, close } = open(dark, () => finish(null));
-        // Places come in the page's own points, and its menus are as large as its text.
+        // Positions are in the page's CSS pixels, so the menu is scaled by the page's zoom.
         layer.style.cssText =
           `inset: 0 auto auto 0; width: ${100 / zoom}%; height: ${100 / zoom}%;` +
           `transform: scale(${zoom}); transform-origin: 0 0;`;
@@ -104,17 +117,17 @@ export function overlays(style: string): void {
           const isAbove = clientY / zoom <= at.y;
           const name = isAbove ? names.findIndex(({ left, right }) => x >= left && x < right) : -1;
           if (name >= 0 && name !== bar?.current) finish({ name });
-          // The pointer opens a menu on its way to the name, and a click there means to open it too.
+          // Moving the pointer to a name has just opened its menu, so the click that follows must not close it.
           else if (type === "pointerdown" && !(name >= 0 && Date.now() - since < 400)) finish(null);
         };
         for (const name of ["pointerdown", "pointermove"]) {
           layer.addEventListener(name, (event) => event.target === layer && goOn(event));
         }
-        /** To the menu beside this one. */
+        /** Opens the next or previous menu of the bar. */
         const turn = (by: 1 | -1) => {
           if (bar) finish({ name: (bar.current + by + names.length) % names.length });
         };
-        // The keyboard stays in the menu.
+        // Keeps the focus in the menu.
         layer.addEventListener("mousedown", (event) => event.preventDefault());
         layer.addEventListener("contextmenu", (event) => event.preventDefault());
         drawMenu(items, { left: at.x, right: at.x, top: at.y }, undefined);
@@ -222,7 +235,7 @@ export function overlays(style: string): void {
               ?.row.focus();
           };
           layer.append(menu);
-          // Inside the window: to the other side of its anchor, or moved up as far as needed.
+          // Keeps the menu inside the window: on the other side of its anchor, or moved up as far as needed.
           const { width, height } = rectOf(menu);
           const fits = from.left + width + 4 <= window.innerWidth / zoom;
           const left = Math.max(4, fits ? from.left : from.right - width);
@@ -237,23 +250,23 @@ export function overlays(style: string): void {
       });
     },
 
-    ask: ({ title, text, field, accept, cancel }, dark) =>
+    ask: ({ title, text, field, login, accept, cancel, silence }, dark) =>
       new Promise((resolve) => {
-        const finish = (answer: string | null) => {
+        const finish = (answer: string | null | false) => {
           document.removeEventListener("focusin", keep);
           close();
           resolve(answer);
         };
         const { layer, close } = open(dark);
         const own = tree;
-        /** A page that has just opened takes the keyboard, even if it is the one that asks. */
+        /** Takes the focus back when a page that has just loaded takes it, even if that page asks the question. */
         const keep = () => {
           if (tree === own && !own.activeElement) (input ?? yes).focus();
         };
         layer.className += " dim";
         layer.addEventListener("mousedown", (event) => event.target === layer && event.preventDefault());
         const box = element("form", "box");
-        // Who selects its text with the mouse goes on with the keys.
+        // Lets the box take the focus, so that the keys still work after a click on its text.
         box.tabIndex = -1;
         box.setAttribute("role", "alertdialog");
         box.setAttribute("aria-modal", "true");
@@ -265,18 +278,24 @@ export function overlays(style: string): void {
           box.append(message);
           box.setAttribute("aria-describedby", "message");
         }
-        const input = field === undefined ? undefined : element("input", "");
-        if (input) {
-          input.setAttribute("aria-label", text || title);
-          input.value = field ?? "";
-          box.append(input);
-        }
+        const names = login ? [login.name, login.password] : field === undefined ? [] : [text || title];
+        const inputs = names.map((name) => {
+          const one = element("input", "");
+          one.setAttribute("aria-label", name);
+          if (login) one.setAttribute("placeholder", name);
+          if (name === login?.password) one.setAttribute("type", "password");
+          one.value = field ?? "";
+          box.append(one);
+          return one;
+        });
+        const [input] = inputs;
         const buttons = element("div", "buttons");
-        const stops = input ? [input] : [];
-        if (cancel) {
-          const no = element("button", "", cancel);
+        const stops = [...inputs];
+        for (const [label, answer] of [[silence, false] as const, [cancel, null] as const]) {
+          if (!label) continue;
+          const no = element("button", "", label);
           no.setAttribute("type", "button");
-          no.addEventListener("click", () => finish(null));
+          no.addEventListener("click", () => finish(answer));
           buttons.append(no);
           stops.push(no);
         }
@@ -286,13 +305,13 @@ export function overlays(style: string): void {
         box.append(buttons);
         box.addEventListener("submit", (event) => {
           event.preventDefault();
-          finish(input?.value ?? "");
+          finish(inputs.map(({ value }) => value).join("\n"));
         });
         box.addEventListener("keydown", (event) => {
           event.stopPropagation();
           if (event.key === "Escape") finish(null);
           if (event.key !== "Tab") return;
-          // Not into the page below, which waits for the answer.
+          // Keep the focus out of the page below, which waits for the answer.
           event.preventDefault();
           const next = stops.indexOf(tree.activeElement as PageElement) + (event.shiftKey ? -1 : 1);
           stops.at(next % stops.length)?.focus();
@@ -305,7 +324,7 @@ export function overlays(style: string): void {
   };
   Object.assign(globalThis, { overlays: calls });
 
-  /** Focuses the next row of a menu, or the first or last one. */
+  /** Focuses the next or previous row of a menu, or the first or last one. */
   function step(menu: PageElement, by: 1 | -1, fromEnd = false): void {
     const rows = Array.from(menu.children).filter((row) => row.tabIndex === -1 && row.className === "row");
     const now = fromEnd ? -1 : rows.indexOf(tree.activeElement as PageElement);

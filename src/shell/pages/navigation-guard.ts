@@ -2,8 +2,8 @@ import type { Protocol } from "devtools-protocol";
 import type { Connection, Session } from "../engine/connection.ts";
 
 /**
- * Calls `prepare` for the view's own session and for every frame of another site, which is a target of its own:
- * before it loads anything, at any depth.
+ * Calls `prepare` for the view's session and for every frame of another site at any depth, before it loads anything.
+ * Each such frame is a separate target.
  */
 export function prepareFrames(
   connection: Connection,
@@ -13,15 +13,15 @@ export function prepareFrames(
   session.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
     const child = connection.session(sessionId);
     if (targetInfo.type === "iframe") prepareFrames(connection, child, prepare);
-    // A frame that waits answers nothing before it runs, so nothing here is waited for.
+    // A paused frame answers no commands until it runs, so no answers are awaited here.
     if (waitingForDebugger) child.tell("Runtime.runIfWaitingForDebugger");
   });
   prepare(session);
   session.tell("Target.setAutoAttach", FRAMES);
 }
 
-// Workers wait whether they are wanted or not, and one that is left out would wait for good. Windows must not: a page
-// that opens one would hang.
+// Workers pause at their start even if they aren't listed here, and would then never run. Windows must be excluded: a
+// page that opens one would hang.
 const FRAMES: Protocol.Target.SetAutoAttachRequest = {
   autoAttach: true,
   waitForDebuggerOnStart: true,
@@ -30,22 +30,28 @@ const FRAMES: Protocol.Target.SetAutoAttachRequest = {
 };
 
 /**
- * Runs in every page. What only another program could open, as "mailto:", is never fetched, so the rules are not asked
- * about it: the engine would start that program, or put an error page in the place of this one.
+ * Runs in every page. Addresses for other programs, such as "mailto:", are never fetched, so the rules aren't asked
+ * about them, and the engine would start the program or replace the page with an error. Links that only save a file
+ * aren't fetched either: the engine drops them silently, so they are reported.
  */
-export function refuseOtherSchemes(): void {
+export function refuseOtherSchemes(reporter: string): void {
+  const surrounding = globalThis as unknown as Record<string, (message: string) => void>;
   const { navigation } = globalThis as unknown as {
     navigation: { addEventListener(name: "navigate", listener: (event: NavigateEvent) => void): void };
   };
   navigation.addEventListener("navigate", (event) => {
     const known = /^(https?|about|blob|data|file|javascript):/.test(event.destination.url);
-    if (!known && event.cancelable) event.preventDefault();
+    const isFile = typeof event.downloadRequest === "string";
+    if (isFile) surrounding[reporter]?.('[["download"]]');
+    if ((!known || isFile) && event.cancelable) event.preventDefault();
   });
 }
 
 interface NavigateEvent {
   readonly cancelable: boolean;
   readonly destination: { readonly url: string };
+  /** The name under which the file would be saved. */
+  readonly downloadRequest?: string | null;
   preventDefault(): void;
 }
 
@@ -55,27 +61,41 @@ interface DocumentRequest {
   redirect: boolean;
 }
 
-/** Asks about every document that the session's frames are about to fetch. */
-export function guardDocuments(session: Session, allow: (request: DocumentRequest) => boolean): void {
-  session.on("Fetch.requestPaused", (paused) => {
+export interface Credentials {
+  username: string;
+  password: string;
+}
+
+interface DocumentRules {
+  allow(request: DocumentRequest): Promise<boolean>;
+  login(site: string, frameId: string): Credentials | undefined;
+  refusedFile(): void;
+}
+
+/** Asks the rules about every document that the session's frames are about to fetch. */
+export function guardDocuments(session: Session, { allow, login, refusedFile }: DocumentRules): void {
+  session.on("Fetch.requestPaused", async (paused) => {
     const { requestId, request, frameId, redirectedRequestId } = paused;
     const isAnswer = "responseStatusCode" in paused || "responseErrorReason" in paused;
     const elsewhere = isAnswer ? otherProgram(paused) : undefined;
     const url = elsewhere ?? request.url + (request.urlFragment ?? "");
     const redirect = elsewhere !== undefined || redirectedRequestId !== undefined;
-    // What is answered was asked about when it went out.
+    // A response was already allowed when its request was sent.
     let allowed = isAnswer && elsewhere === undefined;
     try {
-      allowed ||= allow({ url, frameId, redirect }) && elsewhere === undefined;
+      allowed ||= (await allow({ url, frameId, redirect })) && elsewhere === undefined;
     } catch (error) {
       console.error("[shell] the navigation rules failed:", error);
     }
+    if (isAnswer && allowed && isFile(paused)) refusedFile();
     if (allowed) session.tell("Fetch.continueRequest", { requestId });
     else session.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
   });
-  // The engine would ask for a name and password over the whole window, also for a page that nobody sees.
-  session.on("Fetch.authRequired", ({ requestId }) => {
-    session.tell("Fetch.continueWithAuth", { requestId, authChallengeResponse: { response: "CancelAuth" } });
+  // The engine would ask for a name and password over the whole window, even for a page that isn't visible.
+  session.on("Fetch.authRequired", ({ requestId, frameId, authChallenge: { source, origin } }) => {
+    const known = source === "Proxy" ? undefined : login(new URL(origin).host, frameId);
+    const response = known ? "ProvideCredentials" : "CancelAuth";
+    session.tell("Fetch.continueWithAuth", { requestId, authChallengeResponse: { response, ...known } });
   });
   const patterns = (["Request", "Response"] as const).map((requestStage) => {
     return { resourceType: "Document", requestStage } as const;
@@ -83,7 +103,16 @@ export function guardDocuments(session: Session, allow: (request: DocumentReques
   session.tell("Fetch.enable", { patterns, handleAuthRequests: true });
 }
 
-/** Where a redirect leads that no request follows: the engine would start another program for it, unasked. */
+/** Whether a browser would save this response instead of showing it. */
+function isFile({ responseStatusCode, responseHeaders = [] }: Protocol.Fetch.RequestPausedEvent): boolean {
+  const read = (wanted: string) =>
+    responseHeaders.find(({ name }) => name.toLowerCase() === wanted)?.value.toLowerCase() ?? "";
+  const isShown = /^($|text\/|image\/|audio\/|video\/|multipart\/|application\/(.*(xml|json|script)|pdf))/;
+  const isSaved = read("content-disposition").startsWith("attachment") || !isShown.test(read("content-type"));
+  return responseStatusCode === 200 && isSaved;
+}
+
+/** The target of a redirect to another program. The engine would start that program without asking. */
 function otherProgram({
   request,
   responseHeaders = [],

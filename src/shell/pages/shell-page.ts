@@ -4,13 +4,15 @@ import type { Targets } from "../engine/targets.ts";
 import { scriptText } from "../frame/surrounding.ts";
 import { Listeners } from "../listeners.ts";
 import { within } from "../waiting.ts";
-import { joinPieces, type PageMessage, reportFocus, reportTitle } from "./bridge-scripts.ts";
+import { type PageMessage, reportFocus, reportTitle } from "./bridge-scripts.ts";
 import { addScript, type ChannelEnd, type ChannelTable, WORLD } from "./channels.ts";
-import { limitContextMenu } from "./context-menu.ts";
-import { guardKeys, returnKeys, stopWheelZoom, timeAhead } from "./keys.ts";
-import { guardDocuments, prepareFrames, refuseOtherSchemes } from "./navigation-guard.ts";
+import { FrameScripts } from "./frame-scripts.ts";
+import { watchResponse } from "./heartbeat.ts";
+import { timeAhead } from "./keys.ts";
+import { prepareFrames } from "./navigation-guard.ts";
+import { ABORTED, FAILED, NavigationReport, type SiteRequests } from "./navigation-report.ts";
 
-/** The view that shows a page at the moment. It can be lost and replaced; the page stays the same. */
+/** The view that shows a page at present. It can be lost and replaced, while the page object stays. */
 export interface View {
   connection: Connection;
   targets: Targets;
@@ -22,7 +24,9 @@ export interface View {
   zoom(step: "in" | "out" | "reset"): void;
 }
 
-/** A press that the keyboard's owner missed while it was lent; "char" when only its character did. */
+/**
+ * A key press that the person's page missed while its keyboard was borrowed; "char" if it missed only the character.
+ */
 export interface StrayPress {
   type?: "char";
   text?: string;
@@ -31,37 +35,29 @@ export interface StrayPress {
   misses: number;
 }
 
-export interface PageQuestion {
-  kind: "alert" | "confirm" | "prompt";
-  site: string;
-  text: string;
-  field: string;
-}
-
 interface PageOptions {
   id: number;
-  /** Loaded as soon as a view stands, and again in each that replaces it. */
+  /** The address that is loaded as soon as a view exists, and again in each later one. */
   url?: string;
-  /** Without them the page is a tab's, which cannot speak to the host. */
+  /** Absent for a tab's page, which can't communicate with the host. */
   bridge?: { channels: ChannelTable; script: string };
   onFocus(): void;
   onKey(press: KeyPress): void;
   onWithheld?(press: KeyPress): void;
-  /** Settles before the page tells of a new document or address, and of the end of a load. */
+  /** Settles before the page reports a new document or address, or the end of a load. */
   beforeTelling?(url: string): Promise<void>;
-  /** A press that reached a borrowed keyboard and belongs to its owner. */
+  /** A key press arrived while the keyboard was borrowed, and belongs to the person's page. */
   onStray?(press: StrayPress): void;
   /** The person clicked into the page. */
   onTaken?(): void;
-  /** What a tab's page asks and waits for: answers the text, "" for a plain yes, or null. */
-  onQuestion?(question: PageQuestion): Promise<string | null>;
-  /** More for the view and each of its frames from other sites, before they load anything. */
+  /** The application starts a navigation, not the page itself. */
+  onLed?(): void;
+  /** Handles the requests of a tab's page. */
+  site?: SiteRequests;
+  /** Further preparation of the view and each of its frames from other sites, before they load anything. */
   prepareFrame?(session: Session): void;
 }
 
-const ABORTED = "net::ERR_ABORTED";
-const FAILED = "net::ERR_FAILED";
-const PING_EVERY = 10_000;
 const HANGS_AFTER = 1000;
 const MOST_MISSES = 10;
 
@@ -73,34 +69,46 @@ export class ShellPage implements Page {
   focused = false;
   readonly #options: PageOptions;
   readonly #listeners = new Listeners<PageEvents>();
-  /** Told the end of a load: nothing, or the engine's text for its failure. */
-  readonly #settled = new Set<(failure: string | undefined) => void>();
+  readonly #scripts: FrameScripts;
+  readonly #report: NavigationReport;
   #view: View | undefined;
   #channels: ChannelEnd | undefined;
   #rules: NavigationRules | undefined;
-  /** Sessions of the view and of its frames from other sites. */
-  readonly frames = new Set<Session>();
-  /** The view shows nothing yet, though the page had an address before. */
+  /** The view is still empty, though the page already had an address. */
   #blank = false;
   #crashed = false;
   #loads = 0;
-  /** Commands for a view that does not stand yet. */
+  /** Commands that wait until there is a view. */
   #early: ((view: View) => void)[] = [];
-  /** Navigations that nobody was told of yet, by frame. */
-  readonly #starts = new Map<string, PageEvents["navigationStart"]>();
-  #order: Promise<unknown> = Promise.resolve();
-  /** Rises with each view, so that what was begun for another one ends. */
+  /** Increases with each view, so that work for an earlier one ends. */
   #life = 0;
-  #mainFrame = "";
-  #driven = false;
-  /** Where the layer's own scripts run in each frame. */
-  #worlds: [Session, number][] = [];
-  #ping: NodeJS.Timeout | undefined;
+  #stopPings = () => {};
 
   constructor(options: PageOptions) {
     this.id = options.id;
     this.url = options.url ?? "";
     this.#options = options;
+    const { bridge, site, beforeTelling, prepareFrame } = options;
+    this.#scripts = new FrameScripts({
+      isTab: !bridge,
+      receive: (message, context) => this.#receive(message, context),
+      prepareFrame: (session) => {
+        prepareFrame?.(session);
+        if (this.#rules) this.#report.guard(session);
+      },
+    });
+    this.#report = new NavigationReport({
+      tell: (event, value) => this.#tell(event, value),
+      rules: () => this.#rules,
+      url: () => this.url,
+      beforeTelling,
+      site,
+    });
+  }
+
+  /** Sessions of the view and of its frames from other sites. */
+  get frames(): ReadonlySet<Session> {
+    return this.#scripts.sessions;
   }
 
   get view(): View | undefined {
@@ -112,18 +120,18 @@ export class ShellPage implements Page {
     const { session } = this.#view ?? (await this.#nextView());
     const number = ++this.#loads;
     await this.leave(session);
-    // Another load or a stop came meanwhile.
+    // Another load or a stop has replaced this one.
     if (number !== this.#loads) throw new Error(ABORTED);
     this.#blank = false;
-    const settled = this.#nextSettled();
+    const settled = this.#report.nextEnd();
     const { errorText, loaderId } = await session.send("Page.navigate", { url });
-    // Without a loader only the fragment changed.
+    // Without a loader, only the fragment has changed.
     const failure = errorText ?? (loaderId && (await settled));
-    // The listeners hear of it first.
-    await this.#order;
+    // Report the events before this promise settles.
+    await this.#report.told;
     if (!failure) return;
-    // A tab's failures are told with its requests.
-    if (this.#options.bridge) this.#tellFailure(failure, url);
+    // A tab's failures are reported through its network events.
+    if (this.#options.bridge) this.#report.fail(failure, url);
     throw new Error(failure);
   }
 
@@ -137,14 +145,16 @@ export class ShellPage implements Page {
     }
   }
 
-  /** A document whose script never ends would not make room for the next one. */
+  /** Stops a page's script that never ends, since the next document could not load. */
   async leave(session: Session): Promise<void> {
+    this.#options.onLed?.();
     if (this.#blank || this.#crashed || this.#options.bridge) return;
     const answer = () =>
       within(session.send("Runtime.evaluate", { expression: "1" }), HANGS_AFTER, "Leaving a page");
     await answer().catch(async () => {
       session.tell("Runtime.terminateExecution");
-      // When nothing runs any more, this ends in the place of the next document's first script.
+      // If no script is running any more, the termination would hit the next document's first script. This command
+      // takes it instead.
       await answer().catch(() => {});
     });
   }
@@ -163,7 +173,7 @@ export class ShellPage implements Page {
   }
 
   edit(action: EditAction): void {
-    // The actions bear the names of the engine's own editing commands.
+    // The actions have the names of the engine's own editing commands.
     this.#do(({ session }) =>
       session.tell("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [action] }),
     );
@@ -183,7 +193,7 @@ export class ShellPage implements Page {
   guard(rules: NavigationRules): void {
     const first = !this.#rules;
     this.#rules = rules;
-    if (first) for (const session of this.frames) this.#startGuard(session);
+    if (first) for (const session of this.frames) this.#report.guard(session);
   }
 
   sendBytes(bytes: Uint8Array): Promise<number> {
@@ -194,31 +204,31 @@ export class ShellPage implements Page {
     return this.#listeners.on(event, listener);
   }
 
-  /** Takes over a view that shows nothing yet. */
+  /** Connects the page with a view that is still empty. */
   async attach(view: View): Promise<void> {
     const { session, targetId } = view;
     const life = ++this.#life;
     const { bridge } = this.#options;
-    this.#mainFrame = targetId;
     session.tell("Inspector.enable");
-    prepareFrames(view.connection, session, (frame) => this.#prepare(frame));
+    prepareFrames(view.connection, session, (frame) => this.#scripts.prepare(frame));
     addScript(session, scriptText(reportFocus), WORLD);
     addScript(session, scriptText(reportTitle), WORLD);
     this.#channels = bridge?.channels.connect(session, this, bridge.script);
-    this.#follow(session);
+    this.#report.follow(session, targetId);
+    this.#followCrashes(session);
     await session.caughtUp();
     if (life !== this.#life) return;
     this.#view = view;
     this.#blank = true;
     this.#crashed = false;
-    this.#watchResponse(session);
+    this.#stopPings = watchResponse(session, (event) => this.#listeners.tell(event, undefined));
     for (const command of this.#early.splice(0)) command(view);
-    // The empty document is no place to go back to.
+    // Removes the empty document from the history.
     const forget = () => session.tell("Page.resetNavigationHistory");
     if (bridge) this.load(this.url).then(forget, () => {});
   }
 
-  /** The colours that style sheets ask for; without `dark` the system's. */
+  /** Sets the colour scheme that style sheets see; without `dark` the system's. */
   paint(dark: boolean | undefined): void {
     const features =
       dark === undefined ? [] : [{ name: "prefers-color-scheme", value: dark ? "dark" : "light" }];
@@ -245,15 +255,9 @@ export class ShellPage implements Page {
     }
   }
 
-  /** While a debugger drives the page it always says that it has the keyboard. */
   driven(driven: boolean): void {
-    this.#driven = driven;
+    this.#scripts.driven = driven;
     if (driven) this.setFocused(false);
-    for (const [session, context] of this.#worlds) this.#tellDriven(session, context);
-  }
-
-  #tellDriven(session: Session, contextId: number): void {
-    session.tell("Runtime.evaluate", { expression: `globalThis.driven = ${this.#driven}`, contextId });
   }
 
   setFocused(focused: boolean): void {
@@ -262,17 +266,17 @@ export class ShellPage implements Page {
     this.#options.onFocus();
   }
 
-  /** The view is gone for now. */
+  /** The view is lost, and may be replaced later. */
   lose(reason: string): void {
     if (!this.#detach()) return;
-    this.#settle(FAILED);
+    this.#report.settle(FAILED);
     this.#listeners.tell("rendererGone", { reason });
   }
 
-  /** The document is put away on purpose, as when its window is hidden. */
+  /** The document is unloaded on purpose, for instance when its window is hidden. */
   unload(): void {
     if (!this.#detach()) return;
-    this.#settle(ABORTED);
+    this.#report.settle(ABORTED);
     this.#listeners.tell("navigationStart", { url: "about:blank", mainFrame: true, sameDocument: false });
   }
 
@@ -281,7 +285,7 @@ export class ShellPage implements Page {
     this.#detach();
     this.destroyed = true;
     this.#early = [];
-    this.#settle(ABORTED);
+    this.#report.settle(ABORTED);
     this.#listeners.tell("destroyed", undefined);
     this.#listeners.clear();
   }
@@ -291,7 +295,7 @@ export class ShellPage implements Page {
     this.#life++;
     this.#view = undefined;
     this.#channels = undefined;
-    clearInterval(this.#ping);
+    this.#stopPings();
     this.setFocused(false);
     return stood;
   }
@@ -309,164 +313,28 @@ export class ShellPage implements Page {
     });
   }
 
-  #nextSettled(): Promise<string | undefined> {
-    return new Promise((resolve) => void this.#settled.add(resolve));
-  }
-
-  #settle(failure: string | undefined): void {
-    for (const resolve of this.#settled) resolve(failure);
-    this.#settled.clear();
-  }
-
-  /** What the view and each of its frames from other sites need before they load anything. */
-  #prepare(session: Session): void {
-    this.frames.add(session);
-    session.onEnd(() => this.frames.delete(session));
-    const join = joinPieces();
-    session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
-      const whole = name === "toHost" ? join(payload) : undefined;
-      const messages: PageMessage[] = whole ? JSON.parse(whole) : [];
-      for (const message of messages) this.#receive(message, executionContextId);
-    });
-    if (!this.#options.bridge) {
-      session.on("Runtime.executionContextCreated", ({ context }) => {
-        if (context.name !== WORLD) return;
-        this.#worlds.push([session, context.id]);
-        if (this.#driven) this.#tellDriven(session, context.id);
-      });
-      session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
-        this.#worlds = this.#worlds.filter(
-          (world) => world[0] !== session || world[1] !== executionContextId,
-        );
-      });
-      session.onEnd(() => {
-        this.#worlds = this.#worlds.filter((world) => world[0] !== session);
-      });
-    }
-    // Without it no script that is laid in runs.
-    session.tell("Page.enable");
-    // Without it a binding does not outlive the first document.
-    session.tell("Runtime.enable");
-    session.tell("Runtime.addBinding", { name: "toHost", executionContextName: WORLD });
-    if (!this.#options.bridge) addScript(session, scriptText(returnKeys, "toHost"), WORLD);
-    addScript(session, scriptText(guardKeys, "toHost", !this.#options.bridge), WORLD);
-    addScript(session, scriptText(refuseOtherSchemes), WORLD);
-    addScript(session, scriptText(stopWheelZoom), WORLD);
-    addScript(session, scriptText(limitContextMenu), WORLD);
-    this.#options.prepareFrame?.(session);
-    if (this.#rules) this.#startGuard(session);
-  }
-
   #receive(message: PageMessage, context: number): void {
     const [kind, value] = message;
     if (kind === "key") this.#options.onKey(value as KeyPress);
     else if (kind === "withheld") this.#options.onWithheld?.(value as KeyPress);
-    else if (kind === "focus") this.setFocused(value === true && !this.#driven);
+    else if (kind === "focus") this.setFocused(value === true && !this.#scripts.driven);
     else if (kind === "stray") this.#options.onStray?.(value as StrayPress);
     else if (kind === "taken") this.#options.onTaken?.();
-    else if (kind === "title") this.#tellInOrder("title", value as string);
+    else if (kind === "title") this.#report.tellInOrder("title", value as string);
+    else if (kind === "download") this.#report.refuseFile();
     else this.#channels?.receive(message, context);
   }
 
-  #startGuard(session: Session): void {
-    guardDocuments(session, ({ url, frameId, redirect }) => {
-      const mainFrame = frameId === this.#mainFrame;
-      const allowed = this.#rules?.allow({ url, mainFrame, redirect }) ?? true;
-      if (allowed) this.#tellStart(frameId);
-      return allowed;
-    });
-  }
-
-  #tellStart(frameId: string): void {
-    const start = this.#starts.get(frameId);
-    this.#starts.delete(frameId);
-    if (start) this.#tellInOrder("navigationStart", start);
-  }
-
-  #follow(session: Session): void {
-    const tell = this.#tellInOrder.bind(this);
-    const failures = new Map<string, string>();
-    let started = { loader: "", url: "" };
-    let shown = "";
-    // The failure's text comes with the request. The workbench's own pages do without this stream of events.
-    if (!this.#options.bridge) {
-      session.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
-      session.on("Page.javascriptDialogOpening", async ({ type, message, defaultPrompt = "" }) => {
-        // A page may be left whatever it says.
-        const kind = type === "beforeunload" ? undefined : type;
-        // An empty frame has no address, and its question would look like the application's own.
-        const site = URL.canParse(shown) ? new URL(shown).host : "";
-        const question = kind && { kind, site, text: message, field: defaultPrompt };
-        const answer = question ? await this.#options.onQuestion?.(question) : "";
-        const accepted =
-          typeof answer === "string" ? { accept: true, promptText: answer } : { accept: false };
-        session.tell("Page.handleJavaScriptDialog", accepted);
-      });
-      session.on("Network.loadingFailed", ({ requestId, errorText, type }) => {
-        if (type !== "Document") return;
-        failures.set(requestId, errorText);
-        if (errorText === ABORTED && requestId === started.loader) this.#tellFailure(errorText, started.url);
-      });
-    }
-    session.on("Page.frameStartedNavigating", ({ frameId, url, loaderId, navigationType }) => {
-      if (frameId === this.#mainFrame) started = { loader: loaderId, url };
-      const sameDocument = navigationType.endsWith("ameDocument");
-      this.#starts.set(frameId, { url, mainFrame: frameId === this.#mainFrame, sameDocument });
-      // One that the rules refuse never starts, so the question comes first.
-      if (!this.#rules || sameDocument || !/^https?:/.test(url)) this.#tellStart(frameId);
-    });
-    session.on("Page.frameNavigated", ({ frame }) => {
-      // A page that comes back from the history as it was is not fetched.
-      this.#tellStart(frame.id);
-      const mainFrame = frame.id === this.#mainFrame;
-      const url = frame.url + (frame.urlFragment ?? "");
-      if (frame.unreachableUrl) {
-        if (this.#options.bridge) return;
-        const description = failures.get(frame.loaderId) ?? FAILED;
-        tell("loadFailed", { code: -2, description, url: frame.unreachableUrl, mainFrame });
-        return;
-      }
-      failures.clear();
-      if (mainFrame) shown = url;
-      tell("committed", { url, mainFrame, sameDocument: false });
-    });
-    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
-      tell("committed", { url, mainFrame: frameId === this.#mainFrame, sameDocument: true });
-    });
-    let loading = false;
-    session.on("Page.frameStartedLoading", ({ frameId }) => {
-      // Told for the request and again for the document.
-      if (frameId === this.#mainFrame && !loading) tell("loading", true);
-      loading ||= frameId === this.#mainFrame;
-    });
-    session.on("Page.frameStoppedLoading", ({ frameId }) => {
-      if (frameId !== this.#mainFrame || !loading) return;
-      loading = false;
-      tell("loading", false);
-      this.#settle(undefined);
-    });
-    session.on("Page.windowOpen", ({ url }) => this.#rules?.newWindow(url));
+  #followCrashes(session: Session): void {
     session.on("Inspector.targetReloadedAfterCrash", () => {
       this.#crashed = false;
     });
     session.on("Inspector.targetCrashed", () => {
       this.#crashed = true;
       this.setFocused(false);
-      this.#settle(FAILED);
-      tell("rendererGone", { reason: "crashed" });
+      this.#report.settle(FAILED);
+      this.#report.tellInOrder("rendererGone", { reason: "crashed" });
     });
-  }
-
-  /** What follows a commit waits with it, so that everything is told in the engine's order. */
-  #tellInOrder<E extends keyof PageEvents>(event: E, value: PageEvents[E]): void {
-    const { beforeTelling } = this.#options;
-    if (beforeTelling) {
-      if (event === "committed" || value === false) {
-        const urlOf = () => (event === "committed" ? (value as PageEvents["committed"]).url : this.url);
-        this.#order = this.#order.then(() => beforeTelling(urlOf())).catch(() => {});
-      }
-      this.#order = this.#order.then(() => this.#tell(event, value));
-    } else this.#tell(event, value);
   }
 
   #tell<E extends keyof PageEvents>(event: E, value: PageEvents[E]): void {
@@ -476,29 +344,5 @@ export class ShellPage implements Page {
       if (mainFrame) this.url = url;
     }
     this.#listeners.tell(event, value);
-  }
-
-  #tellFailure(description: string, url: string): void {
-    const code = description === ABORTED ? -3 : -2;
-    this.#listeners.tell("loadFailed", { code, description, url, mainFrame: true });
-  }
-
-  /** A page that does not answer a trivial question in time hangs. */
-  #watchResponse(session: Session): void {
-    let waiting = false;
-    let told = false;
-    this.#ping = setInterval(async () => {
-      if (waiting) {
-        if (!told) this.#listeners.tell("unresponsive", undefined);
-        told = true;
-        return;
-      }
-      waiting = true;
-      await session.send("Runtime.evaluate", { expression: "1" }).catch(() => {});
-      waiting = false;
-      if (told && this.#view?.session === session) this.#listeners.tell("responsive", undefined);
-      told = false;
-    }, PING_EVERY);
-    this.#ping.unref();
   }
 }

@@ -26,7 +26,7 @@ type Services = Pick<
   "dialogs" | "system" | "notifications" | "createTray" | "hasTrayIcon" | "setBadge"
 >;
 
-/** What the system around the browser gives: dialogs, notifications, tray, power events and the like. */
+/** The services of the system outside the browser: dialogs, notifications, tray, power events and others. */
 export class DesktopServices implements Services {
   readonly dialogs: Services["dialogs"];
   readonly system: Services["system"];
@@ -43,12 +43,17 @@ export class DesktopServices implements Services {
     this.#options = options;
     this.dialogs = new ShellDialogs({ ...options, frontWindow: () => this.#frontWindow(), ending });
     this.system = systemServices(frontFrame, environment, ending);
-    this.notifications =
+    const notifications =
       process.platform === "linux"
         ? new DesktopNotifications(() => this.#bus("session"), name, icon)
         : new PageNotifications(frontFrame, (...notice) =>
             this.#trays.forEach((tray) => void tray.notify?.(...notice)),
           );
+    this.notifications = {
+      supported: () => notifications.supported(),
+      // Ignore errors caused only by the end of the application.
+      show: (...notice) => ending.aborted || notifications.show(...notice),
+    };
   }
 
   createTray(options: Parameters<Shell["createTray"]>[0]): ReturnType<Shell["createTray"]> {
@@ -63,7 +68,7 @@ export class DesktopServices implements Services {
 
   setBadge(count: number): void {
     if (process.platform === "darwin") this.#frontWindow()?.frame?.tell("setBadge", count);
-    // A desktop that has gone away shows no number.
+    // If the desktop's bus is gone, no number can be shown.
     else showBadge(this.#bus("session"), this.#options.name, count).catch(() => {});
   }
 
@@ -71,12 +76,17 @@ export class DesktopServices implements Services {
     watchPower(this.#bus("system"), tell);
   }
 
-  async close(): Promise<void> {
+  /** Stops all dialogs, notifications and messages. */
+  end(): void {
     this.#ending.abort();
+  }
+
+  async close(): Promise<void> {
+    this.end();
     for (const bus of this.#buses.values()) (await bus)?.close();
   }
 
-  /** The one with the keyboard, else any that stands. */
+  /** The focused window, or any other that is open. */
   #frontWindow(): (ShellWindow & Pick<Window, "frame">) | undefined {
     const standing = [...this.#options.windows].filter((window) => window.frame);
     return standing.find((window) => window.focused) ?? standing[0];

@@ -8,20 +8,25 @@ import { runProgram } from "./programs.ts";
 
 interface DialogOptions {
   overlaysOf: OverlaysOf;
-  /** Where a question that belongs to no window is drawn. */
+  /** The window that shows questions which belong to no window. */
   frontWindow(): ShellWindow | undefined;
   dark(): boolean;
   portuguese(): boolean;
   environment: NodeJS.ProcessEnv;
-  /** Nobody could see a dialog of the system. */
+  /** Without a screen, the system's dialogs would be invisible. */
   headless: boolean;
   ending: AbortSignal;
 }
 
-/** The system's own dialogs for folders and files; where it has none, and for messages, the window draws them. */
+/**
+ * Uses the system's dialogs for folders and files. Messages, and all dialogs on systems without their own, are drawn
+ * in the window.
+ */
 export class ShellDialogs implements Dialogs {
   readonly #options: DialogOptions;
   readonly #pickers: Picker[];
+  /** Closes the open folder dialog. */
+  #folder = new AbortController();
 
   constructor(options: DialogOptions) {
     this.#options = options;
@@ -33,7 +38,10 @@ export class ShellDialogs implements Dialogs {
     message?: string;
     button?: string;
   }): Promise<string | undefined> {
-    const picked = await this.#pick((picker) => picker.folder(question));
+    // An earlier dialog may be hidden behind the window, so it is replaced.
+    this.#folder.abort();
+    this.#folder = new AbortController();
+    const picked = await this.#pick((picker) => picker.folder(question), this.#folder.signal);
     if (picked !== undefined) return picked ?? undefined;
     const { title, message = "", button = this.#say("Abrir", "Open") } = question;
     const missing = this.#say("Esta pasta não existe.", "This folder does not exist.");
@@ -61,7 +69,7 @@ export class ShellDialogs implements Dialogs {
       return this.#askPath(title, "", start, this.#say("Salvar", "Save"), check, over);
     }
     if (!extension || extname(picked)) return picked;
-    // The dialog asked about the name without its ending; another file may bear the whole one.
+    // The dialog checked the name without its extension, so check whether the complete name exists.
     const whole = `${picked}.${extension}`;
     return existsSync(whole) ? this.saveFile({ ...question, name: whole }) : whole;
   }
@@ -71,10 +79,16 @@ export class ShellDialogs implements Dialogs {
     if (answer === undefined) console.error(`[shell] ${title}: ${text}`);
   }
 
-  #pick(words: (picker: Picker) => string[]): Promise<string | null | undefined> {
+  async #pick(
+    words: (picker: Picker) => string[],
+    replaced?: AbortSignal,
+  ): Promise<string | null | undefined> {
     const { portuguese, ending } = this.#options;
     const environment = { ...this.#options.environment, LANGUAGE: portuguese() ? "pt_BR" : "en" };
-    return pickPath(this.#pickers, (program, all) => runProgram(program, all, environment, ending), words);
+    const end = AbortSignal.any([ending, ...(replaced ? [replaced] : [])]);
+    const run = (program: string, all: string[]) => runProgram(program, all, environment, end);
+    const picked = await pickPath(this.#pickers, run, words);
+    return end.aborted && this.#pickers.length > 0 ? null : picked;
   }
 
   async #askPath(
@@ -103,11 +117,11 @@ export class ShellDialogs implements Dialogs {
     }
   }
 
-  /** Null when cancelled, nothing when there is no window to ask in. */
+  /** Null when cancelled; undefined when there is no window to ask in. */
   async #ask(
     question: Parameters<NonNullable<ReturnType<OverlaysOf>>["ask"]>[0],
     over?: ShellWindow,
-  ): Promise<string | null | undefined> {
+  ): Promise<string | null | false | undefined> {
     const { overlaysOf, frontWindow, dark } = this.#options;
     const overlays = overlaysOf(over) ?? overlaysOf(frontWindow());
     return overlays?.ask(question, dark()).catch(() => null);

@@ -1,18 +1,20 @@
-import type { ChildProcess } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { readFile, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { extname, join } from "node:path";
 import open from "open";
 import type { SystemServices } from "../contract.ts";
 import type { Frame } from "../frame/frame.ts";
+import { dataFolders, fileIcon } from "./file-icon.ts";
 import { runProgram } from "./programs.ts";
 
-/** An opener that fails does so at once; one that still runs has started what it opens. */
+/** An opener that fails does so quickly; if it runs longer than this, it has succeeded. */
 const OPENER_LIMIT = 1500;
 
 export function systemServices(
   frontFrame: () => Frame | undefined,
   environment: NodeJS.ProcessEnv,
   ending: AbortSignal,
+  platform = process.platform,
 ): SystemServices {
   return {
     async openAddress(url) {
@@ -21,14 +23,19 @@ export function systemServices(
     },
     async openPath(path) {
       try {
-        await stat(path);
+        const isFolder = (await stat(path)).isDirectory();
+        // On macOS a folder with an extension may be an application, which would start. Show it in its parent folder
+        // instead.
+        if (platform === "darwin" && isFolder && extname(path) !== "") {
+          return failureOf(spawn("open", ["-R", path], { env: environment, stdio: "ignore" }));
+        }
       } catch (error) {
         return (error as Error).message;
       }
       return start(path);
     },
     async trash(path) {
-      // Many small modules, for what is rarely done.
+      // Load this only when needed, since it has many small modules.
       const { default: trash } = await import("trash");
       await trash([path], { glob: false });
     },
@@ -40,7 +47,7 @@ export function systemServices(
           .catch(() => false)) ?? false
       );
     },
-    fileIcon: async () => null,
+    fileIcon: (path) => fileIcon(path, environment, ending),
     async defaultBrowser() {
       const unknown = { name: "", icon: null };
       if (process.platform !== "linux") return unknown;
@@ -51,7 +58,7 @@ export function systemServices(
   };
 }
 
-/** "" or the reason why nothing opened. */
+/** Returns "" or the reason why nothing opened. */
 async function start(target: string): Promise<string> {
   try {
     const opener = await open(target);
@@ -73,11 +80,9 @@ function failureOf(opener: ChildProcess): Promise<string> {
   });
 }
 
-/** From the menu entry "firefox.desktop" to the name that the menu shows. */
+/** The name that menus show for an entry such as "firefox.desktop". */
 async function applicationName(entry: string, environment: NodeJS.ProcessEnv): Promise<string> {
-  const shared = (environment.XDG_DATA_DIRS || "/usr/local/share:/usr/share").split(":");
-  const own = environment.XDG_DATA_HOME || join(environment.HOME ?? "", ".local/share");
-  for (const folder of [own, ...shared]) {
+  for (const folder of dataFolders(environment)) {
     const text = await readFile(join(folder, "applications", entry), "utf8").catch(() => "");
     const name = /^Name=(.+)$/m.exec(text)?.[1];
     if (name) return name.trim();

@@ -1,15 +1,18 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import * as dbus from "@jellybrick/dbus-next";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { Bus } from "./bus.ts";
+import { DesktopServices } from "./desktop-services.ts";
+import { fileIcon } from "./file-icon.ts";
 import { pickersOf, pickPath } from "./file-pickers.ts";
 import { DesktopNotifications } from "./notifications.ts";
 import { watchClock, watchPower } from "./power.ts";
 import { runProgram } from "./programs.ts";
+import { systemServices } from "./services.ts";
 import { createTray } from "./tray/tray.ts";
 import { hasLeftButtons } from "./window-buttons.ts";
 
@@ -33,17 +36,50 @@ describe("the system's file dialogs", () => {
     expect(mac?.folder({ title }).slice(0, -1).join()).not.toContain("shell script");
     const [windows] = pickersOf("win32");
     expect(windows?.folder({ title }).at(-1)).toContain("& ''; Remove-Item x; '''");
-    // That system takes printed quotation marks for its own.
+    // PowerShell treats typographic quotation marks like its own.
     expect(windows?.file({ title, path: "l’art" }).at(-1)).toContain("'l’’art'");
   });
 
   it.runIf(process.platform === "linux").each([
     ["C", "C.UTF-8"],
-    ["pt_BR.UTF-8", ""],
+    ["C.UTF-8", ""],
+    ["nowhere.UTF-8", "C.UTF-8"],
   ])("understand accents in a session with LANG=%s", async (LANG, expected) => {
     const { signal } = new AbortController();
     const ended = await runProgram("/bin/sh", ["-c", 'printf %s "$LC_ALL"'], { LANG }, signal);
     expect(ended?.output).toBe(expected);
+  });
+});
+
+describe("programs and folders", () => {
+  const folder = mkdtempSync(join(tmpdir(), "programs-"));
+  afterAll(() => rmSync(folder, { recursive: true }));
+  const { signal } = new AbortController();
+  const environment = { XDG_DATA_HOME: folder, XDG_DATA_DIRS: join(folder, "shared"), PATH: folder };
+  const lay = (path: string, text: string) => {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), text, { mode: 0o755 });
+  };
+
+  it("have the picture that the system's menu gives them", async () => {
+    lay("shared/applications/a.desktop", "[Desktop Entry]\nExec=/opt/other\nIcon=other\n");
+    lay("shared/applications/b.desktop", '[Desktop Entry]\nExec="/opt/My Editor/zed" %U\nIcon=dev.Zed\n');
+    lay("shared/icons/hicolor/scalable/apps/dev.Zed.svg", "<svg/>");
+    expect(await fileIcon("/usr/bin/zed", environment, signal, "linux")).toBe(
+      "data:image/svg+xml;base64,PHN2Zy8+",
+    );
+    expect(await fileIcon("/usr/bin/code", environment, signal, "linux")).toBeNull();
+    lay("defaults", "#!/bin/sh\necho Zed\n");
+    lay("sips", '#!/bin/sh\n[ "$6" = /Zed.app/Contents/Resources/Zed.icns ] && printf png >"$8"\n');
+    expect(await fileIcon("/Zed.app", environment, signal, "darwin")).toBe("data:image/png;base64,cG5n");
+  });
+
+  it("are shown and not started, where a folder may be an application", async () => {
+    lay("open", `#!/bin/sh\nprintf '%s ' "$@" >'${folder}/opened'\n`);
+    mkdirSync(join(folder, "shop.app"));
+    const { openPath } = systemServices(() => undefined, environment, signal, "darwin");
+    expect(await openPath(join(folder, "shop.app"))).toBe("");
+    expect(readFileSync(join(folder, "opened"), "utf8")).toBe(`-R ${folder}/shop.app `);
   });
 });
 
@@ -84,7 +120,7 @@ describe.skipIf(!daemon)("the desktop's services", () => {
   let desktop: Bus;
   const calls: { member: string; body: unknown[] }[] = [];
 
-  /** Stands in for the desktop: owns a name, notes what is called and answers it. */
+  /** Simulates the desktop: owns a name on the bus, records the calls and answers them. */
   const serve = async (name: string, answers: Record<string, [signature: string, ...body: unknown[]]>) => {
     desktop.messages.addMethodHandler((message: dbus.Message) => {
       const answer = answers[message.member];
@@ -128,6 +164,29 @@ describe.skipIf(!daemon)("the desktop's services", () => {
     desktop.signal("/org/freedesktop/Notifications", `${name}.ActionInvoked`, "us", [8, "default"]);
     desktop.signal("/org/freedesktop/Notifications", `${name}.ActionInvoked`, "us", [7, "default"]);
     await vi.waitFor(() => expect(clicked).toHaveBeenCalledTimes(1));
+  });
+
+  it("tell nobody what the end of the application ends, and open a new dialog in place of a lost one", async () => {
+    const folder = mkdtempSync(join(tmpdir(), "services-"));
+    const script = `#!/bin/sh\n[ -e '${folder}/lost' ] && echo /picked && exit\n>'${folder}/lost'; exec /bin/sleep 60\n`;
+    writeFileSync(join(folder, "zenity"), script, { mode: 0o755 });
+    const services = new DesktopServices({
+      ...{ name: "Workbench", icon: "", windows: [], overlaysOf: () => undefined, headless: false },
+      ...{ dark: () => false, portuguese: () => false },
+      environment: { ...environment, PATH: folder, LANG: "C.UTF-8" },
+    });
+    const lost = services.dialogs.openFolder({ title: "Folder" });
+    await vi.waitFor(() => expect(existsSync(join(folder, "lost"))).toBe(true));
+    expect(await services.dialogs.openFolder({ title: "Folder" })).toBe("/picked");
+    expect(await lost).toBeUndefined();
+
+    const before = callsOf("Notify").length;
+    await services.notifications.show({ title: "Done", body: "" }, () => {});
+    services.end();
+    await services.notifications.show({ title: "Ended", body: "" }, () => {});
+    expect(callsOf("Notify").slice(before)).toMatchObject([{ 3: "Done" }]);
+    await services.close();
+    rmSync(folder, { recursive: true });
   });
 
   it("tell when the machine sleeps and wakes", async () => {

@@ -4,7 +4,9 @@ import type { Frame } from "../frame/frame.ts";
 import type { ViewPlace } from "../frame/frame-page.ts";
 import { addScript, WORLD } from "../pages/channels.ts";
 import { withholdKeys } from "../pages/keys.ts";
-import { type PageQuestion, ShellPage, type StrayPress, type View } from "../pages/shell-page.ts";
+import type { Credentials } from "../pages/navigation-guard.ts";
+import type { PageQuestion } from "../pages/navigation-report.ts";
+import { ShellPage, type StrayPress, type View } from "../pages/shell-page.ts";
 import { pause, within } from "../waiting.ts";
 import { ViewDebugger } from "./view-debugger.ts";
 
@@ -18,11 +20,11 @@ interface TabOptions {
   partition: string;
   onFocus(): void;
   onKey(press: KeyPress): void;
-  /** Draws a question over the window. */
-  ask(question: PageQuestion): Promise<string | null>;
+  /** Shows a question over the window. Returns false when the person wants no more of them. */
+  ask(question: PageQuestion, isRepeated: boolean): Promise<string | null | false>;
 }
 
-/** A size that the page lays itself out in, drawn smaller by `scale`. */
+/** The size for which the page is laid out; it is drawn smaller by `scale`. */
 export interface PageSize {
   width: number;
   height: number;
@@ -34,12 +36,10 @@ type State = ViewPlace["state"];
 const CAPTURE_LIMIT = 10_000;
 const HISTORY_ATTEMPTS = 5;
 const HISTORY_PAUSE = 20;
-/** A view that is not drawn never answers. */
+const FOCUS_PAUSE = 100;
+/** A view that isn't drawn never answers, so stop waiting after this time. */
 const TAKE_LIMIT = 500;
 const PUT_AWAY_AFTER = 30_000;
-/** A page that asks again at once, time and again, would hold the window for good. */
-const MOST_AT_ONCE = 3;
-const AT_ONCE = 1000;
 
 export class Tab implements TabView {
   readonly page: ShellPage;
@@ -60,7 +60,14 @@ export class Tab implements TabView {
   #borrowers = 0;
   #driver: Session | undefined;
   #strays: StrayPress[] = [];
-  #questions = { last: 0, count: 0 };
+  /** The number of questions from the page since the application's last navigation. */
+  #questions = 0;
+  #isSilenced = false;
+  /** Whether the application is starting a navigation now. */
+  #isLed = false;
+  /** A site that requires a sign-in. The question waits until the person is in the page. */
+  #lockedSite: string | undefined;
+  #credentials: (Credentials & { site: string }) | undefined;
 
   constructor(options: TabOptions) {
     this.#window = options.window;
@@ -70,6 +77,7 @@ export class Tab implements TabView {
       onFocus: () => {
         if (this.#driver && !this.page.focused) this.#pretend(true);
         options.onFocus();
+        void this.#logIn(options.ask);
       },
       onKey: (press) => options.onKey(press),
       onWithheld: (press) => this.#pressed(press),
@@ -79,14 +87,32 @@ export class Tab implements TabView {
         this.#pretend(false);
         this.page.setFocused(true);
       },
-      onQuestion: (question) => this.#answer(question, options.ask),
+      onLed: () => {
+        this.#questions = 0;
+        this.#isSilenced = false;
+        this.#isLed = true;
+      },
+      site: {
+        question: (question) => this.#answer(question, options.ask),
+        login: (site) => {
+          const known = this.#credentials;
+          this.#credentials = undefined;
+          if (known?.site === site) return known;
+          this.#lockedSite = site;
+          return undefined;
+        },
+      },
       beforeTelling: (url) => this.#readHistory(url),
       prepareFrame: (session) => this.#addRule(session),
     });
+    this.page.on("committed", ({ mainFrame, sameDocument }) => {
+      if (mainFrame && !sameDocument) this.#isLed = false;
+    });
+    this.page.on("loading", (isLoading) => isLoading || this.#logIn(options.ask));
     this.#stopFollowing = options.window.on("resize", () => this.#state === "painted" && this.#place());
   }
 
-  /** The page size that the agent asked for, or nothing. */
+  /** The page size that the agent has set, if any. */
   get pageSize(): PageSize | undefined {
     return this.#pageSize;
   }
@@ -96,12 +122,12 @@ export class Tab implements TabView {
     this.#place();
   }
 
-  /** Gets a view in a frame page that stands. */
+  /** Creates the tab's view in a frame page. */
   async stand(frame: Frame): Promise<void> {
     this.#frame = frame;
     const view = await frame.addView(this.partition).catch(() => undefined);
     if (!view) {
-      // A window that went away meanwhile comes back with another frame; one without frame pages never has tabs.
+      // If the window has closed meanwhile, it will return with another frame. Without frame pages there are no tabs.
       if (frame.engine.plain) this.close();
       return;
     }
@@ -120,29 +146,30 @@ export class Tab implements TabView {
   }
 
   setState(state: State): void {
-    // In a minimised window nothing is drawn, and only what was drawn before can be clicked.
+    // A minimized window isn't drawn, and only what has been drawn can be clicked.
     if (state === "painted" && this.#state === "hidden" && this.#window.minimized) {
       this.#restored = true;
       this.#window.restore();
     }
     clearTimeout(this.#putAway);
     if (state === "hidden" && this.#restored) {
-      // A window that comes back takes the keyboard, whatever the person does elsewhere: once is enough for many actions.
+      // Restoring a window takes the keyboard from whatever the person is doing, so it stays open for a while in case
+      // more actions follow.
       this.#putAway = setTimeout(() => {
         this.#restored = false;
         this.#window.minimize();
       }, PUT_AWAY_AFTER).unref();
     }
     if (state === "shown") this.#restored = false;
-    // A view that disappears would keep the keyboard.
+    // A hidden view would keep the keyboard.
     if (state !== "shown" && this.page.focused) this.#window.page.focus();
     this.#state = state;
     this.#place();
   }
 
   /**
-   * Input through the protocol goes wherever the window's keyboard is, and a press takes the keyboard along. So the tab
-   * borrows it for that moment, and the page that has it does not notice.
+   * Protocol input goes to the view with the window's keyboard, and a press takes the keyboard along. So the tab
+   * borrows the keyboard for that moment, without the other page noticing.
    */
   async withKeyboard<T>(act: () => Promise<T>): Promise<T> {
     if (this.page.focused) return act();
@@ -160,19 +187,21 @@ export class Tab implements TabView {
     }
   }
 
-  /** An agent drives the tab from now on, through this session, or no longer. */
+  /** Sets or removes the session through which an agent controls the tab. */
   drive(session: Session | undefined): void {
     this.#driver = session;
     this.#pretend(session !== undefined);
   }
 
-  /** The page goes on as if it had the keyboard: what opens while one types must not close when nobody types. */
+  /**
+   * Makes the page believe that it has the keyboard, so that menus and suggestions opened while typing don't close.
+   */
   #pretend(enabled: boolean): void {
     this.page.driven(enabled);
     this.#driver?.tell("Emulation.setFocusEmulationEnabled", { enabled });
   }
 
-  /** Keeps a press for the keyboard's owner while the tab has borrowed it. */
+  /** Keeps a key press for the person's page while the tab has borrowed the keyboard. */
   keep(press: StrayPress): boolean {
     if (this.#loan) this.#strays.push(press);
     return this.#loan !== undefined;
@@ -185,8 +214,10 @@ export class Tab implements TabView {
     await notice(false);
     await takeKeyboard(this.#view);
     return async () => {
-      await takeKeyboard(owner?.view);
+      const taken = takeKeyboard(owner?.view);
+      // Return these presses at once, before the person types more.
       for (const press of this.#strays.splice(0)) owner?.press(press);
+      await taken;
       await notice(true);
     };
   }
@@ -209,12 +240,12 @@ export class Tab implements TabView {
     this.page.destroy();
   }
 
-  /** A view that is not drawn never answers, hence the limit. */
+  /** A view that isn't drawn never answers, hence the limit. */
   async capture({ scale, quality }: { scale: number; quality: number }): Promise<TabPicture> {
     const session = this.#view?.session;
     const { width, height } = this.#pageSize ?? this.#bounds ?? { width: 0, height: 0 };
     if (!session || width <= 0 || height <= 0) throw new Error("The tab has no size.");
-    // A part of the document, which may be scrolled.
+    // The area is relative to the document, which may be scrolled.
     const { cssLayoutViewport: at } = await session.send("Page.getLayoutMetrics");
     const clip = { x: at.pageX, y: at.pageY, width, height, scale };
     const minimized = this.#window.minimized;
@@ -236,17 +267,42 @@ export class Tab implements TabView {
     return new ViewDebugger(this);
   }
 
-  /** Nobody answers for a tab that is not in sight. */
   async #answer(question: PageQuestion, ask: TabOptions["ask"]): Promise<string | null> {
-    const { last, count } = this.#questions;
-    const inRow = Date.now() - last < AT_ONCE ? count + 1 : 1;
+    const isLeft = question.kind === "beforeunload";
+    const isLed = isLeft && this.#isLed;
+    const isInSight = this.#state === "shown";
+    // An agent may leave a page with unsaved text without being asked.
+    const isAgents = this.#driver !== undefined && !this.page.focused;
+    if (isLeft && (isAgents || !(isInSight || isLed))) return "";
+    if (question.kind === "download" && isAgents) return null;
     const { typist } = this.#window;
-    // Who writes elsewhere in the window would go on in the question's field, and Enter would hand it to the page.
+    // If the person types elsewhere in the window, their text would go into the question's field, and Enter would
+    // send it to the page.
     const isElsewhere = typist !== this.page && typist?.focused === true;
-    const mayAsk = this.#state === "shown" && !isElsewhere && inRow <= MOST_AT_ONCE;
-    const answer = mayAsk ? await ask(question) : null;
-    this.#questions = { last: Date.now(), count: inRow };
-    return answer;
+    if (!isLed && (!isInSight || isElsewhere || this.#isSilenced)) return null;
+    if (isLed) this.#isLed = false;
+    const answer = await ask(question, ++this.#questions > 1);
+    if (typeof answer === "string") return answer;
+    this.#isSilenced ||= answer === false;
+    return null;
+  }
+
+  /**
+   * Asks for a name and password, but only once the person is in the page: text typed elsewhere would go into the
+   * fields.
+   */
+  async #logIn(ask: TabOptions["ask"]): Promise<void> {
+    if (!this.#lockedSite || !this.page.focused) return;
+    // The page that had the keyboard reports the loss a little later.
+    await pause(FOCUS_PAUSE);
+    const site = this.#lockedSite;
+    if (!site || !this.page.focused) return;
+    this.#lockedSite = undefined;
+    const answer = await this.#answer({ kind: "login", site, text: "", field: "" }, ask);
+    if (answer === null) return;
+    const [username = "", password = ""] = answer.split("\n");
+    this.#credentials = { site, username, password };
+    this.page.reload();
   }
 
   #addRule(session: Session): void {
@@ -259,7 +315,8 @@ export class Tab implements TabView {
     const { x, y } = this.#bounds;
     let place: ViewPlace = { bounds: { x, y, width, height }, scale, state: this.#state };
     if (this.#state === "painted") {
-      // What lies outside the window is missing from a capture, and what is drawn small is blurred.
+      // A screenshot lacks what lies outside the window, and is blurred if the view is drawn small, so use as much of
+      // the window as possible.
       const room = this.#window.contentSize;
       const fitting = Math.min(1, room.width / width, room.height / height);
       place = { bounds: { x: 0, y: 0, width, height }, scale: fitting, state: "painted" };
@@ -268,12 +325,12 @@ export class Tab implements TabView {
   }
 
   async #readHistory(url: string): Promise<void> {
-    // The page's own process may tell of its new document before the browser has written it down.
+    // The page's process may report its new document before the browser has added it to the history.
     for (let attempt = 0; attempt < HISTORY_ATTEMPTS; attempt++) {
       const history = await this.#view?.session.send("Page.getNavigationHistory").catch(() => undefined);
       if (history) {
         const { currentIndex, entries } = history;
-        // The view begins with an empty page, which is no place to go back to.
+        // The view begins with an empty page, which doesn't count for going back.
         const first = entries.findIndex((entry) => !isBlank(entry.url));
         this.history = {
           canGoBack: first >= 0 && currentIndex > first,
@@ -286,7 +343,10 @@ export class Tab implements TabView {
   }
 }
 
-/** A press without a button moves the keyboard into a view; its page hears nothing, and what has the focus in it stays. */
+/**
+ * Moves the keyboard into a view by a mouse press without a button. The page gets no event, and its focused element
+ * stays focused.
+ */
 async function takeKeyboard(view: View | undefined): Promise<void> {
   const press = { type: "mousePressed", x: -1, y: -1, button: "none", clickCount: 0 } as const;
   const taken = view?.session.send("Input.dispatchMouseEvent", press);
@@ -295,7 +355,7 @@ async function takeKeyboard(view: View | undefined): Promise<void> {
 
 const isBlank = (url: string) => url.startsWith("about:blank#");
 
-/** From the first frame header: two bytes of length, one of depth, then height and width. */
+/** Reads the first frame header: two bytes of length, one of depth, then height and width. */
 function sizeOfJpeg(jpeg: Buffer): { width: number; height: number } {
   for (let at = 2; at + 9 < jpeg.length; at += 2 + jpeg.readUInt16BE(at + 2)) {
     const marker = jpeg[at + 1] ?? 0;

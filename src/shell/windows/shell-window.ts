@@ -12,18 +12,20 @@ import type {
   WindowOptions,
 } from "../contract.ts";
 import { type Frame, NO_TABS } from "../frame/frame.ts";
+import type { Question } from "../frame/overlays.ts";
 import { Listeners } from "../listeners.ts";
 import type { ChannelTable } from "../pages/channels.ts";
+import type { PageQuestion } from "../pages/navigation-report.ts";
 import { ShellPage } from "../pages/shell-page.ts";
 import { Tab } from "../tabs/tab.ts";
 
-/** What a window needs of the shell that opens it. */
+/** What a window needs from the shell that opens it. */
 export interface WindowHost {
   channels: ChannelTable;
   theme: Theme;
   portuguese(): boolean;
   nextPageId(): number;
-  /** Opens a window of the browser, or hands out one that stands ready. */
+  /** Opens a window of the browser, or returns one that is already open and empty. */
   openFrame(bounds: Protocol.Browser.Bounds): Promise<Frame>;
   workAreas(): Rect[];
   onKey(press: KeyPress): void;
@@ -31,14 +33,17 @@ export interface WindowHost {
   onClosed(window: ShellWindow): void;
 }
 
-/** Within a window the keyboard leaves one page before the next one has it. */
+/**
+ * Between two pages of a window, one loses the keyboard before the other gets it. Wait this long before reporting a
+ * loss.
+ */
 const BLUR_DELAY = 60;
 const RESIZE_PAUSE = 250;
 
 export class Window implements ShellWindow {
   readonly page: ShellPage;
   readonly tabs = new Set<Tab>();
-  /** The page that the person types into. */
+  /** The page that the person types in. */
   typist: ShellPage | undefined;
   destroyed = false;
   visible = false;
@@ -51,17 +56,17 @@ export class Window implements ShellWindow {
   readonly #options: WindowOptions;
   readonly #events = new Listeners<WindowEvents>();
   #frame: Frame | undefined;
-  /** The page has its view in the frame, and tabs may follow. */
+  /** Whether the page has its view in the frame, after which tabs can be added. */
   #built = false;
   #frameFocused = false;
   #maximized = false;
-  /** By the application: it knows already. */
+  /** Whether the application is closing the window, which then needs no "close" event. */
   #closing = false;
   #blurTimer: NodeJS.Timeout | undefined;
   #sizeTimer: NodeJS.Timeout | undefined;
-  /** Commands to the window system, one after the other. */
+  /** The queue of commands to the browser's window. */
   #steps: Promise<unknown> = Promise.resolve();
-  /** Rises when the browser's window goes, so that steps meant for it end. */
+  /** Increases when the browser's window is gone, so that commands for it are dropped. */
   #life = 0;
 
   constructor(host: WindowHost, options: WindowOptions) {
@@ -106,7 +111,7 @@ export class Window implements ShellWindow {
     this.#appear();
   }
 
-  /** The window system's window cannot be hidden: it goes, and `show` opens another. */
+  /** A window of the browser can't be hidden, so it is closed, and `show` opens a new one. */
   hide(): void {
     if (this.destroyed || !this.visible) return;
     const frame = this.#frame;
@@ -141,7 +146,7 @@ export class Window implements ShellWindow {
     if (this.fullScreen) this.#setFullScreen("normal");
   }
 
-  /** Windows lights up the taskbar button of a window that asks to the front from behind. */
+  /** On Windows, activating a window in the background makes its taskbar button flash. */
   flash(): void {
     if (process.platform === "win32" && !this.focused) this.#frame?.activate();
   }
@@ -170,11 +175,9 @@ export class Window implements ShellWindow {
       partition: partition.name,
       onFocus: () => this.#settleFocus(),
       onKey: this.#host.onKey,
-      ask: ({ kind, site, text, field }) => {
-        const [says, cancel] = this.#host.portuguese() ? ["diz", "Cancelar"] : ["says", "Cancel"];
-        const buttons = { accept: "OK", ...(kind !== "alert" && { cancel }) };
-        const question = { title: `${site} ${says}`, text, ...(kind === "prompt" && { field }), ...buttons };
-        return this.#frame?.overlays.ask(question, this.#host.theme.dark) ?? Promise.resolve(null);
+      ask: (question, isRepeated) => {
+        const drawn = drawnQuestion(question, isRepeated, this.#host.portuguese());
+        return this.#frame?.overlays.ask(drawn, this.#host.theme.dark) ?? Promise.resolve(null);
       },
     });
     this.tabs.add(tab);
@@ -183,7 +186,7 @@ export class Window implements ShellWindow {
     return tab;
   }
 
-  /** Brings the copy of the window's state up to date: the window system does not tell of moves. */
+  /** Updates the stored state of the window, since the browser doesn't report when it is moved. */
   async readBounds(): Promise<void> {
     const frame = this.#frame;
     const seen = await frame?.bounds().catch(() => undefined);
@@ -198,7 +201,7 @@ export class Window implements ShellWindow {
     this.#events.tell("fullScreen", undefined);
   }
 
-  /** Shows the theme, in the window itself and in all its pages. */
+  /** Applies the theme to the window and all its pages. */
   paint(): void {
     const { source, dark } = this.#host.theme;
     this.#frame?.tell("paint", dark);
@@ -209,7 +212,7 @@ export class Window implements ShellWindow {
     void tab.stand(frame).then(() => this.paint());
   }
 
-  /** The browser went away; `returnTo` brings the window back. */
+  /** The browser has ended; `returnTo` opens the window again. */
   lose(): void {
     this.#leave();
     this.page.lose("browser-gone");
@@ -221,7 +224,7 @@ export class Window implements ShellWindow {
     else if (this.visible && !this.destroyed) this.#appear();
   }
 
-  /** The window is gone for good. */
+  /** The window is closed for good. */
   end(): void {
     if (this.destroyed) return;
     this.#leave();
@@ -250,13 +253,14 @@ export class Window implements ShellWindow {
       await this.#build(frame);
       if (life === this.#life) this.#events.tell("show", undefined);
     } catch (error) {
-      // A window that closed meanwhile has told so; a browser that went away brings the window here again.
+      // If the window was closed meanwhile, that was already reported. If the browser ended, the window is opened
+      // again.
       if (life === this.#life)
         console.error("[shell] a window could not be opened:", (error as Error).message);
     }
   }
 
-  /** Puts the views into a frame page that has none. */
+  /** Adds the views to an empty frame page. */
   async #build(frame: Frame): Promise<void> {
     this.#built = false;
     const view = await frame.showPage(this.#options.strip);
@@ -301,7 +305,7 @@ export class Window implements ShellWindow {
     });
     frame.on("gone", () => {
       if (!current()) return;
-      // A panel that its user closes is only put away.
+      // When the user closes a panel, it is only hidden.
       if (this.#options.kind === "panel" && !this.#closing) {
         this.hide();
         return;
@@ -311,7 +315,10 @@ export class Window implements ShellWindow {
     });
   }
 
-  /** The window system knows no smallest size, so a window that was made too small grows again, within its screen. */
+  /**
+   * Enlarges a window that was made too small, as far as the screen allows, since the browser has no minimum size for
+   * windows.
+   */
   #keepMinimum(): void {
     const { minWidth = 0, minHeight = 0 } = this.#options;
     clearTimeout(this.#sizeTimer);
@@ -332,7 +339,7 @@ export class Window implements ShellWindow {
   #setFullScreen(windowState: "fullscreen" | "normal"): void {
     this.#do(async (frame) => {
       await frame.place({ windowState });
-      // On a screen without a panel a maximized window keeps its size, and the page tells nothing.
+      // If the screen has no panel, a maximized window keeps its size here, so the page sends no event.
       await this.readBounds();
     });
   }
@@ -356,7 +363,7 @@ export class Window implements ShellWindow {
     this.#host.onFocus(this);
   }
 
-  /** Forgets the browser's window. */
+  /** Disconnects from the browser's window. */
   #leave(): void {
     this.#life++;
     this.#frame = undefined;
@@ -369,10 +376,56 @@ export class Window implements ShellWindow {
     const life = this.#life;
     this.#steps = this.#steps.then(async () => {
       const frame = this.#frame;
-      // Without a window nothing is lost: the next one opens with the state that is wanted.
+      // Without a window the command isn't needed, since the next one opens with the present state.
       if (frame && life === this.#life) await step(frame).catch(() => {});
     });
   }
+}
+
+function drawnQuestion(
+  { kind, site, text, field }: PageQuestion,
+  isRepeated: boolean,
+  portuguese: boolean,
+): Question {
+  const say = (inPortuguese: string, inEnglish: string) => (portuguese ? inPortuguese : inEnglish);
+  if (kind === "beforeunload") {
+    return {
+      title: say(`Sair de ${site}?`, `Leave ${site}?`),
+      text: say(
+        "O que você escreveu nesta página pode se perder.",
+        "What you wrote in this page may be lost.",
+      ),
+      accept: say("Sair", "Leave"),
+      cancel: say("Ficar", "Stay"),
+    };
+  }
+  if (kind === "login") {
+    return {
+      title: say(`Entrar em ${site}`, `Sign in to ${site}`),
+      text: "",
+      login: { name: say("Nome de usuário", "User name"), password: say("Senha", "Password") },
+      accept: say("Entrar", "Sign in"),
+      cancel: say("Cancelar", "Cancel"),
+    };
+  }
+  if (kind === "download") {
+    return {
+      title: say("O arquivo não foi baixado", "The file wasn't downloaded"),
+      text: say(
+        "Aqui só se veem páginas. Para baixar o arquivo, abra esta página no seu navegador.",
+        "Pages can only be looked at here. To download the file, open this page in your browser.",
+      ),
+      accept: "OK",
+    };
+  }
+  return {
+    title: `${site} ${say("diz", "says")}`,
+    text,
+    ...(kind === "prompt" && { field }),
+    accept: "OK",
+    ...(kind !== "alert" && { cancel: say("Cancelar", "Cancel") }),
+    ...(isRepeated && { silence: say("Não perguntar mais", "Don't ask again") }),
+  };
 }
 
 function centred(
@@ -386,7 +439,7 @@ function centred(
   };
 }
 
-/** The screen on which the middle of the window lies. */
+/** The screen that contains the middle of the window. */
 function areaOf({ x, y, width, height }: Rect, areas: Rect[]): Rect | undefined {
   const [left, top] = [x + width / 2, y + height / 2];
   const holds = (area: Rect) =>

@@ -6,18 +6,16 @@ declare const window: PageWindow;
 declare const Event: new (name: string, options: { bubbles: boolean }) => unknown;
 
 export interface Aim {
-  /** What is to be done with the element. */
+  /** The action for which the element is looked up. */
   action: "click" | "fill" | "select_option" | "set_checked";
-  /** The page as it was read. Absent when the element and what is said around it are known to be the same. */
-  mutation?: string;
-  /** Without it the topmost element at the point is meant. */
+  /** If absent, the topmost element at the point is meant. */
   ref?: string;
-  /** In the frame's own pixels. */
+  /** In pixels of the frame. */
   point?: { x: number; y: number };
   values?: string[];
-  /** For a field into which one can't write it: dates and times are chosen. */
+  /** The text for a field in which one can't type, such as one for a date. */
   text?: string;
-  /** Choose the options, or put the keyboard into the field, once all is found to be right. */
+  /** Select the options or focus the field if all checks pass. */
   apply?: boolean;
 }
 
@@ -25,19 +23,17 @@ interface Hit {
   x: number;
   y: number;
   checked: boolean;
-  /** Nothing is left to be written. */
+  /** The field already has its value. */
   isFilled: boolean;
 }
 
-/** Runs in a page: finds the element that the agent means, and refuses whatever it did not see or may not touch. */
-export function aimAt({ action, mutation, ref, point, values = [], text = "", apply }: Aim): Hit {
+/** Runs in a page: finds the agent's target, and refuses elements that it has not seen or may not touch. */
+export function aimAt({ action, ref, point, values = [], text = "", apply }: Aim): Hit {
   const memory = (globalThis as unknown as RememberingPage).agentMemory;
   const fail = (message: string): never => {
     throw message;
   };
   if (!memory) return fail("Page changed; read the page again");
-  if (mutation !== undefined && memory.mutation() !== mutation)
-    fail("Stale browser reference; read the page again");
   const found = ref === undefined ? point && memory.at(point.x, point.y) : memory.refs.get(ref);
   const element = found?.isConnected ? found : fail("Browser target is no longer visible");
 
@@ -66,20 +62,23 @@ export function aimAt({ action, mutation, ref, point, values = [], text = "", ap
   const [right, bottom] = [Math.min(innerWidth, box.right), Math.min(innerHeight, box.bottom)];
   const middle = (area: PageBox) => ({ x: (area.left + area.right) / 2, y: (area.top + area.bottom) / 2 });
   const center = point ?? { x: (left + right) / 2, y: (top + bottom) / 2 };
-  // The middle of a link that runs over two lines lies beside it.
+  // The centre of a link that is broken over two lines may be outside of it.
   const lines = ref === undefined ? [] : [...element.getClientRects()].map(middle);
   const isOn = ({ x, y }: { x: number; y: number }) => memory.holds(element, memory.at(x, y));
   const { x, y } = isOn(center) || lines.length < 2 ? center : (lines.find(isOn) ?? center);
   const isInside = x >= 0 && y >= 0 && x < innerWidth && y < innerHeight;
   if (!isInside || right <= left || bottom <= top) fail("Browser target is outside the viewport");
   const hit = memory.at(x, y);
-  // A link in the label goes its own way.
+  // A link inside the label has its own effect.
   const isLabel =
     memory.isBox(element) &&
     !hit?.closest("a, button, input, select, textarea") &&
     [...(element.labels ?? [])].some((label) => memory.holds(label, hit));
   const isPressed = isLabel || memory.holds(element, hit);
-  if (!isPressed) fail("Browser target is covered by another element");
+  if (!isPressed) {
+    const hasMoved = ref !== undefined && isOn(middle(memory.boxOf(element)));
+    fail(hasMoved ? "Browser target moves too fast" : "Browser target is covered by another element");
+  }
 
   if (action === "set_checked" && !element.matches("input[type=checkbox]")) {
     fail("Browser target is not a checkbox");
@@ -100,7 +99,7 @@ export function aimAt({ action, mutation, ref, point, values = [], text = "", ap
       tellPage();
     }
   }
-  // In these each part is a field of its own, and a text that is typed gets lost.
+  // Fields of these types consist of several parts, in which typed text gets lost.
   const formats: Record<string, string> = {
     date: "2026-12-30",
     time: "14:30",
@@ -128,7 +127,7 @@ export function aimAt({ action, mutation, ref, point, values = [], text = "", ap
   return { x, y, checked: element.checked === true, isFilled: format !== undefined };
 }
 
-/** Runs in a page: which of the elements that the agent knows lies at the point. */
+/** Runs in a page: the reference of the element at this point, if the agent knows it. */
 export function refAt(x: number, y: number): string | undefined {
   const memory = (globalThis as unknown as RememberingPage).agentMemory;
   const refs = [...(memory?.refs ?? [])];
@@ -140,7 +139,7 @@ export function refAt(x: number, y: number): string | undefined {
   return undefined;
 }
 
-/** Runs in a page: whether the checkbox of this reference stands there in the wanted state. */
+/** Runs in a page: whether this checkbox exists and has the wanted state. */
 export function isChecked(ref: string, wanted: boolean): boolean {
   const element = (globalThis as unknown as RememberingPage).agentMemory?.refs.get(ref);
   return element?.isConnected === true && element.checked === wanted;

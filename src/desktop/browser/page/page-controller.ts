@@ -1,38 +1,51 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { BrowserScreenshot } from "../../../host/tools/browser.ts";
-import { type BrowserAction, type ReferenceTarget, VIEWPORT } from "../../../host/tools/browser-action.ts";
+import {
+  type BrowserAction,
+  type CoordinateTarget,
+  type ReferenceTarget,
+  VIEWPORT,
+} from "../../../host/tools/browser-action.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { asRecord } from "../../../shared/text/json-values.ts";
 import type { Point, Size, TabView } from "../../../shell/contract.ts";
 import { aimAt, isChecked, refAt } from "./aim.ts";
 import { pressKey, replaceText } from "./keyboard.ts";
 import { observation, type PageObservation, toldConsole, toldDialogs } from "./observation.ts";
 import { type FrameWorld, ProtocolLink } from "./protocol-link.ts";
+import type { ElementSummary } from "./read-page.ts";
 import { pagePoint, takeScreenshot } from "./screenshot.ts";
 import { untilScrolled } from "./scrolling.ts";
 import { type BrowserFrame, readTab, type TabReading } from "./tab-reading.ts";
-import { ensureUncovered, findTarget, type TargetAction, toTop } from "./targets.ts";
+import { ensureUncovered, findTarget, STALE, type TargetAction, toTop } from "./targets.ts";
 
 const CAPTURE_ATTEMPTS = 3;
 const CHECK_ATTEMPTS = 10;
 const READ_ATTEMPTS = 3;
+const AIM_ATTEMPTS = 5;
+/** Errors that are temporary, so that the action is tried again. */
+const MOVES = /moves too fast|no longer visible/;
+/** In pixels: a pulsing button can still be clicked by its position in the picture. */
+const MOST_SWAY = 8;
 const SETTLE_MS = 50;
-/** A page that hangs names nothing. */
+/** How long to wait for a target's name; a page that hangs gives none. */
 const NAME_LIMIT_MS = 500;
-/** A view that is not drawn never gets to its next frame. */
+/** How long to wait for a frame; a view that is not rendered never gets one. */
 const FRAME_LIMIT_MS = 500;
 
-/** The tab as its controller sees it. */
+/** The tab's functions for its controller. */
 interface ControlledTab {
   view: TabView;
-  /** There is a page, and it has a size. */
+  /** Whether there is a page with a size. */
   isUsable(): boolean;
-  /** Fails when there is none for long. */
+  /** Waits for that; throws when it takes too long. */
   untilUsable(signal: AbortSignal): Promise<void>;
-  /** The person sees it. */
+  /** Whether the person sees the page. */
   isShown(): boolean;
   size(): Size | null;
 }
 
-/** These reach a page only while it is drawn. */
+/** Actions that need a rendered page. */
 const NEED_DRAWING: readonly BrowserAction["action"][] = [
   "screenshot",
   "click",
@@ -48,21 +61,22 @@ export class PageController {
   readonly #link: ProtocolLink;
   #isDisposed = false;
   #actions = 0;
-  /** Rises with every change of the page. What the agent has seen counts for the present revision alone. */
+  /** Increases with every change of the page. The agent's knowledge is only valid for the present revision. */
   #revision = 0;
   #stamp = "";
-  #screenshot: BrowserScreenshot | null = null;
-  /** What the page calls the elements that the agent was told of, by frame and reference. */
+  /** The agent's last screenshot, with the reading of the page that it shows. */
+  #picture: { screenshot: BrowserScreenshot; reading: TabReading; revision: number } | null = null;
+  /** The names of elements that the agent was told, by frame and reference. */
   #names: ReadonlyMap<string, string> = new Map();
-  /** The elements as the agent was told of them last, and in which revision. */
+  /** The elements as they were last described to the agent, and the revision. */
   #told = { revision: -1, elements: new Map<string, string>() };
   #top: FrameWorld | undefined;
   #isCapturing = false;
-  /** The page's size that the agent asked for. It stays. */
+  /** The size that the agent has requested for the page. */
   #wanted: Size | null = null;
-  /** How much smaller than that the page is drawn. */
+  /** The scale at which the page is shown to fit its place. */
   #scale = 1;
-  /** The tab's place when the page was read for the present action, and when it was looked at last. */
+  /** The tab's place when the page was read for the present action, and when it was last checked. */
   #actionPlace = "";
   #place: string;
 
@@ -86,21 +100,21 @@ export class PageController {
       if (NEED_DRAWING.includes(action.action) && !this.#tab.isShown()) await this.#nextFrames(signal);
       return await this.#carryOut(action, signal);
     } finally {
-      // One that was given up may end after the next has begun.
+      // A cancelled action may end after the next has begun.
       if (number === this.#actions) this.#link.release();
     }
   }
 
-  /** What the page calls a target, for whoever has to judge what the agent wants to do with it. */
+  /** The target's name on the page, for the person who has to approve the action. */
   async nameOf(target: TargetAction["target"], signal: AbortSignal): Promise<string | undefined> {
     if (target.revision !== this.#revision) return undefined;
     if ("ref" in target) return this.#names.get(nameKey(target));
-    const { x, y } = pagePoint(target, this.#screenshot);
+    const { x, y } = pagePoint(target, this.#picture?.screenshot ?? null);
     const ref = this.#top && this.#link.run(this.#top, refAt, [x, y], signal);
     return this.#names.get(nameKey({ ref: (await Promise.race([ref, pause(NAME_LIMIT_MS)])) ?? "" }));
   }
 
-  /** Answers whether the tab has another place or size now. */
+  /** Whether the tab has another place or size since the last check. */
   placed(): boolean {
     const place = this.#placeNow();
     if (place === this.#place) return false;
@@ -109,7 +123,7 @@ export class PageController {
     return true;
   }
 
-  /** The page is the person's alone, until the next action. */
+  /** Disconnects from the page until the next action, so that only the person uses it. */
   letGo(): void {
     this.#link.disconnect();
   }
@@ -118,7 +132,7 @@ export class PageController {
     if (this.#isDisposed) return;
     this.#isDisposed = true;
     this.#link.dispose();
-    this.#screenshot = null;
+    this.#picture = null;
   }
 
   async #carryOut(action: BrowserAction, signal: AbortSignal): Promise<PageObservation> {
@@ -141,6 +155,7 @@ export class PageController {
         break;
       case "scroll": {
         const { width, height } = reading.root.page.viewport;
+        this.#picture = null;
         const [deltaX, deltaY] = [action.x * this.#scale, action.y * this.#scale];
         const place = this.#toView({ x: width / 2, y: height / 2 });
         const wheel = { type: "mouseWheel", ...place, deltaX, deltaY };
@@ -154,7 +169,7 @@ export class PageController {
       default:
         throw new Error("Browser session actions must be handled by the native host");
     }
-    // What an action causes mostly shows at once.
+    // The effects of an action are mostly visible at once.
     await pause(SETTLE_MS);
     return this.#observe(action, await this.#read(signal));
   }
@@ -162,17 +177,18 @@ export class PageController {
   async #read(signal: AbortSignal): Promise<TabReading> {
     const reading = await this.#readWhole(signal);
     if (reading.stamp !== this.#stamp) {
-      this.#invalidate();
+      this.#revision++;
+      this.#names = new Map();
       this.#stamp = reading.stamp;
     }
     return reading;
   }
 
-  /** A document that is replaced while it is read, as after a click on a link, is no failure of the action. */
+  /** Reads the page again when the document was replaced meanwhile, as after a click on a link. */
   async #readWhole(signal: AbortSignal): Promise<TabReading> {
     for (let attempt = 1; ; attempt++) {
       await this.#tab.untilUsable(signal);
-      // Another place since the last reading makes no difference to this one.
+      // A change of place before this reading does not matter.
       this.#actionPlace = this.#placeNow();
       try {
         return await readTab(this.#link, signal);
@@ -195,18 +211,17 @@ export class PageController {
   async #capture(action: BrowserAction, first: TabReading, signal: AbortSignal): Promise<PageObservation> {
     let reading = first;
     for (let attempt = 1; attempt <= CAPTURE_ATTEMPTS; attempt++) {
-      // The picture of an action that was given up may still be on its way.
+      // The screenshot of a cancelled action may still be in progress.
       if (this.#isCapturing) throw new Error("Previous browser capture is still pending; try again");
-      const revision = this.#revision;
       this.#isCapturing = true;
       const screenshot = await takeScreenshot(this.#tab.view, reading.root.page.viewport).finally(() => {
         this.#isCapturing = false;
       });
       this.#ensureActive(signal);
-      reading = await this.#read(signal);
-      if (revision === this.#revision) {
-        this.#screenshot = screenshot;
-        return { ...this.#observe(action, reading), screenshot };
+      const after = await this.#read(signal);
+      if (isAlike(reading, after)) {
+        this.#picture = { screenshot, reading: after, revision: this.#revision };
+        return { ...this.#observe(action, after), screenshot };
       }
       if (attempt === CAPTURE_ATTEMPTS) break;
       await pause(SETTLE_MS);
@@ -215,15 +230,32 @@ export class PageController {
     throw new Error("Page changed while capturing screenshot; try again");
   }
 
-  async #act(action: TargetAction, reading: TabReading, signal: AbortSignal): Promise<void> {
-    const { revision, elements } = this.#told;
+  async #act(action: TargetAction, first: TabReading, signal: AbortSignal): Promise<void> {
+    for (let [attempt, reading] = [1, first]; ; attempt++) {
+      try {
+        return await this.#attempt(action, reading, signal);
+      } catch (error) {
+        // A moving element rests at times, and one that is being rendered again may be missing just at this moment.
+        if (attempt === AIM_ATTEMPTS || !MOVES.test(errorMessage(error))) throw error;
+      }
+      reading = await this.#read(signal);
+    }
+  }
+
+  async #attempt(action: TargetAction, reading: TabReading, signal: AbortSignal): Promise<void> {
     const isAsTold = (target: ReferenceTarget) => {
+      const { revision, elements } = this.#told;
       const portrait = elements.get(nameKey(target));
       const isLast = target.revision === revision && portrait !== undefined;
       return isLast && portrait === portraits(reading).get(nameKey(target));
     };
-    const seen = { revision: this.#revision, reading, screenshot: this.#screenshot, isAsTold };
-    const { frame, aim } = await findTarget(this.#link, action, seen, signal);
+    const pictureFor = ({ revision }: CoordinateTarget) => {
+      const picture = this.#picture;
+      if (revision === this.#revision && revision !== picture?.revision) return null;
+      if (revision !== picture?.revision || !isAlike(picture.reading, reading)) throw new Error(STALE);
+      return picture.screenshot;
+    };
+    const { frame, aim } = await findTarget(this.#link, action, { reading, isAsTold, pictureFor }, signal);
     const hit = await this.#link.run(frame, aimAt, [aim], signal);
     await ensureUncovered(this.#link, frame, toTop(frame, hit), signal);
     switch (action.action) {
@@ -282,10 +314,16 @@ export class PageController {
     this.#wanted = size;
     this.#scale = scale;
     this.#invalidate();
-    await pause(SETTLE_MS);
+    // The page gets its new size a little later.
+    const expression = `innerWidth === ${width} && innerHeight === ${height}`;
+    for (let attempt = 0; attempt < CHECK_ATTEMPTS; attempt++) {
+      await pause(SETTLE_MS);
+      const { result } = await this.#link.command("Runtime.evaluate", { expression }, signal);
+      if (asRecord(result)?.value === true) return;
+    }
   }
 
-  /** A page that nobody sees may just have begun to be drawn, and takes no clicks before. */
+  /** Waits until the page is rendered: a hidden one may just have started, and takes no clicks before. */
   async #nextFrames(signal: AbortSignal): Promise<void> {
     const expression = "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))";
     const drawn = this.#link.command("Runtime.evaluate", { expression, awaitPromise: true }, signal);
@@ -299,7 +337,7 @@ export class PageController {
   #invalidate(): void {
     this.#revision++;
     this.#stamp = "";
-    this.#screenshot = null;
+    this.#picture = null;
     this.#names = new Map();
   }
 
@@ -318,13 +356,30 @@ export class PageController {
   }
 }
 
-/** Each element with its place, its state and its surroundings. */
+/**
+ * Each element with its name, state and surroundings. The position is not included, since it is looked up before a
+ * click.
+ */
 const portraits = ({ root, frames, elements }: TabReading) =>
   new Map(
-    elements.map((element) => {
+    elements.map(({ bounds: _, ...element }) => {
       const { page } = frames.get(element.frameId ?? "") ?? root;
       return [nameKey(element), JSON.stringify([element, page.surroundings[element.ref]])];
     }),
   );
+
+/** Whether a screenshot of one reading is valid for the other: all texts and positions are the same. */
+function isAlike(one: TabReading, other: TabReading): boolean {
+  const [before, after] = [portraits(one), portraits(other)];
+  const places = new Map(other.elements.map((element) => [nameKey(element), element.bounds]));
+  const isInPlace = (element: ElementSummary) => {
+    const [key, { x, y }] = [nameKey(element), element.bounds];
+    const place = places.get(key) ?? { x: Number.NaN, y: 0 };
+    const isNear = Math.abs(place.x - x) <= MOST_SWAY && Math.abs(place.y - y) <= MOST_SWAY;
+    return isNear && before.get(key) === after.get(key);
+  };
+  const statesOf = ({ frames }: TabReading) => [...frames.values()].map(({ page }) => page.state).join();
+  return statesOf(one) === statesOf(other) && before.size === after.size && one.elements.every(isInPlace);
+}
 
 const nameKey = ({ ref, frameId = "" }: Pick<ReferenceTarget, "ref" | "frameId">) => `${ref} ${frameId}`;

@@ -5,7 +5,7 @@ const MAX_CONSOLE_ENTRIES = 80;
 const MAX_CONSOLE_TEXT = 2000;
 const MAX_DIALOGS = 4;
 const OBJECTS = "agent";
-/** Only frames: workers of the page are none of the agent's business. */
+/** Only frames: the agent does not need the page's workers. */
 const FRAMES = {
   autoAttach: true,
   waitForDebuggerOnStart: false,
@@ -20,38 +20,38 @@ export interface ConsoleEntry {
   timestamp: number;
 }
 
-/** A question or notice of a page in the browser's own dialog, and whether somebody agreed. */
+/** A dialog of the page, and whether it was accepted. */
 export interface PageDialog {
   type: string;
   text: string;
   accepted: boolean;
 }
 
-/** A frame as far as scripts in it need to know it. */
+/** A frame, with what is needed to run scripts in it. */
 export interface FrameWorld {
-  /** Absent: the page's own. */
+  /** Absent for the page's own session. */
   sessionId?: string | undefined;
   contextId: number;
 }
 
 const PAGE_CHANGED = "Browser frame changed; read the page again";
 
-/** The connection to one tab's page. Everything that is sent fails as soon as the action is given up. */
+/** The connection to a tab's page. All calls fail as soon as the action is cancelled. */
 export class ProtocolLink {
   readonly #debugger: TabDebugger;
-  /** Fails when the present action may not go on. */
+  /** Throws when the present action was cancelled or interrupted. */
   readonly #ensureActive: (signal: AbortSignal) => void;
   readonly #removers: Remove[];
   #isReady = false;
-  /** Frames of other sites have protocol sessions of their own, by frame id. */
+  /** The protocol sessions of frames from other sites, by frame id. */
   readonly frameSessions = new Map<string, string>();
   readonly frameParents = new Map<string, string>();
   readonly #prepared = new Set<string>();
   #console: ConsoleEntry[] = [];
-  /** Of the present action. */
+  /** The dialogs during the present action. */
   #dialogs: PageDialog[] = [];
 
-  /** `changed` is told of everything after which references to the page no longer hold. */
+  /** `changed` is called after everything that makes references to the page invalid. */
   constructor(tab: TabDebugger, ensureActive: (signal: AbortSignal) => void, changed: () => void) {
     this.#debugger = tab;
     this.#ensureActive = ensureActive;
@@ -72,7 +72,7 @@ export class ProtocolLink {
     return this.#dialogs;
   }
 
-  /** File choosers that the agent opens are never shown; `release` gives them back to the person. */
+  /** Connects. File dialogs opened by the agent are not shown; `release` lets the page open them again. */
   async connect(signal: AbortSignal): Promise<void> {
     this.#ensureActive(signal);
     this.#dialogs = [];
@@ -90,7 +90,7 @@ export class ProtocolLink {
     if (this.#isReady) this.#tell("Page.setInterceptFileChooserDialog", { enabled: false });
   }
 
-  /** As long as it is connected the page takes the agent for the one at the keyboard. */
+  /** While connected, the page treats the agent's input as the person's, so disconnect when it is done. */
   disconnect(): void {
     this.#debugger.detach();
   }
@@ -113,7 +113,7 @@ export class ProtocolLink {
     return answer;
   }
 
-  /** Events that belong together: none of them waits for the one before. They may well end the page. */
+  /** Sends related events without waiting for each. They may end the page. */
   async input(
     method: string,
     events: readonly object[],
@@ -124,14 +124,14 @@ export class ProtocolLink {
     await Promise.all(events.map((event) => this.#debugger.send(method, event, sessionId)));
   }
 
-  /** Runs a function in a frame, in a world that the page's own scripts don't see. */
+  /** Runs a function in a frame, hidden from the page's own scripts. Its arguments may contain functions. */
   async run<Values extends unknown[], Answer>(
     frame: FrameWorld,
     script: (...values: Values) => Answer,
     values: Values,
     signal: AbortSignal,
   ): Promise<Answer> {
-    const expression = `(${script})(${values.map((value) => JSON.stringify(value)).join(", ")})`;
+    const expression = `(${script})(${values.map(asCode).join(", ")})`;
     const call = { expression, contextId: frame.contextId, returnByValue: true, awaitPromise: true };
     const answer = await this.command("Runtime.evaluate", call, signal, frame.sessionId);
     const problem = asRecord(answer.exceptionDetails);
@@ -147,7 +147,7 @@ export class ProtocolLink {
     return asRecord(answer.result)?.value as Answer;
   }
 
-  /** Calls a function on an element in which a frame stands. */
+  /** Calls a function on a frame's element. */
   async callOn<This, Values extends unknown[], Answer>(
     owner: { objectId: string; sessionId?: string | undefined },
     script: (this: This, ...values: Values) => Answer,
@@ -165,7 +165,7 @@ export class ProtocolLink {
     return asRecord(answer.result)?.value as Answer;
   }
 
-  /** A world for the agent's scripts; the same one for the life of the frame's document. */
+  /** The environment for the agent's scripts in a frame; the same as long as the frame's document exists. */
   async world(frameId: string, sessionId: string | undefined, signal: AbortSignal): Promise<FrameWorld> {
     if (sessionId && !this.#prepared.has(sessionId)) {
       for (const method of ["Page.enable", "Runtime.enable"])
@@ -177,7 +177,7 @@ export class ProtocolLink {
     return { sessionId, contextId: Number(executionContextId) };
   }
 
-  /** The element in which a frame stands, in the world of the frame around it. */
+  /** A frame's element in the page around it. */
   async ownerOf(frameId: string, parent: FrameWorld, signal: AbortSignal): Promise<string> {
     const { sessionId, contextId } = parent;
     const { backendNodeId } = await this.command("DOM.getFrameOwner", { frameId }, signal, sessionId);
@@ -186,7 +186,7 @@ export class ProtocolLink {
     return str(asRecord(object)?.objectId);
   }
 
-  /** Lets go of the elements that earlier readings got hold of. */
+  /** Releases the elements held by earlier readings. */
   releaseOwners(): void {
     for (const sessionId of [undefined, ...this.#prepared]) {
       this.#tell("Runtime.releaseObjectGroup", { objectGroup: OBJECTS }, sessionId);
@@ -194,7 +194,7 @@ export class ProtocolLink {
   }
 
   #tell(method: string, params: object, sessionId?: string): void {
-    // Nothing hangs on the answer: a frame or tab that is gone needs none of it.
+    // The answer does not matter: a frame or tab that is gone needs no release.
     this.#debugger.send(method, params, sessionId).catch(() => {});
   }
 
@@ -206,7 +206,7 @@ export class ProtocolLink {
     this.#console = [];
   }
 
-  /** Answers whether the page's frames are others now. */
+  /** Handles an event; answers whether the page's frames have changed. */
   #receive(method: string, params: ProtocolValue): boolean {
     switch (method) {
       case "Target.attachedToTarget": {
@@ -231,7 +231,7 @@ export class ProtocolLink {
         return true;
       }
       case "Page.frameDetached":
-        // One that moves into another process keeps its place.
+        // A frame that moves to another process keeps its place.
         if (params.reason !== "swap") this.frameParents.delete(str(params.frameId));
         return true;
       case "Page.javascriptDialogOpening": {
@@ -263,6 +263,8 @@ export class ProtocolLink {
     this.#console = [...this.#console.slice(1 - MAX_CONSOLE_ENTRIES), entry];
   }
 }
+
+const asCode = (value: unknown) => (typeof value === "function" ? String(value) : JSON.stringify(value));
 
 function consoleText(args: unknown): string {
   const texts = (asArray(args) ?? []).map((argument) => {

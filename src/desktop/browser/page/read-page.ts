@@ -1,6 +1,8 @@
+import type { News } from "./news.ts";
 import type {
   ChangeObserver,
   PageBox,
+  PageChange,
   PageDocument,
   PageElement,
   PageNode,
@@ -12,7 +14,7 @@ import type {
 declare const document: PageDocument;
 declare const window: PageWindow;
 declare const getComputedStyle: (element: PageElement) => PageStyle;
-declare const MutationObserver: new (changed: () => void) => ChangeObserver;
+declare const MutationObserver: new (changed: (changes: PageChange[]) => void) => ChangeObserver;
 
 export interface Box {
   x: number;
@@ -21,9 +23,9 @@ export interface Box {
   height: number;
 }
 
-/** Something on a page that one can act on. */
+/** An element of a page with which one can interact. */
 export interface ElementSummary {
-  /** Names the element as long as its document lives, within its frame. */
+  /** Identifies the element within its frame as long as the document exists. */
   ref: string;
   role: string;
   name: string;
@@ -31,46 +33,52 @@ export interface ElementSummary {
   bounds: Box;
   checked?: boolean;
   options?: { value: string; label: string; selected: boolean; disabled: boolean }[];
-  /** Absent in the top frame. */
+  /** Absent for elements of the top frame. */
   frameId?: string;
 }
 
-/** What one sees of a frame. */
+/** The visible content of a frame. */
 export interface PageReading {
-  /** Changes with everything that changes in the document, in its size and in how far it is scrolled. */
-  mutation: string;
+  /** Changes with news in the document, its size and its scroll position. */
+  state: string;
   text: string;
   elements: ElementSummary[];
-  /** The same as long as nothing is said differently where an element stands, by its reference. */
+  /** For each element's reference, a value that changes when the text around the element does. */
   surroundings: Record<string, string>;
   viewport: { width: number; height: number };
   scroll: { x: number; y: number };
 }
 
-/** Stays in the document, so that elements keep their references. */
+/** Stored in the document, so that elements keep their references. */
 interface PageMemory {
   id: string;
   document: unknown;
   refs: Map<string, PageElement>;
-  /** The document's state at this moment. */
-  mutation(): string;
-  refOf(element: PageElement): string;
-  /** Changes in a web component are told of by itself alone. */
+  /** The document's present state. */
+  state(): string;
+  /** Prepares for a new reading. */
+  forget(): void;
+  /** The element's reference. An element that was rendered again keeps it if everything around it says the same. */
+  refOf(element: PageElement, description: string): string;
+  news: News;
+  /** Watches the content of a web component, whose changes are not reported to the document around it. */
   watch(root: PageRoot): void;
   /** The topmost element at a point, also inside web components. */
   at(x: number, y: number): PageElement | null;
-  /** A checkbox or radio button. Pages draw their own, and hide the real one in the same place. */
+  /**
+   * Whether the element is a checkbox or radio button. Pages often draw their own and hide the real one behind it.
+   */
   isBox(element: PageElement): boolean;
-  /** Where an element is pressed: a box that has no size of its own, by its label. */
+  /** The area to click; for a hidden checkbox, that of its label. */
   boxOf(element: PageElement): PageBox;
-  /** Whether one who presses the inner element presses the outer one too. */
+  /** Whether a click on the inner element also triggers the outer one. */
   holds(outer: PageElement, inner: PageElement | null): boolean;
 }
 
 export type RememberingPage = { agentMemory?: PageMemory };
 
-/** Runs in a page, in a world of its own. */
-export function readPage(): PageReading {
+/** Runs in a page, isolated from its scripts. */
+export function readPage(hearNews: () => News): PageReading {
   const MAX_TEXT = 32_000;
   const MAX_TEXT_NODES = 10_000;
   const MAX_ELEMENTS = 300;
@@ -94,47 +102,39 @@ export function readPage(): PageReading {
   const remember = (): PageMemory => {
     const id = crypto.getRandomValues(new Uint32Array(4)).join("-");
     const ids = new WeakMap<object, string>();
-    const scrolled = new WeakMap<object, string>();
-    const sizeKey = () => `${window.innerWidth}:${window.innerHeight}`;
-    const scrollKey = ({ scrollLeft, scrollTop }: PageElement) => `${scrollLeft}:${scrollTop}`;
-    let version = 0;
+    const descriptions = new WeakMap<object, string>();
+    const lost = new Map<string, string[]>();
+    const news = hearNews();
     let next = 1;
-    let size = sizeKey();
-    const observer = new MutationObserver(() => {
-      version++;
-    });
-    const watch = (root: PageRoot) =>
-      observer.observe(root, { subtree: true, childList: true, attributes: true, characterData: true });
+    const observer = new MutationObserver((changes) => news.hear(changes));
+    const changes = { subtree: true, childList: true, attributes: true, characterData: true };
+    const watch = (root: PageRoot) => observer.observe(root, { ...changes, characterDataOldValue: true });
     watch(document);
-    window.addEventListener("resize", () => {
-      if (size === sizeKey()) return;
-      size = sizeKey();
-      version++;
-    });
-    const onScroll = ({ target }: { target: unknown }) => {
-      const element = target === document ? document.scrollingElement : (target as PageElement);
-      if (!element || scrolled.get(element) === scrollKey(element)) return;
-      scrolled.set(element, scrollKey(element));
-      version++;
-    };
-    document.addEventListener("scroll", onScroll, true);
     return {
       id,
       document,
       refs: new Map(),
-      mutation() {
-        if (observer.takeRecords().length > 0) version++;
-        // Events about what this reading has seen already may still be on their way.
-        size = sizeKey();
-        const top = document.scrollingElement;
-        if (top) scrolled.set(top, scrollKey(top));
-        return [id, version, window.innerWidth, window.innerHeight, window.scrollX, window.scrollY].join(":");
+      state() {
+        news.hear(observer.takeRecords());
+        const { innerWidth, innerHeight, scrollX, scrollY } = window;
+        const seen = [news.in(document, false), news.looksOf(document)];
+        return [id, ...seen, innerWidth, innerHeight, scrollX, scrollY].join(":");
       },
-      refOf(element) {
-        const ref = ids.get(element) ?? `e${next++}`;
+      forget() {
+        lost.clear();
+        for (const [ref, element] of this.refs) {
+          const description = descriptions.get(element) ?? "";
+          if (!element.isConnected) lost.set(description, [...(lost.get(description) ?? []), ref]);
+        }
+        this.refs.clear();
+      },
+      refOf(element, description) {
+        const ref = ids.get(element) ?? lost.get(description)?.shift() ?? `e${next++}`;
         ids.set(element, ref);
+        descriptions.set(element, description);
         return ref;
       },
+      news,
       watch,
       at(x, y) {
         let element = document.elementFromPoint(x, y);
@@ -149,7 +149,7 @@ export function readPage(): PageReading {
       boxOf(element) {
         const box = element.getBoundingClientRect();
         if ((box.width > 1 && box.height > 1) || !this.isBox(element)) return box;
-        // To find the labels the engine goes through the whole document.
+        // To find the labels, the engine searches the whole document.
         const [label] = element.labels ?? [];
         return label?.getBoundingClientRect() ?? box;
       },
@@ -174,7 +174,7 @@ export function readPage(): PageReading {
   };
   const textsOf = (elements: Iterable<PageNode | null>) =>
     [...elements].map((element) => element?.textContent ?? "").join(" ");
-  /** What a web component shows in this element without its standing there. */
+  /** The text that a web component shows in this element although it is placed elsewhere. */
   const slottedText = (element: PageElement) =>
     element.getRootNode() === document
       ? ""
@@ -216,8 +216,8 @@ export function readPage(): PageReading {
   const page = globalThis as unknown as RememberingPage;
   if (page.agentMemory?.document !== document) page.agentMemory = remember();
   const memory = page.agentMemory as PageMemory;
-  const mutation = memory.mutation();
-  memory.refs.clear();
+  const state = memory.state();
+  memory.forget();
 
   const pieces: string[] = [];
   const roots: PageRoot[] = [document];
@@ -264,17 +264,15 @@ export function readPage(): PageReading {
     ...roles("button", "link", "tab", "menuitem", "option", "checkbox", "switch", "radio"),
     ...roles("combobox", "textbox"),
   ].join();
-  /** Beyond these nothing is said about a control in particular. */
+  /** Text outside of these elements is not about a certain control. */
   const LANDMARKS = [
     ...["main", "nav", "header", "footer", "aside"],
     ...roles("main", "navigation", "banner", "toolbar", "tablist"),
   ].join();
   const tellsSomething = new Map<PageElement, boolean>();
-  const told = new Map<PageElement, string>();
-  /** What is said around a control: in its row, its form or its question. A clock may go on there. */
+  /** The element that describes a control: its row, form or question. */
   const surroundingOf = (element: PageElement) => {
-    let around = element.parentElement;
-    for (; around?.parentElement; around = around.parentElement) {
+    for (let around = element.parentElement; around; around = around.parentElement) {
       let isTelling = tellsSomething.get(around);
       if (isTelling === undefined) {
         const walker = document.createTreeWalker(around, SHOW_ELEMENTS_AND_TEXT);
@@ -284,22 +282,26 @@ export function readPage(): PageReading {
         }
         tellsSomething.set(around, isTelling === true);
       }
-      if (isTelling) break;
-      if (around.matches(LANDMARKS)) return "";
+      if (isTelling) return around;
+      if (around.matches(LANDMARKS)) return null;
     }
-    if (!around) return "";
-    const known = told.get(around);
-    if (known !== undefined) return known;
-    const text = collapse(around.textContent ?? "").replace(/\d+(:\d\d)+([.,]\d+)?/g, ":");
-    let sum = 0;
+    return null;
+  };
+  const sums = new Map<PageElement, number>();
+  const sumOf = (around: PageElement) => {
+    let sum = sums.get(around);
+    if (sum !== undefined) return sum;
+    sum = 0;
+    const text = collapse(around.textContent ?? "");
     for (let at = 0; at < text.length; at++) sum = (Math.imul(sum, 31) + text.charCodeAt(at)) | 0;
-    const surrounding = `${text.length}:${sum}`;
-    told.set(around, surrounding);
-    return surrounding;
+    sums.set(around, sum);
+    return sum;
   };
 
   const elements: ElementSummary[] = [];
   const surroundings: Record<string, string> = {};
+  const arounds = new Map<string, PageElement | null>();
+  const calls = new Map<string, number>();
   const wanted = [
     "a[href], button, input, textarea, select, summary, iframe, [role], [tabindex]",
     "[contenteditable]:not([contenteditable='false'])",
@@ -310,25 +312,36 @@ export function readPage(): PageReading {
     if (!isInSight(box) || !isDrawn(element)) continue;
     const { localName, type = "", value } = element;
     if (localName === "input" && /^(password|file|hidden)$/.test(type)) continue;
-    const ref = memory.refOf(element);
+    const around = surroundingOf(element);
+    const name = nameOf(element);
+    const call = `${roleOf(element)} ${name}`;
+    const ref = memory.refOf(element, `${call} ${around && sumOf(around)}`);
     memory.refs.set(ref, element);
+    arounds.set(ref, around);
+    calls.set(call, (calls.get(call) ?? 0) + 1);
     const [x, y] = [Math.max(0, box.left), Math.max(0, box.top)];
     const summary: ElementSummary = {
       ref,
       role: roleOf(element),
-      name: nameOf(element),
+      name,
       editable: isEditable(element),
       bounds: { x, y, width: Math.min(width, box.right) - x, height: Math.min(height, box.bottom) - y },
     };
     if (localName === "input" && /^(checkbox|radio)$/.test(type)) summary.checked = element.checked === true;
     if (localName === "select") summary.options = optionsOf(element);
     elements.push(summary);
-    surroundings[ref] = `${memory.id}:${surroundingOf(element)}`;
     if (summary.editable && value) pieces.push(`${summary.name}: ${collapse(value).slice(0, MAX_VALUE)}`);
   }
 
+  for (const { ref, role, name } of elements) {
+    const around = arounds.get(ref);
+    // If several elements have the same name, the text beside them distinguishes them.
+    const isOneOfMany = calls.get(`${role} ${name}`) !== 1;
+    surroundings[ref] = `${memory.id}:${around && memory.news.in(around, isOneOfMany)}`;
+  }
+
   return {
-    mutation,
+    state,
     text: pieces.join("\n").slice(0, MAX_TEXT),
     elements,
     surroundings,

@@ -1,5 +1,5 @@
-// The little of a page that the agent's scripts use. The host's types know no document, and these scripts are functions
-// of the host's code whose text is carried into a page.
+// The parts of the DOM that the agent's scripts use. The host's code has no types for it, and these scripts are
+// functions in the host whose text is sent to a page.
 
 export interface PageBox {
   readonly left: number;
@@ -16,9 +16,9 @@ export interface PageNode {
   readonly textContent: string | null;
   readonly parentElement: PageElement | null;
   readonly parentNode: PageNode | null;
-  /** The place in a web component at which the node is shown. */
+  /** The place in a web component where the node is shown. */
   readonly assignedSlot?: PageNode | null;
-  /** Of a shadow root alone. */
+  /** Only for a shadow root. */
   readonly host?: PageElement;
   getRootNode(): PageRoot;
   contains(other: unknown): boolean;
@@ -43,7 +43,7 @@ export interface PageElement extends PageNode {
   readonly clientHeight: number;
   readonly offsetWidth: number;
   readonly offsetHeight: number;
-  /** Of fields, where there are any. */
+  /** Only for fields. */
   readonly type?: string;
   value?: string;
   readonly checked?: boolean;
@@ -54,7 +54,7 @@ export interface PageElement extends PageNode {
   readonly labels?: Iterable<PageElement> | null;
   readonly control?: PageElement | null;
   readonly shadowRoot: PageRoot | null;
-  /** Of a slot alone. */
+  /** Only for a slot. */
   assignedNodes?(): Iterable<PageNode>;
   querySelectorAll(selector: string): Iterable<PageElement>;
   getAttribute(name: string): string | null;
@@ -72,7 +72,7 @@ export interface PageRoot extends PageNode {
   getElementById(id: string): PageElement | null;
   querySelectorAll(selector: string): Iterable<PageElement>;
   elementFromPoint(x: number, y: number): PageElement | null;
-  /** From the top down, with the slots through which a text of the surrounding is shown. */
+  /** From top to bottom, including the slots that show text from outside. */
   elementsFromPoint(x: number, y: number): PageElement[];
 }
 
@@ -106,7 +106,15 @@ export interface PageStyle {
   readonly borderTopWidth: string;
 }
 
+export interface PageChange {
+  readonly type: "attributes" | "characterData" | "childList";
+  readonly target: PageNode;
+  readonly oldValue: string | null;
+  readonly addedNodes: Iterable<PageNode>;
+  readonly removedNodes: Iterable<PageNode>;
+}
+
 export interface ChangeObserver {
   observe(target: unknown, options: Record<string, boolean>): void;
-  takeRecords(): unknown[];
+  takeRecords(): PageChange[];
 }

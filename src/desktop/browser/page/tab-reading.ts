@@ -1,5 +1,6 @@
 import { asArray, asRecord, asString, str } from "../../../shared/text/json-values.ts";
 import { frameGeometry } from "./frame-geometry.ts";
+import { hearNews } from "./news.ts";
 import type { FrameWorld, ProtocolLink } from "./protocol-link.ts";
 import { type Box, type ElementSummary, type PageReading, readPage } from "./read-page.ts";
 
@@ -10,13 +11,13 @@ const MAX_ELEMENTS = 300;
 const MAX_TEXT = 32_000;
 
 /**
- * A frame as it was read. Its pixels become those of the top frame by its scale and place; `clip` is the part of it
- * that one sees, in pixels of the top frame.
+ * A frame that was read. Scale and position convert its pixels into those of the top frame; `clip` is its visible
+ * part, in pixels of the top frame.
  */
 export interface BrowserFrame extends FrameWorld {
   id: string;
   parent?: BrowserFrame;
-  /** The element in which it stands, in the frame around it. */
+  /** The frame's element in the surrounding frame. */
   owner?: { objectId: string; sessionId?: string | undefined };
   page: PageReading;
   x: number;
@@ -26,29 +27,29 @@ export interface BrowserFrame extends FrameWorld {
   clip: Box;
 }
 
-/** What one sees in a tab, with all its frames. */
+/** The visible content of a tab with all its frames. */
 export interface TabReading {
   root: BrowserFrame;
-  /** By id, each after the frame around it. */
+  /** By id; each frame comes after the one around it. */
   frames: ReadonlyMap<string, BrowserFrame>;
   text: string;
-  /** Their boxes are in pixels of the top frame. */
+  /** Their positions are in pixels of the top frame. */
   elements: ElementSummary[];
-  /** The same as long as nothing has changed. */
+  /** Changes whenever the content does. */
   stamp: string;
 }
 
 interface FrameTree {
   id: string;
   parentId: string | null;
-  /** Absent when the tree ends at another site's frame. */
+  /** Null when the tree ends at a frame of another site. */
   children: FrameTree[] | null;
 }
 
 export async function readTab(link: ProtocolLink, signal: AbortSignal): Promise<TabReading> {
   const tree = await frameTree(link, signal);
   const world = await link.world(tree.id, undefined, signal);
-  const page = await link.run(world, readPage, [], signal);
+  const page = await link.run(world, readPage, [hearNews], signal);
   const clip = { x: 0, y: 0, ...page.viewport };
   const root: BrowserFrame = { ...world, id: tree.id, page, x: 0, y: 0, scaleX: 1, scaleY: 1, clip };
   const frames = new Map([[root.id, root]]);
@@ -59,7 +60,7 @@ export async function readTab(link: ProtocolLink, signal: AbortSignal): Promise<
   return joined(root, frames);
 }
 
-/** Goes from frame to frame, as far as its time reaches. A frame that goes away or hangs meanwhile is left out. */
+/** Reads one frame after the other within a time limit. Frames that disappear or hang are left out. */
 class FrameWalk {
   readonly #link: ProtocolLink;
   readonly #frames: Map<string, BrowserFrame>;
@@ -84,7 +85,7 @@ class FrameWalk {
     await Promise.race([walk(), timeUp]).finally(() => clearTimeout(timer));
   }
 
-  /** Frames of other sites hang in no tree but their own; each names the frame around it. */
+  /** Frames of other sites are in separate trees, each with the id of the frame around it. */
   async #visitOtherSites(root: BrowserFrame): Promise<void> {
     const trees: FrameTree[] = [];
     for (const sessionId of [...this.#link.frameSessions.values()].slice(0, MAX_FRAMES)) {
@@ -141,7 +142,7 @@ async function readFrame(
   const clip = overlap({ x, y, width, height }, parent.clip);
   if (!clip) return null;
   const world = await link.world(id, link.frameSessions.get(id) ?? parent.sessionId, signal);
-  const page = await link.run(world, readPage, [], signal);
+  const page = await link.run(world, readPage, [hearNews], signal);
   const { viewport } = page;
   if (!(viewport.width > 0 && viewport.height > 0)) return null;
   const [scaleX, scaleY] = [width / viewport.width, height / viewport.height];
@@ -167,7 +168,7 @@ function joined(root: BrowserFrame, frames: ReadonlyMap<string, BrowserFrame>): 
   for (const frame of frames.values()) {
     const { id, page, x, y, scaleX, scaleY, clip } = frame;
     texts.push(page.text);
-    stamps.push([id, page.mutation, page.text, page.elements, x, y, scaleX, scaleY, clip]);
+    stamps.push([id, page.state, page.text, page.elements, x, y, scaleX, scaleY, clip]);
     if (frame === root) continue;
     for (const element of page.elements) {
       if (elements.length >= MAX_ELEMENTS) break;

@@ -1,5 +1,5 @@
 import type { BrowserScreenshot } from "../../../host/tools/browser.ts";
-import type { BrowserAction, ReferenceTarget } from "../../../host/tools/browser-action.ts";
+import type { BrowserAction, CoordinateTarget, ReferenceTarget } from "../../../host/tools/browser-action.ts";
 import type { Point } from "../../../shell/contract.ts";
 import type { Aim } from "./aim.ts";
 import { frameGeometry, isTopmostAt } from "./frame-geometry.ts";
@@ -8,51 +8,43 @@ import { pagePoint } from "./screenshot.ts";
 import type { BrowserFrame, TabReading } from "./tab-reading.ts";
 
 const MAX_DEPTH = 5;
+export const STALE = "Stale browser reference; read the page again";
 
 export type TargetAction = Extract<BrowserAction, { target: unknown }>;
 
-/** What the agent has seen: it may act on nothing else. */
+/** What the agent has seen, since it may only act on that. */
 interface Seen {
-  revision: number;
   reading: TabReading;
-  /** The last picture of the page as it is. */
-  screenshot: BrowserScreenshot | null;
-  /**
-   * Whether an element stands there as the agent was told, whatever goes on elsewhere. On a page with a clock nothing
-   * else could ever be clicked: an agent needs seconds, and a person who is asked for leave as well.
-   */
+  /** Whether an element is still as it was described to the agent. */
   isAsTold(target: ReferenceTarget): boolean;
+  /** The last screenshot, if it still shows the present page. */
+  pictureFor(target: CoordinateTarget): BrowserScreenshot | null;
 }
 
-/** Finds the frame of an action's target, and the place in it that the agent saw. */
+/** Finds the frame of an action's target, and the position that the agent saw. */
 export async function findTarget(
   link: ProtocolLink,
   { action, target, ...more }: TargetAction,
-  { revision, reading, screenshot, isAsTold }: Seen,
+  { reading, isAsTold, pictureFor }: Seen,
   signal: AbortSignal,
 ): Promise<{ frame: BrowserFrame; aim: Aim }> {
-  const isKnown = "ref" in target && isAsTold(target);
-  if (target.revision !== revision && !isKnown) {
-    throw new Error("Stale browser reference; read the page again");
-  }
   if (!("ref" in target)) {
-    const point = pagePoint(target, screenshot);
+    const point = pagePoint(target, pictureFor(target));
     const frame = await frameAt(link, point, reading, signal);
-    return { frame, aim: { action, mutation: frame.page.mutation, point: toFrame(frame, point) } };
+    return { frame, aim: { action, point: toFrame(frame, point) } };
   }
   const { ref, frameId } = target;
   const frame = frameId === undefined ? reading.root : reading.frames.get(frameId);
   if (!frame) throw new Error("Stale browser frame; read the page again");
   const element = reading.elements.find((one) => one.ref === ref && one.frameId === frameId);
-  if (!element) throw new Error("Stale browser reference; read the page again");
+  if (!element || !isAsTold(target)) throw new Error(STALE);
   const { x, y, width, height } = element.bounds;
   const point = toFrame(frame, { x: x + width / 2, y: y + height / 2 });
   const values = "values" in more ? { values: more.values } : {};
-  const page = isKnown ? {} : { mutation: frame.page.mutation };
-  return { frame, aim: { action, ...page, ref, point, ...values } };
+  return { frame, aim: { action, ref, point, ...values } };
 }
 
-/** Something in a frame around may lie over the target without the target's own frame knowing. */
+/** Throws when an element of a surrounding frame covers the target, which the target's own frame can't notice. */
 export async function ensureUncovered(
   link: ProtocolLink,
   target: BrowserFrame,
@@ -63,13 +55,11 @@ export async function ensureUncovered(
     if (!(await isTopmost(link, frame, point, signal))) {
       throw new Error("Browser frame is covered by another element");
     }
-    if (await hasMoved(link, frame, signal)) {
-      throw new Error("Stale browser reference; read the page again");
-    }
+    if (await hasMoved(link, frame, signal)) throw new Error("Browser frame moves too fast");
   }
 }
 
-/** The page around a frame may change as it likes while the frame stands where the agent saw it. */
+/** Whether the frame has moved since the agent saw it. Other changes around it don't matter. */
 async function hasMoved(link: ProtocolLink, frame: BrowserFrame, signal: AbortSignal): Promise<boolean> {
   const { parent, owner } = frame;
   if (!parent || !owner) return false;
@@ -89,7 +79,7 @@ export async function findInner(
   return undefined;
 }
 
-/** The innermost frame that one sees at a point of the page. */
+/** The innermost visible frame at a point of the page. */
 async function frameAt(
   link: ProtocolLink,
   point: Point,

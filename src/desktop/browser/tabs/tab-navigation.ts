@@ -7,32 +7,32 @@ import { browserAddress, MAX_ADDRESS_LENGTH } from "../address.ts";
 import type { BrowserHistory } from "../history.ts";
 import { waitForLocalServer } from "../local-server.ts";
 
-/** Pages that write their state into the address do so many times a second. */
+/** Some pages write their state into the address many times a second. */
 const IN_PAGE_PAUSE_MS = 250;
 const MAX_TEXT = 512;
 
 interface NavigationOptions {
   history: Pick<BrowserHistory, "record" | "title">;
-  /** The workbench's own address, which no page may show inside itself. */
+  /** The workbench's own address, which no tab may show. */
   home: string;
   changed(): void;
 }
 
-/** Decides where one tab may go, and keeps its state true to what its page does. */
+/** Checks where a tab may go, and keeps its state in step with its page. */
 export class TabNavigation {
   state: BrowserState = { ...EMPTY_BROWSER_STATE };
   readonly #view: TabView;
   readonly #options: NavigationOptions;
-  /** Rises with whatever replaces a navigation; only the one that holds the number may still change the state. */
+  /** Increased whenever a navigation is replaced; only the one with the present number may change the state. */
   #number = 0;
-  /** Ends the wait for a load that was replaced: the engine may never tell its end. */
+  /** Ends the wait for a replaced load, whose end the engine may never report. */
   #letGo = () => {};
   /**
-   * What the tab shows after a refused navigation. It stays until the events are through that such a navigation
-   * still causes, so that they show neither a spinner nor an error.
+   * The state shown after a refused navigation. It is kept until the events that the refused navigation still causes
+   * are over, so that they show neither progress nor an error.
    */
   #refusal: Partial<BrowserState> | null = null;
-  /** A page stands in the tab, also while the state tells of an address that has not become one. */
+  /** Whether the tab contains a page, even while the state shows an address that was not loaded. */
   #hasPage = false;
   #visit: string | null = null;
   #lastInPage = 0;
@@ -44,7 +44,7 @@ export class TabNavigation {
     this.#follow();
   }
 
-  /** Ends when the page has loaded, failed or was replaced; what became of it stands in the state. */
+  /** Settles when the page has loaded, failed or was replaced; the state tells the result. */
   async navigate(raw: unknown): Promise<void> {
     const number = this.#begin();
     const url = browserAddress(raw);
@@ -65,10 +65,10 @@ export class TabNavigation {
     });
     try {
       await Promise.race([this.#view.page.load(url), replaced]);
-      // Another place in the same page loads nothing, so nothing tells its end.
+      // A link within the same page loads nothing, so no event reports the end.
       if (isCurrent()) this.#change({ loading: false });
     } catch (error) {
-      // A refused address has taken the number already.
+      // After a refusal the number has changed already.
       if (isCurrent()) this.#fail(errorMessage(error));
     }
   }
@@ -84,7 +84,7 @@ export class TabNavigation {
     this.#view.go(direction);
   }
 
-  /** After a failure the address is tried anew, with all that belongs to a navigation. */
+  /** Reloads the page; after a failure, navigates to the address again. */
   reload(): void {
     const { ready, url } = this.state;
     if (!ready && url) {
@@ -95,7 +95,7 @@ export class TabNavigation {
     this.#view.page.reload();
   }
 
-  /** What was not reached yet makes room for the page that stands there still, with all that is written in it. */
+  /** Stops loading. The page still in the tab is shown again, with the text written in it. */
   stop(): void {
     this.#begin();
     const { page } = this.#view;
@@ -150,7 +150,7 @@ export class TabNavigation {
       this.#dropInPage();
       this.#hasPage = url !== null;
       if (!url) {
-        // It stands there already, under no address that one could trust, such as "blob:".
+        // The page is loaded already, but has an address that can't be trusted, such as "blob:".
         this.#begin();
         this.#change({
           url: address.slice(0, MAX_ADDRESS_LENGTH),
@@ -180,6 +180,7 @@ export class TabNavigation {
         this.#fail(description, url);
       }
     });
+    page.on("kept", () => this.stop());
     page.on("rendererGone", ({ reason }) => {
       this.#hasPage = false;
       this.#refusal = null;
@@ -188,7 +189,7 @@ export class TabNavigation {
     });
   }
 
-  /** A tab that shows a page stays on it. */
+  /** Refuses a navigation; the tab stays on its page. */
   #refuse(): void {
     this.#begin();
     const { canGoBack, canGoForward, ...shown } = this.state;

@@ -1,7 +1,7 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 
-/** Small pages with what makes real ones hard. Each is served at its name, and all of them at two origins. */
+/** Small pages with the difficulties of real ones. Each is served under its name, at two origins. */
 const PAGES: Record<string, string> = {
   form: `<title>Cadastro</title>
     <h1>Cadastro</h1>
@@ -17,11 +17,20 @@ const PAGES: Record<string, string> = {
   dialog: `<button id=buy onclick="document.title = 'comprado'">Comprar</button>
     <div id=cover style="position: fixed; inset: 0; background: #000a">
     <button onclick="cover.remove()" style="margin: 300px">Fechar o aviso</button></div>`,
-  moving: `<button id=run onclick="document.title = 'pego'">Pegue-me</button>
-    <script>setInterval(() => { run.style.marginLeft = Math.random() * 200 + "px" }, 20)</script>`,
+  moving: `<p style="height: 90000px">Créditos</p><script>setInterval(() => scrollBy(0, 9), 20)</script>`,
   clock: `<title>Relógio</title><p id=time>10:00:00</p><button onclick="document.title = 'parado'">Parar</button>
-    <ul><li><span id=order>Pedido 1</span> <button onclick="document.title = 'cancelado'">Cancelar</button></ul>
-    <script>setInterval(() => { time.textContent = new Date().toISOString().slice(11, 19) }, 10)</script>`,
+    <ul><li><span id=order>Pedido 1</span> <b id=price></b> <button onclick="document.title = 'cancelado'">Cancelar</button></ul>
+    <script>setInterval(() => {
+      time.textContent = new Date().toISOString().slice(11, 19);
+      price.textContent = (30 + Math.random()).toFixed(2);
+    }, 10)</script>`,
+  rows: `<div id=rows></div><script>
+    const draw = (...names) => names.forEach((name, at) => {
+      const row = rows.children[at] ?? rows.appendChild(document.createElement("p"));
+      if (!row.lastChild) row.innerHTML = "<span></span> <button onclick='title = previousElementSibling.textContent'>Apagar</button>";
+      row.firstChild.textContent = name;
+    });
+    draw("Ana", "Bia");</script>`,
   login: `<title>Entrar</title><label>Usuário <input autofocus></label><label>Senha <input type=password></label>`,
   long: `<title>Longa</title><style>p { height: 3000px; background: linear-gradient(red, blue) }</style>
     <p></p><button onclick="document.title = 'fundo'">No fundo</button>`,
@@ -50,7 +59,7 @@ const PAGES: Record<string, string> = {
 
 export interface Site {
   origin: string;
-  /** A second site, which the browser keeps apart from the first. */
+  /** Another site, which the browser isolates from the first. */
   otherOrigin: string;
   close(): void;
 }

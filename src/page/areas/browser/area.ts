@@ -1,6 +1,7 @@
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { commands, panelArea } from "../../store/area.ts";
 import { BROWSER } from "../../store/window/agent-panels.ts";
+import { tellPanelIsMissing } from "../../store/window/missing-panel.ts";
 import { panelsOf } from "../../store/workbench.ts";
 import { browsingSession } from "./browsing-session.ts";
 import { texts } from "./texts.ts";
@@ -15,17 +16,17 @@ export const browser = panelArea({
 
 export const browserCommands = commands({
   toggleBrowser(workbench) {
-    const { go, layout, notice } = workbench;
+    const { go, layout } = workbench;
     const isInSight = go.place.peek().tab === "agent" && layout.panel.peek() === BROWSER;
     go.toTab("agent");
     if (panelsOf(workbench).some(({ id }) => id === BROWSER)) layout.panel.value = isInSight ? null : BROWSER;
-    else notice.value = texts.needsSession();
+    else tellPanelIsMissing(workbench, BROWSER, texts.needsSession());
   },
   openBrowser(workbench, { url }) {
     const { go, host, layout, notice } = workbench;
     go.toTab("agent");
     const place = go.place.peek();
-    // A session that does not exist yet has no side panel.
+    // A session that doesn't exist yet has no side panel.
     if (place.tab !== "agent" || !panelsOf(workbench).some(({ id }) => id === BROWSER)) {
       void host.browser.openSystem(url);
       return;

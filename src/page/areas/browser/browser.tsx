@@ -24,9 +24,11 @@ import { useBrowser } from "./use-browser.ts";
 import "../../ui/panel-pieces.css";
 import "./browser.css";
 
+const OPENERS = "header [aria-pressed='true'], .panel > .tabs [aria-selected='true']";
+
 type Control = (request: BrowserControlRequest) => void;
 
-/** Pages beside the conversation: the person's own, and those that the agent works in. */
+/** Web pages beside the conversation: the person's own, and those that the agent works in. */
 export default function Browser({ session }: { session: Session }) {
   const workbench = useWorkbench();
   const { browser } = workbench.host;
@@ -43,13 +45,13 @@ export default function Browser({ session }: { session: Session }) {
     place.current?.focus();
   };
   useEffect(() => {
-    // Whoever opens a page goes on in it, as soon as it stands there.
+    // Move the keyboard into a page that the person has just opened, as soon as it is there.
     if (page.ready && document.activeElement === place.current && document.hasFocus()) browser.focus();
   }, [browser, page]);
   const tabs = automation.tabs.filter((tab) => tab.sessionId === null || tab.sessionId === sessionId);
   return (
     <div class="browser">
-      {/* A single page needs no tab, unless another session's was closed over it. */}
+      {/* A single page needs no tab, unless the active page belongs to another session. */}
       {tabs.some(({ id }) => id !== automation.activeTabId) && (
         <Tabs tabs={tabs} active={automation.activeTabId} control={control} />
       )}
@@ -156,8 +158,9 @@ function AddressBar({ api, page, hasOptions, toggleOptions, open }: AddressBarPr
   const address = written ?? shownAddress(page.url);
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    // Whoever has just opened an empty browser by its button writes an address next; the agent opens it too.
-    const isOpenedByHand = document.activeElement?.matches("header [aria-pressed='true']");
+    // After opening an empty browser by hand, the person types an address next. The agent can open the panel too,
+    // which must not move the keyboard.
+    const isOpenedByHand = document.activeElement?.matches(OPENERS);
     if (page !== EMPTY_BROWSER_STATE && page.url === "" && isOpenedByHand) field.current?.focus();
   }, [page]);
   return (
@@ -190,7 +193,8 @@ function AddressBar({ api, page, hasOptions, toggleOptions, open }: AddressBarPr
         value={address}
         onInput={(event) => write(event.currentTarget.value)}
         onMouseDown={(event) => {
-          // A click would take the selection away again, and what is typed next would stand amid the old address.
+          // A click would remove the selection, and typing would then insert into the old address instead of
+          // replacing it.
           if (document.activeElement === event.currentTarget) return;
           event.preventDefault();
           event.currentTarget.focus();
@@ -220,8 +224,8 @@ interface HolderProps {
 }
 
 /**
- * Who has the page now, and the button that changes it. It stays as long as the agent may use the page: whatever
- * changes the page's size disturbs the agent.
+ * Shows who controls the page, with the button that changes it. It stays while the agent may use the page, since a
+ * change of the page's size would disturb the agent.
  */
 function Holder({ automation, isAtWork, control }: HolderProps) {
   const { sessionId, paused, activity } = automation;

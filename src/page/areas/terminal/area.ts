@@ -1,5 +1,6 @@
 import { CLOUD_FOLDER } from "../../../shared/places/place.ts";
 import { commands, panelArea } from "../../store/area.ts";
+import { tellPanelIsMissing } from "../../store/window/missing-panel.ts";
 import { panelsOf } from "../../store/workbench.ts";
 import { focusConsole } from "../../ui/keyboard/regions.ts";
 import { texts } from "./texts.ts";
@@ -7,7 +8,7 @@ import { holdKeyboard } from "./typed-ahead.ts";
 
 const ID = "terminal";
 const KEYBOARD = ".terminals .screen-place textarea";
-/** Where this folder has no terminal yet. */
+/** The button shown while the folder has no terminal. */
 const OPEN = ".terminals .empty button";
 
 export const terminal = panelArea({
@@ -19,12 +20,12 @@ export const terminal = panelArea({
 });
 
 export const terminalCommands = commands({
-  /** Shows it and puts the keyboard there; from there it leads back. */
+  /** Shows the terminal and moves the keyboard there; called from there, it moves the keyboard back. */
   terminal(workbench) {
-    const { go, layout, notice } = workbench;
+    const { go, layout } = workbench;
     if (go.place.peek().tab !== "agent") go.toTab("agent");
     if (!panelsOf(workbench).some(({ id }) => id === ID)) {
-      notice.value = texts.needsSession();
+      tellPanelIsMissing(workbench, ID, texts.needsSession());
       return;
     }
     const keyboard = document.querySelector<HTMLElement>(KEYBOARD);

@@ -1,0 +1,33 @@
+import type { Session } from "../engine/connection.ts";
+
+const PING_EVERY = 10_000;
+
+/**
+ * Reports when a page doesn't answer a trivial command, and when it answers again. Returns a function that stops
+ * this.
+ */
+export function watchResponse(
+  session: Session,
+  tell: (event: "unresponsive" | "responsive") => void,
+): () => void {
+  let waiting = false;
+  let told = false;
+  let stopped = false;
+  const ping = setInterval(async () => {
+    if (waiting) {
+      if (!told) tell("unresponsive");
+      told = true;
+      return;
+    }
+    waiting = true;
+    await session.send("Runtime.evaluate", { expression: "1" }).catch(() => {});
+    waiting = false;
+    if (told && !stopped) tell("responsive");
+    told = false;
+  }, PING_EVERY);
+  ping.unref();
+  return () => {
+    stopped = true;
+    clearInterval(ping);
+  };
+}

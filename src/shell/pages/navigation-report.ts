@@ -1,0 +1,204 @@
+import type { Protocol } from "devtools-protocol";
+import type { NavigationRules, PageEvents } from "../contract.ts";
+import type { Session } from "../engine/connection.ts";
+import { type Credentials, guardDocuments } from "./navigation-guard.ts";
+
+export interface PageQuestion {
+  /**
+   * "beforeunload" asks whether unsaved text in the page may be lost; "login" asks for a name and a password, one on
+   * each line of the answer; "download" only tells that files can't be downloaded.
+   */
+  kind: Protocol.Page.DialogType | "download" | "login";
+  site: string;
+  text: string;
+  field: string;
+}
+
+/** The requests that a site's page can make. */
+export interface SiteRequests {
+  /** Returns the entered text, "" for a plain yes, or null. */
+  question(question: PageQuestion): Promise<string | null>;
+  /** The name and password that the person has entered for this site. */
+  login(site: string): Credentials | undefined;
+}
+
+interface ReportOptions {
+  tell<E extends keyof PageEvents>(event: E, value: PageEvents[E]): void;
+  rules(): NavigationRules | undefined;
+  /** The page's present address. */
+  url(): string;
+  /** Settles before the page reports a new document or address, or the end of a load. */
+  beforeTelling?: ((url: string) => Promise<void>) | undefined;
+  /** Absent for the workbench's own pages. */
+  site?: SiteRequests | undefined;
+}
+
+export const ABORTED = "net::ERR_ABORTED";
+export const FAILED = "net::ERR_FAILED";
+
+/** Follows a page's navigations, asks whether they are allowed, and reports them in the engine's order. */
+export class NavigationReport {
+  readonly #options: ReportOptions;
+  /** Called at the end of a load, with the engine's message if it failed. */
+  readonly #settled = new Set<(failure: string | undefined) => void>();
+  /** Navigations that were not reported yet, by frame. */
+  readonly #starts = new Map<string, PageEvents["navigationStart"]>();
+  #order: Promise<unknown> = Promise.resolve();
+  #mainFrame = "";
+  /** The address of the present document. */
+  #shown = "";
+  /** Set when the page that is being left has reported unsaved text. */
+  #askToLeave: (() => Promise<string | null>) | undefined;
+
+  constructor(options: ReportOptions) {
+    this.#options = options;
+  }
+
+  /** Settles when all events so far have been reported. */
+  get told(): Promise<unknown> {
+    return this.#order;
+  }
+
+  /** Settles at the end of the next load. */
+  nextEnd(): Promise<string | undefined> {
+    return new Promise((resolve) => void this.#settled.add(resolve));
+  }
+
+  settle(failure?: string): void {
+    for (const resolve of this.#settled) resolve(failure);
+    this.#settled.clear();
+  }
+
+  fail(description: string, url: string): void {
+    const code = description === ABORTED ? -3 : -2;
+    this.#options.tell("loadFailed", { code, description, url, mainFrame: true });
+  }
+
+  /** Events after a commit wait until the commit is reported, so that the engine's order is kept. */
+  tellInOrder<E extends keyof PageEvents>(event: E, value: PageEvents[E]): void {
+    const { beforeTelling, tell, url } = this.#options;
+    if (!beforeTelling) {
+      tell(event, value);
+      return;
+    }
+    if (event === "committed" || value === false) {
+      const urlOf = () => (event === "committed" ? (value as PageEvents["committed"]).url : url());
+      this.#order = this.#order.then(() => beforeTelling(urlOf())).catch(() => {});
+    }
+    this.#order = this.#order.then(() => tell(event, value));
+  }
+
+  guard(session: Session): void {
+    const { rules, site, tell } = this.#options;
+    guardDocuments(session, {
+      allow: async ({ url, frameId, redirect }) => {
+        const mainFrame = frameId === this.#mainFrame;
+        const ask = this.#askToLeave;
+        this.#askToLeave = undefined;
+        if (!(rules()?.allow({ url, mainFrame, redirect }) ?? true)) return false;
+        if (ask && typeof (await ask()) !== "string") {
+          if (mainFrame) tell("kept", undefined);
+          return false;
+        }
+        this.#tellStart(frameId);
+        return true;
+      },
+      // Only for the main frame: a frame of another site would ask under this site's name.
+      login: (origin, frameId) => (frameId === this.#mainFrame ? site?.login(origin) : undefined),
+      refusedFile: () => this.refuseFile(),
+    });
+  }
+
+  /** Tells the person that the file isn't downloaded, since the engine refuses it silently. */
+  refuseFile(): void {
+    void this.#options.site?.question({ kind: "download", site: this.#site(), text: "", field: "" });
+  }
+
+  follow(session: Session, mainFrame: string): void {
+    this.#mainFrame = mainFrame;
+    const { rules, site } = this.#options;
+    const tell = this.tellInOrder.bind(this);
+    const failures = new Map<string, string>();
+    let started = { loader: "", url: "" };
+    if (site) {
+      // Only these events contain the error's message. The workbench's own pages don't need them.
+      session.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+      session.on("Network.loadingFailed", ({ requestId, errorText, type }) => {
+        if (type !== "Document") return;
+        failures.set(requestId, errorText);
+        if (errorText === ABORTED && requestId === started.loader) this.fail(errorText, started.url);
+      });
+      this.#hearQuestions(session, site);
+    }
+    session.on("Page.frameStartedNavigating", ({ frameId, url, loaderId, navigationType }) => {
+      if (frameId === mainFrame) started = { loader: loaderId, url };
+      const sameDocument = navigationType.endsWith("ameDocument");
+      this.#starts.set(frameId, { url, mainFrame: frameId === mainFrame, sameDocument });
+      // A refused navigation must never be reported as started, so the rules are asked first.
+      if (!rules() || sameDocument || !/^https?:/.test(url)) this.#tellStart(frameId);
+    });
+    session.on("Page.frameNavigated", ({ frame }) => {
+      // A page restored from the history isn't fetched, so its start was not reported yet.
+      this.#tellStart(frame.id);
+      const isMain = frame.id === mainFrame;
+      const url = frame.url + (frame.urlFragment ?? "");
+      if (frame.unreachableUrl) {
+        if (!site) return;
+        const description = failures.get(frame.loaderId) ?? FAILED;
+        tell("loadFailed", { code: -2, description, url: frame.unreachableUrl, mainFrame: isMain });
+        return;
+      }
+      failures.clear();
+      if (isMain) {
+        this.#shown = url;
+        this.#askToLeave = undefined;
+      }
+      tell("committed", { url, mainFrame: isMain, sameDocument: false });
+    });
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      tell("committed", { url, mainFrame: frameId === mainFrame, sameDocument: true });
+    });
+    let loading = false;
+    session.on("Page.frameStartedLoading", ({ frameId }) => {
+      // The engine sends this event for the request and again for the document.
+      if (frameId === mainFrame && !loading) tell("loading", true);
+      loading ||= frameId === mainFrame;
+    });
+    session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      if (frameId !== mainFrame || !loading) return;
+      loading = false;
+      tell("loading", false);
+      this.settle();
+    });
+    session.on("Page.windowOpen", ({ url }) => rules()?.newWindow(url));
+  }
+
+  #hearQuestions(session: Session, { question }: SiteRequests): void {
+    session.on("Page.javascriptDialogOpening", async ({ type, message, defaultPrompt = "" }) => {
+      const site = this.#site();
+      const ask = () => question({ kind: type, site, text: message, field: defaultPrompt });
+      if (type === "beforeunload") {
+        // A view doesn't wait for this answer, so the question is asked later, before the next document is fetched.
+        this.#askToLeave = ask;
+        return;
+      }
+      const answer = await ask();
+      const accepted = typeof answer === "string" ? { accept: true, promptText: answer } : { accept: false };
+      session.tell("Page.handleJavaScriptDialog", accepted);
+    });
+  }
+
+  /**
+   * The site that a question comes from. An empty frame has no address, and its question would look like the
+   * application's own, so the main page's site is used.
+   */
+  #site(): string {
+    return URL.canParse(this.#shown) ? new URL(this.#shown).host : "";
+  }
+
+  #tellStart(frameId: string): void {
+    const start = this.#starts.get(frameId);
+    this.#starts.delete(frameId);
+    if (start) this.tellInOrder("navigationStart", start);
+  }
+}
