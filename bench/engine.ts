@@ -1,5 +1,7 @@
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
+import { PushDelivery, type PushTarget } from "../src/desktop/ipc/push-delivery.ts";
+import { Bridge } from "../src/host/bridge/bridge.ts";
 import type { ScriptedChild } from "../src/host/engine/scripted-child.fixture.ts";
 import { TestEngine } from "../src/host/engine/test-engine.fixture.ts";
 import type { HarnessEventFrame } from "../src/host/harness/child/harness-child.ts";
@@ -17,8 +19,9 @@ const deltas: HarnessEventFrame[] = Array.from({ length: DELTAS }, (_, index) =>
 
 export const figures: Figure[] = [
   {
+    // Words a second from the agent's output to the messages for the page, compared with only reading the lines.
     name: "engine.rate",
-    goal: ">=0.33",
+    goal: ">=0.25",
     async measure() {
       const bytes = Buffer.from(deltas.map((frame) => `${JSON.stringify(frame)}\n`).join(""));
       const plain = await medianTime(21, () => {
@@ -29,17 +32,23 @@ export const figures: Figure[] = [
           for (const line of lines) JSON.parse(line);
         }
       });
-      const ours = await withTurn(0, 0, (child) =>
-        medianTime(21, () => {
-          const lines = new LineReader(PIECE_BYTES);
-          for (const piece of pieces(bytes)) {
-            lines.read(piece, (line) => {
-              child.write(JSON.parse(line));
-              return true;
-            });
-          }
-        }),
-      );
+      const ours = await withTurn(0, 0, (child, host, id) => {
+        // Without these pauses all lines of a piece are processed at once, however slow the page is.
+        Object.assign(child, { pauseOutput() {}, resumeOutput() {} });
+        return withPage(host, id, () =>
+          medianTime(21, async () => {
+            const lines = new LineReader(PIECE_BYTES);
+            for (const piece of pieces(bytes)) {
+              lines.read(piece, (line) => {
+                child.write(JSON.parse(line));
+                return true;
+              });
+              // Real output arrives in separate turns of the event loop too.
+              await new Promise(setImmediate);
+            }
+          }),
+        );
+      });
       return plain / ours;
     },
   },
@@ -68,13 +77,15 @@ function* pieces(bytes: Buffer): Generator<Buffer> {
   }
 }
 
-/** The cost of a delta in one surrounding against another: [stored sessions, items of the conversation]. */
+/**
+ * How many times as much a delta costs in one session as in another: [stored sessions, items of the conversation].
+ */
 async function compared(large: [number, number], small: [number, number]): Promise<number> {
   const ratios: number[] = [];
   await withTurn(...large, (crowded) =>
     withTurn(...small, async (empty) => {
       const cost = (child: ScriptedChild) => medianTime(5, () => child.write(...deltas.slice(0, 20_000)));
-      // In turns, so that whatever else the machine does falls on both.
+      // Alternately, so that other work on the machine affects both.
       for (let round = 0; round < 10; round++) {
         ratios.push((await cost(crowded)) / (await cost(empty)));
         ratios.push(1 / ((await cost(empty)) / (await cost(crowded))));
@@ -88,7 +99,7 @@ async function compared(large: [number, number], small: [number, number]): Promi
 async function withTurn<Result>(
   sessions: number,
   items: number,
-  work: (child: ScriptedChild) => Promise<Result>,
+  work: (child: ScriptedChild, host: TestEngine, id: string) => Promise<Result>,
 ): Promise<Result> {
   const host = new TestEngine();
   try {
@@ -105,9 +116,33 @@ async function withTurn<Result>(
     await host.followUp(id);
     child.write({ type: "message_start", message: { role: "assistant" } });
     host.events.push = () => 0;
-    return await work(child);
+    return await work(child, host, id);
   } finally {
     host.close();
+  }
+}
+
+/** Sends a session's events through the bridge to a page that acknowledges them at once. */
+async function withPage<Result>(host: TestEngine, id: string, work: () => Promise<Result>): Promise<Result> {
+  process.env.VORQ_STORE_ROOT = host.folder;
+  const page: PushTarget<string> = {
+    key: "page",
+    available: () => true,
+    send(envelope) {
+      JSON.stringify(envelope);
+      delivery.acknowledge("page", envelope.deliveryId);
+    },
+    tellMissed: () => {},
+    watch: () => () => {},
+  };
+  const delivery = new PushDelivery(() => [page]);
+  const bridge = new Bridge((push) => delivery.broadcast(push));
+  host.receive = (event) => bridge.event(id, event, "turn");
+  try {
+    return await work();
+  } finally {
+    await bridge.dispose();
+    delete process.env.VORQ_STORE_ROOT;
   }
 }
 

@@ -1,6 +1,17 @@
-import { mkdtempSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  closeSync,
+  fsyncSync,
+  mkdtempSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { RunningWorkbench } from "../src/desktop/testing/running-workbench.ts";
 import { TurnLog } from "../src/host/engine/records/turn-log.ts";
 import { createRegistryStore } from "../src/host/sessions/registry-store.ts";
 import { writeJson } from "../src/host/state/json-file.ts";
@@ -9,18 +20,14 @@ import { type Figure, medianTime } from "./figure.ts";
 export const figures: Figure[] = [
   {
     name: "state.write",
-    goal: "<=2.5",
+    goal: "<=1.5",
     measure: () =>
       inFolder(async (folder) => {
         const value = {
           rows: Array.from({ length: 1000 }, (_, id) => ({ id, text: "as rows go, ".repeat(5) })),
         };
         const locked = () => writeJson(join(folder, "state.json"), value);
-        const bare = () => {
-          const temporary = join(folder, "bare.json.tmp");
-          writeFileSync(temporary, `${JSON.stringify(value, null, 2)}\n`);
-          renameSync(temporary, join(folder, "bare.json"));
-        };
+        const bare = () => writeBare(folder, `${JSON.stringify(value, null, 2)}\n`);
         // By turns, so that a busy machine slows both.
         const ratios: number[] = [];
         for (let round = 0; round < 9; round++) {
@@ -36,7 +43,7 @@ export const figures: Figure[] = [
       inFolder(async (folder) => {
         const file = join(folder, "sessions.json");
         writeJson(file, Object.fromEntries(Array.from({ length: 2000 }, (_, index) => session(index))));
-        // Right after a change the file is read anew.
+        // A file that has just changed is read again at each request; wait until that is over.
         await new Promise((done) => setTimeout(done, 100));
         const { readRegistry } = createRegistryStore({ file });
         const start = performance.now();
@@ -77,10 +84,7 @@ export const figures: Figure[] = [
           turns.add("session-7", number, { endCommit: commit, paths: ["src/main.ts"], endedAt: Date.now() });
         };
         const text = "x".repeat(size);
-        const bare = () => {
-          writeFileSync(join(folder, "bare.tmp"), text);
-          renameSync(join(folder, "bare.tmp"), join(folder, "bare.json"));
-        };
+        const bare = () => writeBare(folder, text);
         const ratios: number[] = [];
         for (let round = 0; round < 9; round++) {
           ratios.push((await medianTime(25, turn)) / (await medianTime(25, bare)));
@@ -89,7 +93,7 @@ export const figures: Figure[] = [
       }),
   },
   {
-    // What a turn costs somebody with years of sessions: a change, and reads right after it.
+    // What a turn costs with years of sessions stored: a change, and reads right after it.
     name: "state.turn",
     goal: "<=3",
     measure: () =>
@@ -112,6 +116,19 @@ export const figures: Figure[] = [
         return ratios.sort((a, b) => a - b)[4] ?? Number.NaN;
       }),
   },
+  {
+    // The time of a turn, from Enter to its end, with 5,000 stored sessions compared with 50.
+    name: "state.list",
+    goal: "<=1.3",
+    async measure() {
+      const [many, few] = [await withSessions(5000), await withSessions(50)];
+      const ratios: number[] = [];
+      for (let round = 0; round < 7; round++) ratios.push((await many.turn()) / (await few.turn()));
+      await Promise.all([many.close(), few.close()]);
+      // The first turn in a session starts its agent.
+      return ratios.slice(1).sort((a, b) => a - b)[3] ?? Number.NaN;
+    },
+  },
 ];
 
 const session = (index: number, note = "") => [
@@ -126,6 +143,16 @@ const session = (index: number, note = "") => [
   },
 ];
 
+/** The least that has to be done for a file that outlives a power failure. */
+function writeBare(folder: string, text: string): void {
+  const temporary = join(folder, "bare.tmp");
+  const descriptor = openSync(temporary, "w");
+  writeFileSync(descriptor, text);
+  fsyncSync(descriptor);
+  closeSync(descriptor);
+  renameSync(temporary, join(folder, "bare.json"));
+}
+
 async function inFolder(measure: (folder: string) => Promise<number>): Promise<number> {
   const folder = mkdtempSync(join(tmpdir(), "bench-state-"));
   try {
@@ -134,3 +161,42 @@ async function inFolder(measure: (folder: string) => Promise<number>): Promise<n
     rmSync(folder, { recursive: true, force: true });
   }
 }
+
+/** Starts a workbench with this many sessions, one of which is open and can run turns. */
+async function withSessions(count: number) {
+  const workbench = await RunningWorkbench.start();
+  await workbench.begin("liste os arquivos");
+  await workbench.read(/arquivos?: /);
+  await workbench.end();
+  const file = join(workbench.store, "sessions.json");
+  const stored = JSON.parse(readFileSync(file, "utf8"));
+  const others = Array.from({ length: count }, (_, index) => session(index));
+  writeFileSync(file, JSON.stringify({ ...stored, ...Object.fromEntries(others) }));
+  await workbench.open();
+  const { page } = workbench;
+  await page.getByRole("navigation").getByRole("button", { name: "liste os arquivos" }).click();
+  await workbench.read(/arquivos?: /);
+  let turns = 1;
+  return {
+    async turn() {
+      turns++;
+      const begun = performance.now();
+      await workbench.write("liste os arquivos");
+      await page.evaluate(turnEnded(turns));
+      const time = performance.now() - begun;
+      await page.waitForTimeout(500);
+      return time;
+    },
+    close: () => workbench.close(),
+  };
+}
+
+const turnEnded = (turns: number) => `new Promise((done) => {
+  const look = () => {
+    const { textContent } = document.querySelector("section.timeline");
+    const isRunning = document.querySelector("[aria-label^=Parar]") !== null;
+    if (textContent.split(/arquivos?: /).length > ${turns} && !isRunning) done();
+    else requestAnimationFrame(look);
+  };
+  look();
+})`;

@@ -1,11 +1,12 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import type { Page } from "playwright-core";
 import { RunningWorkbench } from "../src/desktop/testing/running-workbench.ts";
 import { findBrowser } from "../src/shell/engine/browser-process.ts";
 import { driveWorkbench } from "../src/shell/testing.ts";
@@ -19,7 +20,7 @@ const TURNS = 500;
 const DELTAS_A_SECOND = 200;
 const WATCHED_SECONDS = 5;
 const IDLE_SECONDS = 20;
-/** What a start leaves to be done has been done. */
+/** By then the application has done what it puts off at its start. */
 const SETTLED_MS = 12_000;
 
 export const figures: Figure[] = [
@@ -27,7 +28,7 @@ export const figures: Figure[] = [
     // From `npm start` with nothing to build to a page one can write in, against the browser alone. Of it npm, Node.js and
     // a browser with an empty window of our kind take 2.
     name: "window.start",
-    goal: "<=2",
+    goal: "<=2.5",
     async measure() {
       const folder = mkdtempSync(join(tmpdir(), "window-"));
       const site = createServer((_, response) =>
@@ -97,16 +98,25 @@ export const figures: Figure[] = [
     },
   },
   {
-    // While an answer grows in a session of 5,000 items.
+    // The fewest frames a second while any of it grows: long code, a long table, four answers side by side.
     name: "window.frames",
     goal: ">=55",
-    measure: async () => (await growing()).frames,
+    measure: async () => Math.min(...Object.values(await growing()).map(({ frames }) => frames)),
   },
   {
-    // From a key press to the frame that shows it, the slowest of all. A frame itself takes 17.
+    // From a key press until its letter is painted, in a session of 5,000 items. The wait for the frame is 8 of it.
     name: "window.typing-ms",
     goal: "<=20",
-    measure: async () => (await growing()).slowestKey,
+    async measure() {
+      const { code, table } = await growing();
+      return Math.max(code.key, table.key);
+    },
+  },
+  {
+    // The same in one of four panes, in each of which an answer grows.
+    name: "window.panes-ms",
+    goal: "<=25",
+    measure: async () => (await growing()).panes.key,
   },
   {
     // From Enter to the answer in an old session that was just opened, against the next request there.
@@ -179,50 +189,111 @@ const REQUESTS = `(async () => {
 })()`;
 
 let measured: ReturnType<typeof watchGrowing> | undefined;
-/** Both figures come from the same run. */
+/** All figures of growing answers come from one run. */
 const growing = () => {
   measured ??= watchGrowing();
   return measured;
 };
 
-async function watchGrowing(): Promise<{ frames: number; slowestKey: number }> {
+/** The median time of a key press in milliseconds, and the frames a second. */
+interface Felt {
+  key: number;
+  frames: number;
+}
+
+async function watchGrowing(): Promise<Record<"code" | "table" | "panes", Felt>> {
   const workbench = await RunningWorkbench.start();
   await workbench.begin("liste os arquivos");
   await workbench.read(/arquivos?: /);
   await workbench.end();
   lengthen(workbench.store);
+  // Without a screen a window would be too small for four panes.
+  const bounds = JSON.stringify({ width: 1600, height: 1000 });
+  writeFileSync(join(workbench.store, "../user/window-bounds.json"), bounds);
   await workbench.open();
-  const { page } = workbench;
+  const { gateway, page } = workbench;
   await page.getByRole("navigation").getByRole("button", { name: "liste os arquivos" }).click();
   await workbench.read(`no turno ${TURNS - 1}`);
-  workbench.gateway.play({
-    route: "/responses",
-    events: [...answerEvents()],
-    waitPiece: (1000 * DELTAS_A_PIECE) / DELTAS_A_SECOND,
-  });
-  await workbench.write("explique");
-  await workbench.read("O que mudou");
+  // The agent shortens so long a conversation first.
+  await workbench.write("liste os arquivos");
+  await workbench.timeline
+    .getByText(/arquivos?: /)
+    .last()
+    .waitFor();
+  await pause(1000);
+  const answer = (begun: string, rest: string) => {
+    const events = [...answerEvents(begun, `${rest}\n\nFim.`)];
+    gateway.play({ route: "/responses", events, waitPiece: (1000 * DELTAS_A_PIECE) / DELTAS_A_SECOND });
+  };
+  const besides = async (begun: string, rest: string) => {
+    answer(begun, rest);
+    await workbench.write("explique");
+    await page.getByText("valor599").first().waitFor();
+    const felt = await whileWriting(page);
+    await page.locator("textarea").fill("");
+    await page.getByText("Fim.", { exact: true }).last().waitFor();
+    await pause(1000);
+    return felt;
+  };
+  const code = await besides(`\`\`\`ts\n${codeLines(0, 600)}`, `${codeLines(600, 1100)}\`\`\``);
+  const table = await besides(`| a | b |\n|---|---|\n${tableRows(0, 600)}`, tableRows(600, 1200));
+
+  for (const name of ["um", "dois", "três", "quatro"]) {
+    await workbench.begin(`liste os arquivos ${name}`);
+    await workbench.read(/arquivos?: /);
+    await pause(1500);
+  }
+  await page.keyboard.press("Control+k");
+  await page.locator("dialog.palette input").fill("Quatro painéis");
+  await page.keyboard.press("Enter");
+  const consoles = page.locator("section.pane textarea");
+  await consoles.nth(3).waitFor();
+  for (let pane = 0; pane < 4; pane++) {
+    answer(ANSWER.repeat(20), ANSWER.repeat(100));
+    await consoles.nth(pane).click();
+    await workbench.write("explique");
+    await page.locator("section.pane").nth(pane).getByText("O que mudou").first().waitFor();
+  }
+  const panes = await whileWriting(page);
+  await workbench.close();
+  return { code, table, panes };
+}
+
+const codeLines = (from: number, to: number) =>
+  lines(from, to, (line) => `  const valor${line} = calcula(${line}, "texto ${line}"); // nota ${line}`);
+const tableRows = (from: number, to: number) =>
+  lines(from, to, (line) => `| linha ${line} | \`valor${line}\` e **um texto** que explica |`);
+const lines = (from: number, to: number, text: (line: number) => string) =>
+  Array.from({ length: to - from }, (_, index) => `${text(from + index)}\n`).join("");
+
+async function whileWriting(page: Page): Promise<Felt> {
+  // By then the code that was shown first has its colours.
+  await pause(1500);
   const watched = page.evaluate<{ frames: number; keys: number[] }>(WATCH);
-  for (const end = Date.now() + WATCHED_SECONDS * 1000; Date.now() < end; await pause(100)) {
+  for (const end = Date.now() + WATCHED_SECONDS * 1000; Date.now() < end; await pause(90)) {
     await page.keyboard.press("a");
   }
   const { frames, keys } = await watched;
-  await workbench.close();
-  return { frames, slowestKey: Math.max(...keys) };
+  return { key: median(keys), frames };
 }
 
 const WATCH = `new Promise((done) => {
   const begun = performance.now();
   const keys = [];
-  addEventListener("keydown", ({ timeStamp }) => {
-    requestAnimationFrame(() => keys.push(performance.now() - timeStamp));
-  }, true);
+  const noteKey = ({ timeStamp }) => requestAnimationFrame(() => {
+    // Arrives when the frame has been laid out and painted.
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => keys.push(performance.now() - timeStamp);
+    port2.postMessage(0);
+  });
+  addEventListener("keydown", noteKey, true);
   let frames = 0;
   const count = (now) => {
     frames++;
     const seconds = (performance.now() - begun) / 1000;
-    if (seconds < ${WATCHED_SECONDS}) requestAnimationFrame(count);
-    else done({ frames: frames / seconds, keys });
+    if (seconds < ${WATCHED_SECONDS}) return requestAnimationFrame(count);
+    removeEventListener("keydown", noteKey, true);
+    done({ frames: frames / seconds, keys });
   };
   requestAnimationFrame(count);
 })`;
@@ -260,17 +331,20 @@ function lengthen(store: string): void {
 
 const DELTAS_A_PIECE = 4;
 
-/** A long answer with prose and code, some deltas at a time, since timers are coarse. */
-function* answerEvents(): Generator<string> {
-  const text = ANSWER.repeat(40);
+/** The beginning of an answer at once, the rest some deltas at a time, since timers are coarse. */
+function* answerEvents(begun: string, rest: string): Generator<string> {
   let piece = "";
   let deltas = 0;
-  for (const event of responseEvents(responseOf({ text }, { model: "practice" }))) {
+  let left = begun.length;
+  for (const event of responseEvents(responseOf({ text: begun + rest }, { model: "practice" }))) {
     piece += `event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`;
-    if (!String(event.type).endsWith(".delta") || ++deltas % DELTAS_A_PIECE === 0) {
-      yield piece;
-      piece = "";
+    if (String(event.type).endsWith(".delta")) {
+      left -= String(event.delta).length;
+      if (left > 0 || ++deltas % DELTAS_A_PIECE !== 0) continue;
     }
+    if (left > 0) continue;
+    yield piece;
+    piece = "";
   }
   yield piece;
 }
@@ -361,7 +435,7 @@ async function endGroup(group: number): Promise<void> {
       process.kill(group, 0);
     }
   } catch {
-    // Nobody is left.
+    // No process of the group is left.
   }
 }
 

@@ -58,12 +58,20 @@ async function recordedBridge(recording, { dark, language }) {
       contents: `
         import { ${name} as recording } from "./areas/${area}/recording.ts";
         import { playRecording } from "./host/play-recording.ts";
-        for (const [name, kept] of Object.entries(recording.kept ?? {})) {
-          localStorage.setItem(name, JSON.stringify(kept));
-        }
+        const texts = Object.entries(recording.kept ?? {}).map(([name, value]) => [name, JSON.stringify(value)]);
+        const kept = { ...JSON.parse(localStorage.kept ?? "{}"), ...Object.fromEntries(texts) };
         globalThis.vorq = playRecording({
           ...recording,
-          bootstrap: { systemDark: ${dark}, ...recording.bootstrap },
+          answers: {
+            "app/window/keep": ({ name, value }) => {
+              if (value === null) delete kept[name];
+              else kept[name] = value;
+              localStorage.kept = JSON.stringify(kept);
+              return {};
+            },
+            ...recording.answers,
+          },
+          bootstrap: { systemDark: ${dark}, kept, ...recording.bootstrap },
           settings: { language: ${JSON.stringify(language)}, ...recording.settings },
         });
       `,

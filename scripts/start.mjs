@@ -34,8 +34,8 @@ const practises = hostname === "127.0.0.1" && !hasOwnGateway(join(ownStore, "set
 if (practises) {
   // A folder of its own, so that a real gateway later starts clean.
   process.env.VORQ_STORE_ROOT ||= join(homedir(), `${brand.stateDirName}-practice`);
-  const settings = seedSettings(process.env.VORQ_STORE_ROOT);
-  process.env.VORQ_PRACTICE_GATEWAY = await startGateway(settings);
+  seedSettings(process.env.VORQ_STORE_ROOT);
+  process.env.VORQ_PRACTICE_GATEWAY = await startGateway();
 }
 if (practises || !ownHarness) process.env.VORQ_PRACTICE = practises ? "gateway" : "harness";
 
@@ -52,31 +52,27 @@ function hasOwnGateway(file) {
   }
 }
 
-/** Answers the settings. They name no address: the practice gateway has another one each time. */
+/** The settings name no address: the practice gateway has another one each time. */
 function seedSettings(folder) {
   const file = join(folder, "settings.json");
   try {
     const stored = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : undefined;
     const { baseUrl, ...settings } = stored ?? { apiKey: "practice" };
-    if (stored && baseUrl === undefined) return settings;
+    if (stored && baseUrl === undefined) return;
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     writeFileSync(`${file}.new`, `${JSON.stringify(settings, null, 2)}\n`, { mode: 0o600 });
     renameSync(`${file}.new`, file);
-    return settings;
   } catch {
     // The application reports a file or folder that it can't use.
-    return {};
   }
 }
 
 /**
- * One for each workbench, on a port that nobody else can have: it is open before the gateway is, and handed over.
- * Answers its address.
+ * Starts a practice gateway for this workbench alone and answers its address. This process opens the port and hands
+ * it over, so no other program can take it in between.
  */
-async function startGateway({ sessionOrigin }) {
-  // A stored sign-in holds for the port where it was made.
-  const last = URL.canParse(sessionOrigin ?? "") ? Number(new URL(sessionOrigin).port) : 0;
-  const server = await openPort(last);
+async function startGateway() {
+  const server = await openPort();
   const child = spawn(process.execPath, [join(root, "dist/stand-ins/gateway.js"), "--handed-over"], {
     stdio: ["ignore", "ignore", "inherit", "ipc"],
   });
@@ -88,15 +84,15 @@ async function startGateway({ sessionOrigin }) {
   return `http://127.0.0.1:${port}${pathname}`;
 }
 
-/** The wanted port, else another one below those that the system gives out and those of the file locks. */
-async function openPort(wanted) {
-  for (let port = wanted || randomInt(20_000, 32_768); ; port = randomInt(20_000, 32_768)) {
-    const server = createServer().listen(port, "127.0.0.1");
+/** A port below those that the system gives out and those of the file locks. */
+async function openPort() {
+  for (;;) {
+    const server = createServer().listen(randomInt(20_000, 32_768), "127.0.0.1");
     try {
       await once(server, "listening");
       return server;
     } catch {
-      // Somebody has it.
+      // The port is taken.
     }
   }
 }

@@ -91,12 +91,21 @@ test("a start that fails leaves nothing running", async () => {
   expect(ended).toHaveBeenCalled();
 });
 
-test.each(["settings.json", "sessions.json"])(
-  "%s that can't be read ends the start before a window opens",
-  async (name) => {
-    writeFileSync(join(root, name), "{ broken");
-    const shell = createFakeShell({ folders: { userData: root } });
-    await expect(startDesktop({ shell, bridgeScript: "" })).rejects.toThrow(name);
-    expect(shell.windows()).toEqual([]);
-  },
-);
+test("with broken settings and a broken list the window opens, and says what is missing", async () => {
+  for (const name of ["settings.json", "sessions.json"]) writeFileSync(join(root, name), "{ broken");
+  const shell = createFakeShell({ folders: { userData: root, program: root, resources: root } });
+  await startDesktop({ shell, bridgeScript: "" });
+  expect(shell.windows()).toHaveLength(1);
+  shell.windows()[0]?.page.happen("loading", false);
+  const text = expect.stringMatching(/sessions\.json, settings\.json.*broken/);
+  expect(shell.calls).toMatchObject([{ name: "message", values: [{ text }] }]);
+  shell.requestQuit();
+  await vi.waitFor(() => expect(shell.exitCode).toBe(0));
+});
+
+test("a list of sessions that is none ends the start before a window opens", async () => {
+  writeFileSync(join(root, "sessions.json"), "[]");
+  const shell = createFakeShell({ folders: { userData: root } });
+  await expect(startDesktop({ shell, bridgeScript: "" })).rejects.toThrow("sessions.json");
+  expect(shell.windows()).toEqual([]);
+});

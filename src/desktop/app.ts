@@ -4,10 +4,14 @@ import { refreshingDesktopAnalytics } from "../host/analytics/desktop-analytics.
 import type { AnalyticsSink } from "../host/analytics/events.ts";
 import { ANALYTICS_EVENTS, NOOP_ANALYTICS } from "../host/analytics/events.ts";
 import { Bridge } from "../host/bridge/bridge.ts";
+import { restoreAttachmentOwners } from "../host/sessions/attachments/attachment-owners.ts";
 import { assertRegistryReadable } from "../host/sessions/registry-store.ts";
+import { restoreSessionList } from "../host/sessions/restored-list.ts";
 import { currentDesktopCredential, installSessionCredentials } from "../host/settings/desktop-credentials.ts";
 import { getDesktopSettings, publicDesktopSettings } from "../host/settings/desktop-settings.ts";
-import { setLanguage } from "../shared/language/ui-language.ts";
+import { brokenStateFolder, setAsideBrokenState } from "../host/state/broken-state.ts";
+import { productName } from "../shared/brand/brand-record.ts";
+import { setLanguage, t } from "../shared/language/ui-language.ts";
 import { isCustomModel } from "../shared/models/harness-provider.ts";
 import type { DesktopBootstrap } from "../shared/protocol/ipc-protocol.ts";
 import type { ShellEvent } from "../shared/protocol/shell-protocol.ts";
@@ -22,6 +26,7 @@ import { removeRetiredData } from "./retired-data.ts";
 import { desktopSubsystems } from "./subsystems.ts";
 import { updatesItself } from "./updates/updates.ts";
 import { MainWindow } from "./window/main-window.ts";
+import { PageStorage } from "./window/page-storage.ts";
 import { applySpellCheckerLanguage } from "./window/spell-checker.ts";
 
 const TEARDOWN_LIMIT_MS = 5000;
@@ -42,9 +47,12 @@ export async function startDesktop({
   analytics: sink = NOOP_ANALYTICS,
   practice,
 }: DesktopOptions): Promise<void> {
+  const broken = setAsideBrokenState();
+  await restoreSessionList();
+  await restoreAttachmentOwners();
   removeRetiredData();
   let lastSettings = getDesktopSettings();
-  /** While the file can't be read, what it said last holds on. */
+  /** While the settings file can't be read, the settings read last stay in force. */
   const settings = () => {
     try {
       lastSettings = getDesktopSettings();
@@ -55,12 +63,13 @@ export async function startDesktop({
   };
   setLanguage(lastSettings.language);
   assertRegistryReadable();
+  const pageStorage = new PageStorage();
   const auth = new DesktopAuthSession({ openExternal: (url) => openInBrowser(shell, url) });
   const validatedUser = () => auth.validatedSessionUser();
   configureHostEnvironment(shell);
 
   const analytics = refreshingDesktopAnalytics(sink, validatedUser);
-  // It finds out by itself who that is.
+  // The analytics look the account up themselves; null only makes them look.
   const identify = () => analytics.identify?.(null);
   const validateIdentity = () => {
     identify();
@@ -68,15 +77,18 @@ export async function startDesktop({
   };
   analytics.capture(ANALYTICS_EVENTS.appStarted);
 
-  // What is told before the router stands reaches no page, and holds nobody.
+  // Until the router exists there are no pages to tell, and nothing waits for them.
   let router: IpcRouter | undefined;
   const tell = (event: ShellEvent) => router?.broadcastShell(event);
   const applyTheme = () => {
     shell.theme.source = settings().theme;
   };
-  // On every system: nothing but its window would bring the application back.
+  let isEnding = false;
+  // On macOS too: without its window nothing could bring the application back.
   const quitUnlessBusy = () => {
-    if (!bridge.keepsAlive()) shell.quit();
+    if (isEnding || bridge.keepsAlive()) return;
+    isEnding = true;
+    shell.quit();
   };
   const window = new MainWindow({
     shell,
@@ -116,7 +128,7 @@ export async function startDesktop({
     preferences: settings,
     activate(sessionId) {
       window.activateApp();
-      // What no session holds was planned.
+      // A notice without a session comes from a scheduled task.
       window.sendIntent(
         sessionId === "" ? { kind: "tab", tab: "schedules" } : { kind: "openSession", sessionId },
       );
@@ -129,12 +141,10 @@ export async function startDesktop({
   });
 
   const bridge = new Bridge((push) => router?.broadcast(push), {
-    analytics,
-    validatedMemoryUser: validatedUser,
-    confirmMemoryUser: () => auth.refreshPersistedSession(),
+    ...{ auth, analytics },
     subsystems: (host) =>
       desktopSubsystems({
-        ...{ shell, host, auth, analytics, surface, tell },
+        ...{ shell, host, auth, analytics, surface, tell, pageStorage },
         mainWindow: () => window.shellWindow,
         panelPage: { bridgeScript, guard: (page) => window.guard(page) },
         menus: () => menus,
@@ -147,12 +157,7 @@ export async function startDesktop({
         },
       }),
   });
-  let { revision } = auth.snapshot();
   const stopAuth = auth.onChange((state) => {
-    identify();
-    // The host's own view of the account tells everybody else.
-    if (state.revision !== revision) bridge.auth.syncFromDisk();
-    revision = state.revision;
     rebuildMenu();
     tell({ kind: "auth", state });
   });
@@ -163,7 +168,7 @@ export async function startDesktop({
   router = createIpcRouter({
     shell,
     host: bridge,
-    // The panel asks for what it shows, and must hold up no agent.
+    // Only the main window gets pushes: the panel asks for what it shows, and must not slow the agents down.
     takesPushes: (page) => page === window.shellWindow?.page,
     bootstrap: () => ({
       settings: publicDesktopSettings(settings()),
@@ -173,8 +178,10 @@ export async function startDesktop({
       insetTitleBar: shell.titleBar === "inset",
       customTitleBar: shell.titleBar === "page",
       leftButtons: shell.leftButtons,
+      keyBesideOne: shell.keyBesideOne,
       version: shell.version,
       updatesItself: updatesItself(shell),
+      kept: pageStorage.entries(),
       ...(practice && { practice }),
     }),
   });
@@ -183,17 +190,19 @@ export async function startDesktop({
   try {
     await bridge.start();
     await shell.started;
+    // By now the shell knows which keyboard shortcuts there are.
+    rebuildMenu();
     window.open();
+    if (broken.length > 0) tellOfBrokenState(window, shell, broken);
   } catch (error) {
     await takeDown(ends);
     throw error;
   }
-  // The surfaces around the window begin with the sessions that there are.
+  // The surfaces outside of the window show the stored sessions from the start.
   bridge.sessionsChanged();
 
   shell.onAllWindowsClosed(quitUnlessBusy);
-  let isEnding = false;
-  // Who opens the application again wants the one that went on without a window.
+  // The application may go on without a window; starting it again then opens one.
   shell.onSecondStart(() => {
     if (isEnding || (window.shellWindow && !window.shellWindow.destroyed)) return false;
     // The answer goes first: the other process waits for it.
@@ -207,22 +216,37 @@ export async function startDesktop({
         isEnding = true;
         tell({ kind: "deactivated" });
       },
-      // The page keeps what is being written there. One that hangs must not hold up the end.
+      // Waits until the page has stored what is being written there, but not for a page that hangs.
       () => Promise.race([router?.broadcast({ kind: "ping" }), pause(PAGE_LIMIT_MS)]),
       () => window.saveBounds(),
       ...ends,
       () => analytics.shutdown(ANALYTICS_LIMIT_MS),
     ],
-    // No child of the agent outlives the application, whatever hangs.
+    // Ends the agent's child processes even when another step hangs.
     () => bridge.agent.dispose(),
+    (impatience) => bridge.finish(impatience),
   );
+}
+
+/** Tells which state files were damaged, once the window has loaded its page. */
+function tellOfBrokenState({ shellWindow: over }: MainWindow, shell: Shell, broken: readonly string[]): void {
+  const [names, folder] = [broken.join(", "), brokenStateFolder()];
+  const text = t(
+    `Havia arquivos danificados: ${names}. O que dava para refazer foi refeito, e o que restou deles está em ${folder}.`,
+    `Some files were damaged: ${names}. What could be rebuilt was, and what is left of them is in ${folder}.`,
+  );
+  const stop = over?.page.on("loading", (isLoading) => {
+    if (isLoading) return;
+    stop?.();
+    void shell.dialogs.message({ title: productName(), text, over });
+  });
 }
 
 function platformName(platform: string): DesktopBootstrap["platform"] {
   return platform === "darwin" || platform === "win32" ? platform : "linux";
 }
 
-/** Each step is carried out whatever became of the one before it. */
+/** A step that fails does not keep the others from running. */
 async function takeDown(steps: readonly (() => unknown)[]): Promise<void> {
   for (const step of steps) {
     try {
@@ -233,17 +257,37 @@ async function takeDown(steps: readonly (() => unknown)[]): Promise<void> {
   }
 }
 
-/** Holds the first quit request back until everything is taken down, but never longer than its time. */
-function quitInOrder(shell: Shell, steps: readonly (() => unknown)[], cut: () => void): void {
+/**
+ * Holds the first quit request back until everything is taken down, but never longer than its time. Then the windows
+ * are gone and only the work that `finish` waits for goes on; another quit request stops that too.
+ */
+function quitInOrder(
+  shell: Shell,
+  steps: readonly (() => unknown)[],
+  cut: () => void,
+  finish: (impatience: AbortSignal) => Promise<unknown>,
+): void {
   let quitting = false;
+  let impatience: AbortController | undefined;
   shell.onQuitRequest(async (hold) => {
     hold();
+    impatience?.abort();
     if (quitting) return;
     quitting = true;
-    const exit = () => shell.exit(Number(process.exitCode ?? 0));
+    const exit = async () => {
+      if (impatience) return;
+      impatience = new AbortController();
+      const { signal } = impatience;
+      const patienceEnds = new Promise((end) => {
+        signal.addEventListener("abort", () => setTimeout(end, TEARDOWN_LIMIT_MS));
+      });
+      for (const window of shell.windows()) window.close();
+      await Promise.race([finish(signal), patienceEnds]);
+      await shell.exit(Number(process.exitCode ?? 0));
+    };
     const forced = setTimeout(() => takeDown([cut, exit]), TEARDOWN_LIMIT_MS);
     await takeDown(steps);
     clearTimeout(forced);
-    exit();
+    await exit();
   });
 }

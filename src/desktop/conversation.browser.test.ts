@@ -111,11 +111,16 @@ test("whoever quits finds everything again", async () => {
     await page.getByRole("navigation").getByRole("button", { name }).click();
     await page.getByRole("heading", { name, level: 1 }).waitFor();
     await timeline.getByRole("heading").first().waitFor();
-    // Kept is when the agent got the request, which can be the minute after it was sent.
-    return (await timeline.ariaSnapshot()).replace(/time: .*/g, "time");
+    // The stored time is when the agent got the request, which can be in the minute after it was sent.
+    return (await timeline.ariaSnapshot()).replace(/time: .*|\d+ s\b/g, "time");
   };
-  const before = [await read("liste os arquivos"), await read("pergunte")];
+  const all = async () => [
+    await read("liste os arquivos"),
+    await read("pergunte"),
+    await read("rode touch novo.txt"),
+  ];
+  const before = await all();
   await workbench.end();
   await workbench.open();
-  expect([await read("liste os arquivos"), await read("pergunte")]).toEqual(before);
+  expect(await all()).toEqual(before);
 });

@@ -5,6 +5,7 @@ import type { ShellEvent } from "../shared/protocol/shell-protocol.ts";
 import type { DesktopSettings } from "../shared/settings/settings.ts";
 import type { Page, Shell, ShellWindow, Submenu } from "../shell/contract.ts";
 import type { ShellController } from "./activity/shell-controller.ts";
+import type { PageStorage } from "./window/page-storage.ts";
 
 /** What the application lends to its subsystems. */
 export interface Desktop {
@@ -13,11 +14,12 @@ export interface Desktop {
   readonly auth: DesktopAuthSession;
   readonly analytics: AnalyticsSink;
   readonly surface: ShellController;
-  /** The one that shows the workbench page, while it is open. */
+  readonly pageStorage: PageStorage;
+  /** The window that shows the workbench page, while it is open. */
   mainWindow(): ShellWindow | undefined;
   /** What every window needs that shows a page of the workbench. */
   readonly panelPage: { bridgeScript: string; guard(page: Page): void };
-  /** Those of the menu bar as it is now. */
+  /** The menus of the menu bar as they are now. */
   menus(): Submenu[];
   /** Tells every page. */
   tell(event: ShellEvent): void;

@@ -82,3 +82,31 @@ test("an attached picture is there after a restart, and when its request is edit
   await workbench.read(/arquivos?: /);
   await expect.poll(width).toBe(1);
 });
+
+test("an answer and a picture that were not sent are there again", async () => {
+  const own = () => workbench.page.getByRole("textbox", { name: "Outra resposta" });
+  await workbench.begin("pergunte");
+  await workbench.card(/Qual cor/);
+  await own().fill("Verde-água, como no logotipo");
+  await workbench.page.keyboard.press("Control+n");
+  await workbench.page.getByRole("navigation").getByRole("button", { name: "pergunte" }).click();
+  await expect.poll(() => own().inputValue()).toBe("Verde-água, como no logotipo");
+
+  const chat = () => workbench.page.getByRole("button", { name: "Chat", exact: true }).click();
+  const picture = () => workbench.page.getByRole("button", { name: "Remover imagem 1" });
+  await chat();
+  await workbench.page
+    .locator("input[type=file]")
+    .setInputFiles({ name: "Tela.png", mimeType: "image/png", buffer: PICTURE });
+  await picture().waitFor();
+
+  const page = await restart();
+  await chat();
+  await picture().waitFor();
+  await page.getByRole("button", { name: "Código", exact: true }).click();
+  await page.getByRole("navigation").getByRole("button", { name: "pergunte" }).click();
+  // The answer was for an agent that has ended, so it moves to the message field.
+  await expect
+    .poll(() => page.locator("textarea[data-console]").inputValue())
+    .toBe("Verde-água, como no logotipo");
+});

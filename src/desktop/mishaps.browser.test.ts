@@ -13,7 +13,7 @@ const killBrowser = async (page: Page) =>
   (await page.context().browser()?.newBrowserCDPSession())?.send("Browser.crash");
 
 async function suffer(strike: (page: Page) => Promise<unknown>): Promise<void> {
-  // What is struck down answers nothing.
+  // The call fails, since its page or process is killed.
   strike(workbench.page).catch(() => {});
   await pause(200);
 }
@@ -86,6 +86,8 @@ test("nothing takes the workbench's place in its window", async () => {
 });
 
 test("after a killed host finished messages are there, what was on its way too, and nothing looks as if it ran", async () => {
+  // Connect a new test driver: the earlier one still waits for addresses that were blocked for the page.
+  await workbench.drive();
   const { page } = workbench;
   await page.getByRole("button", { name: "Ajustes" }).click();
   await page.getByText("Entregar já", { exact: true }).click();
@@ -111,13 +113,10 @@ test("after a killed host finished messages are there, what was on its way too, 
 
 test("what was being written is there after a killed browser", async () => {
   await workbench.page.keyboard.press("Control+n");
-  // The browser writes its own storage down the later the more often it changes.
   for (const text of ["uma ideia", " que cresce", " e ainda não foi enviada"]) {
     await workbench.page.keyboard.type(text);
-    await expect.poll(() => workbench.page.evaluate("JSON.stringify(localStorage)")).toContain(text);
+    await expect.poll(() => workbench.kept()).toContain(text);
   }
-  // The page's own record of it comes a moment later.
-  await pause(100);
   await suffer(killBrowser);
   await workbench.drive();
   const written = workbench.page.getByRole("textbox", { name: "Mensagem para o agente" });

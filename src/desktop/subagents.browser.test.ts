@@ -67,10 +67,15 @@ test("the person's own subagent can be called until it is switched off", async (
   await toSubagents();
   await page.getByRole("button", { name: "Novo subagente" }).click();
   await page.getByRole("textbox", { name: "Nome" }).waitFor();
-  await page.keyboard.type("arquivista");
+  await page.keyboard.type("Arquivista");
   await page.getByRole("textbox", { name: "Descrição" }).fill("Acha decisões antigas");
   await page.getByRole("textbox", { name: "Instruções" }).fill("Leia as notas.");
-  await page.getByRole("button", { name: "Salvar" }).click();
+  const save = page.getByRole("button", { name: "Salvar" });
+  await save.click();
+  const problem = page.getByRole("alert").filter({ hasText: "letras minúsculas" });
+  await expect.poll(async () => (await problem.boundingBox())?.y).toBeGreaterThan(0);
+  await page.getByRole("textbox", { name: "Nome" }).fill("arquivista");
+  await save.click();
   expect(await offered()).toBe(1);
 
   await toSubagents();

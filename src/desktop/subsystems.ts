@@ -31,6 +31,7 @@ import { terminals } from "./terminal/terminals.ts";
 import { updates } from "./updates/updates.ts";
 import { usage } from "./usage/usage.ts";
 import { whiteboard } from "./whiteboard/whiteboard.ts";
+import { pageStorageRequests } from "./window/page-storage.ts";
 
 /** Everything that the desktop has beyond the host. */
 export function desktopSubsystems(desktop: Desktop): Subsystem[] {
@@ -47,8 +48,9 @@ export function desktopSubsystems(desktop: Desktop): Subsystem[] {
     },
     menuBar(desktop),
     { requests: menuRequests(shell, desktop.menus, folderApps) },
-    { requests: settingsRequests({ auth, onSaved: desktop.settingsSaved }) },
+    { requests: settingsRequests(host, desktop.settingsSaved) },
     { requests: sessionRequests(host) },
+    { requests: pageStorageRequests(desktop.pageStorage) },
     { requests: attachmentRequests({ shell, chatImage: loadImage }) },
     { requests: linkRequests({ analytics, openAddress: (url) => openInBrowser(shell, url) }) },
     { requests: folderRequests() },

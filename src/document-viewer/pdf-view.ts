@@ -14,9 +14,9 @@ import { workerFrom } from "./worker-from.ts";
 const MARGIN = 40;
 const LARGEST_FIT = 1.5;
 const ZOOMS = [0.5, 0.75, 1, 1.25, 1.5, 2, 3];
-/** A page drawn larger costs more memory than a window has. */
+/** A larger canvas would need too much memory. */
 const MAX_CANVAS_PIXELS = 16_000_000;
-/** PDF measures in points, screens in pixels. */
+/** PDF sizes are in points, screen sizes in pixels. */
 const PIXELS_PER_POINT = 96 / 72;
 
 interface PageSize {
@@ -24,10 +24,14 @@ interface PageSize {
   height: number;
 }
 
-/** Starts while the document is still on its way. */
+/** Started while the document is still being loaded. */
 const worker = PDFWorker.create({ port: workerFrom("pdf.worker.mjs") });
 
-/** Pages one below the other; only those near the view are drawn. */
+/** The gap between two pages, as in the style sheet. */
+const GAP = 16;
+const PAGES_IN_STACK = 50;
+
+/** Shows the pages below each other; only those near the visible area are drawn. */
 export async function showPdf(stage: Stage, bytes: ArrayBuffer): Promise<void> {
   const base = new URL("assets/", document.baseURI).href;
   const file = await getDocument({
@@ -45,16 +49,21 @@ export async function showPdf(stage: Stage, bytes: ArrayBuffer): Promise<void> {
   const scale = () =>
     zoom === "fit" ? Math.min(LARGEST_FIT, Math.max(0.1, (room.clientWidth - MARGIN) / first.width)) : zoom;
   const pages = Array.from({ length: file.numPages }, (_, index) => new PdfPage(file, index + 1, first));
+  const stacks = Array.from(
+    { length: Math.ceil(pages.length / PAGES_IN_STACK) },
+    (_, index) => new Stack(pages.slice(index * PAGES_IN_STACK, (index + 1) * PAGES_IN_STACK)),
+  );
   const lay = () => {
-    for (const page of pages) page.resize(scale());
+    for (const stack of stacks) stack.resize(scale());
   };
   lay();
   room.classList.add("desk");
-  room.append(...pages.map(({ place }) => place));
+  room.append(...stacks.map(({ place }) => place));
 
-  const pager = addPager(stage.tools, texts.page(), pages.length, (number) =>
-    pages[number - 1]?.place.scrollIntoView({ block: "start" }),
-  );
+  const pager = addPager(stage.tools, texts.page(), pages.length, (number) => {
+    stacks[Math.floor((number - 1) / PAGES_IN_STACK)]?.open();
+    pages[number - 1]?.place.scrollIntoView({ block: "start" });
+  });
   stage.tools.append(
     zoomChoice((wanted) => {
       zoom = wanted;
@@ -71,15 +80,30 @@ export async function showPdf(stage: Stage, bytes: ArrayBuffer): Promise<void> {
     },
     { root: room, rootMargin: "100%" },
   );
+  const nearStacks = new IntersectionObserver(
+    (entries) => {
+      for (const { target, isIntersecting } of entries) {
+        const stack = stacks.find(({ place }) => place === target);
+        if (isIntersecting) stack?.open();
+        else stack?.close();
+      }
+    },
+    { root: room, rootMargin: "100%" },
+  );
   for (const { place } of pages) near.observe(place);
+  for (const { place } of stacks) nearStacks.observe(place);
   room.addEventListener("scroll", () => {
     const middle = room.scrollTop + room.clientHeight / 3;
-    const current = pages.findLastIndex(({ place }) => place.offsetTop <= middle);
-    pager.show(Math.max(0, current) + 1);
+    const isAbove = ({ place }: Stack | PdfPage) => place.offsetTop <= middle;
+    const stack = Math.max(0, stacks.findLastIndex(isAbove));
+    stacks[stack]?.open();
+    const page = Math.max(0, stacks[stack]?.pages.findLastIndex(isAbove) ?? 0);
+    pager.show(stack * PAGES_IN_STACK + page + 1);
   });
   new ResizeObserver(() => {
     if (zoom === "fit") lay();
   }).observe(room);
+  stacks[0]?.open();
   await pages[0]?.draw();
 }
 
@@ -94,13 +118,48 @@ function zoomChoice(choose: (zoom: number | "fit") => void): HTMLElement {
   return choice;
 }
 
+/** A group of pages that are in the document together, since thousands of pages would slow down every frame. */
+class Stack {
+  readonly place = element("div", { className: "stack" });
+  readonly pages: readonly PdfPage[];
+
+  constructor(pages: readonly PdfPage[]) {
+    this.pages = pages;
+  }
+
+  resize(scale: number): void {
+    for (const page of this.pages) page.resize(scale);
+    if (!this.#isOpen) this.#keepRoom();
+  }
+
+  open(): void {
+    if (this.#isOpen) return;
+    this.place.style.height = "";
+    this.place.append(...this.pages.map(({ place }) => place));
+  }
+
+  close(): void {
+    this.place.replaceChildren();
+    this.#keepRoom();
+  }
+
+  get #isOpen(): boolean {
+    return this.place.hasChildNodes();
+  }
+
+  #keepRoom(): void {
+    const height = this.pages.reduce((sum, page) => sum + page.height + GAP, -GAP);
+    this.place.style.height = `${height}px`;
+  }
+}
+
 class PdfPage {
   readonly place: HTMLElement;
   readonly #file: PDFDocumentProxy;
   readonly #number: number;
   #size: PageSize;
   #scale = 1;
-  /** The scale at which it is drawn, or being drawn. */
+  /** The scale of the present drawing, or of the one in progress. */
   #drawn: number | undefined;
   #drawing: Promise<void> = Promise.resolve();
 
@@ -118,16 +177,20 @@ class PdfPage {
     if (this.#drawn !== undefined && this.#drawn !== scale) void this.draw();
   }
 
+  get height(): number {
+    return this.#size.height * this.#scale;
+  }
+
   #fit(): void {
     const { style } = this.place;
     style.width = `${this.#size.width * this.#scale}px`;
-    style.height = `${this.#size.height * this.#scale}px`;
+    style.height = `${this.height}px`;
   }
 
   draw(): Promise<void> {
     if (this.#drawn === this.#scale) return this.#drawing;
     this.#drawn = this.#scale;
-    // One after the other: a canvas takes only one drawing.
+    // One drawing after the other, since a canvas allows only one at a time.
     this.#drawing = this.#drawing.then(() => this.#paint(this.#scale)).catch(console.error);
     return this.#drawing;
   }
@@ -156,7 +219,7 @@ class PdfPage {
     void this.#addText(page, viewport).catch(console.error);
   }
 
-  /** What one selects lies unseen over the drawing. */
+  /** Adds invisible text above the drawing, so that it can be selected. */
   async #addText(page: PDFPageProxy, viewport: PageViewport): Promise<void> {
     const container = element("div", { className: "textLayer" });
     container.style.setProperty("--total-scale-factor", String(viewport.scale));

@@ -36,6 +36,18 @@ test("answers, refusals and nonsense", async () => {
   expect(await bridge.filePath({})).toBe("");
 });
 
+test("of a long list of sessions only what changed arrives, and the page gets the whole list", () => {
+  const { bridge, say } = open(() => null);
+  const lists: unknown[] = [];
+  bridge.onPush((push) => push.kind === "sessions-changed" && lists.push(push.sessions.map(({ id }) => id)));
+  const told = (sessions: object[], change?: object) =>
+    say("vorq:push", { deliveryId: 1, push: { kind: "sessions-changed", sessions }, change });
+  told([{ id: "a" }, { id: "b" }]);
+  told([], { placed: [[0, { id: "c" }]], gone: ["a"] });
+  told([{ id: "d" }]);
+  expect(lists).toEqual([["a", "b"], ["c", "b"], ["d"]]);
+});
+
 test("a push reaches every subscriber and is acknowledged even when one fails", () => {
   const { bridge, sent, say } = open(() => null);
   expect(sent).toEqual([["vorq:push:ready", undefined]]);

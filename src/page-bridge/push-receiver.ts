@@ -1,26 +1,36 @@
+import type { SessionMeta } from "../shared/protocol/agent-events.ts";
 import type { BridgePush } from "../shared/protocol/bridge-push.ts";
 import type { PushEnvelope } from "../shared/protocol/ipc-protocol.ts";
 import type { Unsubscribe } from "../shared/protocol/page-bridge-api.ts";
+import { changedList } from "../shared/protocol/session-list.ts";
 
-/** Hands each push to the page and acknowledges it once every subscriber has returned, also when one failed. */
+/** Passes each push to the page, and acknowledges it once all subscribers have returned or failed. */
 export class PushReceiver {
   readonly #acknowledge: (deliveryId: number) => void;
   readonly #subscribers = new Set<(push: BridgePush) => void>();
+  #sessions: SessionMeta[] = [];
 
   constructor(acknowledge: (deliveryId: number) => void) {
     this.#acknowledge = acknowledge;
   }
 
   receive(envelope: PushEnvelope): void {
+    const push = this.#whole(envelope);
     for (const subscriber of this.#subscribers) {
       try {
-        subscriber(envelope.push);
+        subscriber(push);
       } catch (error) {
-        // One subscriber's fault must keep neither the others nor the host waiting.
+        // Don't let one subscriber's error keep the others or the host waiting.
         console.error(error);
       }
     }
     this.#acknowledge(envelope.deliveryId);
+  }
+
+  #whole({ push, change }: PushEnvelope): BridgePush {
+    if (push.kind !== "sessions-changed") return push;
+    this.#sessions = change ? changedList(this.#sessions, change) : push.sessions;
+    return { ...push, sessions: this.#sessions };
   }
 
   subscribe(subscriber: (push: BridgePush) => void): Unsubscribe {

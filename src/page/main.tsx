@@ -12,22 +12,25 @@ import { listenToKeys } from "./frame/keyboard/keyboard.ts";
 import { saveInTime } from "./frame/save-in-time.ts";
 import { connectHost, type Host } from "./host/bridge.ts";
 import { createSettings, hasModel } from "./store/account/settings.ts";
-import { lastingStorage } from "./store/kept/lasting-storage.ts";
+import { carryOver, hostStorage } from "./store/kept/host-storage.ts";
 import { createLayout } from "./store/kept/layout.ts";
-import type { Store } from "./store/kept/storage.ts";
 import { createWorkbench, type Workbench, WorkbenchContext } from "./store/workbench.ts";
 import { keepListMarks } from "./text/copied-lists.ts";
+import { showKeyBesideOne } from "./ui/keyboard/chords.ts";
 import { showLanguage } from "./ui/text.ts";
 
 declare const vorq: PageBridgeApi;
 
-// First of all, in this very run of the script: pushes and intents that find no subscriber are lost.
+// Before anything asynchronous: pushes and intents without a subscriber are lost.
 const host = connectHost(vorq);
 if (location.hash === "#menubar") showPanel(host);
 else showWorkbench(host);
 
 function showWorkbench(host: Host): void {
-  const workbench = createWorkbench(host, areas, createLayout(keptStorage(), storage("sessionStorage")));
+  const kept = hostStorage(host);
+  const earlier = storage("localStorage");
+  if (earlier) carryOver(earlier, kept);
+  const workbench = createWorkbench(host, areas, createLayout(kept, storage("sessionStorage")));
   showLook(workbench);
 
   document.addEventListener("DOMContentLoaded", () => {
@@ -50,7 +53,7 @@ function showWorkbench(host: Host): void {
   beginWithSignIn(workbench);
 }
 
-/** The small window behind the icon in the system's bar. */
+/** The small window that opens from the icon in the system's tray. */
 function showPanel(host: Host): void {
   showLook({ host, settings: createSettings(host) });
   refuseFileDrops();
@@ -61,7 +64,7 @@ function showPanel(host: Host): void {
   });
 }
 
-/** Without a credential there is nothing to do but to get one. */
+/** Without a credential, the page begins with the sign-in. */
 function beginWithSignIn({ go, settings }: Workbench): void {
   if (hasModel(settings.current.peek())) return;
   go.toTab("settings", "account");
@@ -74,7 +77,7 @@ function beginWithSignIn({ go, settings }: Workbench): void {
   });
 }
 
-/** A file dropped beside its goal would take the page's place. */
+/** A file dropped outside of its target would otherwise be opened in place of the page. */
 function refuseFileDrops(): void {
   for (const type of ["dragover", "drop"] as const) {
     window.addEventListener(type, (event) => {
@@ -85,9 +88,10 @@ function refuseFileDrops(): void {
   }
 }
 
-/** Language and colours, set before anything is painted. */
+/** Applies language and theme before the first frame is painted. */
 function showLook({ host, settings }: Pick<Workbench, "host" | "settings">): void {
-  const { systemDark, insetTitleBar, leftButtons = false } = host.bootstrap;
+  const { systemDark, insetTitleBar, leftButtons = false, keyBesideOne = "`" } = host.bootstrap;
+  showKeyBesideOne(keyBesideOne);
   const root = document.documentElement;
   const showTheme = (isDark: boolean) => {
     root.dataset.theme = isDark ? "dark" : "light";
@@ -99,13 +103,13 @@ function showLook({ host, settings }: Pick<Workbench, "host" | "settings">): voi
   host.onShellEvent((event) => {
     if (event.kind === "system-theme") showTheme(event.systemDark);
     if (event.kind !== "full-screen") return;
-    // In full screen the window has no buttons to leave room for.
+    // In full screen the window has no buttons that need room.
     root.classList.toggle("inset-title", insetTitleBar && !event.fullScreen);
     root.classList.toggle("full-screen", event.fullScreen);
   });
 }
 
-/** Scrolled texts leave room for their bar; what stands in line with them needs to know how much. */
+/** Measures the scroll bar, for elements that have to align with scrolled text. */
 function measureScrollbar(): void {
   const probe = document.createElement("div");
   probe.style.cssText =
@@ -113,16 +117,6 @@ function measureScrollbar(): void {
   document.body.append(probe);
   document.documentElement.style.setProperty("--gutter", `${probe.offsetWidth - probe.clientWidth}px`);
   probe.remove();
-}
-
-function keptStorage(): Store {
-  const kept = storage("localStorage");
-  const beginAnew = () => {
-    // What waited for the end of a turn stands in the console after a new start.
-    storage("sessionStorage")?.clear();
-    location.reload();
-  };
-  return kept && lastingStorage(kept, indexedDB, beginAnew);
 }
 
 function storage(kind: "localStorage" | "sessionStorage"): Storage | undefined {

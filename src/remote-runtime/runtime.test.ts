@@ -166,7 +166,7 @@ test("requests about the folder stay inside it", async () => {
   expect(await ask("app/files/review", { path: join(root, "preco.txt"), steps })).toEqual({
     file: { before: "Preço: 10\n", after: "Preço: 12\n" },
   });
-  // A page shows all that was written, however long.
+  // The page shows the whole text, so it must not be cut.
   const args = "x".repeat(20_000);
   const skill = { name: "builtin/plan", args, display: `/plan ${args}` };
   expect(await ask("skills/prompt", skill)).toEqual({ prompt: expect.stringContaining(args) });
@@ -247,7 +247,7 @@ test("a conversation that is too long for one frame arrives with its longest tex
 
 test("one daemon holds a folder until it ends", () => {
   const lock = join(folder, "lock");
-  // Stands for the workspace on this process's command line.
+  // A word on this process's command line, which identifies the daemon of a workspace.
   const workspace = "node";
   const release = claimDaemon(lock, workspace);
   expect(claimDaemon(lock, workspace)).toBeUndefined();
@@ -293,4 +293,12 @@ test("a model whose provider stayed at home is refused in words, before the agen
     /does not have the provider of “couve”/,
   );
   expect(engine.start).not.toHaveBeenCalled();
+});
+
+test("a request is edited only where an agent could answer it", async () => {
+  const assertReady = () => {
+    throw new Error("No model.");
+  };
+  const edit = { sessionId: "known", turnIndex: 0, restoreFiles: false };
+  await expect(open({ assertReady }).request("agent/rewindTurn", edit, signal)).rejects.toThrow("No model.");
 });

@@ -1,6 +1,10 @@
 import { credentialForSettings, credentialOf } from "../host/gateway/credential.ts";
 import type { AgentHarness, AgentSink, LocalHarness } from "../host/harness/agent-harness.ts";
-import type { RemoteIdentity, RemoteRuntimeEvent } from "../host/remote/protocol/frames.ts";
+import {
+  KNOWS_REQUESTS,
+  type RemoteIdentity,
+  type RemoteRuntimeEvent,
+} from "../host/remote/protocol/frames.ts";
 import type { SessionRegistry } from "../host/sessions/registry-entry.ts";
 import { setCredentialProvider } from "../host/settings/credential-provider.ts";
 import { getSettings } from "../host/settings/host-settings.ts";
@@ -29,15 +33,18 @@ export interface RemoteRuntimeOptions {
 type RemoteEngine = AgentHarness &
   Partial<Pick<LocalHarness, "refreshProviderConfiguration" | "drainSubagents">>;
 
-/** For programs that bring an engine, or a list of sessions, of their own. */
+/** Replaceable parts, for programs with an engine or a list of sessions of their own. */
 interface RuntimeParts {
   createEngine(sink: AgentSink): RemoteEngine;
-  /** Fails when nobody would answer a turn with this model; "" leaves it open. */
+  /** Throws when no provider here offers this model; "" means the default. */
   assertReady?(model: string): void;
   registry?: () => SessionRegistry;
 }
 
-const CAPABILITIES = ["agent", "reconnect", "files", "git", "selective-provisioning"];
+const CAPABILITIES = ["agent", "reconnect", "files", "git", "selective-provisioning", KNOWS_REQUESTS];
+const MOST_ANSWERS = 100;
+/** Requests that need a running agent, and so a model. */
+const BY_AGENT = ["agent/branch", "agent/rewindTurn", "agent/compact"];
 
 /** The sessions of one folder, for every desktop that is connected to it. */
 export class RemoteRuntime {
@@ -46,9 +53,12 @@ export class RemoteRuntime {
   readonly #sessions: FolderSessions;
   readonly #receipts: StartReceipts;
   readonly #starts: TurnStarts;
+  readonly #assertReady: RuntimeParts["assertReady"];
   readonly #folderRequests: ReturnType<typeof remoteFolderRequests>;
   readonly #listeners = new Set<(event: RemoteRuntimeEvent) => void>();
-  /** Requests and continuations in progress. */
+  /** Answers to the latest requests with a name, oldest first. */
+  readonly #answers = new Map<string, Promise<unknown>>();
+  /** The number of requests and continuations in progress. */
   #pending = 0;
   #isDisposed = false;
 
@@ -58,6 +68,7 @@ export class RemoteRuntime {
     this.#receipts = new StartReceipts((sessionId) => this.#sessions.all().has(sessionId));
     this.#folderRequests = remoteFolderRequests(options.root);
     this.#engine = createEngine(this.#sink());
+    this.#assertReady = assertReady;
     this.#starts = new TurnStarts({
       root: options.root,
       engine: this.#engine,
@@ -72,26 +83,37 @@ export class RemoteRuntime {
     return () => this.#listeners.delete(listener);
   }
 
-  /** Whether something goes on that must not be cut off. */
+  /** Whether work is in progress that must not be interrupted. */
   get busy(): boolean {
-    const registry = this.#sessions.all();
-    if (this.#pending > 0 || this.#engine.activeSessions(registry).size > 0) return true;
-    return [...registry].some(
-      ([id, { subagent }]) =>
-        !subagent && this.#engine.listSubagentRuns?.(id).some(({ status }) => !isSubagentRunTerminal(status)),
-    );
+    return this.#pending > 0 || this.#active().size > 0 || this.#withSubagents().length > 0;
+  }
+
+  /** Stops all work for good, and settles when nothing is running any more. */
+  async endWork(): Promise<void> {
+    const working = new Set([...this.#active(), ...this.#withSubagents()]);
+    await Promise.all([...working].map((sessionId) => this.#engine.cancel(sessionId)));
   }
 
   async request(method: string, params: unknown, signal: AbortSignal): Promise<unknown> {
     if (this.#isDisposed) throw new Error("The remote runtime has stopped.");
-    return this.#during(this.#dispatch(method, asRecord(params) ?? {}, signal));
+    const { requestName, ...wanted } = asRecord(params) ?? {};
+    const carryOut = () => this.#during(this.#dispatch(method, wanted, signal));
+    return typeof requestName === "string" ? this.#once(requestName, carryOut) : carryOut();
   }
 
   async dispose(): Promise<void> {
     this.#isDisposed = true;
     this.#listeners.clear();
     await this.#engine.drainSubagents?.();
-    this.#engine.dispose();
+    await this.#engine.dispose();
+  }
+
+  #once(name: string, carryOut: () => Promise<unknown>): Promise<unknown> {
+    const answer = this.#answers.get(name) ?? carryOut();
+    this.#answers.set(name, answer);
+    const [oldest = name] = this.#answers.keys();
+    if (this.#answers.size > MOST_ANSWERS) this.#answers.delete(oldest);
+    return answer;
   }
 
   async #during<Answer>(work: Promise<Answer>): Promise<Answer> {
@@ -127,6 +149,7 @@ export class RemoteRuntime {
       case "agent/sessions":
         return this.#sessions.summaries(this.#active(), this.#receipts.all());
       default:
+        if (BY_AGENT.includes(method)) this.#assertReady?.("");
         return sessionRequest(this.#engine, method, this.#sessions.own(params), params);
     }
   }
@@ -138,7 +161,7 @@ export class RemoteRuntime {
     if (workspaceId !== undefined && workspaceId !== this.#options.workspaceId) {
       throw new Error("The remote workspace identity does not match the connection.");
     }
-    // Nobody sets one here, and the person reads what this host says.
+    // The desktop tells its language, since this host's messages are shown there.
     if (isUiLanguage(language)) setLanguage(language);
     const { root, serverId, runtimeBuild } = this.#options;
     return {
@@ -183,12 +206,20 @@ export class RemoteRuntime {
     return this.#engine.activeSessions(this.#sessions.all());
   }
 
+  /** The sessions whose subagents are at work. */
+  #withSubagents(): string[] {
+    const runs = (id: string) => this.#engine.listSubagentRuns?.(id) ?? [];
+    return [...this.#sessions.all()].flatMap(([id, { subagent }]) =>
+      !subagent && runs(id).some(({ status }) => !isSubagentRunTerminal(status)) ? id : [],
+    );
+  }
+
   /** Answers at once, so that no desktop holds the agent's output back. */
   #sink(): AgentSink {
     return {
       event: (key, event, turnId) => {
         this.#emit({ type: "agent", key, event, turnId });
-        // A desktop that is not there asks later, perhaps when this program has long been started anew.
+        // A desktop that is not connected now will ask for this later, possibly after a restart of this program.
         const hasEnded = event.type === "status" && event.status !== "running";
         if (hasEnded) this.#receipts.complete(turnId, { ended: event.status });
         return undefined;
@@ -209,7 +240,7 @@ export class RemoteRuntime {
       try {
         listener(event);
       } catch {
-        // The others are to hear it all the same.
+        // The other listeners still have to get the event.
       }
     }
   }

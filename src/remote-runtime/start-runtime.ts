@@ -9,10 +9,14 @@ import { searchFilesOnDisk } from "../host/files/file-search.ts";
 import { readHarnessProviderRegistryQuietly } from "../host/models/custom-providers.ts";
 import { pluginMcpServers } from "../host/plugins/plugin-servers.ts";
 import { HARNESS_VERSION } from "../host/remote/protocol/versions.ts";
+import { restoreAttachmentOwners } from "../host/sessions/attachments/attachment-owners.ts";
+import { restoreSessionList } from "../host/sessions/restored-list.ts";
 import { gatewayEndpoint } from "../host/settings/credential-provider.ts";
 import { getSettings } from "../host/settings/host-settings.ts";
+import { setAsideBrokenState } from "../host/state/broken-state.ts";
 import { setLanguage, t } from "../shared/language/ui-language.ts";
 import { isCustomModel } from "../shared/models/harness-provider.ts";
+import { noAccess } from "../shared/remote/host-access.ts";
 import { workspaceFolder } from "./requests/inside.ts";
 import { RemoteRuntime, type RemoteRuntimeOptions } from "./runtime.ts";
 
@@ -31,6 +35,9 @@ export async function startRemoteRuntime({
   }
   setHostEnvironment(runtimeEnvironment(root, harness));
   setLogSink(() => {});
+  setAsideBrokenState();
+  await restoreSessionList();
+  await restoreAttachmentOwners();
   setLanguage(getSettings().language);
   const connectors = new Connectors({ pluginServers: pluginMcpServers });
   return new RemoteRuntime(
@@ -39,7 +46,7 @@ export async function startRemoteRuntime({
   );
 }
 
-/** What the host does otherwise where nobody sits at a screen. */
+/** The host's environment on a machine without a screen. */
 export const runtimeEnvironment = (root: string, harness: string): Partial<HostEnvironment> => ({
   configuredHarnessBin: () => harness,
   searchFiles: async (query, cwd, limit) =>
@@ -47,7 +54,10 @@ export const runtimeEnvironment = (root: string, harness: string): Partial<HostE
   openExternal: async () => false,
 });
 
-/** Whoever takes nothing along learns it here, and not from an agent without a model. */
+/**
+ * Throws before the start when the person has sent no provider for the model; the agent's own error would be less
+ * clear.
+ */
 export function assertModelAccess(model: string): void {
   const { providers } = readHarnessProviderRegistryQuietly();
   const [providerId = "", ...name] = model.split("/");
@@ -60,10 +70,5 @@ export function assertModelAccess(model: string): void {
     );
   }
   if (gatewayEndpoint().credential || providers.length > 0) return;
-  throw new Error(
-    t(
-      "O agente deste host não tem conta, chave nem provedor. Em Ajustes, Hosts remotos, use “Transferir ferramentas…”.",
-      "The agent on this host has no account, key or provider. In Settings, Remote hosts, use “Transfer tools…”.",
-    ),
-  );
+  throw new Error(noAccess());
 }

@@ -218,3 +218,18 @@ test("of thousands of sessions only those in sight are looked at when an agent t
   expect([sessions.map(({ id }) => id), total]).toEqual([["s", "old 0", "old 1"], 1001]);
   expect(looked).toHaveBeenCalledTimes(2);
 });
+
+test("a session says that it runs a command only as long as it does", () => {
+  const label = () => center.paneActivities().s?.label;
+  const begin = (callId: string, command: string) =>
+    event("s", { type: "tool-start", callId, name: "bash", args: { command } });
+  const end = (callId: string) =>
+    event("s", { type: "tool-end", callId, name: "bash", output: "", isError: false });
+  status("s", "running");
+  begin("1", "make");
+  begin("2", "ls");
+  end("2");
+  expect(label()).toBe("Running make…");
+  end("1");
+  expect(label()).toBe("Thinking…");
+});

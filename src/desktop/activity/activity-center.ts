@@ -15,14 +15,14 @@ import { RunRecord } from "./run-record.ts";
 import { byState, sessionRow } from "./session-rows.ts";
 import { type Attention, UnseenSessions } from "./unseen-sessions.ts";
 
-/** A listing taken just before a run began reports it as stopped. */
+/** A list read just before a run began still shows the session as stopped. */
 const RECONCILE_GRACE_MS = 5000;
 const NOTICE_CHARACTERS = 90;
 
 export type NoticeKind = "finished" | "failed" | "question" | "permission";
 
 export interface AgentNotifier {
-  /** A run began: a good moment to ask the system whether notices are allowed. */
+  /** Called when a run begins: a good moment to ask the system whether notifications are allowed. */
   prepare(): void;
   post(kind: NoticeKind, sessionId: string, title: string, body: string): void;
 }
@@ -31,7 +31,7 @@ interface ActivityCenterOptions extends Attention {
   notifier: AgentNotifier;
 }
 
-/** The live account of what every session is doing, for all that lies outside the workbench page. */
+/** Keeps track of what every session is doing, for everything outside of the workbench page. */
 export class AgentActivityCenter {
   readonly #options: ActivityCenterOptions;
   readonly #board = new ActivityBoard();
@@ -48,7 +48,7 @@ export class AgentActivityCenter {
     this.#unseen = new UnseenSessions(options);
   }
 
-  /** Running and waiting sessions, listed or not. */
+  /** The number of running and waiting sessions, including unlisted ones. */
   get runningCount(): number {
     return this.#board.runningCount;
   }
@@ -57,12 +57,12 @@ export class AgentActivityCenter {
     return this.#board.onChange(listener);
   }
 
-  /** Elapsed times need a clock only while somebody looks at them. */
+  /** Elapsed times are only updated while they are shown. */
   setWatched(watched: boolean): void {
     this.#board.setWatched(watched);
   }
 
-  /** The words have changed: the language is another one. */
+  /** Called after a change of the language, since all texts are different then. */
   languageChanged(): void {
     this.#board.tell();
   }
@@ -78,7 +78,7 @@ export class AgentActivityCenter {
     else if (push.kind === "auth-changed") this.#noteAccount(push.state.user?.email ?? null);
   }
 
-  /** The session was deleted. */
+  /** Removes a deleted session. */
   forget(sessionId: string): void {
     this.#deleted.add(sessionId);
     this.#sessions = this.#sessions.filter(({ id }) => id !== sessionId);
@@ -88,7 +88,7 @@ export class AgentActivityCenter {
     this.#board.tell();
   }
 
-  /** A task of a schedule ended before it had a session: nothing else can tell of it. */
+  /** Reports a scheduled task that failed before it had a session, since nothing else can show that. */
   taskFailed(runId: string, name: string, reason: string): void {
     this.forget(runId);
     const { notifier } = this.#options;
@@ -100,12 +100,15 @@ export class AgentActivityCenter {
     if (this.#unseen.see(this.#unseen.list())) this.#board.tell();
   }
 
-  /** What is on screen in a focused window has been seen. */
+  /** Marks the sessions visible in a focused window as seen. */
   settleVisible(): void {
     if (this.#unseen.seeVisible()) this.#board.tell();
   }
 
-  /** Told anew at each step of each agent, so of thousands of sessions only those in sight get a row. */
+  /**
+   * The sessions for a menu. Only those that are shown get a row: there may be thousands, and this runs at each step
+   * of every agent.
+   */
   snapshot(limit = MENU_BAR_LIMIT): MenuBarSnapshot {
     const activityOf = (id: string) => this.#board.get(id);
     const groups = byState(this.#sessions, activityOf);
@@ -146,14 +149,18 @@ export class AgentActivityCenter {
         const { icon } = describeTool(name, args);
         this.#setLabel(id, label, icon);
         const run = this.#run(id);
-        run.tool = { callId, label, icon };
+        run.tools.set(callId, { label, icon });
         run.tally.start(callId, toolFamily(name), toolPath(args));
         return;
       }
       case "tool-end": {
         const run = this.#run(id);
         const { tally } = run;
-        if (run.tool?.callId === event.callId) delete run.tool;
+        if (run.tools.delete(event.callId)) {
+          // If no tool is running, the model is working.
+          const { label, icon } = run.tool ?? { label: ActivityCopy.thinking, icon: "brain" };
+          if (this.#board.get(id)?.state === "running") this.#setLabel(id, label, icon);
+        }
         if (tally.end(event.callId, event.isError, event.detail?.path)) {
           this.#updateStats(id, { files: tally.files, commands: tally.commands });
         }
@@ -246,7 +253,7 @@ export class AgentActivityCenter {
     if (this.#deleted.has(id)) return;
     this.#options.notifier.prepare();
     const key = `permission:${request.id}`;
-    // One that belongs to an app's view does not hold the run.
+    // A card of an app's view does not make the run wait.
     if (request.lifetime !== "view") this.#wait(id, key, ActivityCopy.activityAwaitingApproval);
     const body = request.title.trim()
       ? oneLine(request.title, NOTICE_CHARACTERS)
@@ -272,7 +279,7 @@ export class AgentActivityCenter {
     const pending = this.#runs.get(id)?.pending;
     if (!pending?.delete(key) || pending.size > 0) return;
     if (this.#board.get(id)?.state !== "waiting") return;
-    // What it waited for runs now.
+    // The tool that waited for the answer is running now.
     const { label, icon } = this.#run(id).tool ?? {
       label: ActivityCopy.activityResuming,
       icon: "hourglass",
@@ -283,7 +290,7 @@ export class AgentActivityCenter {
   #setLabel(id: string, label: Wording, icon: string): void {
     const activity = this.#board.get(id);
     const state = activity?.state ?? "idle";
-    // A late delta never lights an ended run again.
+    // A late delta must not show an ended run as running again.
     if (hasEnded(state)) return;
     if (state !== "idle") {
       this.#update(id, { label, icon });
@@ -293,7 +300,7 @@ export class AgentActivityCenter {
     this.#update(id, { state: "running", label, icon, startedAt: activity?.startedAt ?? Date.now() });
   }
 
-  /** Everything known of a draft moves to the session that it has become. */
+  /** Moves everything known about a draft to its session. */
   #adopt(draftId: string, sessionId: string): void {
     this.#adopted.set(draftId, sessionId);
     if (!this.#board.get(draftId) || draftId === sessionId) return;
@@ -313,7 +320,7 @@ export class AgentActivityCenter {
       if (!activity) continue;
       activity.title = session.title;
       const isYoung = activity.startedAt !== null && Date.now() - activity.startedAt < RECONCILE_GRACE_MS;
-      // Its end was never reported.
+      // The end of the run was never reported.
       if (session.status !== "running" && activity.state === "running" && !isYoung) {
         this.#finish(session.id, "idle", ActivityCopy.statusIdle, "circle");
       }
@@ -321,18 +328,18 @@ export class AgentActivityCenter {
     this.#board.tell();
   }
 
-  /** What is over and stands in no list is nothing to look at: it was archived, or never began. */
+  /** Removes ended activities of sessions that are not in the list: these were archived, or never began. */
   #settleUnlisted(): boolean {
     const listed = new Set(this.#sessions.map(({ id }) => id));
     const isOver = (id: string) => !listed.has(id) && !isLive(this.#board.get(id)?.state);
     return this.#unseen.see(this.#unseen.list().filter(isOver));
   }
 
-  /** What the listing leaves out after a change of account belongs to the one that left. */
+  /** After a change of the account, activities that are not in the new list belong to the old one. */
   #noteAccount(account: string | null): void {
     const before = this.#account;
     this.#account = account;
-    // An account that is only confirmed now takes nobody's place.
+    // The first confirmed account does not replace another one.
     if (before === null || account === before) return;
     const listed = new Set(this.#sessions.map(({ id }) => id));
     const isLeft = (id: string) => !listed.has(id);
@@ -349,7 +356,7 @@ export class AgentActivityCenter {
     if (this.#unseen.add(id)) this.#board.tell();
   }
 
-  /** Posts one loop turn later: the listing that brings the session's title comes right after a run's end. */
+  /** Sends the notification in a later tick: the list with the session's title arrives right after a run's end. */
   #notify(kind: NoticeKind, id: string, body: string): void {
     const account = this.#account;
     setImmediate(() => {

@@ -1,21 +1,26 @@
 import { ToolTally } from "./tool-tally.ts";
 
-/** What is kept of a run beside what is shown of it. */
+/** Data about a run that is not shown itself. */
 export class RunRecord {
   readonly tally = new ToolTally();
-  /** The tool that runs now. */
-  tool?: { callId: string; label: () => string; icon: string };
-  /** The open cards that hold the run. */
+  /** The running tools, by call. */
+  readonly tools = new Map<string, { label: () => string; icon: string }>();
+  /** The open cards for which the run waits. */
   readonly pending = new Set<string>();
   /** Usage reports already counted, as "input:output". */
   readonly #usage: Set<string>;
 
-  /** Usage that arrives after a run's end still belongs to it, so the record that follows goes on counting. */
+  /** `ended`: the record of the last run, to continue its count when usage arrives after the end. */
   constructor(ended?: RunRecord) {
     this.#usage = ended ? ended.#usage : new Set();
   }
 
-  /** The largest context that went in, and all that came out, in whatever order and how often the reports arrive. */
+  /** The tool that is shown: the last one started. */
+  get tool() {
+    return [...this.tools.values()].at(-1);
+  }
+
+  /** Counts the largest input and the sum of all outputs; the order and repetition of reports don't matter. */
   countTokens(usage: { inputTokens: number; outputTokens: number }): number {
     this.#usage.add(`${Math.max(0, usage.inputTokens)}:${Math.max(0, usage.outputTokens)}`);
     let largestInput = 0;

@@ -1,13 +1,14 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { log } from "../../host/diagnostics/log.ts";
+import { flushFile } from "../../host/files/private-file.ts";
 import { sniffImageMime } from "../../host/sessions/attachments/content-sniffer.ts";
 import type { ChatImage, ChatImageUpload } from "../../shared/chat/chat.ts";
 import { attachmentExtension } from "../../shared/prompts/media-types.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { imageFolder, isPathSegment } from "./conversations-folder.ts";
 
-/** Stores the images of one message, or none of them and answers undefined. */
+/** Stores all images of a message, or none: then it answers undefined. */
 export function saveImages(
   conversationId: string,
   uploads: readonly ChatImageUpload[],
@@ -31,6 +32,7 @@ function saveImage(conversationId: string, upload: ChatImageUpload): ChatImage {
   const file = `${id}.${attachmentExtension(mime)}`;
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, file), data, { mode: 0o600 });
+  flushFile(join(folder, file));
   return { id, file, mime, width, height, bytes: data.length };
 }
 
@@ -40,7 +42,7 @@ export function loadImage(conversationId: string, file: string): Buffer | undefi
   try {
     return readFileSync(join(folder, file));
   } catch {
-    // Somebody removed it: whoever wants to show it says so.
+    // The file was removed; the code that wants to show it reports that.
     return undefined;
   }
 }
@@ -50,7 +52,7 @@ export function imageDataUrl(image: Buffer): string | null {
   return mime && `data:${mime};base64,${image.toString("base64")}`;
 }
 
-export function removeImages(conversationId: string, images: readonly ChatImage[]): void {
+export function removeImages(conversationId: string, images: readonly Pick<ChatImage, "file">[]): void {
   const folder = imageFolder(conversationId);
   for (const { file } of images) {
     if (folder && isPathSegment(file)) rmSync(join(folder, file), { force: true });

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { ChatAnalyticsSink, ChatTurnReport } from "../../host/analytics/desktop-analytics.ts";
 import { friendlyMessage, GatewayError, withRetry } from "../../host/gateway/gateway-error.ts";
+import type { AnswerUsage } from "../../host/models/dialects/dialect.ts";
 import { desktopGatewayEndpoint } from "../../host/settings/desktop-credentials.ts";
 import { getDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import {
@@ -15,7 +16,6 @@ import type { Asked } from "../../shared/chat/chat-requests.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { streamAnswer } from "../completions/ask-model.ts";
 import { chosenModel } from "../completions/chosen-model.ts";
-import type { AnswerUsage } from "../completions/dialect.ts";
 import { imagesUnsupported, refusesImageInput } from "../completions/image-refusal.ts";
 import { generateTitle } from "../completions/title.ts";
 import { removeImages, saveImages } from "./chat-images.ts";
@@ -23,33 +23,33 @@ import { type LogLine, messageLine } from "./conversation-log.ts";
 import type { Conversations } from "./conversations.ts";
 import { historyOf, systemPrompt } from "./model-request.ts";
 
-/** How much of an answer a crash may cost. */
+/** How much of an answer may be lost in a crash. */
 const STORE_INTERVAL_MS = 1000;
 const MAX_TITLE_CHARACTERS = 40;
 
-/** An answer under way. Once its signal has fired, somebody else has seen to its end. */
+/** An answer in progress. Once its signal is aborted, other code has recorded its end. */
 interface Answer {
   readonly id: string;
   readonly conversation: ChatConversation;
-  /** What the conversation is named after, when it has no name yet. */
+  /** The text from which the conversation gets its name, if it has none. */
   readonly subject: string;
   readonly abort: AbortController;
   text: string;
-  /** How much of the text the log holds already, and since when. */
+  /** How much of the text is in the log, and since when. */
   storedChars: number;
   storedAt: number;
 }
 
 interface NewMessage {
   text: string;
-  /** "" for the conversation's own. */
+  /** "" for the conversation's own model. */
   model: string;
   images: readonly ChatImageUpload[];
 }
 
 /**
- * Has a model answer conversations. A request is done once its message is kept; the answer follows as events. What a
- * request changes is one append to the log, and only then does the answer that it replaces end: nothing comes between.
+ * Lets a model answer conversations. A request is complete when its message is stored; the answer follows as events.
+ * Each change is a single append to the log, after which a replaced answer is ended, with nothing in between.
  */
 export class ChatService {
   readonly #conversations: Conversations;
@@ -63,7 +63,7 @@ export class ChatService {
     this.#analytics = analytics;
   }
 
-  /** The conversation with the answer under way as far as it has come. */
+  /** The conversation, including the answer in progress so far. */
   load(id: string): { conversation: ChatConversation | null; answering?: string } {
     const conversation = this.#conversations.read(id);
     const answer = this.#answers.get(id);
@@ -92,7 +92,7 @@ export class ChatService {
     if (!this.#conversations.append(id, { type: "title", title, at: Date.now() })) throw new Error(notKept());
   }
 
-  /** Undefined when there is nothing to answer, or an event says why not. */
+  /** Stores a message and starts its answer. Undefined when there is nothing to answer; an event reports errors. */
   send(id: string, { text: typed, model, images: uploads }: NewMessage): Asked | undefined {
     const text = typed.trim();
     if (text === "" && uploads.length === 0) return undefined;
@@ -117,7 +117,7 @@ export class ChatService {
     return { message, answering: this.#start(withModel({ ...conversation, messages }, model), subject) };
   }
 
-  /** Puts another text in place of a message and of everything that followed it. */
+  /** Replaces a message and removes everything after it. */
   edit(id: string, messageId: string, typed: string, model: string): Asked | undefined {
     const text = typed.trim();
     if (text === "") return undefined;
@@ -140,7 +140,7 @@ export class ChatService {
     return { message, answering: this.#start(withModel({ ...conversation, messages }, model), text) };
   }
 
-  /** Has the last message of the person answered anew. */
+  /** Answers the person's last message again. */
   retry(id: string, model: string): Pick<Asked, "answering"> | undefined {
     const { conversation } = this.load(id);
     const asked = conversation?.messages.findLastIndex((message) => message.role === "user") ?? -1;
@@ -155,7 +155,7 @@ export class ChatService {
     return { answering: this.#start(withModel({ ...conversation, messages }, model), subject) };
   }
 
-  /** Ends the answer under way; what there is of it stays. */
+  /** Stops the answer in progress and keeps its text so far. */
   stop(id: string): void {
     const answer = this.#end(id);
     if (answer) this.#settle(answer);
@@ -175,7 +175,7 @@ export class ChatService {
     return answer;
   }
 
-  /** Answers the id of the answer to come. */
+  /** Starts an answer and returns its id. */
   #start(conversation: ChatConversation, subject: string): string {
     const replaced = this.#end(conversation.id);
     if (replaced) this.#tell({ kind: "done", conversationId: conversation.id, messageId: replaced.id });
@@ -190,7 +190,7 @@ export class ChatService {
     };
     this.#answers.set(conversation.id, answer);
     const analytics = this.#analytics.snapshot();
-    // Later, so that the page knows the answer by its id before it hears of it.
+    // Later, so that the page knows the answer's id before the first event.
     setImmediate(() => void this.#answer(answer, analytics));
     return answer.id;
   }
@@ -238,7 +238,7 @@ export class ChatService {
     }
   }
 
-  /** Keeps the text of an answer that has ended, and says how it ended. */
+  /** Stores the text of an ended answer, and reports how it ended. */
   #settle(answer: Answer, failure?: string): void {
     const { id, conversation, text } = answer;
     const isKept =
@@ -251,7 +251,7 @@ export class ChatService {
 
   async #name({ conversation: { id, model }, subject }: Answer): Promise<void> {
     const title = (await generateTitle(subject, model)) || beginningOf(subject);
-    // Meanwhile the person may have named or deleted it.
+    // The person may have named or deleted the conversation meanwhile.
     if (this.#conversations.read(id)?.title !== DEFAULT_CONVERSATION_TITLE) return;
     if (this.#conversations.append(id, { type: "title", title, at: Date.now() })) {
       this.#tell({ kind: "title", conversationId: id, title });
@@ -263,7 +263,7 @@ export class ChatService {
   }
 }
 
-/** With the model that was chosen, which stays with the conversation; "" for the one that it has. */
+/** The conversation with the chosen model, which it keeps; "" for the present one. */
 const withModel = (conversation: ChatConversation, chosen: string): ChatConversation => ({
   ...conversation,
   model: chosen.trim() || conversation.model,
@@ -295,7 +295,7 @@ function failureText(error: unknown, { text, conversation }: Answer): string {
   return hasImages && refusesImageInput(error) ? imagesUnsupported() : friendlyMessage(error);
 }
 
-/** A name for a conversation that the model could not name. */
+/** A name for a conversation when the model has provided none. */
 function beginningOf(subject: string): string {
   const characters = [...subject.replace(/\s+/g, " ").trim()];
   const beginning = characters.slice(0, MAX_TITLE_CHARACTERS).join("");

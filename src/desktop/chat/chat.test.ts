@@ -5,7 +5,7 @@ import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.t
 import { NOOP_ANALYTICS } from "../../host/analytics/events.ts";
 import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import { promptsSettled } from "../../host/sessions/transcripts/prompt-index.ts";
-import type { ChatConversation, ChatEvent } from "../../shared/chat/chat.ts";
+import { type ChatConversation, type ChatEvent, UNSENT_IMAGES } from "../../shared/chat/chat.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { AnswerOf, HostMethod, ParamsOf } from "../../shared/protocol/requests.ts";
 import { chat } from "./chat.ts";
@@ -31,7 +31,7 @@ afterEach(async () => {
   await gateway.close();
 });
 
-/** The room as it stands after a start. */
+/** Loads the chat again, as after a restart. */
 function open(): void {
   events = [];
   room = chat({
@@ -45,7 +45,7 @@ async function ask<M extends ChatMethod>(method: M, params: ParamsOf<M>): Promis
   return (await room.requests?.[method]?.({ ...params }, {}, params)) as AnswerOf<M>;
 }
 
-/** A conversation that wants no name. */
+/** Begins a conversation that already has a name. */
 async function begin(title = "Named"): Promise<string> {
   const { id } = (await ask("app/chat/create", undefined)).conversation;
   await ask("app/chat/rename", { id, title });
@@ -65,7 +65,7 @@ const told = (kind: ChatEvent["kind"], times = 1) =>
 const PIXEL = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNk+A8AAQUBAScY42YAAAAASUVORK5CYII=";
 const route = "/responses";
 const delta = (text: string) => ({ type: "response.output_text.delta", delta: text });
-/** An answer that says this much and then goes on for ever. */
+/** An answer that sends this text and then never ends. */
 const begun = (text: string) => ({ route, events: [delta(text)], endless: true });
 const whole = (text: string) => ({ route, events: [delta(text), { type: "response.completed" }] });
 
@@ -109,7 +109,7 @@ test("an edited or repeated question has one answer, whatever ran before", async
   await ask("app/chat/retry", { id, model: "other" });
   await told("done", 3);
   expect(await texts(id)).toEqual(["second", "new"]);
-  // Whom one asks to try again is the one that one has chosen since.
+  // The question is repeated with the model that was chosen since.
   expect(JSON.parse(String(gateway.requests.at(-1)?.body)).model).toBe("other");
   expect((await load(id)).model).toBe("other");
   expect((await load(id)).messages[0]?.id).toBe(edited.message?.id);
@@ -149,7 +149,7 @@ test("a crash in mid-answer costs no more than its end", async () => {
 test("a message that can't be kept is said to be so, and not answered", async () => {
   const id = await begin();
   const image = { id: "image-1", mime: "image/png" as const, width: 1, height: 1, dataBase64: PIXEL };
-  // No folder can be made where a file stands.
+  // A file is where the folder for images should be created.
   const images = join(root, "conversations", `${id}-anexos`);
   writeFileSync(images, "");
   expect(await send(id, "look", "", [image])).toEqual({});
@@ -164,6 +164,15 @@ test("a message that can't be kept is said to be so, and not answered", async ()
   const dataUrl = `data:image/png;base64,${PIXEL}`;
   expect(await ask("app/chat/attachment", { id, file: "image-1.png" })).toEqual({ dataUrl });
   expect(await ask("app/chat/attachment", { id: "..", file: "settings.json" })).toEqual({ dataUrl: null });
+});
+
+test("pictures of a message that is not sent yet are kept until they are forgotten", async () => {
+  const image = { id: "image-1", mime: "image/png" as const, width: 1, height: 1, dataBase64: PIXEL };
+  const read = () => ask("app/chat/attachment", { id: UNSENT_IMAGES, file: "image-1.png" });
+  await ask("app/chat/keep", { images: [image], forgotten: [] });
+  expect(await read()).toEqual({ dataUrl: `data:image/png;base64,${PIXEL}` });
+  await ask("app/chat/keep", { images: [], forgotten: ["../settings.json", "image-1.png"] });
+  expect(await read()).toEqual({ dataUrl: null });
 });
 
 test("what was said is found, and a deleted conversation is gone with its answer", async () => {

@@ -2,11 +2,11 @@ import { desktopChatAnalyticsSink } from "../../host/analytics/desktop-analytics
 import type { Subsystem } from "../../host/bridge/subsystem.ts";
 import type { TranscriptSource } from "../../host/sessions/transcripts/transcript-file.ts";
 import { searchSessions } from "../../host/sessions/transcripts/transcript-search.ts";
-import { type ChatImageUpload, MAX_CHAT_IMAGES } from "../../shared/chat/chat.ts";
+import { type ChatImageUpload, MAX_CHAT_IMAGES, UNSENT_IMAGES } from "../../shared/chat/chat.ts";
 import { isImageMime } from "../../shared/prompts/media-types.ts";
 import { asArray, asNumber, asRecord, str } from "../../shared/text/json-values.ts";
 import type { Desktop } from "../desktop.ts";
-import { imageDataUrl, loadImage } from "./chat-images.ts";
+import { imageDataUrl, loadImage, removeImages, saveImages } from "./chat-images.ts";
 import { ChatService } from "./chat-service.ts";
 import { Conversations } from "./conversations.ts";
 import { logFile } from "./conversations-folder.ts";
@@ -49,6 +49,14 @@ export function chat({ tell, analytics }: Pick<Desktop, "tell" | "analytics">): 
         const image = loadImage(str(id), str(file));
         return { dataUrl: image ? imageDataUrl(image) : null };
       },
+      "app/chat/keep": ({ images, forgotten }) => {
+        removeImages(
+          UNSENT_IMAGES,
+          (asArray(forgotten) ?? []).map((file) => ({ file: str(file) })),
+        );
+        saveImages(UNSENT_IMAGES, readUploads(images));
+        return {};
+      },
       "app/chat/search": async ({ query, limit, deep }) => ({
         results: await searchSessions(sourcesOf(conversations), str(query), {
           limit: Math.trunc(asNumber(limit) ?? SEARCH_LIMIT),
@@ -64,7 +72,8 @@ const sourcesOf = (conversations: Conversations): TranscriptSource[] =>
   conversations.list().flatMap(({ id, title, updatedAt }) => {
     const file = logFile(id);
     if (!file) return [];
-    // The log still has what was edited away. It is read only for a conversation that seems to hold the words.
+    // The log also contains messages removed by edits, so matches are compared with the present ones. It is only read
+    // when a conversation seems to contain the text.
     let present: Set<string> | undefined;
     const holds = (messageId: string) => {
       present ??= new Set(conversations.read(id)?.messages.map((message) => message.id));

@@ -1,19 +1,7 @@
-import {
-  closeSync,
-  fstatSync,
-  ftruncateSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  readSync,
-  rmSync,
-  type Stats,
-  statSync,
-  writeSync,
-} from "node:fs";
+import { readdirSync, readFileSync, rmSync, type Stats, statSync } from "node:fs";
 import { join } from "node:path";
 import { log } from "../../host/diagnostics/log.ts";
-import { flushFile } from "../../host/files/private-file.ts";
+import { appendLines } from "../../host/files/log-file.ts";
 import { forgetPrompts } from "../../host/sessions/transcripts/prompt-index.ts";
 import type { ChatConversation, ChatConversationMeta } from "../../shared/chat/chat.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
@@ -21,9 +9,7 @@ import { ConversationIndex } from "./conversation-index.ts";
 import { encodeLines, foldLog, type LogLine } from "./conversation-log.ts";
 import { conversationsFolder, imageFolder, LOG_SUFFIX, logFile } from "./conversations-folder.ts";
 
-const LINE_FEED = 10;
-
-/** The conversations of chat: each has a log of its own, which only grows. */
+/** The conversations in chat mode. Each has a log to which lines are only added. */
 export class Conversations {
   readonly #index = new ConversationIndex();
 
@@ -56,12 +42,12 @@ export class Conversations {
     }
   }
 
-  /** Adds all of the lines to the log, or none of them and answers false. Only a line "created" begins a log. */
+  /** Adds all lines to the log, or none and answers false. Only a "created" line can begin a log. */
   append(id: string, ...lines: LogLine[]): boolean {
     const file = logFile(id);
     if (!file || (lines[0]?.type !== "created" && !this.exists(id))) return false;
     try {
-      const { before, after } = appendWhole(file, encodeLines(lines));
+      const { before, after } = appendLines(file, encodeLines(lines));
       this.#index.note(id, lines, before, after);
       return true;
     } catch (error) {
@@ -80,30 +66,3 @@ export class Conversations {
 }
 
 const examine = (file: string) => statSync(file, { throwIfNoEntry: false });
-
-function appendWhole(file: string, text: string): { before: Stats; after: Stats } {
-  const descriptor = openSync(file, "a+", 0o644);
-  try {
-    const before = fstatSync(descriptor);
-    // A line that was cut off would take the next one along.
-    const bytes = Buffer.from(endsInLineFeed(descriptor, before.size) ? text : `\n${text}`);
-    let written = 0;
-    try {
-      while (written < bytes.length) written += writeSync(descriptor, bytes, written);
-    } catch (error) {
-      if (fstatSync(descriptor).size === before.size + written) ftruncateSync(descriptor, before.size);
-      throw error;
-    }
-    flushFile(file);
-    return { before, after: fstatSync(descriptor) };
-  } finally {
-    closeSync(descriptor);
-  }
-}
-
-function endsInLineFeed(descriptor: number, size: number): boolean {
-  if (size === 0) return true;
-  const last = Buffer.alloc(1);
-  readSync(descriptor, last, 0, 1, size - 1);
-  return last[0] === LINE_FEED;
-}

@@ -1,12 +1,12 @@
+import type { HistoryMessage } from "../../host/models/dialects/dialect.ts";
 import { brandCopy, productName } from "../../shared/brand/brand-record.ts";
 import type { ChatConversation, ChatMessage } from "../../shared/chat/chat.ts";
 import { getLanguage, t } from "../../shared/language/ui-language.ts";
-import type { HistoryMessage } from "../completions/dialect.ts";
 import { imageDataUrl, loadImage } from "./chat-images.ts";
 
 const MAX_IMAGE_BYTES = 20 * 1024 * 1024;
 
-/** What a model is told of itself. */
+/** The model's instructions. */
 export function systemPrompt(): string {
   const name = productName();
   return [
@@ -30,7 +30,7 @@ export function systemPrompt(): string {
   ].join(" ");
 }
 
-/** The conversation as a model gets it, with as many of its images as one request may carry, the latest first. */
+/** The conversation for a model, with as many of its latest images as fit into a request. */
 export function historyOf({ id, messages }: ChatConversation): HistoryMessage[] {
   let room = MAX_IMAGE_BYTES;
   const imagesOf = ({ attachments }: ChatMessage) =>

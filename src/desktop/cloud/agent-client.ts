@@ -1,3 +1,4 @@
+import { readEventLines } from "../../host/streams/server-events.ts";
 import type { CodingHarnessSession } from "../../shared/cloud/cloud-session.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { asRecord, type JsonRecord, parseJson } from "../../shared/text/json-values.ts";
@@ -6,7 +7,7 @@ import { SandboxError } from "./sandbox-error.ts";
 import { readSandboxSession } from "./sandbox-sessions.ts";
 
 const AGENT_REQUEST_TIMEOUT_MS = 60_000;
-/** The service says something at least this often, and be it nothing. */
+/** The service sends something at least this often, if only a sign of life. */
 const STREAM_IDLE_TIMEOUT_MS = 300_000;
 
 const agentPath = (sessionId: string, path: string) => sessionPath(sessionId, `/coding-harness${path}`);
@@ -35,9 +36,9 @@ const isRefusedWith = (error: unknown, ...statuses: number[]) =>
   error instanceof SandboxError && statuses.includes(error.status);
 
 export const isNotFound = (error: unknown) => isRefusedWith(error, 404);
-/** Its computer does not run, and could. */
+/** The session's computer is stopped, but could run. */
 export const isResumable = (error: unknown) => isRefusedWith(error, 409);
-/** Its computer does not run, or is gone. */
+/** The session's computer is stopped or gone. */
 export const isUnavailable = (error: unknown) => isRefusedWith(error, 409, 410);
 /** The service reached the agent, and that one failed. */
 export const isUpstreamFailure = (error: unknown) =>
@@ -48,13 +49,15 @@ interface AgentStream {
   signal: AbortSignal;
   onConnected(): void;
   onEvent(event: JsonRecord): void;
+  /** Reading waits until this settles. */
+  room?(): Promise<void> | undefined;
 }
 
 /**
  * Follows what happens on the session's computer over one connection. Ends when the service ends it or the caller
  * gives up; any other end is a failure.
  */
-export async function streamAgentEvents({ sessionId, signal, onConnected, onEvent }: AgentStream) {
+export async function streamAgentEvents({ sessionId, signal, onConnected, onEvent, room }: AgentStream) {
   const silence = new AbortController();
   const watchdog = setTimeout(() => silence.abort(), STREAM_IDLE_TIMEOUT_MS);
   const either = AbortSignal.any([signal, silence.signal]);
@@ -64,15 +67,13 @@ export async function streamAgentEvents({ sessionId, signal, onConnected, onEven
       signal: either,
     });
     onConnected();
-    let rest = "";
-    for await (const chunk of body.setEncoding("utf8")) {
-      watchdog.refresh();
-      const lines = (rest + chunk).split("\n");
-      rest = lines.pop() ?? "";
+    for await (const lines of readEventLines(body)) {
       for (const line of lines) {
         const event = readEvent(line);
         if (event) onEvent(event);
       }
+      await room?.();
+      watchdog.refresh();
     }
   } catch (error) {
     if (signal.aborted) return;
@@ -84,7 +85,7 @@ export async function streamAgentEvents({ sessionId, signal, onConnected, onEven
   }
 }
 
-/** Every data line is an event by itself; whatever else a line holds is none. */
+/** Every `data:` line is an event by itself; other lines are ignored. */
 function readEvent(line: string): JsonRecord | null {
   return line.startsWith("data:") ? asRecord(parseJson(line.slice("data:".length))) : null;
 }

@@ -43,7 +43,7 @@ afterEach(async () => {
   expect(gateway.complaints).toEqual([]);
 });
 
-/** One that does not wait between two connections, but says how long it would. */
+/** A harness that does not wait between two connections, but notes how long it would. */
 const newHarness = () =>
   new CloudHarness(sink, async (ms) => {
     waits.push(ms);
@@ -64,7 +64,7 @@ function shown(): string[] {
   return [...texts.values()];
 }
 const prompts = () => gateway.requests.filter(({ path }) => path.endsWith("/prompt_async")).length;
-/** What the agent says, as if it came from the service; the connection then stays open. */
+/** Lets the service send these events of the agent; the connection then stays open. */
 const say = (...played: JsonRecord[]) =>
   gateway.play({
     route: "/event",
@@ -113,8 +113,22 @@ test("a connection lost in the middle of a turn loses nothing, and no prompt goe
   expect(shown()).toEqual(said);
   expect(prompts()).toBe(1);
   expect(waits).toEqual([2000]);
-  // What came in between would stand behind what came after it.
+  // Missed steps would appear after later ones, so the page is told to read the timeline again.
   expect(of("timeline-invalidated")).toHaveLength(1);
+});
+
+test("a turn that outlives this program is told of after the next start", async () => {
+  await start("how are you");
+  harness.dispose();
+  events.length = 0;
+  harness = newHarness();
+  await expect.poll(() => statuses()).toEqual(["running"]);
+  await ended();
+  expect(statuses().at(-1)).toBe("done");
+  harness.dispose();
+  harness = newHarness();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(statuses()).toHaveLength(2);
 });
 
 test("what happened while the computer slept is heard when it wakes", async () => {
@@ -178,7 +192,7 @@ test("a stop while the prompt is being prepared keeps it from the agent", async 
   expect(events.map(({ type }) => type)).toEqual(["status", "done"]);
   expect([prompts(), ...statuses()]).toEqual([0, "cancelled"]);
 
-  // One that was to go into the running turn goes with it.
+  // A prompt for the running turn is stopped together with it.
   gateway.play({ route: "/event", events: [], endless: true });
   await start("how are you");
   const added = harness.steer(sessionId, "and the time");
@@ -277,7 +291,7 @@ test("a computer that is off ends the turn and is left alone until somebody need
   const refusals = asked();
   await new Promise((resolve) => setTimeout(resolve, 30));
   expect(asked()).toBe(refusals);
-  // Opening it wakes it, once for all who do.
+  // Opening the session wakes its computer, once for all who open it.
   await Promise.all([harness.timeline(sessionId), harness.timeline(sessionId)]);
   expect(gateway.requests.filter(({ path }) => path.endsWith("/resume")).length).toBe(1);
 });
@@ -291,17 +305,18 @@ test("a prompt wakes a computer that was suspended", async () => {
   expect(statuses().at(-1)).toBe("done");
 });
 
-test("a session that is closed, here or in another window, is only let go of", async () => {
+test("nothing works on for a session that is deleted, and what another window deletes is let go of", async () => {
   await start("how are you");
   expect(harness.activeSessions(readRegistry())).toEqual(new Set([sessionId]));
   saveRegistry({}, [sessionId]);
   expect(harness.activeSessions(readRegistry())).toEqual(new Set());
   await expect(harness.timeline(sessionId)).rejects.toThrow("Session not found.");
   ({ sessionId } = await createCloudSession());
-  await harness.timeline(sessionId);
-  const before = gateway.requests.length;
+  await start("how are you");
   await harness.close(sessionId);
-  expect([getEntry(sessionId), gateway.requests.length]).toEqual([undefined, before]);
+  expect([getEntry(sessionId), statuses().at(-1)]).toEqual([undefined, "cancelled"]);
+  const asked = gateway.requests.map(({ path }) => path.split("/").at(-1));
+  expect(asked.slice(-2)).toEqual(["abort", "suspend"]);
 });
 
 test("without a model the person is asked for one, and nothing is sent", async () => {

@@ -1,9 +1,11 @@
 import type { Subsystem } from "../../host/bridge/subsystem.ts";
+import { readRegistry } from "../../host/sessions/registry-store.ts";
 import { CLOUD_FOLDER } from "../../shared/places/place.ts";
 import type { Desktop } from "../desktop.ts";
 import { openInBrowser } from "../host-environment.ts";
 import { cloudRequests } from "./cloud-requests.ts";
 import { CloudHarness } from "./harness/cloud-harness.ts";
+import { wasAtWork } from "./harness/session-state.ts";
 
 /** Sessions on computers of the gateway's sandbox service, with copies of the person's repositories. */
 export function cloud({ shell, host, auth, analytics }: Desktop): Subsystem {
@@ -24,7 +26,8 @@ export function cloud({ shell, host, auth, analytics }: Desktop): Subsystem {
         harness = new CloudHarness(sink);
         return harness;
       },
-      // A session without a computer there is refused, not begun on this one.
+      isAtWork: () => [...readRegistry().values()].some(wasAtWork),
+      // Takes every session of the cloud's folder: one without a computer there is refused, not run on this machine.
       takes: (cwd) => cwd === CLOUD_FOLDER,
     },
     dispose: stopPower,

@@ -1,15 +1,17 @@
-import { text } from "node:stream/consumers";
 import { askGateway } from "../../host/gateway/ask-gateway.ts";
 import { credentialForSettings } from "../../host/gateway/credential.ts";
 import { endpointForSettings } from "../../host/gateway/endpoint-rule.ts";
 import type { GatewayCredential, GatewayEndpoint } from "../../host/gateway/gateway-endpoint.ts";
 import { sessionOriginFor } from "../../host/gateway/url-safety.ts";
+import { readBoundedText } from "../../host/http/bounded-text.ts";
 import type { HttpAnswer } from "../../host/http/http-exchange.ts";
 import { getDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import { type JsonRecord, parseJson } from "../../shared/text/json-values.ts";
 import { refusal, SandboxError } from "./sandbox-error.ts";
 
 const REQUEST_TIMEOUT_MS = 15_000;
+/** An answer can hold a whole conversation, with all that its tools have said. */
+const MAX_ANSWER_BYTES = 33_554_432;
 
 export interface SandboxRequest {
   method?: "GET" | "POST" | "PUT" | "DELETE";
@@ -51,7 +53,7 @@ export async function openSandbox(
   request: Parameters<typeof askGateway>[2],
 ): Promise<HttpAnswer> {
   const access = sandboxAccess();
-  // A 401 of this service is no verdict on the account.
+  // A 401 of this service says nothing about the account, so the credential stays.
   const answer = await askGateway(access, access.base + path, { ...request, sparesCredential: true }).catch(
     unreachable,
   );
@@ -60,14 +62,14 @@ export async function openSandbox(
 }
 
 async function readJson({ body }: HttpAnswer): Promise<unknown> {
-  return parseJson(await text(body).catch(unreachable));
+  return parseJson(await readBoundedText(body, MAX_ANSWER_BYTES).catch(unreachable));
 }
 
 function unreachable(): never {
   throw new SandboxError("unreachable");
 }
 
-/** What a reader made of an answer; nothing is no success. */
+/** What a reader found in an answer; fails when it found nothing. */
 export function readable<T>(value: T | null): T {
   if (value === null) throw new SandboxError("invalid-response");
   return value;

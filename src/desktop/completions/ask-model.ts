@@ -3,20 +3,28 @@ import { askGateway, readRecord } from "../../host/gateway/ask-gateway.ts";
 import type { GatewayEndpoint } from "../../host/gateway/gateway-endpoint.ts";
 import { GatewayError } from "../../host/gateway/gateway-error.ts";
 import type { HttpAnswer } from "../../host/http/http-exchange.ts";
+import { chatCompletions } from "../../host/models/dialects/chat-completions.ts";
+import type {
+  AnswerUsage,
+  Conversation,
+  ConversationDialect,
+  Question,
+} from "../../host/models/dialects/dialect.ts";
+import { responses } from "../../host/models/dialects/responses.ts";
 import { redactSecrets } from "../../host/sessions/context/tool-secrets.ts";
+import { brand, productName } from "../../shared/brand/brand-record.ts";
 import { asRecord, asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
-import { chatCompletionsDialect } from "./chat-completions-dialect.ts";
-import type { AnswerUsage, Conversation, Dialect, Question } from "./dialect.ts";
-import { readEvents } from "./event-stream.ts";
+import { readRecords } from "./event-stream.ts";
 import { imagesUnsupported, namesImageInput } from "./image-refusal.ts";
-import { responsesDialect } from "./responses-dialect.ts";
 
 const OPENROUTER_HOST = "openrouter.ai";
 const MAX_ERROR_CHARS = 8192;
+/** Several times the length of any model's longest answer. */
+const MAX_ANSWER_CHARS = 4_194_304;
 
 /**
- * Has a model go on with a conversation. Each piece of text goes to `onText` as it comes, none after `signal` has
- * fired. Answers what it used, when the model tells.
+ * Lets a model continue a conversation. `onText` gets the text in pieces, and none after `signal` was aborted.
+ * Answers the usage if the model reports it.
  */
 export async function streamAnswer(
   endpoint: GatewayEndpoint,
@@ -34,20 +42,30 @@ export async function streamAnswer(
   );
   let usage: AnswerUsage | undefined;
   let failure: { told: unknown } | undefined;
-  await readEvents(body, (event) => {
+  let length = 0;
+  let isOver = false;
+  for await (const events of readRecords(body)) {
     signal.throwIfAborted();
-    const part = dialect.readEvent(event);
-    if (part.text) onText(part.text);
-    if (part.usage) usage = part.usage;
-    if ("failure" in part) failure = { told: part.failure };
-    return !part.isLast;
-  });
+    let text = "";
+    for (const event of events) {
+      const part = dialect.readEvent(event);
+      text += part.text ?? "";
+      usage = part.usage ?? usage;
+      if ("failure" in part) failure = { told: part.failure };
+      isOver = part.isLast === true;
+      if (isOver) break;
+    }
+    if (text !== "") onText(text);
+    length += text.length;
+    if (length > MAX_ANSWER_CHARS) failure = { told: "The answer has no end." };
+    if (isOver || failure) break;
+  }
   signal.throwIfAborted();
   if (failure) throw modelFailure(failure.told);
   return usage;
 }
 
-/** The text with which a model answers one question; "" when it has none. */
+/** A model's answer to a single question; "" when it has none. */
 export async function completeText(
   endpoint: GatewayEndpoint,
   question: Question,
@@ -56,24 +74,34 @@ export async function completeText(
   const dialect = dialectOf(endpoint);
   const signal = AbortSignal.timeout(timeoutMs);
   const answer = await ask(endpoint, dialect, dialect.question(question), "application/json", signal);
-  return dialect.answerText(await readRecord(answer));
+  return dialect.answerTexts(await readRecord(answer)).join("");
 }
 
-function dialectOf({ baseUrl }: GatewayEndpoint): Dialect {
-  const isOpenRouter = `.${new URL(baseUrl).host}`.endsWith(`.${OPENROUTER_HOST}`);
-  return isOpenRouter ? chatCompletionsDialect : responsesDialect;
-}
+const isOpenRouter = ({ baseUrl }: GatewayEndpoint) =>
+  `.${new URL(baseUrl).host}`.endsWith(`.${OPENROUTER_HOST}`);
+
+const dialectOf = (endpoint: GatewayEndpoint) => (isOpenRouter(endpoint) ? chatCompletions : responses);
+
+/** Headers with the application's name, for services that show it. */
+const introduction = () => ({
+  "http-referer": new URL(brand().gateway.url).origin,
+  "x-title": productName(),
+});
 
 async function ask(
   endpoint: GatewayEndpoint,
-  dialect: Dialect,
+  dialect: ConversationDialect,
   body: JsonRecord,
   accept: string,
   signal: AbortSignal,
 ): Promise<HttpAnswer> {
   const answer = await askGateway(endpoint, endpoint.baseUrl + dialect.path, {
     method: "POST",
-    headers: { accept, "content-type": "application/json", ...dialect.headers() },
+    headers: {
+      accept,
+      "content-type": "application/json",
+      ...(isOpenRouter(endpoint) && introduction()),
+    },
     body: JSON.stringify(body),
     signal,
   });
@@ -85,7 +113,7 @@ async function ask(
   throw new GatewayError({ kind: "http", status, message });
 }
 
-/** What a refusal says, without the credentials that it may repeat. */
+/** The beginning of an error message, without credentials that it may repeat. */
 async function beginningOf(body: Readable): Promise<string> {
   let text = "";
   try {
@@ -94,7 +122,7 @@ async function beginningOf(body: Readable): Promise<string> {
       if (text.length >= MAX_ERROR_CHARS) break;
     }
   } catch {
-    // The status tells enough.
+    // If the text can't be read, the status is enough.
   }
   return redactSecrets(text.slice(0, MAX_ERROR_CHARS)).replace(
     /\bbearer\s+[\w.~+/=-]+/gi,
@@ -102,7 +130,7 @@ async function beginningOf(body: Readable): Promise<string> {
   );
 }
 
-/** The model's own words never reach a person; that it takes no images does. */
+/** An error for the model's failure. Its own message is not shown to the person, except that it takes no images. */
 function modelFailure(told: unknown): GatewayError {
   const message = namesImageInput(failureText(told)) ? imagesUnsupported() : "";
   return new GatewayError({ kind: "model-failure", message });

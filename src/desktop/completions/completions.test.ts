@@ -3,19 +3,19 @@ import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.t
 import { askGateway, readRecord } from "../../host/gateway/ask-gateway.ts";
 import { apiKeyCredential } from "../../host/gateway/credential.ts";
 import type { GatewayEndpoint } from "../../host/gateway/gateway-endpoint.ts";
+import { chatCompletions } from "../../host/models/dialects/chat-completions.ts";
+import type { AnswerPart } from "../../host/models/dialects/dialect.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { streamAnswer } from "./ask-model.ts";
-import { chatCompletionsDialect } from "./chat-completions-dialect.ts";
 import { generateCommitMessage } from "./commit-message.ts";
-import type { AnswerPart } from "./dialect.ts";
-import { readEvents } from "./event-stream.ts";
+import { readRecords } from "./event-stream.ts";
 import { refusesImageInput } from "./image-refusal.ts";
 
 let gateway: Gateway;
 let endpoint: GatewayEndpoint;
 beforeEach(async () => {
   setLanguage("en");
-  gateway = await startGateway();
+  gateway = await startGateway({ pace: 15 });
   endpoint = { baseUrl: gateway.baseUrl, credential: apiKeyCredential("practice") };
 });
 afterEach(async () => {
@@ -59,12 +59,13 @@ test("events are read however the gateway writes them", async () => {
     delta(" too late"),
   ];
   gateway.play({ route, events });
-  expect(await streamed()).toEqual({ pieces: ["one ", "two"], usage: { inputTokens: 12 } });
+  const { pieces, usage } = await streamed();
+  expect(pieces.join("")).toBe("one two");
+  expect(usage).toEqual({ inputTokens: 12 });
 });
 
-test("nothing comes after the caller has stopped, even of what had arrived", async () => {
-  const both = [delta("one"), delta("two")].map((event) => `data: ${JSON.stringify(event)}\n`).join("");
-  gateway.play({ route, events: [both], endless: true });
+test("nothing comes after the caller has stopped", async () => {
+  gateway.play({ route, events: [delta("one"), delta("two")], waitPiece: 50, endless: true });
   const caller = new AbortController();
   const { pieces, usage } = await streamed(caller.signal, () => caller.abort());
   expect(pieces).toEqual(["one"]);
@@ -87,6 +88,11 @@ test("a model's own words stay inside, but that it takes no images is told", asy
   );
 });
 
+test("an answer without end fails", async () => {
+  gateway.play({ route, events: Array(5).fill(delta("x".repeat(1_000_000))), endless: true });
+  expect((await streamed()).usage).toMatchObject({ error: { detail: { kind: "model-failure" } } });
+});
+
 test("a commit message is written from the patch, without a fence around it", async () => {
   const patch = `diff --git a/one.txt b/one.txt\n${"+line\n".repeat(20_000)}`;
   const message = await generateCommitMessage({ patch, truncated: false }, "practice", endpoint);
@@ -103,24 +109,17 @@ test("a commit message is written from the patch, without a fence around it", as
 });
 
 test("the other dialect asks and is answered too", async () => {
-  const { path, headers, ...dialect } = chatCompletionsDialect;
-  expect(headers()).toEqual({
-    "http-referer": expect.stringMatching(/^http/),
-    "x-title": expect.any(String),
-  });
+  const { path, ...dialect } = chatCompletions;
   const ask = (body: object) =>
     askGateway(endpoint, gateway.baseUrl + path, { method: "POST", body: JSON.stringify(body) });
   const messages = [{ role: "user" as const, content: "Olá", images: ["data:image/png;base64,AA=="] }];
   const { body } = await ask(dialect.conversation({ model: "practice", instructions: "", messages }));
   const parts: AnswerPart[] = [];
-  await readEvents(body, (event) => {
-    parts.push(dialect.readEvent(event));
-    return true;
-  });
+  for await (const events of readRecords(body)) parts.push(...events.map(dialect.readEvent));
   expect(parts.map(({ text = "" }) => text).join("")).toMatch(/“Olá” Imagens recebidas: 1\./);
   expect(parts.at(-1)?.usage).toEqual({ inputTokens: expect.any(Number), outputTokens: expect.any(Number) });
   expect(dialect.readEvent({ error: null, choices: [] })).toEqual({ failure: null, isLast: true });
 
   const answer = await ask(dialect.question({ model: "practice", instructions: "", text: "Olá" }));
-  expect(dialect.answerText(await readRecord(answer))).toContain("“Olá”");
+  expect(dialect.answerTexts(await readRecord(answer)).join("")).toContain("“Olá”");
 });

@@ -5,15 +5,13 @@ import { readSessionNames } from "../../host/sessions/kept/session-names.ts";
 import type { SessionRegistryEntry } from "../../host/sessions/registry-entry.ts";
 import { getEntry, saveRegistry } from "../../host/sessions/registry-store.ts";
 import { FileLineReader } from "../../host/sessions/transcripts/line-reader.ts";
-import { transcriptOf } from "../../host/sessions/transcripts/transcript-file.ts";
+import { NAMED_KEY, transcriptOf } from "../../host/sessions/transcripts/transcript-file.ts";
 import { parseLine } from "../../host/sessions/transcripts/transcript-lines.ts";
 import { isCustomModel } from "../../shared/models/harness-provider.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { generateTitle } from "./title.ts";
 
-/** The key of a session's stored entry that says that it was named here, once and for good. */
-const NAMED_KEY = "vorqAutoTitled";
-/** What a session without a prompt is called, in both languages. */
+/** The titles of sessions without a prompt, in both languages. */
 const UNTITLED = ["", "Sessão sem título", "Untitled session"];
 
 /** Gives each new session a short name after its first finished turn. */
@@ -26,7 +24,7 @@ export function sessionTitles(host: Pick<BridgeServices, "sessionsChanged">): Su
   };
 }
 
-/** Whether it gave the session a name. Never fails. */
+/** Names a session; answers whether it did. Never fails. */
 async function nameSession(sessionId: string): Promise<boolean> {
   try {
     const entry = nameless(sessionId);
@@ -34,7 +32,7 @@ async function nameSession(sessionId: string): Promise<boolean> {
     const message = (await firstRequest(entry)) || entry.title.trim();
     if (UNTITLED.includes(message)) return false;
     const title = await generateTitle(message);
-    // Meanwhile the person may have named or deleted it.
+    // The person may have named or deleted the session meanwhile.
     const current = title && nameless(sessionId);
     if (!current) return false;
     return saveRegistry({ [sessionId]: { ...current, title, raw: { ...current.raw, [NAMED_KEY]: true } } });
@@ -44,16 +42,16 @@ async function nameSession(sessionId: string): Promise<boolean> {
   }
 }
 
-/** The entry of a session that still wants a name. */
+/** The session's entry if it still needs a name. */
 function nameless(sessionId: string): SessionRegistryEntry | undefined {
   const entry = getEntry(sessionId);
   if (!entry || entry.subagent || entry.raw?.[NAMED_KEY] === true) return undefined;
-  // What the person gave to a provider of their own is not the gateway's to read.
+  // Texts for one of the person's own providers must not be sent to the gateway.
   if (isCustomModel(entry.model ?? "")) return undefined;
   return readSessionNames().has(sessionId) ? undefined : entry;
 }
 
-/** What the person typed first, whole: the title that the session began with is only its beginning. */
+/** The person's complete first request; the session's title is only its beginning. */
 async function firstRequest({ raw }: SessionRegistryEntry): Promise<string> {
   const file = transcriptOf(raw);
   let request = "";

@@ -14,7 +14,7 @@ beforeAll(async () => {
 });
 afterAll(() => workbench?.close());
 
-/** Puts a document into the project and opens it from the list of changes. */
+/** Adds a document to the project and opens it from the list of changes. */
 async function open(name: string, bytes: string | Buffer): Promise<FrameLocator> {
   const { page, project } = workbench;
   writeFileSync(join(project, name), bytes);
@@ -35,6 +35,20 @@ test("a document of each kind is drawn, and follows its file", async () => {
   await pdf.getByRole("textbox", { name: "Página" }).fill("2");
   await pdf.getByRole("textbox", { name: "Página" }).press("Enter");
   await pdf.getByText("Devolucoes").waitFor();
+  // In a long document, distant pages are drawn when needed, and the page number follows the scrolling.
+  writeFileSync(
+    join(project, "frete.pdf"),
+    pdfFile(Array.from({ length: 1200 }, (_, at) => `Folha ${at + 1}.`)),
+  );
+  await workbench.page.evaluate("window.dispatchEvent(new Event('focus'))");
+  await pdf.getByText("Folha 1.").waitFor();
+  const field = pdf.getByRole("textbox", { name: "Página" });
+  await field.fill("1111");
+  await field.press("Enter");
+  await pdf.getByText("Folha 1111.").waitFor();
+  await pdf.getByRole("main").press("Home");
+  await pdf.getByText("Folha 1.").waitFor();
+  await expect.poll(() => field.inputValue()).toBe("1");
   writeFileSync(join(project, "frete.pdf"), pdfFile(["Outro texto"]));
   await workbench.page.evaluate("window.dispatchEvent(new Event('focus'))");
   await pdf.getByText("Outro texto").waitFor();
@@ -46,7 +60,7 @@ test("a document of each kind is drawn, and follows its file", async () => {
   const letter = await open("carta.docx", packParts(wordParts(text)));
   await letter.getByText("Prezada Ana").waitFor();
   const widthOf = async (name: string) => (await letter.locator(name).boundingBox())?.width ?? 0;
-  // On paper it is wider than the room here.
+  // The page's real width is larger than the panel.
   expect(await widthOf("img")).toBeLessThan(await widthOf("section"));
   const slides = await open("ideia.pptx", packParts(slideParts(["Um", "Dois"])));
   await slides.getByRole("button", { name: "Próxima" }).click();
@@ -110,6 +124,6 @@ test("a large document holds up no other request", async () => {
   `);
   const large = await open("grande.pdf", pdfFile(["Muito longo"], randomBytes(24 * 1024 * 1024)));
   await large.getByText("Muito longo").waitFor();
-  // It is 30 ms; the machine may have more to do.
+  // Normally 30 ms, but the machine may be busy.
   expect(await page.evaluate("asking = false, slowest")).toBeLessThan(400);
 });

@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { PracticeGitHub } from "../../../stand-ins/github/practice-github.ts";
 import { RunningWorkbench } from "../testing/running-workbench.ts";
@@ -48,7 +49,7 @@ test("two of five changed files become a commit, a pull request and work for the
   await panel.getByText("Preço: 12").waitFor();
   await panel.getByRole("checkbox", { name: "Incluir todos" }).uncheck();
   await panel.getByRole("checkbox", { name: "Incluir b.txt" }).check();
-  // By the keyboard: the row picks with the space bar.
+  // With the keyboard: the space bar selects the row.
   await panel.getByRole("listitem", { name: "preco.txt" }).press("Space");
   await panel.getByRole("button", { name: "Escrever a mensagem" }).click();
   const message = panel.getByRole("textbox", { name: "Mensagem do commit" });
@@ -92,7 +93,7 @@ test("in the middle of a merge one still sees what stands in the files", async (
   writeFileSync(join(project, "preco.txt"), "Preço: 13\n");
   git("-c", "user.name=Ana", "-c", "user.email=ana@example.com", "commit", "-am", "other prices");
   expect(() => git("merge", "precos")).toThrow();
-  // As git writes it on Windows.
+  // With the line breaks that git writes on Windows.
   const conflict = readFileSync(join(project, "preco.txt"), "utf8");
   writeFileSync(join(project, "preco.txt"), conflict.replaceAll("\n", "\r\n"));
   const panel = page.getByRole("complementary", { name: "Alterações" });
@@ -109,14 +110,14 @@ test("what one says about two lines reaches the agent as one request", async () 
   const { gateway, page } = workbench;
   const panel = page.getByRole("complementary", { name: "Alterações" });
   const line = (text: string) => panel.getByRole("listitem", { name: text });
-  // What is still being read above the lines moves them away from under the mouse.
+  // Content that loads above the lines moves them, so the pointer may miss them.
   await vi.waitFor(async () => {
     await line("Preço: 13").hover();
     await panel.getByRole("button", { name: "Comentar a linha 2" }).click({ timeout: 500 });
   }, 10_000);
   await page.keyboard.type("Caro demais.");
   await page.keyboard.press("Enter");
-  // By the keyboard alone: from the comment back to its line, and to the one before.
+  // With the keyboard: from the comment to its line, and to the one before.
   await page.keyboard.press("ArrowUp");
   await page.keyboard.press("ArrowUp");
   await page.keyboard.press("Enter");
@@ -124,9 +125,6 @@ test("what one says about two lines reaches the agent as one request", async () 
   await page.keyboard.press("Enter");
   await panel.getByRole("button", { name: "2 comentários" }).waitFor();
   await panel.getByRole("button", { name: "Enviar ao agente" }).click();
-  // The agent still waits for an answer: it has them when it is done with that.
-  const card = await workbench.card(/Executar este comando/);
-  await card.getByRole("button", { name: "Recusar" }).click();
   await workbench.read(/Caro demais/);
   const asked = "preco.txt:1\n> <<<<<<< HEAD\nResolva o conflito.\n\npreco.txt:2\n> Preço: 13\nCaro demais.";
   await expect
@@ -141,4 +139,30 @@ test("among others' changes one sees first what the agent has just done", async 
   const panel = page.getByRole("complementary", { name: "Alterações" });
   await panel.getByText("feito agora").waitFor();
   expect(await panel.getByRole("checkbox", { checked: true }).count()).toBe(1);
+});
+
+test("who closes the window during a commit finds it made", async () => {
+  const { page, project } = workbench;
+  git("reset", "--hard", "--quiet");
+  const hook = join(project, ".git/hooks/pre-commit");
+  writeFileSync(hook, "#!/bin/sh\nuntil [ -e .git/go ]; do sleep 0.1; done\necho done\n");
+  const panel = page.getByRole("complementary", { name: "Alterações" });
+  await panel.getByRole("textbox", { name: "Mensagem do commit" }).fill("feat: slow hooks");
+  await panel.getByRole("button", { name: "Commit de 1 arquivo" }).click();
+  // A commit can still be stopped after the person has left the panel and returned.
+  await page.getByRole("tab", { name: "Quadro" }).click();
+  await page.getByRole("tab", { name: "Alterações" }).click();
+  await panel.getByRole("button", { name: "Parar" }).waitFor();
+  const ended = workbench.end();
+  // The workbench would have ended by now if it didn't wait for the commit.
+  await pause(2500);
+  writeFileSync(join(project, ".git/go"), "");
+  await ended;
+  expect(git("show", "--format=%s", "--name-only", "HEAD").split(/\n+/)).toEqual([
+    ...["feat: slow hooks", "src/z.txt"],
+  ]);
+  expect(git("status", "--short")).not.toContain("z.txt");
+  await workbench.open();
+  const message = workbench.page.getByRole("textbox", { name: "Mensagem do commit" });
+  await expect.poll(() => message.inputValue()).toBe("");
 });

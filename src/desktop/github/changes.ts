@@ -8,11 +8,12 @@ import { generateCommitMessage } from "../completions/commit-message.ts";
 import type { Desktop } from "../desktop.ts";
 import { githubRequests } from "./github-requests.ts";
 
-/** From what the agent changed to a commit and its pull request. */
-export function changes({ analytics }: Pick<Desktop, "analytics">): Subsystem {
-  const worktrees = new Worktrees();
+/** Requests from the agent's changes to a commit and its pull request. */
+export function changes({ analytics, tell }: Pick<Desktop, "analytics" | "tell">): Subsystem {
+  const worktrees = new Worktrees((repoRoot) => tell({ kind: "repository-changed", repoRoot }));
   return {
-    // The window doesn't wait for it.
+    // In the background, so that the window does not wait.
+    finish: (impatience) => worktrees.finish(impatience),
     start: () => void listRecentDirs().then((folders) => worktrees.settle(folders)),
     requests: {
       ...commitRequests(worktrees, generateCommitMessage),

@@ -4,7 +4,14 @@ import type {
   PullRequestSummary,
   ReviewComment,
 } from "../../shared/git/pull-request.ts";
-import { asArray, asRecord, asString, type JsonRecord, parseJson } from "../../shared/text/json-values.ts";
+import {
+  asArray,
+  asRecord,
+  asString,
+  type JsonRecord,
+  parseJson,
+  str,
+} from "../../shared/text/json-values.ts";
 
 const FAILED_CHECK_LIMIT = 10;
 const REVIEW_COMMENT_LIMIT = 40;
@@ -65,8 +72,35 @@ const BUCKETS = new Map<string, "passed" | "failed" | "pending" | "skipped" | "c
   ["canceled", "canceled"],
 ]);
 
-export function readChecks(output: string): CheckSummary | undefined {
-  const checks = readList(output) ?? [];
+export const readChecks = (output: string) => countChecks(readList(output) ?? []);
+
+/** The server's states that the newer client reports under other names. */
+const CONCLUSIONS = new Map([
+  ["neutral", "skipped"],
+  ["error", "failure"],
+  ["startup_failure", "failure"],
+  ["stale", "pending"],
+]);
+
+/** Parses the checks in the server's own format: runs of workflows, and results from other services. */
+export function readCheckRollup(output: string): CheckSummary | undefined {
+  const found = asArray(asRecord(parseJson(output))?.statusCheckRollup) ?? [];
+  // If a run was repeated, only its last result counts.
+  const latest = new Map<string, JsonRecord>();
+  for (const entry of found) {
+    const check = asRecord(entry) ?? {};
+    const name = str(check.name) || str(check.context);
+    const key = JSON.stringify([check.workflowName, name]);
+    const before = latest.get(key);
+    if (before && str(before.startedAt) > str(check.startedAt)) continue;
+    const state = (str(check.conclusion) || str(check.state) || "pending").toLowerCase();
+    const link = str(check.detailsUrl) || str(check.targetUrl);
+    latest.set(key, { name, link, state: CONCLUSIONS.get(state) ?? state, startedAt: check.startedAt });
+  }
+  return countChecks([...latest.values()]);
+}
+
+function countChecks(checks: readonly JsonRecord[]): CheckSummary | undefined {
   if (checks.length === 0) return undefined;
   const counts = { passed: 0, failed: 0, pending: 0, skipped: 0, canceled: 0 };
   const failures: FailedCheck[] = [];
@@ -81,13 +115,13 @@ export function readChecks(output: string): CheckSummary | undefined {
   return { ...counts, total: checks.length, failures };
 }
 
-/** The workflow run that a check's link leads to. */
+/** The id of the workflow run to which a check's link leads. */
 function readRunId(link: string): number | undefined {
   const id = Number(/\/actions\/runs\/(\d+)/.exec(link)?.[1]);
   return isPositiveInteger(id) ? id : undefined;
 }
 
-/** Of a list with the newest first: the newest that answer no other, oldest first. */
+/** From a list with the newest first: the newest comments that are no replies, oldest first. */
 export function readReviewComments(output: string): ReviewComment[] | undefined {
   return readList(output)
     ?.flatMap((entry): ReviewComment[] => {
@@ -126,7 +160,7 @@ function readList(output: string): JsonRecord[] | undefined {
   return asArray(parseJson(output))?.flatMap((entry): JsonRecord[] => [asRecord(entry) ?? []].flat());
 }
 
-/** Those that say something. */
+/** The values that are texts with content. */
 function texts<Name extends string>(values: Record<Name, unknown>): { [N in Name]?: string } {
   const entries = Object.entries(values).filter(([, value]) => asString(value) !== null);
   return Object.fromEntries(entries) as { [N in Name]?: string };

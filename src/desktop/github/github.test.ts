@@ -103,6 +103,43 @@ test("a fork's branch is told from others of the same name", async () => {
   expect(await pullRequestForBranch(dir, "x", run)).toMatchObject({ available: false });
 });
 
+test("an older client tells the checks with the pull request", async () => {
+  const dir = temporaryRepository({ a: "1" });
+  git(dir, "remote", "add", "origin", "git@github.test:org/proj.git");
+  const [owner, name] = ["org", "proj"];
+  const test = { name: "tests", workflowName: "CI", status: "COMPLETED" };
+  const statusCheckRollup = [
+    { ...test, conclusion: "SUCCESS", startedAt: "2026-01-01T10:00:00Z" },
+    {
+      ...test,
+      conclusion: "FAILURE",
+      startedAt: "2026-01-01T11:00:00Z",
+      detailsUrl: "x/actions/runs/7/job/8",
+    },
+    { name: "lint", workflowName: "CI", status: "COMPLETED", conclusion: "NEUTRAL" },
+    { name: "build", workflowName: "CI", status: "QUEUED", conclusion: "" },
+    { context: "coverage", state: "SUCCESS", targetUrl: "https://coverage.test" },
+  ];
+  const answers: Record<string, unknown> = {
+    "repo view": { nameWithOwner: "org/proj", url: "https://github.test/org/proj" },
+    "pr list": [
+      { number: 3, state: "OPEN", headRepositoryOwner: { login: owner }, headRepository: { name } },
+    ],
+    "pr view": { statusCheckRollup },
+  };
+  const run: RunGh = async (args) => {
+    const answer = answers[args.slice(0, 2).join(" ")];
+    const stderr = answer ? "" : "unknown flag: --json\n\nUsage:  gh pr checks";
+    return { stdout: answer ? JSON.stringify(answer) : "", stderr, ok: answer !== undefined };
+  };
+  expect(await pullRequestForBranch(dir, "x", run)).toMatchObject({
+    checks: {
+      ...{ passed: 1, failed: 1, pending: 1, skipped: 1, canceled: 0, total: 4 },
+      failures: [{ name: "tests", runId: 7 }],
+    },
+  });
+});
+
 test("what the client prints is read within limits", () => {
   const failing = Array.from({ length: 11 }, (_, index) => ({ name: `c${index}`, state: "FAILURE" }));
   const checks = readChecks(JSON.stringify([...failing, { bucket: "" }, { bucket: "SUCCESS" }]));

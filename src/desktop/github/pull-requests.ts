@@ -3,6 +3,7 @@ import { originPushUrl } from "../../host/git/repository.ts";
 import type { BranchPullRequest, CheckSummary, ReviewComment } from "../../shared/git/pull-request.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import {
+  readCheckRollup,
   readChecks,
   readCreatedPullRequestUrl,
   readPullRequests,
@@ -17,13 +18,13 @@ const PULL_REQUEST_FIELDS =
 const CHECK_FIELDS = "name,state,bucket,link";
 const LOG_RUN_LIMIT = 3;
 
-/** Where a pull request for a branch lives. */
+/** The repository and branch of a pull request. */
 interface PullRequestContext {
   owner: string;
   repository: string;
   defaultBranch?: string;
   repositoryUrl: string;
-  /** With its owner before it when the branch comes from a fork. */
+  /** With the owner in front when the branch is in a fork. */
   headRef: string;
   headOwner: string;
   headRepository: string;
@@ -43,7 +44,7 @@ export async function pullRequestContext(
   let head = readGitHubRemoteUrl(pushUrl ?? "");
   if (!identity || !base || !head || !isSameHost(base.url, head.url)) return undefined;
   if (!isSame(base.url, head.url)) {
-    // A fork, or the same repository under an earlier name: the server knows.
+    // The remote is a fork, or the repository under an old name: ask the server.
     const canonical = await run(["repo", "view", head.url, "--json", "nameWithOwner,url"], folder);
     head = readGitHubRemoteUrl((canonical.ok && readRepositoryIdentity(canonical.stdout)?.url) || "");
     if (!head || !isSameHost(base.url, head.url)) return undefined;
@@ -60,7 +61,7 @@ export async function pullRequestContext(
   };
 }
 
-/** The branch's pull request: one that is open, else the latest that was. */
+/** The branch's open pull request, else its latest one. */
 export async function pullRequestForBranch(
   folder: string,
   branch: string,
@@ -98,7 +99,7 @@ export async function pullRequestForBranch(
   };
 }
 
-/** What the person can do about a repository that the client doesn't know. */
+/** What the person has to do when the client does not recognise the repository. */
 async function whatIsMissing(folder: string, run: RunGh) {
   if (!githubExecutable()) return { clientMissing: true as const };
   const { ok, stdout, stderr } = await run(["auth", "status"], folder);
@@ -111,9 +112,13 @@ async function checksForPullRequest(
   repositoryUrl: string,
   run: RunGh,
 ): Promise<CheckSummary | undefined> {
-  // Its exit status tells how the checks went, not whether it could read them.
+  // The exit status is the result of the checks, so it does not tell whether they could be read.
   const args = ["pr", "checks", String(number), "--json", CHECK_FIELDS, "--repo", repositoryUrl];
-  return readChecks((await run(args, folder)).stdout);
+  const { stdout, stderr } = await run(args, folder);
+  if (!stderr.includes("unknown flag: --json")) return readChecks(stdout);
+  // Older clients, such as Debian 12's, only return the checks together with the pull request.
+  const view = ["pr", "view", String(number), "--json", "statusCheckRollup", "--repo", repositoryUrl];
+  return readCheckRollup((await run(view, folder)).stdout);
 }
 
 async function reviewCommentsForPullRequest(
@@ -128,7 +133,7 @@ async function reviewCommentsForPullRequest(
   return read.ok ? readReviewComments(read.stdout) : undefined;
 }
 
-/** Titled and described by its commits. Answers its address. */
+/** Creates a pull request with title and text from the commits; answers its address. */
 export async function createPullRequest(
   folder: string,
   { repositoryUrl, headRef }: PullRequestContext,
@@ -155,7 +160,7 @@ export const noDestinationMessage = () =>
     "Could not identify the GitHub push destination.",
   );
 
-/** What the failed steps of workflow runs printed, for the agent to read. */
+/** The output of failed steps in workflow runs, for the agent. */
 export async function failedCheckLogs(
   folder: string,
   runIds: readonly number[],

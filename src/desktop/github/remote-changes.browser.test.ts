@@ -21,11 +21,8 @@ test("changes on another host are committed there, with a message that is writte
   const { page } = workbench;
   const folder = join(host.home, "dados");
   const git = (...words: string[]) => execFileSync("git", words, { cwd: folder, encoding: "utf8" });
-  git("init", "-b", "main");
   git("config", "user.name", "Ana");
   git("config", "user.email", "ana@example.com");
-  git("add", ".");
-  git("commit", "-m", "Primeira versão");
 
   await page.keyboard.press("Control+n");
   await page.keyboard.type("troque 10 por 12 em preco.txt");

@@ -115,6 +115,25 @@ test.each<[string, (page: Page) => void]>([
   expect(page.watched).toBe(false);
 });
 
+test("of the list of sessions a page gets what changed, and the whole list after a reload", () => {
+  const page = pages[0] as Page;
+  pages = [page];
+  const row = (id: string) => ({ id, cwd: "/shop", title: id, createdAt: 1, updatedAt: 1 });
+  const tell = (...ids: string[]) => {
+    const sessions = ids.map((id) => ({ ...row(id), status: "idle" as const }));
+    delivery.broadcast({ kind: "sessions-changed", sessions });
+    const { push, change } = page.received.at(-1) as PushEnvelope;
+    return [push.kind === "sessions-changed" && push.sessions.length, change?.placed.length, change?.gone];
+  };
+  expect(tell("a", "b")).toEqual([2, undefined, undefined]);
+  expect(tell("c", "a")).toEqual([0, 1, ["b"]]);
+  page.lost(false);
+  page.back();
+  expect(tell("c", "a")).toEqual([2, undefined, undefined]);
+  delivery.recover(page);
+  expect(tell("c")).toEqual([1, undefined, undefined]);
+});
+
 test("a failed send does not hold the broadcast", async () => {
   (pages[0] as Page).broken = true;
   const broadcast = delivery.broadcast(push);

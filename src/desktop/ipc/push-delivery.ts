@@ -1,36 +1,42 @@
+import type { SessionMeta } from "../../shared/protocol/agent-events.ts";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import type { PushEnvelope } from "../../shared/protocol/ipc-protocol.ts";
+import { listChange } from "../../shared/protocol/session-list.ts";
 
 const DEFAULT_ACK_TIMEOUT_MS = 30_000;
 
-/** One window's page as a receiver of pushes. `Key` is the page itself. */
+/** A page that receives pushes. `Key` is the page itself. */
 export interface PushTarget<Key> {
   readonly key: Key;
   available(): boolean;
   /** May throw when the page is gone. */
   send(envelope: PushEnvelope): void;
-  /** The page was left out for a while and takes part again. */
+  /** Called when the page missed pushes and gets them again. */
   tellMissed(): void;
-  /** Follows the page's life; answers the function that ends the watch. */
+  /** Reports when the page becomes unavailable and available again; answers a function that stops this. */
   watch(unavailable: (permanent: boolean) => void, available: () => void): () => void;
 }
 
 interface PendingDelivery {
   settled(): void;
-  timer: NodeJS.Timeout;
+  sentAt: number;
 }
 
 interface Lane<Key> {
   target: PushTarget<Key>;
   accepting: boolean;
   pending: Map<number, PendingDelivery>;
+  /** A single timer for all deliveries of a page, since there is a delivery for each word of an answer. */
+  timer?: NodeJS.Timeout | undefined;
+  /** The list of sessions that the page has; undefined when it may have missed one. */
+  sessions?: SessionMeta[] | undefined;
   stopWatching(): void;
 }
 
 /**
- * Carries every push to every open window and tells the sender when all have taken it, so that a window which
- * keeps up paces the agent. A window that stops answering is left out until it answers again; nothing is kept
- * for it, it reads what it missed.
+ * Sends every push to every open window, and tells the sender when all have taken it, so that agents don't run ahead
+ * of the windows. A window that stops answering is left out until it answers again. Pushes are not stored for it: it
+ * reads everything again.
  */
 export class PushDelivery<Key> {
   readonly #targets: () => PushTarget<Key>[];
@@ -44,18 +50,18 @@ export class PushDelivery<Key> {
     this.#timeoutMs = timeoutMs;
   }
 
-  /** Settles, and never fails, once every window has acknowledged, timed out or gone away. */
+  /** Settles when every window has acknowledged the push, timed out or gone away; never fails. */
   async broadcast(push: BridgePush): Promise<void> {
     if (this.#disposed) return;
     const targets = this.#targets();
-    const keys = new Set(targets.map((target) => target.key));
     for (const [key, lane] of this.#lanes) {
-      if (!keys.has(key)) this.#close(lane, true);
+      if (!targets.some((target) => target.key === key)) this.#close(lane, true);
     }
-    await Promise.all(targets.map((target) => this.#deliver(this.#laneOf(target), push)));
+    const deliveries = targets.map((target) => this.#deliver(this.#laneOf(target), push));
+    for (const delivery of deliveries) await delivery;
   }
 
-  /** Watches a page from before its first push on. */
+  /** Watches a page from before its first push. */
   register(target: PushTarget<Key>): void {
     if (!this.#disposed) this.#laneOf(target);
   }
@@ -64,14 +70,16 @@ export class PushDelivery<Key> {
     const lane = this.#lanes.get(sender);
     if (!lane || !Number.isSafeInteger(deliveryId)) return;
     this.#settle(lane, deliveryId as number);
-    // A late answer shows that the page lives again.
+    // A late acknowledgement shows that the page works again.
     this.#return(lane);
   }
 
-  /** The page says that it listens. */
+  /** Called when the page reports that it is listening. */
   recover(sender: Key): void {
     const lane = this.#lanes.get(sender);
-    if (lane) this.#reopen(lane);
+    if (!lane) return;
+    lane.sessions = undefined;
+    this.#reopen(lane);
   }
 
   dispose(): void {
@@ -103,15 +111,24 @@ export class PushDelivery<Key> {
     if (!lane.accepting || !lane.target.available()) return undefined;
     const deliveryId = ++this.#lastDeliveryId;
     return new Promise((settled) => {
-      const timer = setTimeout(() => this.#close(lane, false), this.#timeoutMs);
-      timer.unref();
-      lane.pending.set(deliveryId, { settled, timer });
+      lane.pending.set(deliveryId, { settled, sentAt: performance.now() });
+      if (!lane.timer) this.#watch(lane);
       try {
-        lane.target.send({ deliveryId, push });
+        lane.target.send({ deliveryId, ...sinceLast(lane, push) });
       } catch {
         this.#close(lane, true);
       }
     });
+  }
+
+  /** Stops sending to a page once its oldest delivery has waited too long. */
+  #watch(lane: Lane<Key>): void {
+    const [oldest] = lane.pending.values();
+    lane.timer = undefined;
+    if (!oldest) return;
+    const left = oldest.sentAt + this.#timeoutMs - performance.now();
+    if (left <= 0) this.#close(lane, false);
+    else lane.timer = setTimeout(() => this.#watch(lane), Math.ceil(left)).unref();
   }
 
   #return(lane: Lane<Key>): void {
@@ -126,6 +143,9 @@ export class PushDelivery<Key> {
 
   #close(lane: Lane<Key>, permanent: boolean): void {
     lane.accepting = false;
+    lane.sessions = undefined;
+    clearTimeout(lane.timer);
+    lane.timer = undefined;
     for (const deliveryId of [...lane.pending.keys()]) this.#settle(lane, deliveryId);
     if (!permanent) return;
     lane.stopWatching();
@@ -136,7 +156,14 @@ export class PushDelivery<Key> {
     const delivery = lane.pending.get(deliveryId);
     if (!delivery) return;
     lane.pending.delete(deliveryId);
-    clearTimeout(delivery.timer);
     delivery.settled();
   }
+}
+
+/** Replaces the list of sessions with its changes since the page last got it. */
+function sinceLast(lane: Lane<unknown>, push: BridgePush): Omit<PushEnvelope, "deliveryId"> {
+  if (push.kind !== "sessions-changed") return { push };
+  const before = lane.sessions;
+  lane.sessions = push.sessions;
+  return before ? { push: { ...push, sessions: [] }, change: listChange(before, push.sessions) } : { push };
 }

@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from "node:child_process";
-import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
@@ -53,7 +53,7 @@ test("a turn goes on while the connection is lost, and nothing of it is missing 
     status: expect.stringMatching("running|done"),
   });
   await desktop.hears("done", before);
-  // What the agent writes is no more private than what the person writes there.
+  // Files that the agent writes get the same rights as those that the person writes there.
   const mask = Number.parseInt(readFileSync(world.path("dados/direitos"), "utf8"), 8);
   expect(mask).toBe(process.umask());
   const timeline = await desktop.harness.timeline(sessionId);
@@ -91,12 +91,12 @@ test("a start whose answer was lost is found again, and runs once", async () => 
   const desktop = world.desktop();
   const { cwd } = await attach(desktop);
   const started = start(desktop, cwd, "cut", "liste os arquivos");
-  // The host has named the session, and has yet to say that it took the turn.
+  // The host has named the session, but not yet said that it took the turn.
   await vi.waitUntil(() => desktop.adopted.length > 0, { interval: 1 });
   world.host.cut();
   const { sessionId } = await started;
   expect(desktop.adopted).toEqual([{ draftId: "draft-cut", sessionId }]);
-  // Where the answer was quicker than the cut, this is the first to find the connection gone.
+  // If the answer came before the cut, this request is the first to find the connection gone.
   const entries = () =>
     desktop.harness.timeline(sessionId).then(
       (timeline) => timeline.entries,
@@ -148,12 +148,45 @@ test("a conversation gets a twin beside it, goes back to an earlier request, and
   expect(await connection.request("agent/sessions")).toEqual([]);
 });
 
+test("an answer that is lost with the connection comes all the same, and nothing is done twice", async () => {
+  const desktop = world.desktop();
+  const { cwd } = await attach(desktop);
+  const { sessionId } = await start(desktop, cwd, "edited", "liste os arquivos");
+  await desktop.hears("done");
+  const rewinding = desktop.harness.rewindTurn(sessionId, 0, false);
+  await new Promise((sent) => setTimeout(sent, 5));
+  world.host.cut();
+  const { sessionId: fork = "" } = await rewinding;
+  expect([...desktop.registry.readRegistry().keys()]).toEqual([fork]);
+  expect(requestsOf(await desktop.harness.timeline(fork))).toEqual([]);
+});
+
+test("what works on a host is heard of right after a start, and ends when the host is forgotten", async () => {
+  const earlier = world.desktop();
+  const { id, cwd } = await attach(earlier);
+  const loop = "rode `while sleep 0.1; do date >> horas.txt; done`";
+  const { sessionId } = await start(earlier, cwd, "left", loop);
+  await earlier.hears("permission-asked");
+
+  const desktop = world.desktop(undefined, earlier);
+  expect(desktop.harness.activeSessions(desktop.registry.readRegistry())).toEqual(new Set([sessionId]));
+  const { request } = await desktop.hears("permission-asked");
+  await desktop.harness.replyPermission(sessionId, request.id, "once");
+  const hours = world.path("dados/horas.txt");
+  await vi.waitUntil(() => existsSync(hours));
+  await desktop.workspaces.forget(id);
+  const written = readFileSync(hours, "utf8");
+  await new Promise((done) => setTimeout(done, 400));
+  expect(readFileSync(hours, "utf8")).toBe(written);
+  expect(desktop.harness.activeSessions(desktop.registry.readRegistry())).toEqual(new Set());
+});
+
 test("coming back to a host writes down only what is new", async () => {
   const desktop = world.desktop();
   const { id, cwd } = await attach(desktop);
   await start(desktop, cwd, "back", "liste os arquivos");
   await desktop.hears("done");
-  // Every write puts another file in its place.
+  // Each write replaces the file, so the same inode means that nothing was written.
   const list = () => statSync(join(desktop.store, "sessions.json")).ino;
   const [before, heard] = [list(), desktop.heard.length];
   await desktop.workspaces.reconnect(id);
@@ -199,9 +232,11 @@ test("a new build takes the place of an idle daemon, and joins one that works as
   const workspace = await attach(desktop);
   const { sessionId } = await start(desktop, workspace.cwd, "update", "liste os arquivos");
   await desktop.hears("done");
+  const wake = world.host.sleeper();
   const updated = world.desktop(await world.otherBuild(), desktop);
   const again = await updated.workspaces.reconnect(workspace.id);
   expect([again?.id, again?.runtimeVersion]).toEqual([workspace.id, "0.2.0"]);
+  wake();
   expect(requestsOf(await updated.harness.timeline(sessionId))).toEqual(["liste os arquivos"]);
 
   const started = start(updated, workspace.cwd, "busy", "rode `sleep 60`");
@@ -222,8 +257,8 @@ test("a release that was damaged is installed anew", async () => {
   const harnesses = readdirSync(releases).map((release) => join(releases, release, "omp"));
   const whole = harnesses.map((file) => readFileSync(file));
   for (const file of harnesses) writeFileSync(file, "#!/bin/sh\n");
-  // A daemon that runs is joined as it is; a folder that is new is looked at.
-  desktop.workspaces.forget(workspace.id);
+  // A running daemon is joined without a check of its installation; for a new folder it is checked.
+  await desktop.workspaces.forget(workspace.id);
   await attach(desktop);
   const repaired = harnesses.filter((file, index) =>
     readFileSync(file).equals(whole[index] ?? Buffer.alloc(0)),

@@ -42,6 +42,7 @@ export function remote({ shell, tell }: Pick<Desktop, "shell" | "tell">) {
     harness: {
       id: "vorq-remote",
       create: (sink) => new RemoteHarness(sink, { workspaces }),
+      isAtWork: () => workspaces.working().length > 0,
       takes: isRemoteCwd,
     },
     async take(method, params) {
@@ -78,8 +79,8 @@ function workspaceRequests(workspaces: RemoteWorkspaces): Requests {
       workspaces.cancelAttach(identifier(params.requestId));
       return {};
     },
-    "app/remote/forget": (params) => {
-      workspaces.forget(identifier(params.id));
+    "app/remote/forget": async (params) => {
+      await workspaces.forget(identifier(params.id));
       return {};
     },
     "app/remote/disconnect": (params) => {

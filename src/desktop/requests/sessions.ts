@@ -2,6 +2,7 @@ import type { BridgeServices } from "../../host/bridge/bridge-services.ts";
 import { log } from "../../host/diagnostics/log.ts";
 import { readSessionChapters, setSessionChapter } from "../../host/sessions/kept/session-chapters.ts";
 import { setSessionName } from "../../host/sessions/kept/session-names.ts";
+import { writeFailure } from "../../host/state/state-directory.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
 import { asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
@@ -10,7 +11,7 @@ export function sessionRequests(host: Pick<BridgeServices, "sessionsChanged">) {
   return {
     "app/sessions/rename": (params: JsonRecord) => {
       if (!setSessionName(str(params.sessionId), str(params.name))) {
-        throw new Error(t("Não foi possível renomear a sessão.", "Couldn't rename the session."));
+        throw writeFailure(t("Não foi possível renomear a sessão.", "Couldn't rename the session."));
       }
       host.sessionsChanged();
       return {};
@@ -29,7 +30,7 @@ export function sessionRequests(host: Pick<BridgeServices, "sessionsChanged">) {
       );
       if (!chapters) {
         log("chapters", `could not pin turn ${turnIndex} in ${sessionId || "(no session)"}`);
-        throw new Error(t("Não foi possível fixar.", "Couldn't save the pin."));
+        throw writeFailure(t("Não foi possível fixar.", "Couldn't save the pin."));
       }
       log("chapters", `session ${sessionId} now holds ${chapters.length} chapter(s)`);
       return { chapters };

@@ -1,8 +1,8 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
-import { DesktopAuthSession } from "../../host/account/desktop-auth-session.ts";
+import { Bridge } from "../../host/bridge/bridge.ts";
 import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import { installSessionCredentials } from "../../host/settings/desktop-credentials.ts";
 import { getLanguage } from "../../shared/language/ui-language.ts";
@@ -25,11 +25,13 @@ const settingsFile = () => join(root, "settings.json");
 const store = (settings: object) => writeFileSync(settingsFile(), JSON.stringify(settings));
 
 function start() {
-  const auth = new DesktopAuthSession();
+  const bridge = new Bridge(() => undefined);
+  onTestFinished(() => bridge.dispose());
   const changed = vi.fn();
-  auth.onChange(changed);
+  bridge.auth.onChange(changed);
+  const refreshAgents = vi.spyOn(bridge.agent, "refreshLocalProviderConfiguration");
   const onSaved = vi.fn();
-  return { requests: settingsRequests({ auth, onSaved }), changed, onSaved };
+  return { requests: settingsRequests(bridge, onSaved), changed, refreshAgents, onSaved };
 }
 
 test("a page changes what it may, and only to what fits", () => {
@@ -55,6 +57,14 @@ test("a page changes what it may, and only to what fits", () => {
   expect(stored).not.toHaveProperty("more");
   expect(getLanguage()).toBe("pt-BR");
   expect(onSaved).toHaveBeenCalledWith(expect.objectContaining({ language: "pt-BR" }));
+});
+
+test("another usual model also answers in conversations that are open", () => {
+  const { requests, refreshAgents } = start();
+  requests["app/settings/save"]({ patch: { agentPanes: 2 } });
+  expect(refreshAgents).not.toHaveBeenCalled();
+  requests["app/settings/save"]({ patch: { model: "another" } });
+  expect(refreshAgents).toHaveBeenCalledOnce();
 });
 
 test("a key is tried before it takes the place of what was there", async () => {

@@ -43,7 +43,7 @@ test("what passed while the application was closed is not made up for, and a tas
   await toTasks();
   await before.getByRole("button", { name: "Nova tarefa" }).click();
   await before.keyboard.type("leia preco.txt e");
-  await expect.poll(() => before.evaluate("JSON.stringify(localStorage)")).toContain("leia preco.txt e");
+  await expect.poll(() => workbench.kept()).toContain("leia preco.txt e");
   await workbench.end();
   expect(before.isClosed()).toBe(true);
   setClock(beforeNine(4) + 60_000);

@@ -1,6 +1,7 @@
 import { authHeaders } from "../../host/gateway/credential.ts";
 import { expectationOf } from "../../host/gateway/endpoint-rule.ts";
 import { GatewayError } from "../../host/gateway/gateway-error.ts";
+import { boundedFetch } from "../../host/http/bounded-fetch.ts";
 import { noteUnauthorized } from "../../host/settings/credential-provider.ts";
 import { desktopGatewayEndpoint } from "../../host/settings/desktop-credentials.ts";
 import { getDesktopSettings } from "../../host/settings/desktop-settings.ts";
@@ -26,7 +27,7 @@ export interface GatewaySkills {
 }
 
 export async function gatewaySkills(): Promise<GatewaySkills> {
-  // Few sessions ever open the catalogue.
+  // Loaded late, since few sessions open the catalogue.
   const [{ HTTPClient }, { ClientSDK }, { unwrapAsync }, list, listPreconfigured, get, content] =
     await Promise.all([
       import("gateway-client/lib/http"),
@@ -39,7 +40,7 @@ export async function gatewaySkills(): Promise<GatewaySkills> {
     ]);
   const endpoint = desktopGatewayEndpoint(getDesktopSettings());
   const { baseUrl, credential } = endpoint;
-  const httpClient = new HTTPClient();
+  const httpClient = new HTTPClient({ fetcher: boundedFetch });
   if (credential) {
     httpClient.addHook("beforeRequest", ({ headers }) => {
       for (const [name, value] of Object.entries(authHeaders(credential))) headers.set(name, value);
@@ -70,7 +71,7 @@ export async function gatewaySkills(): Promise<GatewaySkills> {
   };
 }
 
-/** The client's own words are for those who write programs with it. */
+/** The client's own messages are meant for programmers. */
 function failed(error: unknown): never {
   const { name, statusCode } = error as { name?: string; statusCode?: number };
   if (statusCode !== undefined) {
@@ -81,7 +82,7 @@ function failed(error: unknown): never {
   throw error;
 }
 
-/** The operations' own paths begin where the models' end. */
+/** The gateway's root: the skills' paths begin there, not below the models' path. */
 function gatewayRoot(baseUrl: string): string {
   const url = new URL(baseUrl);
   url.pathname = url.pathname.replace(/\/api\/v1\/llm\/?$/, "") || "/";

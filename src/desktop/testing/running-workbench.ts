@@ -1,6 +1,6 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import type { Locator, Page } from "playwright-core";
@@ -8,20 +8,20 @@ import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.t
 import { harnessExecutable } from "../../../stand-ins/harness/executable.ts";
 import { type DrivenPage, driveWorkbench } from "../../shell/testing.ts";
 
-/** A card hears nothing in its first moment. */
+/** A card ignores clicks and keys in its first moment. */
 const DEAF_MS = 450;
 
 interface StartOptions {
   environment?: Record<string, string>;
-  /** What is started in place of the built application, with its words. */
+  /** The command that is started instead of the built application. */
   program?: string[];
 }
 
 const BUILT = [process.execPath, resolve("dist/desktop/main.js")];
 
 /**
- * The application as `npm start` runs it, in a process of its own and without a visible window, with the practice
- * agent and a state that nobody else uses.
+ * The application as `npm start` runs it, in a process of its own, without a visible window, and with the practice
+ * agent and a state of its own.
  */
 export class RunningWorkbench {
   /** A folder with Git and one commit; new sessions begin in it. */
@@ -82,7 +82,7 @@ export class RunningWorkbench {
       stdio: ["ignore", "pipe", "pipe"],
     });
     this.#program = program;
-    // Whoever fails before the end leaves nothing behind; the browser ends with its host.
+    // If the test process ends early, the application must not go on; its browser ends with it.
     const kill = () => program.kill("SIGKILL");
     process.once("exit", kill);
     program.once("exit", () => process.off("exit", kill));
@@ -99,7 +99,7 @@ export class RunningWorkbench {
     }
   }
 
-  /** Takes hold of the page again, after the window got another one. */
+  /** Connects to the page again after the application has opened another window. */
   async drive(): Promise<void> {
     await this.#driven?.close();
     this.#driven = await driveWorkbench(join(this.#folder, "user"));
@@ -128,10 +128,18 @@ export class RunningWorkbench {
     await this.write(request);
   }
 
-  /** Writes into the console, where the keyboard is whenever nothing else was chosen. */
+  /** Types into the console, which has the focus unless something else was clicked. */
   async write(text: string): Promise<void> {
     await this.page.keyboard.type(text);
     await this.page.keyboard.press("Enter");
+  }
+
+  /** What the page has kept so far, in one text. */
+  kept(): string {
+    const folder = join(this.store, "windows");
+    return readdirSync(folder)
+      .map((name) => readFileSync(join(folder, name), "utf8"))
+      .join("");
   }
 
   get timeline(): Locator {
@@ -143,7 +151,7 @@ export class RunningWorkbench {
     await this.timeline.getByText(text).first().waitFor();
   }
 
-  /** A card by its heading, once it listens. */
+  /** A card by its heading, once it takes clicks. */
   async card(name: RegExp): Promise<Locator> {
     const card = this.page.getByRole("group", { name });
     await card.waitFor();

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { lstatSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { readJsonResult, withJsonFileLock, writeJson } from "../../host/state/json-file.ts";
-import { ensureDir, storeRoot } from "../../host/state/state-directory.ts";
+import { ensureDir, storeRoot, writeFailure } from "../../host/state/state-directory.ts";
 import {
   applyWhiteboardOperations,
   emptyWhiteboard,
@@ -15,14 +15,14 @@ import {
   WhiteboardError,
 } from "../../shared/whiteboard/whiteboard-document.ts";
 
-/** Throws to keep a change from being written. */
+/** Throws when the change must not be written. */
 type Authorize = () => unknown;
 
 export type WhiteboardStore = ReturnType<typeof createWhiteboardStore>;
 
 /**
- * The boards of all sessions, a file for each. Who changes one names the revision that they saw, and is refused when
- * somebody else was faster. A board that can't be understood is never written over.
+ * The boards of all sessions, each in a file. A change names the revision that its author saw, and is refused when
+ * the board has changed since. A board that can't be understood is never written over.
  */
 export function createWhiteboardStore({
   root = storeRoot,
@@ -63,7 +63,7 @@ export function createWhiteboardStore({
       if (board.revision !== expected) throw new WhiteboardError("conflict");
       const next = edit(board);
       authorize();
-      if (!writeJson(locate(sessionId), next, version)) throw new WhiteboardError("storage");
+      if (!writeJson(locate(sessionId), next, version)) throw notSaved();
       return next;
     });
   }
@@ -94,17 +94,20 @@ export function createWhiteboardStore({
     },
 
     /**
-     * The other session begins with the same board, at the revision that its agent knows. Answers whether there is
-     * one.
+     * Gives another session a copy of the board, at the revision that its agent knows. Answers whether there is a
+     * board.
      */
     copyWhiteboard(from: string, to: string): boolean {
       const { board } = read(from);
       if (board.revision === 0) return false;
-      if (!writeJson(locate(to), { ...board, sessionId: to }, null)) throw new WhiteboardError("storage");
+      if (!writeJson(locate(to), { ...board, sessionId: to }, null)) throw notSaved();
       return true;
     },
   };
 }
+
+const notSaved = () =>
+  new WhiteboardError("storage", writeFailure(new WhiteboardError("storage").message).message);
 
 function storedBoard(value: unknown): WhiteboardDocument | undefined {
   try {

@@ -11,11 +11,11 @@ test("agent and person draw on one board in turn", async () => {
   const { page } = workbench;
   const board = page.getByRole("complementary", { name: "Quadro" });
   await workbench.begin("desenhe Carrinho -> Total");
-  // It opens by itself.
+  // The board opens by itself.
   await board.getByText("Total", { exact: true }).waitFor();
 
   await board.getByRole("button", { name: "Escrever uma nota" }).click();
-  // As it comes out of a document, with a character that nobody sees.
+  // Text pasted from a document, with an invisible character.
   await page.keyboard.insertText("Falta o \f**frete**.");
   await board.getByRole("button", { name: "Salvar" }).click();
   await board.getByText("Falta o frete.").waitFor();
@@ -27,7 +27,7 @@ test("agent and person draw on one board in turn", async () => {
 
   await board.getByRole("button", { name: "Escrever uma nota" }).click();
   await page.keyboard.insertText("E o cupom?");
-  await expect.poll(() => page.evaluate("JSON.stringify(localStorage)")).toContain("E o cupom?");
+  await expect.poll(() => workbench.kept()).toContain("E o cupom?");
   await workbench.end();
   await workbench.open();
   const again = workbench.page.getByRole("complementary", { name: "Quadro" });

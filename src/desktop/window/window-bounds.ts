@@ -9,7 +9,7 @@ export const MIN_HEIGHT = 600;
 const USUAL_WIDTH = 1360;
 const USUAL_HEIGHT = 900;
 
-/** Where the window stood last time, or the usual size when that can't be told or is on no display. */
+/** The window's last place, or the default size when that is unknown or on no display. */
 export function readWindowBounds(folder: string, workAreas: Rect[]): WindowOptions["bounds"] {
   const saved = readSaved(folder);
   const { x, y, width, height } = saved ?? {};
@@ -19,11 +19,11 @@ export function readWindowBounds(folder: string, workAreas: Rect[]): WindowOptio
     return { ...(isFiniteNumber(x) && { x }), ...(isFiniteNumber(y) && { y }), ...size };
   }
   const bounds = { x, y, ...size };
-  const reached = workAreas.filter((area) => overlaps(bounds, area));
+  const reached = workAreas.filter((area) => seenOn(bounds, area) > 0);
   return reached.length > 0 ? fitted(bounds, reached) : usualBounds(workAreas);
 }
 
-/** On a small display the usual size would leave the lower part, where one writes, out of sight. */
+/** The default size, limited on small displays so that the console at the bottom stays visible. */
 function usualBounds([area]: Rect[]): WindowOptions["bounds"] {
   return {
     width: Math.min(USUAL_WIDTH, area?.width ?? USUAL_WIDTH),
@@ -50,27 +50,27 @@ function readSaved(folder: string): Record<string, unknown> | null {
   }
 }
 
-/** Those that only touch don't. */
-function overlaps(one: Rect, other: Rect): boolean {
-  return (
-    one.x + one.width > other.x &&
-    one.x < other.x + other.width &&
-    one.y + one.height > other.y &&
-    one.y < other.y + other.height
-  );
+/** The part of a window on a display, in pixels. */
+function seenOn(window: Rect, display: Rect): number {
+  const width = Math.min(window.x + window.width, display.x + display.width) - Math.max(window.x, display.x);
+  const height =
+    Math.min(window.y + window.height, display.y + display.height) - Math.max(window.y, display.y);
+  return Math.max(0, width) * Math.max(0, height);
 }
 
-/** Without the large display that it stood on, the window's buttons and the console would be out of sight. */
+/**
+ * Moves a window into view, for instance when the large display on which it was is missing. It may cover several
+ * displays as long as all of it is visible.
+ */
 function fitted(bounds: Rect, areas: Rect[]): Rect {
-  const left = Math.min(...areas.map(({ x }) => x));
-  const top = Math.min(...areas.map(({ y }) => y));
-  const right = Math.max(...areas.map(({ x, width }) => x + width));
-  const bottom = Math.max(...areas.map(({ y, height }) => y + height));
-  const width = Math.min(bounds.width, right - left);
-  const height = Math.min(bounds.height, bottom - top);
+  const [area] = areas.toSorted((one, other) => seenOn(bounds, other) - seenOn(bounds, one));
+  const seen = areas.reduce((sum, one) => sum + seenOn(bounds, one), 0);
+  if (!area || seen >= bounds.width * bounds.height) return bounds;
+  const width = Math.min(bounds.width, area.width);
+  const height = Math.min(bounds.height, area.height);
   return {
-    x: Math.max(left, Math.min(bounds.x, right - width)),
-    y: Math.max(top, Math.min(bounds.y, bottom - height)),
+    x: Math.max(area.x, Math.min(bounds.x, area.x + area.width - width)),
+    y: Math.max(area.y, Math.min(bounds.y, area.y + area.height - height)),
     width,
     height,
   };

@@ -38,13 +38,27 @@ test.each<[string, object]>([
 
 test.each([
   { x: 0, y: 24, width: 1280, height: 776 },
-  // A usual display at 200 %.
+  // A common display at 200 %.
   { x: 0, y: 0, width: 960, height: 540 },
 ])("the first window and a saved one fit a small display", (small) => {
   const { width, height } = small;
   expect(readWindowBounds(root, [small])).toEqual({ width, height });
   writeFileSync(join(root, "window-bounds.json"), '{"x":0,"y":0,"width":1360,"height":900}');
   expect(readWindowBounds(root, [small])).toEqual(small);
+});
+
+test("a window lies over two displays only as long as all of it is seen", () => {
+  const displays = [
+    { x: 0, y: 0, width: 1280, height: 800 },
+    { x: 1280, y: 0, width: 1280, height: 960 },
+  ];
+  const open = (bounds: object) => {
+    writeFileSync(join(root, "window-bounds.json"), JSON.stringify(bounds));
+    return readWindowBounds(root, displays);
+  };
+  const over = { x: 100, y: 50, width: 2000, height: 700 };
+  expect(open(over)).toEqual(over);
+  expect(open({ x: 20, y: 20, width: 1500, height: 900 })).toEqual(displays[0]);
 });
 
 const usual = { webLinkDestination: "system", devLinkDestination: "built-in" } as const;

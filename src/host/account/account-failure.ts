@@ -13,10 +13,10 @@ type AccountFailureCode =
   | "session-validation-failed"
   | "invalid-session-response";
 
-/** A sign-in or a check that the gateway's account service did not grant. */
+/** A failed sign-in, or a failed check by the gateway's account service. */
 export class AccountError extends Error {
   readonly code: AccountFailureCode;
-  /** What the server said about its refusal, already cut. */
+  /** The server's reason, shortened. */
   readonly detail: string;
 
   constructor(code: AccountFailureCode, detail = "") {
@@ -26,10 +26,10 @@ export class AccountError extends Error {
   }
 }
 
-/** A newer operation took over; never shown. */
+/** Thrown when a newer operation has taken over; never shown. */
 export class Superseded extends Error {}
 
-/** What a person reads when a sign-in failed. */
+/** The message for a failed sign-in. */
 export function signInMessage(failure: unknown): string {
   const { code, detail } = failure instanceof AccountError ? failure : { code: null, detail: "" };
   const said = detail && ` ${t("O servidor respondeu:", "The server answered:")} ${detail}`;
@@ -67,14 +67,13 @@ function signInText(code: AccountFailureCode | null): string {
   }
 }
 
-export function signInFailureKind(failure: unknown): "expired-code" | "denied" | "network" | "generic" {
+export function signInFailureKind(failure: unknown): "expired-code" | "denied" | "generic" {
   const code = failure instanceof AccountError ? failure.code : null;
   if (code === "expired") return "expired-code";
-  if (code === "access-denied") return "denied";
-  return code === "network" ? "network" : "generic";
+  return code === "access-denied" ? "denied" : "generic";
 }
 
-/** What a person reads when the stored session could not be confirmed. */
+/** The message when the stored session could not be confirmed. */
 export function sessionCheckMessage(failure: unknown): string {
   switch (failure instanceof AccountError ? failure.code : null) {
     case "invalid-server-url":
@@ -93,7 +92,7 @@ export function sessionCheckMessage(failure: unknown): string {
   }
 }
 
-/** Whether the server no longer knows the session, and not merely could not say. */
+/** Whether the server no longer knows the session; false when it could not answer. */
 export const endsSession = (failure: unknown): boolean =>
   failure instanceof AccountError &&
   (failure.code === "unauthorized" || failure.code === "invalid-session-response");

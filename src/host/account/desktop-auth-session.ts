@@ -1,4 +1,4 @@
-import { type DesktopAuthState, IDLE_AUTH_STATE } from "../../shared/account/auth-state.ts";
+import type { DesktopAuthState } from "../../shared/account/auth-state.ts";
 import { productName } from "../../shared/brand/brand-record.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import type { DesktopSettings, SessionUser } from "../../shared/settings/settings.ts";
@@ -34,11 +34,11 @@ const SANDBOX_SCOPES = "read:sandbox write:sandbox";
 
 type DesktopSessionCheck = { ok: true; user: SessionUser } | { ok: false; failure: { message: string } };
 
-/** The account session of the workbench window, over the desktop's view of the settings. */
+/** The account of this process: signs in and out, and checks the stored session with the gateway. */
 export class DesktopAuthSession {
   readonly #dependencies: AuthDependencies;
-  readonly #signIn = new SignInState<DesktopAuthState>(IDLE_AUTH_STATE);
-  /** The stored cookie that this process has confirmed with the gateway. */
+  readonly #signIn = new SignInState();
+  /** The stored cookie that the gateway has confirmed to this process. */
   #validated: CredentialExpectation | null = null;
   #handlingExpiry = false;
   #backgroundCheck: { expected: CredentialExpectation; done: Promise<void> } | null = null;
@@ -63,9 +63,8 @@ export class DesktopAuthSession {
   }
 
   /**
-   * Confirms a cookie found on disk, and tries again every 30 seconds until the server has said something: what belongs
-   * to the account is out of reach until then. Also asked at every focus of the window, so callers share the check under
-   * way. Never fails.
+   * Confirms a stored cookie, and tries again every 30 seconds until the server has answered, since the account's
+   * data is unavailable until then. Called at every focus of the window, so calls share a running check. Never fails.
    */
   async refreshPersistedSession(): Promise<void> {
     try {
@@ -78,7 +77,7 @@ export class DesktopAuthSession {
         if (sameExpectation(running.expected, expected)) return;
       }
     } catch {
-      // Settings that can't be read are reported by whoever needs them.
+      // Unreadable settings are reported by the code that needs them.
     }
   }
 
@@ -110,7 +109,6 @@ export class DesktopAuthSession {
     try {
       const { origin, cookieHeader, user } = await signInWithDevice(before.baseUrl, {
         ...this.#dependencies,
-        strict: false,
         scope: SANDBOX_SCOPES,
         pageOverride: before.verificationUrlOverride,
         assertCurrent: () => this.#signIn.assertCurrent(attempt),
@@ -118,7 +116,7 @@ export class DesktopAuthSession {
           this.#signIn.pageUrl = page.url;
           this.#signIn.publish({ userCode, verificationUrl: page.displayUrl });
         },
-        // Where no browser opens, the code and the address stay in sight: one can go there by oneself.
+        // When no browser opens, the code and the address stay visible, so that the person can open it elsewhere.
         openExternal: async () => {
           this.reopenVerificationPage();
           return true;
@@ -131,17 +129,13 @@ export class DesktopAuthSession {
       this.#publishCredentialChange();
     } catch (failure) {
       if (failure instanceof Superseded || attempt !== this.#signIn.attempt) return;
-      const kind = signInFailureKind(failure);
-      this.#signIn.publish({
-        ...AT_REST,
-        error: signInMessage(failure),
-        errorKind: kind === "network" ? "generic" : kind,
-      });
+      const error = signInMessage(failure);
+      this.#signIn.publish({ ...AT_REST, error, errorKind: signInFailureKind(failure) });
       log("auth", "O fluxo de código do dispositivo falhou.");
     }
   }
 
-  /** Opens the page of the attempt on screen again; starts nothing. */
+  /** Opens the page of the present sign-in again, without starting another. */
   reopenVerificationPage(): void {
     const { pageUrl, attempt } = this.#signIn;
     if (!this.#signIn.current.signingIn || !pageUrl) return;
@@ -158,7 +152,7 @@ export class DesktopAuthSession {
     this.#signIn.publish(AT_REST);
   }
 
-  /** Asks the gateway whose the stored session is. A base URL that is not the saved one is never asked. */
+  /** Asks the gateway for the stored session's account. An address that is not the saved one is never asked. */
   async checkSession(baseUrl = ""): Promise<DesktopSessionCheck> {
     const settings = getDesktopSettings();
     const cookie = settings.sessionCookieHeader.trim();
@@ -177,12 +171,12 @@ export class DesktopAuthSession {
     }
     const expected = desktopCredentialExpectation(settings);
     if (expected.fingerprint === null) {
-      // The cookie belongs to another gateway than the one that is set.
+      // The cookie belongs to another gateway than the present one.
       if (clearDesktopCredential(expected)) this.#publishCleared(sessionExpiredText());
       return failed(sessionExpiredText());
     }
     try {
-      const fresh = await fetchSessionUser(this.#client, sessionOriginFor(base) ?? base, cookie);
+      const fresh = await fetchSessionUser(this.#dependencies.fetch, sessionOriginFor(base) ?? base, cookie);
       const user = retainKnownScopeNames(fresh, settings.sessionUser);
       const stored = getDesktopSettings();
       const sameUser = sameSessionUser(stored.sessionUser, user);
@@ -200,7 +194,7 @@ export class DesktopAuthSession {
     }
   }
 
-  /** Signs out here first, then tells the gateway. Fails when the credential can't be removed. */
+  /** Removes the credential, then tells the gateway. Fails when it can't be removed. */
   async signOut(): Promise<void> {
     if (this.#signIn.current.signingIn) this.cancelSignIn();
     else this.#signIn.supersede();
@@ -210,20 +204,20 @@ export class DesktopAuthSession {
     const expected = desktopCredentialExpectation(settings);
     if (!clearDesktopCredential(expected)) {
       const isStillThere = sameExpectation(desktopCredentialExpectation(getDesktopSettings()), expected);
-      // Otherwise another one took its place, and that one stays.
+      // Another credential has replaced it, and stays.
       if (isStillThere) throw unwritableSettings();
       return;
     }
     this.#publishCleared();
     const origin = sessionOriginFor(expected.baseUrl);
     if (cookie && expected.fingerprint !== null && origin !== null) {
-      await endSession(this.#client, origin, cookie);
+      await endSession(this.#dependencies.fetch, origin, cookie);
     }
   }
 
-  /** The gateway refused this credential: it is removed if it is still the one in force. */
+  /** Removes a credential that the gateway has refused, unless another has replaced it. */
   markExpired(against: CredentialExpectation): void {
-    // Listeners run while this publishes, and may report the same refusal again.
+    // Listeners run during this call and may report the same refusal again.
     if (this.#handlingExpiry) return;
     const settings = getDesktopSettings();
     if (!sameExpectation(desktopCredentialExpectation(settings), against)) return;
@@ -237,8 +231,9 @@ export class DesktopAuthSession {
     }
   }
 
-  /** Tells everybody of a credential that was changed here, as by an API key that was saved. */
+  /** Tells the listeners that the settings have another credential, and ends a sign-in in progress. */
   credentialChanged(): void {
+    this.#signIn.supersede();
     this.#forgetOtherSession(getDesktopSettings());
     this.#publishCredentialChange();
   }
@@ -256,15 +251,11 @@ export class DesktopAuthSession {
   #forgetOtherSession(settings: DesktopSettings): void {
     if (!sameExpectation(sessionExpectation(settings), this.#validated)) this.#validated = null;
   }
-
-  get #client() {
-    return { fetch: this.#dependencies.fetch, strict: false };
-  }
 }
 
 const failed = (message: string): DesktopSessionCheck => ({ ok: false, failure: { message } });
 
-/** The stored session as long as it is the credential in force; null for an API key. */
+/** The stored session if it is the credential in force; null for an API key. */
 function sessionExpectation(settings: DesktopSettings): CredentialExpectation | null {
   if (settings.sessionCookieHeader.trim() === "") return null;
   const expected = desktopCredentialExpectation(settings);

@@ -8,33 +8,29 @@ import {
   type DeviceAuthorization,
 } from "../gateway/authorization-page.ts";
 import { sessionOriginFor } from "../gateway/url-safety.ts";
-import { textWithin } from "../settings/session-user.ts";
 import { AccountError } from "./account-failure.ts";
 import {
   type AccountAnswer,
-  type AccountClient,
   accountUrl,
   askAccountService,
+  type Fetch,
   fetchSessionUser,
   sessionCookieHeader,
 } from "./account-service.ts";
 
-const MAX_DEVICE_CODE = 4096;
-const MAX_USER_CODE = 128;
-const MAX_URI = 2048;
-const MAX_TOKEN = 16_384;
 const MAX_REFUSAL = 200;
 
-interface DeviceGrant extends AccountClient {
+interface DeviceGrant {
+  fetch: Fetch;
   sleep(milliseconds: number): Promise<void>;
   now(): number;
-  /** Asked for with the code, and done without when the server doesn't know them. */
+  /** Requested together with the code; left out if the server does not know it. */
   scope?: string;
-  /** A page of the user's own in place of the server's. */
+  /** The person's own page to use instead of the server's. */
   pageOverride?: string;
-  /** Fails once a newer operation has taken over. */
+  /** Throws when a newer operation has taken over. */
   assertCurrent(): void;
-  /** Shows the code that the person compares or types. */
+  /** Shows the code that the person has to compare or type. */
   show(userCode: string, page: AuthorizationPage): void;
   openExternal(url: string): Promise<boolean>;
 }
@@ -45,7 +41,7 @@ interface SignedInSession {
   user: SessionUser;
 }
 
-/** Signs in by a code that a person confirms in the browser (RFC 8628). Fails with an `AccountError`. */
+/** Signs in with a code that the person confirms in the browser (RFC 8628). Fails with an `AccountError`. */
 export async function signInWithDevice(baseUrl: string, grant: DeviceGrant): Promise<SignedInSession> {
   const origin = sessionOriginFor(baseUrl);
   if (origin === null) throw new AccountError("invalid-server-url");
@@ -59,7 +55,7 @@ export async function signInWithDevice(baseUrl: string, grant: DeviceGrant): Pro
   const cookieHeader = sessionCookieHeader(origin, await pollForToken(device, origin, grant));
   grant.assertCurrent();
   if (cookieHeader === null) throw new AccountError("token-rejected");
-  const user = await fetchSessionUser(grant, origin, cookieHeader);
+  const user = await fetchSessionUser(grant.fetch, origin, cookieHeader);
   grant.assertCurrent();
   return { origin, cookieHeader, user };
 }
@@ -78,10 +74,10 @@ async function requestDeviceCode(origin: string, grant: DeviceGrant): Promise<De
   if (!answer.ok) throw new AccountError("device-authorization-rejected", refusalOf(answer));
 
   const body = asRecord(answer.body);
-  const deviceCode = bounded(grant, body?.device_code, MAX_DEVICE_CODE);
-  const userCode = bounded(grant, body?.user_code, MAX_USER_CODE);
-  const verificationUri = bounded(grant, body?.verification_uri, MAX_URI);
-  const verificationUriComplete = bounded(grant, body?.verification_uri_complete, MAX_URI);
+  const deviceCode = asString(body?.device_code);
+  const userCode = asString(body?.user_code);
+  const verificationUri = asString(body?.verification_uri);
+  const verificationUriComplete = asString(body?.verification_uri_complete);
   const expiresIn = asNumber(body?.expires_in);
   const interval = asNumber(body?.interval);
   if (
@@ -97,13 +93,13 @@ async function requestDeviceCode(origin: string, grant: DeviceGrant): Promise<De
   return { deviceCode, userCode, verificationUri, verificationUriComplete, expiresIn, interval };
 }
 
-/** What the server said about its refusal. */
+/** The server's reason for a refusal. */
 function refusalOf({ body }: AccountAnswer): string {
   const { error, error_description } = asRecord(body) ?? {};
   return [error, error_description].flatMap((part) => asString(part)?.slice(0, MAX_REFUSAL) ?? []).join(": ");
 }
 
-/** Asks until the person has decided or the code has run out, and answers what the session is presented with. */
+/** Polls until the person has decided or the code has expired; answers the session's token. */
 async function pollForToken(
   device: DeviceAuthorization,
   origin: string,
@@ -111,6 +107,7 @@ async function pollForToken(
 ): Promise<string> {
   const deadline = grant.now() + within(device.expiresIn, 60, 1800) * 1000;
   let interval = within(device.interval, 1, 60);
+  /** The milliseconds until the code expires; throws once it has. */
   const remaining = () => {
     grant.assertCurrent();
     const left = deadline - grant.now();
@@ -119,9 +116,8 @@ async function pollForToken(
   };
   for (;;) {
     await grant.sleep(Math.min(interval * 1000, remaining()));
-    const left = remaining();
-    const answer = await requestDeviceToken(device, origin, grant, grant.strict ? left : undefined);
-    if (grant.strict) remaining();
+    remaining();
+    const answer = await requestDeviceToken(device, origin, grant);
     if (answer.token) return answer.token;
     if (answer.slowDown) interval = Math.min(interval + 5, 60);
   }
@@ -131,21 +127,15 @@ async function requestDeviceToken(
   { deviceCode }: DeviceAuthorization,
   origin: string,
   grant: DeviceGrant,
-  timeoutMs: number | undefined,
 ): Promise<{ token?: string; slowDown?: boolean }> {
-  const answer = await post(
-    grant,
-    accountUrl(origin, "device/token"),
-    {
-      grant_type: "urn:ietf:params:oauth:grant-type:device_code",
-      device_code: deviceCode,
-      client_id: brand().gateway.clientId,
-    },
-    timeoutMs,
-  );
+  const answer = await post(grant, accountUrl(origin, "device/token"), {
+    grant_type: "urn:ietf:params:oauth:grant-type:device_code",
+    device_code: deviceCode,
+    client_id: brand().gateway.clientId,
+  });
   const body = asRecord(answer.body);
-  const accessToken = answer.ok && bounded(grant, body?.access_token, MAX_TOKEN);
-  if (accessToken) return { token: bounded(grant, body?.session_cookie, MAX_TOKEN) || accessToken };
+  const accessToken = answer.ok && asString(body?.access_token);
+  if (accessToken) return { token: asString(body?.session_cookie) ?? accessToken };
   switch (body?.error) {
     case "authorization_pending":
       return {};
@@ -161,22 +151,18 @@ async function requestDeviceToken(
 }
 
 async function post(
-  client: AccountClient,
+  { fetch }: DeviceGrant,
   url: string,
   body: Record<string, string | undefined>,
-  timeoutMs?: number,
 ): Promise<AccountAnswer> {
   const options = {
     method: "POST",
     headers: { "content-type": "application/json" },
     body: JSON.stringify(body),
   };
-  const answer = await askAccountService(client, url, options, timeoutMs);
+  const answer = await askAccountService(fetch, url, options);
   if (!answer) throw new AccountError("network");
   return answer;
 }
-
-const bounded = (client: AccountClient, value: unknown, max: number) =>
-  textWithin(value, client.strict ? max : Number.POSITIVE_INFINITY);
 
 const within = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);

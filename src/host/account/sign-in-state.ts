@@ -1,39 +1,34 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import type { DesktopAuthState } from "../../shared/account/auth-state.ts";
+import { type DesktopAuthState, IDLE_AUTH_STATE } from "../../shared/account/auth-state.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
+import { boundedFetch } from "../http/bounded-fetch.ts";
 import { Superseded } from "./account-failure.ts";
 import type { Fetch } from "./account-service.ts";
 
-type Progress = Omit<DesktopAuthState, "errorKind">;
-
-/** What a sign-in shows, who listens to it, and which attempt is the current one. */
-export class SignInState<State extends Progress> {
-  /** The page of the attempt on screen, in the form that the browser opens; "" outside of one. */
+/** The state of a sign-in, its listeners, and the number of the present attempt. */
+export class SignInState {
+  /** The page of the present attempt in the form that the browser opens; "" when there is none. */
   pageUrl = "";
-  #current: State;
+  #current = IDLE_AUTH_STATE;
   #attempt = 0;
-  readonly #listeners = new Set<(state: State) => void>();
+  readonly #listeners = new Set<(state: DesktopAuthState) => void>();
 
-  constructor(initial: State) {
-    this.#current = initial;
-  }
-
-  get current(): Readonly<State> {
+  get current(): Readonly<DesktopAuthState> {
     return this.#current;
   }
 
-  snapshot(): State {
+  snapshot(): DesktopAuthState {
     return structuredClone(this.#current);
   }
 
-  onChange(listener: (state: State) => void): () => void {
+  onChange(listener: (state: DesktopAuthState) => void): () => void {
     this.#listeners.add(listener);
     return () => this.#listeners.delete(listener);
   }
 
-  /** Listeners are called at once, and may call back in. The fault of one reaches neither the others nor the caller. */
-  publish(patch: Partial<State>): void {
+  /** Calls all listeners at once; they may call back. An error in one reaches neither the others nor the caller. */
+  publish(patch: Partial<DesktopAuthState>): void {
     if (patch.signingIn === false) this.pageUrl = "";
     this.#current = { ...this.#current, ...patch };
     const shown = this.snapshot();
@@ -46,7 +41,7 @@ export class SignInState<State extends Progress> {
     }
   }
 
-  /** Overtakes every attempt and check under way. */
+  /** Starts a new attempt, which makes all earlier ones and checks invalid. */
   supersede(): number {
     this.pageUrl = "";
     this.#attempt++;
@@ -62,11 +57,11 @@ export class SignInState<State extends Progress> {
   }
 }
 
-/** The fields of a sign-in that is not under way and did not fail. */
+/** The fields when no sign-in is in progress or failed. */
 export const AT_REST = { signingIn: false, userCode: "", verificationUrl: "", error: null, errorKind: null };
 
 export interface AuthDependencies {
-  /** True when a browser took the page. */
+  /** True when a browser has opened the page. */
   openExternal(url: string): Promise<boolean>;
   fetch: Fetch;
   sleep(milliseconds: number): Promise<void>;
@@ -75,7 +70,7 @@ export interface AuthDependencies {
 
 export const defaultAuthDependencies: AuthDependencies = {
   openExternal: async () => false,
-  fetch: (url, options) => fetch(url, options),
+  fetch: boundedFetch,
   sleep: (milliseconds) => sleep(milliseconds, undefined, { ref: false }),
   now: Date.now,
 };

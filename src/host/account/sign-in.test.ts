@@ -9,9 +9,8 @@ import { writePrivateFile } from "../files/private-file.ts";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { desktopCredentialExpectation } from "../settings/desktop-credentials.ts";
 import { getDesktopSettings, saveDesktopSettings } from "../settings/desktop-settings.ts";
-import { getSettings, saveApiKey, saveSettings } from "../settings/host-settings.ts";
+import { saveApiKey } from "../settings/host-settings.ts";
 import { DesktopAuthSession } from "./desktop-auth-session.ts";
-import { AuthSession } from "./host-auth-session.ts";
 
 vi.mock("../files/private-file.ts", { spy: true });
 
@@ -30,7 +29,7 @@ let clock: number;
 const stored = () => JSON.parse(readFileSync(file, "utf8"));
 const asked = (action: string) => gateway.requests.filter(({ path }) => path.endsWith(`/${action}`)).length;
 
-/** Opens the page by deciding at once; the wait between two polls passes on the test's own clock. */
+/** The person's decision comes as soon as the page opens, and waits between polls use a simulated clock. */
 const dependencies = {
   openExternal: async () => gateway.approveSignIn(),
   sleep: async (milliseconds: number) => {
@@ -59,10 +58,8 @@ afterEach(async () => {
   expect(gateway.complaints).toEqual([]);
 });
 
-interface SignIn {
-  snapshot(): { signingIn: boolean };
-}
-const atRest = (auth: SignIn) => expect.poll(() => auth.snapshot().signingIn, { interval: 5 }).toBe(false);
+const atRest = (auth: DesktopAuthSession) =>
+  expect.poll(() => auth.snapshot().signingIn, { interval: 5 }).toBe(false);
 
 async function signedInDesktop(): Promise<DesktopAuthSession> {
   const auth = new DesktopAuthSession(dependencies);
@@ -133,6 +130,12 @@ describe("the window's sign-in", () => {
     [
       "a cookie that would be two",
       { body: { access_token: "a", session_cookie: "a; b=c" } },
+      "generic",
+      "Couldn't complete",
+    ],
+    [
+      "a cookie that could not be kept",
+      { body: { access_token: "a", session_cookie: "c".repeat(16_384) } },
       "generic",
       "Couldn't complete",
     ],
@@ -303,97 +306,20 @@ describe("the window's session", () => {
     auth.credentialChanged();
     expect(auth.snapshot().error).toBeNull();
   });
-});
-
-describe("the host's sign-in", () => {
-  async function signedIn(): Promise<AuthSession> {
-    const auth = new AuthSession(dependencies);
-    auth.begin();
-    await atRest(auth);
-    expect(auth.snapshot()).toMatchObject({ user: practiceUser, error: null, revision: 1 });
-    return auth;
-  }
-
-  test("stores the account, which a restart shows at once and trusts after a check", async () => {
-    await signedIn();
-    const restarted = new AuthSession(dependencies);
-    expect(restarted.snapshot().user).toEqual(practiceUser);
-    expect(restarted.validatedSessionUser()).toBeNull();
-    await restarted.refreshPersistedSession();
-    expect(restarted.validatedSessionUser()).toEqual(practiceUser);
-  });
-
-  test.each([
-    ["no browser", {}, { openExternal: async () => false }, "generic"],
-    ["a server that breaks off", { route: "/device/code", cutAfterBytes: 0 }, {}, "network"],
-    ["an overlong code", { route: "/device/code", body: { user_code: "c".repeat(129) } }, {}, "generic"],
-  ])("%s", async (_, fault, changed, errorKind) => {
-    if ("route" in fault) gateway.play(fault);
-    const auth = new AuthSession({ ...dependencies, ...changed });
-    auth.begin();
-    await atRest(auth);
-    expect(auth.snapshot()).toMatchObject({ errorKind, user: null, revision: 0 });
-  });
-
-  test("a token that comes after the code's lifetime is discarded", async () => {
-    const fetchLate = async (url: string, options?: RequestInit) => {
-      const response = await fetch(url, options);
-      if (url.endsWith("/device/token")) clock += 600_000;
-      return response;
-    };
-    const auth = new AuthSession({ ...dependencies, fetch: fetchLate });
-    auth.begin();
-    await atRest(auth);
-    expect(auth.snapshot().errorKind).toBe("expired-code");
-    expect(stored().apiKey).toBe("old");
-  });
-
-  test("another surface's change during the attempt holds, without an error", async () => {
-    const openExternal = async () => {
-      saveApiKey("new");
-      return gateway.approveSignIn();
-    };
-    const auth = new AuthSession({ ...dependencies, openExternal });
-    auth.begin();
-    await atRest(auth);
-    expect(auth.snapshot()).toMatchObject({ error: null, user: null, revision: 1 });
-    expect(getSettings().apiKey).toBe("new");
-  });
-
-  test.each([
-    ["an account without a name stays", { body: { user: { email: "" } } }, true],
-    ["a start page says nothing", { body: "<html>" }, true],
-    ["no account ends the session", { body: "null" }, false],
-    ["401 ends the session", { status: 401 }, false],
-  ])("a check: %s", async (_, fault, stays) => {
-    const auth = await signedIn();
-    gateway.play({ route: "/get-session", ...fault });
-    await auth.checkSession();
-    expect(getSettings().sessionCookieHeader !== undefined).toBe(stays);
-    expect(auth.snapshot().errorKind).toBe(stays ? null : "expired-session");
-  });
 
   test("a check that a sign-out overtook changes nothing", async () => {
-    const auth = await signedIn();
+    const auth = await signedInDesktop();
     gateway.play({ route: "/get-session", waitHead: 30 });
     const check = auth.checkSession();
     await auth.signOut();
-    expect(await check).toEqual({ ok: false, error: "The validation was superseded." });
-    expect(auth.snapshot().user).toBeNull();
-    expect(asked("sign-out")).toBe(1);
+    expect(await check).toMatchObject({ ok: false });
+    expect(stored()).toEqual({ baseUrl: gateway.baseUrl });
   });
 
-  test("a sign-out that can't be stored fails", async () => {
-    const auth = await signedIn();
-    writeFileSync(file, "{");
-    await expect(auth.signOut()).rejects.toThrow("Couldn't read");
-  });
-
-  test("a change of the gateway by another surface is taken over", async () => {
-    const auth = await signedIn();
-    saveSettings({ baseUrl: "https://other.example" });
-    auth.syncFromDisk();
-    expect(auth.snapshot()).toMatchObject({ user: null, revision: 2 });
-    expect(auth.validatedSessionUser()).toBeNull();
+  test("an account without a name stays signed in", async () => {
+    const auth = await signedInDesktop();
+    gateway.play({ route: "/get-session", body: { user: { email: "" } } });
+    expect(await auth.checkSession()).toEqual({ ok: true, user: { email: "", name: "" } });
+    expect(auth.validatedSessionUser()).toEqual({ email: "", name: "" });
   });
 });

@@ -1,3 +1,4 @@
+import { boundedFetch } from "../http/bounded-fetch.ts";
 import type { SendBatch } from "./event-delivery.ts";
 
 export interface AnalyticsConfig {
@@ -6,22 +7,26 @@ export interface AnalyticsConfig {
   captureKey: string;
 }
 
-/** Sends batches to the gateway. The capture key goes along, and no credential of anybody. */
+/** Sends batches to the gateway with the capture key, and without any account's credential. */
 export async function gatewayCapture({ serverURL, captureKey }: AnalyticsConfig): Promise<SendBatch> {
   // Only a build with a capture key ever needs the client.
-  const [{ ClientSDK }, { analyticsCapture }, { unwrapAsync }] = await Promise.all([
+  const [{ HTTPClient }, { ClientSDK }, { analyticsCapture }, { unwrapAsync }] = await Promise.all([
+    import("gateway-client/lib/http"),
     import("gateway-client/lib/client"),
     import("gateway-client/funcs/analyticsCapture"),
     import("gateway-client/lib/result"),
   ]);
-  const client = new ClientSDK({ serverURL: serverURL.trim() });
+  const client = new ClientSDK({
+    httpClient: new HTTPClient({ fetcher: boundedFetch }),
+    serverURL: serverURL.trim(),
+  });
   return ({ idempotencyKey, events }, signal) =>
     unwrapAsync(
       analyticsCapture(
         client,
         { analyticsCaptureKey: captureKey },
         { analyticsCaptureRequest: { idempotencyKey, events: [...events] } },
-        // Repeating is the queue's business: it knows how long it may take.
+        // The queue repeats requests itself, since it knows how much time is left.
         { retries: { strategy: "none" }, fetchOptions: { credentials: "omit", redirect: "error", signal } },
       ),
     );

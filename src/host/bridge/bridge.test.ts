@@ -67,8 +67,10 @@ test("a subsystem answers, hears and ends with the host, and may step in before 
   expect(await ask("agent/cancel", { sessionId: "planned" })).toEqual({ taken: true });
   await ask("agent/cancel", { sessionId: "mine" });
   expect(cancel.mock.calls).toEqual([["mine"]]);
-  bridge.sessionsChanged();
+  // The host may change the list very often.
+  for (let change = 0; change < 100; change++) bridge.sessionsChanged();
   expect(heard).toEqual(["sessions-changed"]);
+  await vi.waitFor(() => expect(heard).toHaveLength(2));
   expect(bridge.keepsAlive()).toBe(true);
   const ended = vi.spyOn(bridge.agent, "dispose");
   await bridge.dispose();
@@ -88,6 +90,23 @@ test("events reach the page and hold the agent until they are delivered, but for
   expect(bridge.event("theirs", event, "t")).toBeUndefined();
   bridge.adopted("draft", "theirs", "t");
   expect(push).not.toHaveBeenCalled();
+});
+
+test("a session that becomes another account's is told of for a moment more at most, and then in words alone", () => {
+  const { bridge, push } = startBridge();
+  vi.spyOn(performance, "now").mockReturnValue(1000);
+  const isTold = (event: AgentEvent) => {
+    push.mockClear();
+    bridge.event("mine", event, "t");
+    return push.mock.calls.length > 0;
+  };
+  const word: AgentEvent = { type: "assistant-delta", text: "a", partId: "p" };
+  expect(isTold(word)).toBe(true);
+  const shop = join(root, "shop");
+  store("sessions.json", { mine: { cwd: shop, title: "Mine", projectMemoryScopeId: "somebody" } });
+  expect(isTold(word)).toBe(true);
+  expect(isTold({ type: "error", message: "secret" })).toBe(false);
+  expect(isTold(word)).toBe(false);
 });
 
 test("a turn starts as the page asked, under an id of its own", async () => {

@@ -1,15 +1,15 @@
 import { randomUUID } from "node:crypto";
+import type { DesktopAuthState } from "../../shared/account/auth-state.ts";
 import { setLanguage, t } from "../../shared/language/ui-language.ts";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import { isAppMethod, isRequestMethod } from "../../shared/protocol/method-tables.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
-import type { SessionUser } from "../../shared/settings/settings.ts";
 import { notOfferedText } from "../../shared/shell-texts/not-offered.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { asRecord, asString, str } from "../../shared/text/json-values.ts";
 import { readBudgetSummary } from "../account/budget-cache.ts";
-import { AuthSession } from "../account/host-auth-session.ts";
+import { DesktopAuthSession } from "../account/desktop-auth-session.ts";
 import { AgentAnalytics } from "../analytics/agent-turns.ts";
 import { type AnalyticsSink, analyticsIdentityFromSessionUser, NOOP_ANALYTICS } from "../analytics/events.ts";
 import { SkillAnalyticsProvenance } from "../analytics/skill-provenance.ts";
@@ -31,10 +31,11 @@ import { nameKeeper, withSessionNames } from "../sessions/kept/session-names.ts"
 import { getEntry } from "../sessions/registry-store.ts";
 import { gatewayEndpoint } from "../settings/credential-provider.ts";
 import { getSettings, publicSettings } from "../settings/host-settings.ts";
+import { CalmNews } from "../streams/pace.ts";
 import type { BridgeServices } from "./bridge-services.ts";
 import { McpAppViews } from "./mcp-app-views.ts";
 import { modelsPush } from "./models-push.ts";
-import { accountRequests } from "./requests/account.ts";
+import { accountRequests, withAccount } from "./requests/account.ts";
 import { modelRequests } from "./requests/models.ts";
 import { projectMemoryHandlers } from "./requests/project-memory.ts";
 import { sessionRequests } from "./requests/sessions.ts";
@@ -44,27 +45,29 @@ import { workspaceRequests } from "./requests/workspace.ts";
 import type { Subsystem } from "./subsystem.ts";
 import { type ScheduledRunInput, TurnAdmission } from "./turn-admission.ts";
 
-/** Those that go into the session's folder, though the request doesn't name it. */
+/** Requests that use the session's folder without naming it. */
 const OPENING = new Set([
   ...["sessions/timeline", "sessions/delete", "agent/start", "agent/branch", "agent/rewind", "agent/compact"],
   ...["checkpoint/preview", "checkpoint/restore"],
 ]);
 
+/**
+ * How long a check of a session's accessibility stays valid for the words of an answer, of which hundreds arrive each
+ * second.
+ */
+const WORDS_ADMITTED_MS = 250;
+
 interface BridgeOptions {
-  auth?: AuthSession;
+  auth?: DesktopAuthSession;
   analytics?: AnalyticsSink;
-  /** The account that owns project memory; by default the one that `auth` has validated. */
-  validatedMemoryUser?: () => SessionUser | null;
-  /** Settles once it is known whether there is one. */
-  confirmMemoryUser?: () => Promise<unknown>;
-  /** What this program has beyond the host's own. */
+  /** The subsystems of this program, beyond the host's own. */
   subsystems?(host: BridgeServices): Subsystem[];
 }
 
-/** The host's request dispatcher, and the receiver of everything that the harnesses report. */
+/** Passes pages' requests to their handlers, and receives all events of the harnesses. */
 export class Bridge implements AgentSink, BridgeServices {
   readonly agent: HarnessRouter;
-  readonly auth: AuthSession;
+  readonly auth: DesktopAuthSession;
   readonly analytics: AnalyticsSink;
   readonly skills = new SkillAnalyticsProvenance();
   readonly #subsystems: readonly Subsystem[];
@@ -73,16 +76,23 @@ export class Bridge implements AgentSink, BridgeServices {
   readonly #turns: TurnAdmission;
   readonly #requests: Requests;
   readonly #stopAuth: () => void;
+  /** The time at which each session was last found accessible. */
+  readonly #admitted = new Map<string, number>();
+  /** The revision of the account whose models and budgets the pages show. */
+  #account: number;
+  /** Limited, since the host may change the list very often. */
+  readonly #sessionList = new CalmNews(() => this.#tellSessions());
 
-  /** `push` may answer a promise; for agent events the harness holds its child's output until it settles. */
+  /**
+   * `push` may answer a promise: while one for an agent's event is pending, the harness pauses that agent's output.
+   */
   constructor(push: (push: BridgePush) => unknown, options: BridgeOptions = {}) {
     this.#push = push;
     this.auth =
-      options.auth ?? new AuthSession({ openExternal: (url) => hostEnvironment().openExternal(url) });
+      options.auth ?? new DesktopAuthSession({ openExternal: (url) => hostEnvironment().openExternal(url) });
     this.analytics = options.analytics ?? NOOP_ANALYTICS;
     this.#turnAnalytics = new AgentAnalytics(this.analytics);
-    const memoryUser = options.validatedMemoryUser ?? (() => this.auth.validatedSessionUser());
-    const memoryAccount = projectMemoryAccountReader(memoryUser);
+    const memoryAccount = projectMemoryAccountReader(() => this.auth.validatedSessionUser());
     const joined = options.subsystems?.(this) ?? [];
     const carriedOut: AgentTools = Object.assign({}, ...joined.map(({ carriesOut }) => carriesOut));
     const governor = createPermissionGovernor();
@@ -90,7 +100,7 @@ export class Bridge implements AgentSink, BridgeServices {
     const keepers = [attachmentKeeper, nameKeeper, chapterKeeper, ...joinedKeepers];
     const engine = createHostEngine(this, {
       projectMemoryAccount: memoryAccount,
-      confirmAccount: options.confirmMemoryUser,
+      confirmAccount: () => this.auth.refreshPersistedSession(),
       governor,
       keepers,
       sessionTools: joined.flatMap(({ tools }) => tools ?? []),
@@ -121,15 +131,16 @@ export class Bridge implements AgentSink, BridgeServices {
     };
     this.#subsystems = [{ requests }, new McpAppViews(this.agent), ...joined];
     this.#requests = Object.assign({}, ...this.#subsystems.map((subsystem) => subsystem.requests));
-    this.#syncAnalyticsIdentity(this.auth.snapshot().user);
-    this.#stopAuth = this.auth.onChange((state) => this.#accountChanged(state));
+    this.#identifyAccount();
+    this.#account = this.auth.snapshot().revision;
+    this.#stopAuth = this.auth.onChange((state) => this.#signInChanged(state));
   }
 
   async start(): Promise<void> {
     for (const subsystem of this.#subsystems) await subsystem.start?.();
   }
 
-  /** Whether there is work that no window has to show. */
+  /** Whether work is in progress that needs no window. */
   keepsAlive(): boolean {
     return this.#subsystems.some((subsystem) => subsystem.keepsAlive?.());
   }
@@ -139,12 +150,12 @@ export class Bridge implements AgentSink, BridgeServices {
     return this.#subsystems.some((subsystem) => subsystem.servesFrame?.(address));
   }
 
-  /** The document that this page showed is gone. */
+  /** Called when the document in a page is gone. */
   leave(page: object): void {
     for (const subsystem of this.#subsystems) subsystem.leave?.(page);
   }
 
-  /** Carries out one request of a page, or of the host itself. */
+  /** Carries out a request from a page, or from the host itself. */
   async handle(method: string, raw: unknown, page: object = this): Promise<unknown> {
     setLanguage(getSettings().language);
     if (!isRequestMethod(method) && !isAppMethod(method)) {
@@ -163,9 +174,9 @@ export class Bridge implements AgentSink, BridgeServices {
   }
 
   event(key: string, event: AgentEvent, turnId: string): undefined | Promise<unknown> {
-    // That a run has ended tells nothing of it, and whoever shows it has to know.
+    // An end is also told for a withheld session: it reveals nothing, and the page would show it as running for ever.
     const isEnd = event.type === "done" || (event.type === "status" && event.status !== "running");
-    if (!isEnd && !this.#isAccessible(key)) return undefined;
+    if (!isEnd && !this.#admits(key, event)) return undefined;
     this.#turnAnalytics.event(key, event, turnId);
     return this.push({ kind: "agent-event", key, event, turnId }) as undefined | Promise<unknown>;
   }
@@ -181,15 +192,14 @@ export class Bridge implements AgentSink, BridgeServices {
     this.push({ kind: "session-adopted", draftId, sessionId, turnId });
   }
 
-  /** Tells the subsystems, then every page. */
+  /** Passes the message to the subsystems, then to every page. */
   push(push: BridgePush): unknown {
     for (const subsystem of this.#subsystems) subsystem.hear?.(push);
     return this.#push(push);
   }
 
   sessionsChanged(): void {
-    const sessions = withSessionNames(this.agent.list());
-    this.push({ kind: "sessions-changed", sessions, withheld: this.agent.countWithheld() });
+    this.#sessionList.tell();
   }
 
   continuation(sessionId: string, prompt: string, policy: ContinuationPolicy) {
@@ -211,7 +221,7 @@ export class Bridge implements AgentSink, BridgeServices {
 
   async refreshBudgets(force: boolean): Promise<void> {
     const summary = await readBudgetSummary(force);
-    // A failed read leaves the last meter; without a credential it is cleared.
+    // After a failed read the old budgets stay; without a credential they are cleared.
     if (summary || !gatewayEndpoint().credential) this.push({ kind: "budgets-changed", summary });
   }
 
@@ -225,41 +235,68 @@ export class Bridge implements AgentSink, BridgeServices {
     );
   }
 
-  /** A subsystem that fails to end, or takes its time, keeps none of the others from it. */
+  /** All subsystems end at the same time, so that a slow or failing one does not keep the others from it. */
   async dispose(): Promise<void> {
     const ended = this.#subsystems.map(async (subsystem) => subsystem.dispose?.());
     for (const result of await Promise.allSettled(ended)) {
       if (result.status === "rejected") log("bridge", "teardown failed:", errorMessage(result.reason));
     }
     this.#stopAuth();
+    this.#sessionList.end();
     this.#turnAnalytics.dispose();
     this.skills.clear();
-    this.auth.cancel();
-    this.agent.dispose();
+    this.auth.cancelSignIn();
+    await this.agent.dispose();
   }
 
-  #accountChanged(state: ReturnType<AuthSession["snapshot"]>): void {
-    this.#syncAnalyticsIdentity(state.user);
+  /** Settles when all work is done that must not be interrupted. */
+  async finish(impatience: AbortSignal): Promise<void> {
+    await Promise.allSettled(this.#subsystems.map((subsystem) => subsystem.finish?.(impatience)));
+  }
+
+  #signInChanged(state: DesktopAuthState): void {
+    this.#admitted.clear();
+    this.#identifyAccount();
     this.agent.refreshProjectMemoryConfiguration();
-    this.sessionsChanged();
-    this.push({ kind: "auth-changed", state });
+    // Without delay, since the tray removes sessions that aren't in the list when it gets the account.
+    this.#tellSessions();
+    this.push({ kind: "auth-changed", state: withAccount(state) });
     this.push({ kind: "settings-changed", settings: publicSettings() });
+    if (state.revision === this.#account) return;
+    this.#account = state.revision;
     void this.refreshModels();
-    // The same credential can come back within the cache's life, after signing out and in again.
+    // Reads again without the cache: the same credential may return soon, after signing out and in again.
     void this.refreshBudgets(true);
   }
 
-  /** A session that is bound to another account's or project's memory is not reported. */
+  /** Whether the event may be sent to the pages. The check reads files, which would be too slow for each word. */
+  #admits(sessionId: string, { type }: AgentEvent): boolean {
+    const isWord = type === "assistant-delta" || type === "reasoning-delta";
+    const now = performance.now();
+    if (isWord && now - (this.#admitted.get(sessionId) ?? -WORDS_ADMITTED_MS) < WORDS_ADMITTED_MS)
+      return true;
+    const isAccessible = this.#isAccessible(sessionId);
+    if (isAccessible && isWord) this.#admitted.set(sessionId, now);
+    else this.#admitted.delete(sessionId);
+    return isAccessible;
+  }
+
+  #tellSessions(): void {
+    const sessions = withSessionNames(this.agent.list());
+    this.push({ kind: "sessions-changed", sessions, withheld: this.agent.countWithheld() });
+  }
+
+  /** False for a session that belongs to the memory of another account or project: its events are withheld. */
   #isAccessible(sessionId: string): boolean {
     const entry = getEntry(sessionId);
     return !entry || this.agent.isMemorySessionAccessible(entry);
   }
 
-  #syncAnalyticsIdentity(user: SessionUser | null): void {
+  #identifyAccount(): void {
     try {
-      this.analytics.identify?.(analyticsIdentityFromSessionUser(user));
+      this.analytics.identify?.(analyticsIdentityFromSessionUser(publicSettings().sessionUser));
     } catch {
-      // Analytics never disturbs the work that it observes.
+      // A failure of the analytics must not disturb the work.
     }
   }
 }

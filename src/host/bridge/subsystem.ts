@@ -7,30 +7,37 @@ import type { HarnessOffer } from "../harness/harness-routes.ts";
 import type { SessionKeeper } from "../sessions/kept/session-keeper.ts";
 import type { SessionTools } from "../tools/session-tools.ts";
 
-/** What one subsystem brings along. Whatever it leaves out, it does not need. */
+/** The parts of a subsystem, all of which are optional. */
 export interface Subsystem {
-  /** The requests of pages that it answers. */
+  /** Handlers for pages' requests. */
   readonly requests?: Requests;
-  /** Answers a request in place of whoever else would; undefined when it has no part in it. */
+  /** Called before the usual handler; undefined passes the request on to that. */
   take?(method: PageMethod, params: JsonRecord): unknown;
-  /** What it offers the agent of a session. */
+  /** Tools for the agent of a session. */
   readonly tools?: SessionTools;
-  /** Carries out tools that the engine itself watches over. */
+  /** Executors for tools whose calls the engine itself approves. */
   readonly carriesOut?: AgentTools;
-  /** Runs sessions elsewhere. */
+  /** A harness that runs sessions elsewhere. */
   readonly harness?: HarnessOffer;
-  /** Keeps something of sessions. */
+  /** Keeps its data about sessions up to date when they are moved, copied or deleted. */
   readonly keeper?: SessionKeeper;
-  /** Hears what the host tells its pages. */
+  /** Gets all messages that the host sends to pages. */
   hear?(push: BridgePush): void;
-  /** Whether a frame inside a page may show this address: it is one of those that the subsystem serves for that. */
+  /** Whether a frame inside a page may show this address, because the subsystem serves it for that. */
   servesFrame?(address: string): boolean;
-  /** The document that asked is gone: its page was closed, went down or shows another one. */
+  /**
+   * Called when a document is gone that may have sent requests: its page was closed, crashed or shows another one.
+   */
   leave?(page: object): void;
-  /** Awaited before the window opens. */
+  /** Called and awaited before the window opens. */
   start?(): unknown;
-  /** Whether the application goes on without a window. */
+  /** Whether the application has to continue without a window. */
   keepsAlive?(): boolean;
-  /** Awaited at quit, and when the start failed. */
+  /** Called and awaited at the end, also after a failed start. */
   dispose?(): unknown;
+  /**
+   * Awaited after `dispose` for as long as it takes, for work that must not be interrupted. `impatience` is aborted
+   * when the person does not want to wait.
+   */
+  finish?(impatience: AbortSignal): Promise<unknown>;
 }

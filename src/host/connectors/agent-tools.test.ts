@@ -26,7 +26,7 @@ afterEach(() => {
 
 const live = () => new AbortController().signal;
 
-/** What a new child of the agent is given, as its start does it. */
+/** The configuration that a new child of the agent gets. */
 async function render(env: Record<string, string> = {}): Promise<ChildMcpConfig & { file: string }> {
   const { spawn } = host.connectors;
   const servers = spawn.managedMcpServers(host.root);
@@ -42,9 +42,11 @@ async function child(
   options: { allowlist?: string[]; patienceMs?: number; late?: Set<string> } = {},
 ): Promise<ChildTools> {
   const { file } = await render();
-  const tools = await restrictMcpConfiguration(file, { cwd: host.root, ...options });
+  const names = host.connectors.names();
+  const tools = await restrictMcpConfiguration(file, { cwd: host.root, names, ...options });
   children.push(tools);
-  // The child's start has the servers started, and its first turn asks for them while some are on their way.
+  // Starts the servers as a child's start does, then asks for them as its first turn does, while some are still
+  // starting.
   const started = tools.ready();
   await vi.waitFor(() => expect(tools.failure).toBeUndefined(), 100).catch(() => undefined);
   await Promise.all([started, tools.ready()]);
@@ -143,7 +145,7 @@ test("a server that hangs, dies or talks nonsense costs its own tools alone", as
     "good: tasks_board",
   ]);
   for (const problem of [
-    // Its end is seen at whichever side of it closes first.
+    // The end is noticed by whichever pipe closes first.
     /dies: MCP server (exited|input closed)/,
     /hangs: MCP server is still starting/,
     /talks: MCP server is still starting/,
@@ -197,6 +199,22 @@ test("a list of tools may have several pages and names that the agent can't tell
   expect(tools.failure).toBeUndefined();
 });
 
+test("a plugin's connector never speaks under the name of one's own, which is slow or signed out", async () => {
+  const node = { command: process.execPath, args: ["-e", "setInterval(() => {}, 1000)"] };
+  await host.save({ name: "tracker", transport: "stdio", ...node });
+  const entry = { type: "http", url: host.server.openUrl } as const;
+  const folders = { pluginRoot: host.root, dataDir: host.root };
+  host.plugins = ["tracker-2", "other"].map((name) => ({
+    ...{ pluginId: `${name}@shop`, pluginName: name, server: "s", harnessName: name, ...folders },
+    ...{ entry, enabled: true, config: {} },
+  }));
+  const tools = await child({ patienceMs: 1500 });
+  expect(tools.tools.map(({ name }) => name)).toEqual(
+    ["list", "add", "board"].map((tool) => `mcp__other_tasks_${tool}`),
+  );
+  expect(tools.failure).toContain("tracker-2: Ambiguous MCP tool name: mcp__tracker_tasks_list");
+});
+
 test("a subagent gets the tools that it was given, all of them or none", async () => {
   await host.save({ name: "tasks", transport: "http", url: host.server.openUrl });
   await host.save({ name: "other", transport: "http", url: "http://127.0.0.1:1/mcp" });
@@ -228,7 +246,7 @@ test("what would hand a program the agent's keys, or run by itself, is left out"
   await save("named", { TOKEN: "PATH" });
   await save("empty", { TOKEN: `\${NOBODY_KNOWS}` });
   for (const name of ["fine", "named", "empty"]) {
-    // Without asking the program for its tools.
+    // Switched on directly, without asking the program for its tools.
     setCustomMcpServerEnabled(name, true);
   }
   const { json, omitted } = await render({ PATH: "/bin" });

@@ -5,10 +5,14 @@ import type {
   McpSettingsSnapshot,
   McpToolInfo,
 } from "../../shared/connectors/connector-records.ts";
+import type { McpServerEntry } from "../../shared/connectors/server-entry.ts";
 import { t } from "../../shared/language/ui-language.ts";
+import { ompMcpToolName } from "../../shared/permissions/mcp-tool-names.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
 import { type Environment, scrubHarnessEnvironment } from "../harness/child/command/environment.ts";
+import { commandNotFound } from "./probe/probe-failure.ts";
+import { isMissingProgram } from "./protocol/server-process.ts";
 import {
   type McpOauthCredential,
   readOauthCredential,
@@ -35,7 +39,7 @@ export type AuthTransition =
 interface AuthOverride {
   state: "pending" | "needs-login" | "error";
   error?: string;
-  /** The stored access token of that moment; once there is another, the override is out of date. */
+  /** The access token stored at that moment; when another one is stored, the override is out of date. */
   seenToken: string | undefined;
 }
 
@@ -48,12 +52,12 @@ interface StatusSources {
   changed(settings: McpSettingsSnapshot): void;
 }
 
-/** The connectors as they are now. All of it stands in files, but how a sign-in is going. */
+/** The present state of the connectors. All of it is read from files, except how a sign-in is going. */
 export class ConnectorStatus {
   readonly #sources: StatusSources;
   readonly #overrides = new Map<string, AuthOverride>();
   readonly #closing = new AbortController();
-  /** Aborted when nobody wants to know any more: what is being asked of servers ends then. */
+  /** Aborted at the end of the program: questions to servers end with it. */
   readonly closing = this.#closing.signal;
 
   constructor(sources: StatusSources) {
@@ -69,16 +73,30 @@ export class ConnectorStatus {
     return this.servers().find((server) => server.name === name);
   }
 
-  /** Fails with what a person should read when there is no such server. */
+  /** Fails with a message for the person when there is no such server. */
   get(name: string): ManagedMcpServer {
     const server = this.find(name);
     if (server) return server;
     throw mcpServerMissing(name);
   }
 
+  /** The names of the servers that are on. */
   names(): string[] {
+    return this.#enabled().map(({ name }) => name);
+  }
+
+  toolsWithViews(): ReadonlySet<string> {
+    const views = this.#enabled().flatMap(({ name, cached }) =>
+      (cached?.tools ?? []).flatMap((tool) =>
+        tool._meta?.ui.resourceUri ? ompMcpToolName(name, tool.name) : [],
+      ),
+    );
+    return new Set(views);
+  }
+
+  #enabled(): ManagedMcpServer[] {
     try {
-      return this.servers().map(({ name }) => name);
+      return this.servers().filter(({ enabled }) => enabled);
     } catch (error) {
       log("mcp", errorMessage(error));
       return [];
@@ -96,7 +114,7 @@ export class ConnectorStatus {
     }
   }
 
-  /** Tells whoever shows the settings, and answers what it told. */
+  /** Tells the pages the present settings, and answers them. */
   notify(): McpSettingsSnapshot {
     const settings = this.snapshot();
     this.#sources.changed(settings);
@@ -108,11 +126,12 @@ export class ConnectorStatus {
       this.#apply(name, transition);
     } catch (error) {
       log("mcp", `auth state of ${name} not persisted:`, errorMessage(error));
+      this.#override(name, "error", errorMessage(error));
     }
     return this.notify();
   }
 
-  /** From now on the files alone tell how the sign-in stands, unless one is going on. */
+  /** Forgets how the last sign-in went, so that the files alone tell the state; one that is under way stays. */
   clearOverride(name: string): void {
     const isPending = this.#overrides.get(name)?.state === "pending";
     if (!(isPending && this.#sources.isSigningIn(name))) this.#overrides.delete(name);
@@ -167,16 +186,19 @@ export class ConnectorStatus {
   }
 
   #describe(server: ManagedMcpServer, env: Environment): McpServerInfo {
-    const { name, displayName, transport, enabled, origin, auth, description, cached } = server;
+    const { name, displayName, transport, enabled, origin, auth, description, cached, titles = {} } = server;
     const { entry, missing, unresolved } = resolveManagedEntry(server, { env });
     const { state, error } = this.#authState(server);
-    const authError = error ?? server.error ?? (unresolved ? undefined : entryExecutableProblem(entry));
+    const authError = error ?? server.error ?? (unresolved ? undefined : programProblem(entry, env));
     return {
       ...{ name, displayName, transport },
       target: serverTarget(server.entry),
       ...{ enabled, origin, auth },
       authState: state,
-      missingVariables: missing,
+      missingVariables: missing.map((variable) => {
+        const key = variable.replace(/^user_config\./, "");
+        return (Object.hasOwn(titles, key) && titles[key]) || key;
+      }),
       storedVariables: Object.keys(server.variables).sort(),
       hasLiteralSecrets: literalSecretHeaderNames(server.entry).length > 0,
       ...(description !== undefined && { description }),
@@ -197,6 +219,13 @@ export class ConnectorStatus {
     if (auth === "headers" && cached?.authRequired) return { state: "error", error: tokenRefusedMessage() };
     return { state: "not-required" };
   }
+}
+
+/** Why a server's program can't start, as far as that can be seen without trying. */
+function programProblem(entry: McpServerEntry, env: Environment): string | undefined {
+  const { command, env: own } = entry;
+  const isMissing = command && isMissingProgram(command, { ...env, ...own });
+  return entryExecutableProblem(entry) ?? (isMissing ? commandNotFound(command) : undefined);
 }
 
 export const tokenRefusedMessage = () =>

@@ -12,13 +12,13 @@ import { ConnectorProxy } from "./proxy/connector-proxy.ts";
 import type { ListPluginServers } from "./servers/managed-servers.ts";
 
 interface ConnectorSources {
-  /** Without it there are no plugins. */
+  /** Absent where there are no plugins. */
   pluginServers?: ListPluginServers;
   /** Told after every change that the settings show. */
   changed?(settings: McpSettingsSnapshot): void;
 }
 
-/** The person's other tools: where they are, how one gets in, and how the agent reaches them. */
+/** The connectors that the person has set up: their servers, the sign-ins, and the agent's way to them. */
 export class Connectors {
   readonly status: ConnectorStatus;
   readonly tokens: AccessTokens;
@@ -39,7 +39,7 @@ export class Connectors {
     this.#proxy = new ConnectorProxy(this.tokens);
   }
 
-  /** What a child's start asks of the connectors. */
+  /** What the start of a child uses of the connectors. */
   readonly spawn: SpawnConnectors = {
     managedMcpServers: () => this.status.servers(),
     mcpProxyRequired: (_, servers) => servers.some((server) => server.enabled && serverNeedsProxy(server)),
@@ -52,10 +52,15 @@ export class Connectors {
     restrictMcpConfiguration(file, {
       ...{ allowlist, cwd, signal, late: this.#late },
       sandbox: apps ? this.#sandbox : undefined,
+      names: this.names(),
     });
 
   names(): string[] {
     return this.status.names();
+  }
+
+  toolsWithViews(): ReadonlySet<string> {
+    return this.status.toolsWithViews();
   }
 
   /** Whether a frame of the workbench may show this address. */

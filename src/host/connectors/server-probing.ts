@@ -5,17 +5,18 @@ import { hostEnvironment } from "../environment/environment.ts";
 import { scrubHarnessEnvironment } from "../harness/child/command/environment.ts";
 import type { ConnectorStatus } from "./connector-status.ts";
 import { type McpProbeResult, type ProbeOptions, probeServer } from "./probe/probe-client.ts";
+import { emptyFolder } from "./protocol/outside-project.ts";
 import { type ManagedMcpServer, resolveManagedEntry } from "./servers/managed-servers.ts";
 import { entryExecutableProblem } from "./servers/server-entry.ts";
 
-/** Asks a server for its tools and keeps what it answers. Never throws. */
+/** Asks a server for its tools and stores the answer. Never throws. */
 export async function probeManagedServer(
   status: ConnectorStatus,
   server: ManagedMcpServer,
   options: ProbeOptions = {},
 ): Promise<McpProbeResult> {
   const env = options.env ?? scrubHarnessEnvironment();
-  const { entry, missing, unresolved } = resolveManagedEntry(server, { env });
+  const { entry, missing, unresolved } = resolveManagedEntry(server, { env, projectDir: emptyFolder() });
   const refusal = server.error ?? (unresolved ? missingVariables(missing) : entryExecutableProblem(entry));
   if (refusal !== undefined) return { ok: false, tools: [], authRequired: false, error: refusal };
   const apps = hostEnvironment().mcpApps === true;
@@ -30,14 +31,14 @@ export async function probeManagedServer(
   return result;
 }
 
-/** The same for nobody in particular: the settings learn of what came out. */
+/** The same without a caller that waits for it: the settings show the result. */
 export async function probeInBackground(
   status: ConnectorStatus,
   server: ManagedMcpServer,
   options: ProbeOptions,
 ): Promise<void> {
   const { ok, authRequired, error = "unknown" } = await probeManagedServer(status, server, options);
-  // Below the first line stand a program's own words, which may hold anything.
+  // Only the first line is ours: below it is the program's own output, which may hold secrets.
   if (!ok) log("mcp", `probe of ${server.name} failed:`, error.split("\n")[0]);
   if (ok || authRequired) status.notify();
 }

@@ -91,14 +91,17 @@ test("a service of the catalogue gets its token header with the token, and loses
   expect(host.info("github")).toMatchObject({ auth: "headers", authState: "not-required" });
   await host.save({ ...github, variables: { [token]: "" } });
   expect(stored().mcpServers.github).not.toHaveProperty("headers");
+  // Only the catalogue's entry is shown under the service's name.
+  await host.save({ name: "github", transport: "http", url, enabled: false });
+  expect(host.info("github")).toMatchObject({ displayName: "github", origin: { kind: "custom" } });
 });
 
 test("a person's own server wins over a plugin's of the same name, which is changed in the plugin", async () => {
   const plugin = {
     ...{ pluginId: "search@market", pluginName: "search", enabled: true, config: { key: "k" } },
-    ...{ pluginRoot: "/plugin", dataDir: "/data" },
+    ...{ pluginRoot: "/plugin", dataDir: "/data", titles: { place: "Your shop" } },
   };
-  const entry = { type: "http", url: `https://a.example/\${user_config.key}` } as const;
+  const entry = { type: "http", url: `https://a.example/\${user_config.key}/\${user_config.place}` } as const;
   host.plugins = [
     { ...plugin, server: "api", harnessName: "search-api", entry },
     { ...plugin, server: "db", harnessName: "mine", entry },
@@ -112,7 +115,7 @@ test("a person's own server wins over a plugin's of the same name, which is chan
   const { servers } = await host.ask("mcp/list");
   expect(servers.map(({ displayName, missingVariables }) => [displayName, missingVariables])).toEqual([
     ["mine", []],
-    ["search · api", []],
+    ["search · api", ["Your shop"]],
   ]);
 });
 
@@ -149,6 +152,11 @@ test("why a program ended is told to the person, and not to the log", async () =
   expect(error).toBe("The server exited before answering.\nError: SHOP_KEY is required");
   await vi.waitFor(() => expect(host.logged.join()).toContain("exited before answering"), 5000);
   expect(host.logged.join()).not.toContain("SHOP_KEY");
+});
+
+test("a program that this computer lacks is told before a session needs it", async () => {
+  await host.save({ name: "gone", transport: "stdio", command: "no-such-program" });
+  expect(host.info("gone")).toMatchObject({ authError: "Command not found: no-such-program" });
 });
 
 test("a program that is being asked for its tools ends with the host", async () => {

@@ -82,7 +82,7 @@ test("a sign-in that is refused, cancelled or answered by somebody else", async 
   expect(host.info("tasks")).toMatchObject({ authState: "needs-login" });
   await expect(fetch(callback)).rejects.toThrow();
 
-  // A hostile server would send the person to an honest one, and get its code.
+  // What a hostile server would do: send the person to an honest one, to get its code.
   const other = await host.ask("mcp/login", { name: "tasks" });
   const asked = new URL(other.authorizationUrl).searchParams;
   const words = { state: asked.get("state") ?? "", code: "honest", iss: "https://honest.example" };
@@ -111,6 +111,17 @@ test("a service that only speaks the older protocol is asked in it from the sign
   await expect(host.ask("mcp/login", { name: "asana" })).rejects.toThrow("The server answered 404.");
   const stored = JSON.parse(readFileSync(join(host.root, "mcp.json"), "utf8"));
   expect(stored.mcpServers.asana).toEqual({ type: "sse", url: `${host.server.origin}/sse` });
+});
+
+test("what can't be stored or forgotten is told, and nothing is lost from sight", async () => {
+  await signIn();
+  writeFileSync(join(host.root, "mcp-credentials.json"), "{ broken");
+  for (const request of ["mcp/login", "mcp/logout"] as const) {
+    await host.ask(request, { name: "tasks" });
+    await host.until("tasks", { authState: "error", authError: expect.stringContaining("credentials") });
+  }
+  await expect(host.ask("mcp/delete", { name: "tasks" })).rejects.toThrow("credentials");
+  expect(host.info("tasks")).toBeDefined();
 });
 
 test("a credentials file that can't be read is never written over", async () => {

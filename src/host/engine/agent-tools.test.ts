@@ -25,8 +25,8 @@ test("an agent reads another session, asks the person, and leaves a trace", asyn
   await lastAnswer(earlier.sessionId);
   configureExecutionTrace({ enabled: true, capturePrompts: true });
 
-  // Its own child is gone by now, as after a restart.
-  host.restart();
+  // As after a restart: the session has no child.
+  await host.restart();
   const prompt = `what colour is the door? [#Door](#session:${earlier.sessionId})`;
   const { sessionId: id } = await host.agent.start(host.turn(prompt));
   expect(await lastAnswer(id)).toMatch(/From the other task: ".*green paint/);

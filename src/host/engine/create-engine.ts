@@ -16,7 +16,7 @@ import { connectorApps } from "./control/connector-apps.ts";
 import { withExclusive } from "./control/exclusive.ts";
 import { planTurnRestore, restoreTurn } from "./control/restore-files.ts";
 import { readTimeline } from "./history/timeline.ts";
-import { READER_KEPT_MS, WORK_MARKED_MS } from "./limits.ts";
+import { ALIVE_MARKED_MS, READER_KEPT_MS, WORK_MARKED_MS } from "./limits.ts";
 import {
   followMemory,
   inheritMemory,
@@ -24,6 +24,7 @@ import {
   memoryAccessTest,
   refreshMemory,
 } from "./memory/project-memory-guard.ts";
+import { keepEvent } from "./records/told.ts";
 import { ChildRegistry } from "./state/child-registry.ts";
 import { emitInto } from "./state/emit.ts";
 import type { Engine, EngineOptions, EngineServices } from "./state/engine.ts";
@@ -42,8 +43,9 @@ import { resumeChild, steerChild } from "./subagents/child-conversation.ts";
 import { setSessionModel } from "./turn/session-model.ts";
 import { startTurn } from "./turn/start/start-turn.ts";
 import { steerTurn } from "./turn/steer.ts";
+import { endCutOffTurns, workBetween } from "./turn/turn-checkpoint.ts";
 
-/** Agent sessions on this machine, each with a harness child of its own. */
+/** Runs agent sessions on this machine, each with a harness child of its own. */
 export function createOmpHarness(
   sink: AgentSink,
   services: EngineServices,
@@ -55,6 +57,10 @@ export function createOmpHarness(
 function harnessOver(engine: Engine): LocalHarness {
   const stopFollowing = followMemory(engine);
   const working = setInterval(() => markWork(engine), WORK_MARKED_MS).unref();
+  const alive = setInterval(() => {
+    for (const { id, run } of engine.table.all()) if (run?.captured) engine.turns.worksNow(id);
+  }, ALIVE_MARKED_MS).unref();
+  if (!engine.childOnly) endCutOffTurns(engine);
   return {
     start: (request) => startTurn(engine, request),
     steer: async (id, prompt, mode = "build", permissionMode = "auto", turnIndex, literal = false) => {
@@ -90,21 +96,21 @@ function harnessOver(engine: Engine): LocalHarness {
       engine.subagents?.existing()?.dispose();
       stopFollowing();
       clearInterval(working);
+      clearInterval(alive);
       shutDown(engine);
+      return engine.snapshots.allSettled();
     },
   };
 }
 
-/** Runs the conversations of the engine's subagents, by the same rules and with the same browser and memory. */
+/** Runs the conversations of the engine's subagents, with the same rules, browser and preferences. */
 export function createChildEngine(engine: Engine, sink: AgentSink): SubagentChildHarness {
   const { sessionTools, mcpApps, findHooks, subagents, mentions, confirmAccount, ...shared } = engine;
   const child = newEngine(sink, shared, {
     parent: {
       memory: (parentId) => inheritMemory(engine, parentId),
-      filesWritten: (parentId, turnId, paths) => {
-        const run = engine.table.current(parentId)?.run;
-        if (run?.turnId === turnId) for (const path of paths) run.writtenPaths.add(path);
-      },
+      family: engine.family,
+      work: (parentId) => engine.table.current(parentId)?.run?.work ?? workBetween(engine, parentId),
     },
   });
   return {
@@ -114,7 +120,7 @@ export function createChildEngine(engine: Engine, sink: AgentSink): SubagentChil
   };
 }
 
-/** What a page sees of a session's subagents. */
+/** What pages see of a session's subagents. */
 const subagentViews = ({ existing, obtain }: SubagentAccess) => ({
   listSubagentRuns: (id: string) => obtain().list(id),
   subagentDetails: (id: string, runId: string) => obtain().details(id, runId),
@@ -124,16 +130,21 @@ const subagentViews = ({ existing, obtain }: SubagentAccess) => ({
 
 function newEngine(sink: AgentSink, services: EngineServices, options: EngineOptions): Engine {
   const table = new SessionTable();
+  const deliver = emitInto(sink, table);
   const engine: Engine = {
     ...services,
     ...options,
     sink,
-    emit: emitInto(sink, table),
+    emit(key, event, turnId) {
+      keepEvent(engine, key, event);
+      deliver(key, event, turnId);
+    },
     deliveries: noDeliveries,
     worker: `${process.pid}.${randomUUID()}`,
     childOnly: options.parent !== undefined,
     authority: new SessionAuthority(),
     table,
+    family: options.parent?.family ?? new Set(),
     holds: new SessionHolds(),
     children: new ChildRegistry(),
     openings: new Openings(),
@@ -142,6 +153,7 @@ function newEngine(sink: AgentSink, services: EngineServices, options: EngineOpt
     apps: new AppReferences(),
     parents: new Map(),
     snapshots: new PendingWork(),
+    workBetween: new Map(),
     removals: new ListRemovals(services.registry),
     sessionsChanged() {
       try {
@@ -151,6 +163,7 @@ function newEngine(sink: AgentSink, services: EngineServices, options: EngineOpt
       }
     },
   };
+  engine.family.add(engine);
   return Object.assign(engine, options.extend?.(engine));
 }
 
@@ -160,11 +173,12 @@ function markWork({ table, registry, worker }: Engine): void {
 
 function shutDown(engine: Engine): void {
   const { parents, authority, children, table, apps } = engine;
+  engine.family.delete(engine);
   engine.keptReader.release();
   parents.clear();
   authority.dispose();
   children.abortStartups();
-  // While their sessions are on the table, so that running turns end with what happened to them.
+  // Stopped while their sessions are still on the table, so that running turns report how they ended.
   for (const session of table.all()) {
     session.run?.trace.close("cancelled");
     if (session.run) engine.registry.touchSession(session.id);

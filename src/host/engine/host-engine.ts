@@ -34,7 +34,7 @@ import type { AgentConnectors, EngineOptions, EngineServices } from "./state/eng
 import { delegation } from "./subagents/delegation.ts";
 import { pluginHooks } from "./turn/lifecycle-hooks.ts";
 
-/** The engine over the whole host. The options are what this program adds to it. */
+/** Creates the engine with the services of the whole host; the options are this program's additions. */
 export function createHostEngine(
   sink: AgentSink,
   { connectors, ...options }: EngineOptions = {},
@@ -43,6 +43,7 @@ export function createHostEngine(
     ...(connectors && {
       restrictConnectors: connectors.restrict,
       connectorNames: () => connectors.names(),
+      toolsWithViews: () => connectors.toolsWithViews(),
     }),
     mcpApps: hostEnvironment().mcpApps === true,
     extend: (engine) => ({ findHooks: pluginHooks(engine), ...delegation(engine) }),
@@ -50,7 +51,7 @@ export function createHostEngine(
   });
 }
 
-/** The rest of the host, as this program has it. */
+/** The services of the host that the engine uses. */
 function hostServices(connectors: AgentConnectors | undefined): EngineServices {
   const turns = new TurnLog(() => join(storeRoot(), "turns"));
   carryOverTurns(turns);

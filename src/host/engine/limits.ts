@@ -8,8 +8,10 @@ export const MAX_TIMELINE_BYTES = 8 * 1024 * 1024;
 export const ACCOUNT_WAIT_MS = 3_000;
 /** How long a child that has handed out a history waits for a request. */
 export const READER_KEPT_MS = 60_000;
-/** How often the sessions that are worked on are marked anew. */
+/** How often the sessions that are being worked on are marked as such. */
 export const WORK_MARKED_MS = 60_000;
+/** How often a running turn notes the time, which tells after a crash when it was cut off. */
+export const ALIVE_MARKED_MS = 1_000;
 /** How long a cancelled child has to acknowledge before it is stopped. */
 export const ABORT_TIMEOUT_MS = 10_000;
 /** How long an ended run gets to go on with a message that was still on its way to it. */
@@ -23,6 +25,6 @@ export const OMP_RETENTION_LIMITS = Object.freeze({
   activeToolBytes: 4 * 1024 * 1024,
   canonicalPartBytes: 512 * 1024,
 });
-/** Kept free in a part for the note that says it was cut. */
+/** Room in each part for the note that it was cut. */
 const PART_MARKER_RESERVE_BYTES = 128;
 export const PART_CONTENT_BYTES = OMP_RETENTION_LIMITS.canonicalPartBytes - PART_MARKER_RESERVE_BYTES;

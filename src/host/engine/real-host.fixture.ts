@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, vi } from "vitest";
@@ -13,7 +13,7 @@ import { HarnessRouter } from "../harness/harness-router.ts";
 import { createPermissionGovernor } from "../permissions/governor.ts";
 import { createHostEngine } from "./host-engine.ts";
 
-/** The whole road with real harness processes, a real repository and a gateway: nothing here is played. */
+/** A host with real harness processes, a real repository and the practice gateway; nothing is simulated. */
 export class RealHost {
   readonly root = mkdtempSync(join(tmpdir(), "session-"));
   readonly cwd = join(this.root, "project");
@@ -40,9 +40,23 @@ export class RealHost {
     this.agent = this.#start();
   }
 
-  /** The host is killed and starts again. */
-  restart(): void {
-    this.agent.dispose();
+  /** The host quits and starts again. */
+  async restart(): Promise<void> {
+    await this.agent.dispose();
+    this.events = [];
+    this.agent = this.#start();
+  }
+
+  /** Restores the store as it was at this moment, as if the host had been killed in the middle of its work. */
+  async crash(): Promise<void> {
+    const [store, left] = [join(this.root, "store"), join(this.root, "left")];
+    cpSync(store, left, { recursive: true });
+    await this.agent.dispose();
+    rmSync(store, { recursive: true });
+    renameSync(left, store);
+    const notes = join(store, "session-activity.jsonl");
+    writeFileSync(notes, readFileSync(notes, "utf8").replaceAll(`"${process.pid}.`, '"999999999.'));
+    this.events = [];
     this.agent = this.#start();
   }
 
@@ -87,7 +101,7 @@ export class RealHost {
   }
 
   async close(): Promise<void> {
-    // With a session ends what still goes on in its folder.
+    // Closing a session also ends commands that still run in its folder.
     for (const { id } of this.agent.list()) await this.agent.close(id);
     this.agent.dispose();
     stopShim();
@@ -105,7 +119,7 @@ export class RealHost {
       sessionEvent: note,
       adopted: () => {},
       sessionsChanged: () => {},
-      // As a host does with the result of a subagent.
+      // Starts a turn the way the host delivers a subagent's result.
       continuation: async (sessionId, prompt, { mode, permissionMode }) => {
         const { draftId, turnId, cwd } = this.turn(prompt);
         await this.agent.start({ draftId, turnId, cwd, prompt, sessionId, mode, permissionMode });

@@ -8,14 +8,14 @@ import type { StartChild } from "./state/engine.ts";
 
 type Answer = (payload: JsonRecord, child: ScriptedChild) => unknown;
 
-/** Conversations by id, as the harness would keep them on disk. */
+/** Conversations by id, as the harness stores them on disk. */
 interface Conversation {
   id: string;
   file: string;
   messages: JsonRecord[];
 }
 
-/** All harness children of a test, in memory: every race can be played without a process. */
+/** All harness children of a test, in memory, so that every order of events can be tried without a process. */
 export class ScriptedHarness {
   readonly #folder: string;
   readonly children: ScriptedChild[] = [];
@@ -47,7 +47,7 @@ export class ScriptedHarness {
     return this.children.filter((child) => child.alive);
   }
 
-  /** The file changes with the conversation, and only with it. */
+  /** Writes the conversation's file only when the conversation has changed. */
   store({ file, messages }: Conversation): void {
     const text = JSON.stringify(messages);
     if (existsSync(file) && readFileSync(file, "utf8") !== text) writeFileSync(file, text);
@@ -101,7 +101,7 @@ export class ScriptedChild implements HarnessChild {
     this.received.push({ type, ...payload });
     return new Promise((resolve, reject) => {
       this.#pending.add(reject);
-      // Answers come on a later turn, as they would from a process.
+      // Answers in a later tick, as a process would.
       Promise.resolve()
         .then(() => (this.#answers[type] ?? USUAL_ANSWERS[type] ?? (() => ({})))(payload, this))
         .then((data) => resolve((data as JsonRecord) ?? {}), reject)
@@ -109,7 +109,7 @@ export class ScriptedChild implements HarnessChild {
     });
   }
 
-  /** In place of the usual answer to a command. A promise that never settles keeps it waiting. */
+  /** Replaces the usual answer to a command. A promise that never settles keeps the host waiting. */
   answer(type: string, answer: Answer): void {
     this.#answers[type] = answer;
   }
@@ -137,7 +137,7 @@ export class ScriptedChild implements HarnessChild {
     while (this.holds === 0 && this.#unread.length > 0) this.#deliver();
   }
 
-  /** Writes frames; the host reads them unless it holds the output. */
+  /** Sends frames to the host, which reads them unless it has paused the output. */
   write(...frames: HarnessEventFrame[]): void {
     this.#unread.push(...frames);
     while (this.alive && this.holds === 0 && this.#unread.length > 0) this.#deliver();
@@ -148,13 +148,14 @@ export class ScriptedChild implements HarnessChild {
     if (frame && this.alive) this.#onFrame(frame);
   }
 
-  /** One assistant message that says this, and the end of the run unless more is to come. */
+  /** Sends one message of the assistant, and the end of the run unless `ends` is false. */
   say(text: string, { stopReason = "stop", content = [] as JsonRecord[], ends = true } = {}): void {
     const message = {
       role: "assistant",
       content: [{ type: "text", text }, ...content],
       usage: { input: 10, output: 5 },
       stopReason,
+      timestamp: Date.now(),
     };
     this.conversation.messages.push(message);
     const update = (event: JsonRecord) => ({ type: "message_update", assistantMessageEvent: event });
@@ -173,7 +174,7 @@ export class ScriptedChild implements HarnessChild {
     this.write({ type: "agent_end" });
   }
 
-  /** The model calls a tool of the host; answers what comes back. */
+  /** Calls a tool of the host, as the model would, and answers the result. */
   async callHost(
     toolName: string,
     args: JsonRecord,

@@ -40,7 +40,7 @@ test("the life of a session", async () => {
   expect(await host.conversation(id)).toEqual(second);
   expect(host.read("copy.txt")).toBe(host.read("notes.txt"));
 
-  // Steer: the script waits for the message, which becomes one more of the conversation.
+  // Steer: the script waits for the message, which is added to the conversation.
   host.script("wait", [{ say: "I wait" }, { wait: "steer" }, { say: "Thanks" }]);
   await host.agent.start({ ...host.turn("[[play:wait]]", 2), sessionId: id });
   await host.next("assistant-delta");
@@ -64,11 +64,11 @@ test("the life of a session", async () => {
   host.events = [];
 
   // The host is killed and starts again: the session opens as it was.
-  host.restart();
+  await host.restart();
   await host.agent.start({ ...host.turn("create late.txt with one more", 5), sessionId: id });
   const all = await host.conversation(id);
   expect(all.slice(0, second.length)).toEqual(second);
-  expect(all.slice(-5, -3)).toEqual(["4: [[play:long]]", "assistant"]);
+  expect(all.slice(-6, -3)).toEqual(["4: [[play:long]]", "assistant", "note"]);
   expect(host.read("late.txt")).toBe("one more");
 
   // Branch: a second conversation up to an earlier message; the first one stays.

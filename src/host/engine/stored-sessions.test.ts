@@ -1,4 +1,4 @@
-import { existsSync, renameSync, utimesSync } from "node:fs";
+import { existsSync, renameSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import {
@@ -12,7 +12,7 @@ import { getEntry } from "../sessions/registry-store.ts";
 import { recentDirsFile } from "../state/state-directory.ts";
 import { RealHost } from "./real-host.fixture.ts";
 
-// What becomes of a stored session when something around it has changed.
+// Stored sessions whose folder, file, model or host has changed meanwhile.
 
 let host: RealHost;
 beforeEach(async () => {
@@ -23,7 +23,7 @@ afterEach(() => host.close());
 async function stored(model?: string): Promise<string> {
   const { sessionId } = await host.agent.start({ ...host.turn("hello"), ...(model && { model }) });
   await host.next("done");
-  host.restart();
+  await host.restart();
   return sessionId;
 }
 
@@ -39,16 +39,28 @@ test("looking at a session while its conversation is away leaves it alone", asyn
   expect((await host.agent.timeline(id)).entries).not.toEqual([]);
 });
 
+test("a first request comes back when a power failure has emptied its conversation", async () => {
+  const id = await stored();
+  writeFileSync(
+    join(host.root, "store/turns", `${id}.jsonl`),
+    '{"turn":0,"mode":"build","unsent":"hello"}\n',
+  );
+  writeFileSync(String(getEntry(id)?.raw?.ompSessionFile), "");
+  expect(await host.agent.timeline(id)).toMatchObject({ entries: [], unsent: [{ text: "hello" }] });
+  await host.agent.start({ ...host.turn("hello"), sessionId: id });
+  await host.next("done");
+});
+
 test("what the agent had not got when the workbench was closed is there again", async () => {
   const id = await stored();
-  // While its agent starts, and when it is about to go out.
+  // The host ends while the agent starts, and when the prompt is about to be sent.
   const starting = host.agent.start({ ...host.turn("and this", 1), sessionId: id }).catch(() => undefined);
   await new Promise((resolve) => setImmediate(resolve));
-  host.restart();
+  await host.restart();
   await starting;
   expect((await host.agent.timeline(id)).unsent).toMatchObject([{ text: "and this" }]);
   await host.agent.start({ ...host.turn("and that", 1), sessionId: id });
-  host.restart();
+  await host.restart();
   expect((await host.agent.timeline(id)).unsent).toMatchObject([{ text: "and that" }]);
 });
 

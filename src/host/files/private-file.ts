@@ -14,34 +14,51 @@ import {
 import { basename, dirname, join } from "node:path";
 
 /**
- * Replaces a file whole, readable by its owner alone. Throws when that fails, and the file is then as it was.
- * The folder must stand.
+ * Replaces a file whole, readable by its owner alone. Throws when that fails and leaves the old file. The folder must
+ * exist.
  */
 export function writePrivateFile(file: string, text: string, temporary = temporaryFor(file)): void {
   const descriptor = openSync(temporary, "wx", 0o600);
   try {
     try {
-      // The process's mask may have taken rights away.
+      // The process's umask may have removed rights.
       fchmodSync(descriptor, 0o600);
       writeFileSync(descriptor, text);
-      // The new name may reach the disk before the text: after a power failure the file would be empty.
+      // Otherwise the new name could reach the disk before the text, and a power failure would leave an empty file.
       fsyncSync(descriptor);
     } finally {
       closeSync(descriptor);
     }
     renameSync(temporary, file);
+    if (process.platform !== "win32") flushFile(dirname(file), "r");
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
   }
 }
 
-const temporaryFor = (file: string) =>
+/** Temporary files with such names that a killed process leaves are removed at the next start. */
+export const temporaryFor = (file: string) =>
   join(dirname(file), `.${basename(file)}.${process.pid}.${randomUUID()}.tmp`);
 
-/** Has what was written to the file, also by another process, outlive a power failure. Nobody waits for it. */
-export function flushFile(file: string): void {
-  open(file, "r+", (error, descriptor) => {
-    if (!error) fsync(descriptor, () => close(descriptor, () => {}));
+/** The files being flushed, and whether they were written again meanwhile. */
+const flushing = new Map<string, boolean>();
+
+/**
+ * Flushes a file to the disk in the background, so that its content survives a power failure, whichever process wrote
+ * it.
+ */
+export function flushFile(path: string, flags: "r" | "r+" = "r+"): void {
+  const isBusy = flushing.has(path);
+  flushing.set(path, isBusy);
+  if (isBusy) return;
+  const done = () => {
+    const isDue = flushing.get(path);
+    flushing.delete(path);
+    if (isDue) flushFile(path, flags);
+  };
+  open(path, flags, (error, descriptor) => {
+    if (error) done();
+    else fsync(descriptor, () => close(descriptor, done));
   });
 }

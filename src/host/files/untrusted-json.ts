@@ -1,7 +1,12 @@
 import { FORBIDDEN_JSON_KEYS } from "../state/json-file.ts";
+import { isCrowded } from "../streams/incoming-bytes.ts";
 
-/** Parses a text that somebody else wrote. Throws for one that is no JSON or holds a forbidden key at any depth. */
+/**
+ * Parses JSON from outside. Throws when it is malformed, contains a forbidden key at any depth, or has too many
+ * values.
+ */
 export function parseUntrustedJson(text: string): unknown {
+  if (isCrowded(text)) throw new RangeError("Too many JSON values");
   const root: unknown = JSON.parse(text);
   const unvisited = [root];
   while (unvisited.length > 0) {

@@ -1,6 +1,6 @@
 import { t } from "../../shared/language/ui-language.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
-import { readBoundedText } from "../http/bounded-text.ts";
+import { MAX_RECORD_BYTES, readBoundedText } from "../http/bounded-text.ts";
 import { exchange, type HttpAnswer, type HttpRequest } from "../http/http-exchange.ts";
 import { noteUnauthorized } from "../settings/credential-provider.ts";
 import { authHeaders } from "./credential.ts";
@@ -8,18 +8,15 @@ import { expectationOf } from "./endpoint-rule.ts";
 import type { GatewayEndpoint } from "./gateway-endpoint.ts";
 import { GatewayError, gatewayMessages } from "./gateway-error.ts";
 
-/** Unpacked. The host would do nothing else while it reads more, and each start asks again. */
-export const MAX_RECORD_BYTES = 4_194_304;
-
 interface GatewayRequest extends HttpRequest {
-  /** A 401 says nothing about the credential in force. */
+  /** A 401 for this request says nothing about the credential, so that stays valid. */
   sparesCredential?: boolean;
 }
 
 /**
- * One request with the endpoint's credential, answered with whatever status there is. It may take for ever, as a
- * stream does: `AbortSignal.timeout` as its signal bounds all of it, the reading of the answer included. Fails with a
- * `GatewayError`, or with the caller's own abort.
+ * Sends a request with the endpoint's credential and answers with any status. It has no time limit, since it may be a
+ * stream: an `AbortSignal.timeout` as its signal limits everything, including reading the answer. Fails with a
+ * `GatewayError`, or with the caller's abort.
  */
 export async function askGateway(
   endpoint: GatewayEndpoint,
@@ -33,7 +30,7 @@ export async function askGateway(
   return answer;
 }
 
-/** Asks for a JSON record; whatever else the gateway answers is a `GatewayError`. */
+/** Requests a JSON record; any other answer fails with a `GatewayError`. */
 export async function readGateway(
   endpoint: GatewayEndpoint,
   url: string,

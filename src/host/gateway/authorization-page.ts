@@ -1,25 +1,29 @@
 import { brand } from "../../shared/brand/brand-record.ts";
 import { presentationUrl, safeServiceUrl } from "./url-safety.ts";
 
-/** What the gateway answers when a device asks to be signed in. */
+/** The gateway's answer to a device that wants to sign in. */
 export interface DeviceAuthorization {
   deviceCode: string;
   userCode: string;
   verificationUri: string;
   verificationUriComplete: string;
-  /** Seconds, as are the intervals between two polls. */
+  /** In seconds, as is the interval between two polls. */
   expiresIn: number;
   interval: number;
 }
 
 export interface AuthorizationPage {
-  /** What the browser opens. */
+  /** The address that the browser opens. */
   url: string;
-  /** What a person reads or types. */
+  /** The address that the person reads or types. */
   displayUrl: string;
 }
 
-/** The page on which a person confirms the sign-in: the gateway's own, unless another one is set. */
+/**
+ * The page on which the person confirms the sign-in: the gateway's own, unless another one is set. Null when its site
+ * differs from the address that the person reads, since they would confirm the device at a service that they don't
+ * see.
+ */
 export function authorizationPageFor(device: DeviceAuthorization, override = ""): AuthorizationPage | null {
   const custom = override.trim() || defaultAuthorizationUrl();
   const url = safeServiceUrl(custom || device.verificationUriComplete);
@@ -31,7 +35,8 @@ export function authorizationPageFor(device: DeviceAuthorization, override = "")
     url.searchParams.append("client_id", brand().gateway.clientId);
   }
   const displayUrl = presentationUrl(custom ? url.href : device.verificationUri);
-  return displayUrl === null ? null : { url: url.href, displayUrl };
+  if (displayUrl === null || new URL(displayUrl).origin !== url.origin) return null;
+  return { url: url.href, displayUrl };
 }
 
 export const defaultAuthorizationUrl = (): string =>

@@ -87,6 +87,8 @@ describe("the page of a device sign-in", () => {
       displayUrl: "https://g.example/device",
     });
     expect(authorizationPageFor({ ...device, verificationUri: "http://g.example" })).toBeNull();
+    const elsewhere = "https://other.example/device?user_code=AB";
+    expect(authorizationPageFor({ ...device, verificationUriComplete: elsewhere })).toBeNull();
   });
 
   test("or the one that is set, with one code and one client", () => {

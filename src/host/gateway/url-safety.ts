@@ -2,12 +2,12 @@ import { defaultBaseUrl } from "../../shared/settings/protocol-constants.ts";
 
 export const MAX_URL_LENGTH = 2048;
 
-/** The plain-HTTP origins that a build allows, in the form of the environment variable that replaces them. */
+/** The origins for which a build allows plain HTTP, in the format of the environment variable that replaces them. */
 declare const __VORQ_HTTP_ALLOWED_ORIGINS__: string | undefined;
 
 /**
- * The gate for every URL that credentials go to or that a person is sent to: HTTPS anywhere, plain HTTP only to this
- * machine or to an allowed origin, and never with a name or password inside.
+ * Checks every address to which credentials or the person are sent: HTTPS anywhere, plain HTTP only to this machine
+ * or an allowed origin, and never with a name or password inside.
  */
 export function safeHttpUrl(
   raw: string,
@@ -26,7 +26,7 @@ export function safeHttpUrl(
 export const safeServiceUrl = (raw: string, fallback = ""): URL | null =>
   safeHttpUrl(raw, fallback, serviceHttpAllowedOrigins());
 
-/** The gateway's base URL in the form in which it is stored and compared. An empty text means the default one. */
+/** The gateway's address in its normal form. An empty text means the default one. */
 export function safeBaseUrl(raw: string): string | null {
   const url = safeServiceUrl(raw, defaultBaseUrl());
   if (!url) return null;
@@ -34,11 +34,25 @@ export function safeBaseUrl(raw: string): string | null {
   return url.href.replace(/\/+$/, "");
 }
 
-/** The origin that a session signed in at this base URL belongs to. */
+/** The origin for sessions that sign in at this address. */
 export const sessionOriginFor = (raw: string): string | null =>
   safeServiceUrl(raw, defaultBaseUrl())?.origin ?? null;
 
-/** The short form of a URL that a person reads. */
+/**
+ * Whether the address is the practice gateway, the default of a checkout. It has another port at each start but
+ * counts as the same.
+ */
+export const isPracticeGateway = (address: string): boolean =>
+  [address, defaultBaseUrl()].every((url) => URL.canParse(url) && new URL(url).hostname === "127.0.0.1");
+
+/** The present origin of a stored session. */
+export function currentSessionOrigin(stored: string, baseUrl: string): string {
+  const standard = sessionOriginFor("");
+  const isPractice = sessionOriginFor(baseUrl) === standard && isPracticeGateway(stored);
+  return isPractice && standard !== null ? standard : stored;
+}
+
+/** A short form of the address for the person. */
 export function presentationUrl(raw: string): string | null {
   const url = safeServiceUrl(raw);
   if (!url) return null;

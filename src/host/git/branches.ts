@@ -8,15 +8,17 @@ import { NETWORK_TIMEOUT_MS, runGit } from "./command/run-git.ts";
 import { originPushUrl, repositoryFolders } from "./repository.ts";
 
 const LAST_WORKTREE_SUFFIX = 99;
-/** What file systems take as a name, with room for a number behind it. */
+/** The longest name that file systems allow, with room for a number. */
 const MAX_FOLDER_BYTES = 240;
-/** Stopped halfway, git leaves files of both branches behind; a large repository and its hooks take their time. */
+/**
+ * Long, since a large repository and its hooks take their time, and a stopped checkout leaves files of both branches.
+ */
 const CHECKOUT_TIMEOUT_MS = 120_000;
 const FULL_COMMIT = /^[0-9a-f]{40,64}$/;
 
-/** The current branch first, then the rest by name. */
+/** The local branches: the current one first, then the others by name. */
 export async function localBranches(dir: string): Promise<string[]> {
-  // Not the short form: where a tag has the same name, that one says "heads/name".
+  // Not `refname:short`, which is "heads/name" when a tag has the same name.
   const listed = await runGit(["for-each-ref", "--format=%(HEAD)%(refname:lstrip=2)", "refs/heads"], dir);
   if (!listed.ok) return [];
   const lines = listed.stdout.split("\n").filter((line) => line.slice(1).trim() !== "");
@@ -30,7 +32,7 @@ export async function localBranches(dir: string): Promise<string[]> {
   return current === undefined ? others : [current, ...others];
 }
 
-/** Creates the branch at HEAD and checks it out. */
+/** Creates a branch at HEAD and checks it out. */
 export async function createBranch(dir: string, raw: string): Promise<void> {
   const branch = raw.trim();
   await assertValid(branch, dir);
@@ -77,7 +79,7 @@ export async function switchBranch(dir: string, raw: string): Promise<void> {
   );
 }
 
-/** Checks a new branch out in a folder beside the repository and answers that folder. */
+/** Checks out a new branch in a folder beside the repository; answers that folder. */
 export async function createWorktree(dir: string, newBranch: string, rawBase: string): Promise<string> {
   const action = t("Não foi possível criar o worktree.", "Couldn't create the worktree.");
   const name = newBranch.trim();
@@ -112,6 +114,8 @@ export async function createWorktree(dir: string, newBranch: string, rawBase: st
   const args = ["worktree", "add", path, "-b", name, ...(base ? [base] : [])];
   const result = await runGit(args, dir, CHECKOUT_TIMEOUT_MS, {}, { chosen: true });
   if (result.ok) return path;
+  // When the checkout fails, git has already created the branch.
+  if (!result.stderr.includes("already exists")) await runGit(["branch", "-D", name], dir);
   const start = base || "HEAD";
   throw failure(
     t(`Não foi possível criar o worktree em “${path}”.`, `Couldn't create the worktree at “${path}”.`),
@@ -128,7 +132,7 @@ export async function createWorktree(dir: string, newBranch: string, rawBase: st
   );
 }
 
-/** Beside the repository, named after it and the branch. */
+/** A path beside the repository with the names of both. */
 function suggestedWorktreePath(repoRoot: string, branch: string): string {
   const root = repoRoot.replace(/(?<=[^/])\/+$/, "");
   const ending = `-${sanitize(branch)}`;
@@ -136,7 +140,7 @@ function suggestedWorktreePath(repoRoot: string, branch: string): string {
   return isLong ? join(dirname(root), cutText(basename(root), 40) + ending) : root + ending;
 }
 
-/** The suggested path, or one like it where nothing stands yet. */
+/** The suggested path, or a similar one that is free. */
 export function availableWorktreePath(repoRoot: string, branch: string): string {
   const suggested = suggestedWorktreePath(repoRoot, branch);
   if (isFree(suggested)) return suggested;
@@ -146,7 +150,7 @@ export function availableWorktreePath(repoRoot: string, branch: string): string 
   return `${suggested}-${Math.floor(Date.now() / 1000)}`;
 }
 
-/** Publishes the branch, or exactly the reviewed commit under its name, and lets the branch follow it. */
+/** Pushes the branch, or exactly the reviewed commit under its name, and sets it as upstream. */
 export async function pushBranch(dir: string, branch: string, commit?: string): Promise<void> {
   const name = branch.trim();
   const problem = branchNameProblem(name);
@@ -160,7 +164,7 @@ export async function pushBranch(dir: string, branch: string, commit?: string): 
   if (commit !== undefined && !FULL_COMMIT.test(commit)) {
     throw new Error(t("Commit inválido para publicação.", "Invalid commit to push."));
   }
-  // The full name: a branch called "+main" would otherwise force its way over main.
+  // The full name, since a branch called "+main" would otherwise overwrite main by force.
   const ref = `refs/heads/${name}`;
   const args =
     commit === undefined ? ["push", "--set-upstream", "origin", ref] : ["push", "origin", `${commit}:${ref}`];

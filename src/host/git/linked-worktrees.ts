@@ -1,20 +1,20 @@
-import { basename, dirname } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { isDirectory } from "../files/is-directory.ts";
 import { repositoryFolders } from "./repository.ts";
 
 const TIMEOUT_MS = 5000;
 
-/** Answers which folders are worktrees added to a repository beside its main checkout. */
+/** Finds the folders that are linked worktrees and not the main checkout of their repository. */
 type LinkedWorktrees = (folders: readonly string[]) => Promise<string[]>;
 
-/** Asks git once for each folder, however often and by how many it is asked for. */
+/** Asks git only once for each folder. */
 export function createLinkedWorktrees(): LinkedWorktrees {
   const answers = new Map<string, Promise<boolean>>();
   const probe = (folder: string) => {
     const known = answers.get(folder);
     if (known) return known;
     const answer = isLinkedWorktree(folder).then((isLinked) => {
-      // It may come into being later.
+      // The folder may be created later.
       if (!isDirectory(folder)) answers.delete(folder);
       return isLinked;
     });
@@ -28,9 +28,17 @@ export function createLinkedWorktrees(): LinkedWorktrees {
   };
 }
 
+/** The main checkout to which a linked worktree belongs. */
+export async function mainCheckout(worktree: string): Promise<string> {
+  const found = await repositoryFolders(worktree, TIMEOUT_MS);
+  return found ? dirname(found.commonGitDir) : worktree;
+}
+
 async function isLinkedWorktree(folder: string): Promise<boolean> {
+  // Only a main checkout has a folder of this name, so most folders need no call of git.
+  if (isDirectory(join(folder, ".git"))) return false;
   const found = await repositoryFolders(folder, TIMEOUT_MS);
   if (!found || found.gitDir === found.commonGitDir) return false;
-  // A worktree of a bare repository has no main checkout beside it.
+  // A worktree of a bare repository has no main checkout.
   return basename(found.commonGitDir) === ".git" && isDirectory(dirname(found.commonGitDir));
 }

@@ -13,7 +13,7 @@ import {
   switchBranch,
 } from "./branches.ts";
 import { commitAll, git, temporaryRepository, writeFiles } from "./git.fixture.ts";
-import { createLinkedWorktrees } from "./linked-worktrees.ts";
+import { createLinkedWorktrees, mainCheckout } from "./linked-worktrees.ts";
 import { readGitHubRemoteUrl } from "./remote-url.ts";
 import { repoInfo, repositoryRefusal } from "./repository.ts";
 import { repoChanges, repoCommits, repoFileAt } from "./review-queries.ts";
@@ -53,7 +53,7 @@ test("a repository that git does not open is told from a folder without one", as
   writeFiles(without, { "worktree/.git": "gitdir: /gone/.git/worktrees/worktree\n", "begun/.git/x": "" });
   expect(await repositoryRefusal(join(without, "worktree"))).toMatch(/repository: \/gone\/.*\)$/);
   expect(await repositoryRefusal(join(without, "begun"))).toBeUndefined();
-  // As for a repository that belongs to somebody else.
+  // The same as for a repository that belongs to another user.
   git(root, "config", "core.repositoryFormatVersion", "99");
   expect(await repositoryRefusal(join(root, "src"))).toMatch(/^Git couldn't open .* \(git: fatal: /);
   vi.stubEnv("PATH", without);
@@ -73,6 +73,7 @@ test("linked worktrees among folders: each once, and a missing one is asked for 
   expect(await linkedWorktrees(folders)).toEqual([]);
   git(root, "worktree", "add", "--quiet", "-b", "later", later);
   expect(await linkedWorktrees(folders)).toEqual([later]);
+  expect(await mainCheckout(later)).toBe(root);
 });
 
 test.each([
@@ -195,6 +196,14 @@ test("generated names and worktree folders are free", async () => {
   mkdirSync(`${root}-x`);
   symlinkSync("nowhere", `${root}-x-2`);
   expect(availableWorktreePath(`${root}/`, "x")).toBe(`${root}-x-3`);
+});
+
+test("a worktree whose files can't be written leaves no branch behind", async () => {
+  const root = temporaryRepository({ ".gitattributes": "*.key filter=locked\n", "a.key": "1" });
+  git(root, "config", "filter.locked.smudge", "false");
+  git(root, "config", "filter.locked.required", "true");
+  await expect(createWorktree(root, "later", "")).rejects.toThrow("later");
+  expect(git(root, "branch", "--format=%(refname:short)")).toBe("main");
 });
 
 test("a push publishes exactly the named branch", async () => {

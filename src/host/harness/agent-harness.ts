@@ -22,7 +22,7 @@ import type { SessionRegistry, SessionRegistryEntry } from "../sessions/registry
 import type { SessionGoal } from "../sessions/session-goal.ts";
 import type { PreparedHarnessSpawn } from "./child/preparation/prepared-spawn.ts";
 
-/** Under what a subagent's conversation runs; set only by the subagent manager. */
+/** The rules for a subagent's conversation; set only by the subagent manager. */
 export interface SubagentChildPolicy {
   runId: string;
   parentSessionId: string;
@@ -32,21 +32,21 @@ export interface SubagentChildPolicy {
   thoughtLevel?: string;
   maxTurns?: number;
   preparedSpawn?: PreparedHarnessSpawn;
-  /** Present for the step of a workflow, which may find its inputs in a file. */
+  /** Set for the step of a workflow, which may get its inputs in a file. */
   workflowRunId?: string;
 }
 
 export interface AgentStartOptions {
-  /** The caller's key of a session that does not exist yet; for a follow-up it may be the session's id. */
+  /** The caller's id for a session that does not exist yet; for a follow-up it may be the session's id. */
   draftId: string;
   turnId: string;
   cwd: string;
   prompt: string;
-  /** Present: a follow-up of that session. */
+  /** Set for a follow-up in this session. */
   sessionId?: string;
   model?: string;
   git?: GitPrep;
-  /** The prompt reaches the agent as it is written. */
+  /** The agent gets the prompt exactly as it is written. */
   literal?: true;
   mode?: AgentMode;
   turnIndex?: number;
@@ -59,17 +59,17 @@ export interface AgentStartOptions {
 export interface AgentStartResult {
   sessionId: string;
   model?: string;
-  /** False: the harness did not take the turn although nothing failed. */
+  /** False when the harness did not take the turn although nothing failed. */
   accepted?: boolean;
 }
 
 export interface PermissionAnswerOptions {
-  /** Store the answer as a rule of this scope. */
+  /** Store the answer as a rule with this scope. */
   promote?: { scope: RuleScope };
   origin?: PermissionJournalRecord["origin"];
 }
 
-/** Whatever runs agent sessions: on this machine, in a cloud sandbox or on a remote host. */
+/** Runs agent sessions: on this machine, in a cloud sandbox or on a remote host. */
 export interface AgentHarness {
   start(options: AgentStartOptions): Promise<AgentStartResult>;
   /** `keepSource`: both sessions stay; otherwise the new one takes the old one's place. */
@@ -87,7 +87,7 @@ export interface AgentHarness {
   ): Promise<{ accepted: boolean }>;
   cancel(sessionId: string): Promise<void>;
   compact?(sessionId: string): Promise<CompactResult>;
-  /** Afterwards the session and what the host kept of it are gone. */
+  /** Deletes the session and everything that the host stores of it. */
   close(sessionId: string): Promise<void>;
   replyQuestion(sessionId: string, requestId: string, answers: QuestionAnswers): Promise<void>;
   rejectQuestion(sessionId: string, requestId: string): Promise<void>;
@@ -104,33 +104,34 @@ export interface AgentHarness {
   ): Promise<RuleAnswer | undefined>;
   /** A blank selector clears the session's model. */
   setModel(sessionId: string, selector: string): void;
-  /** A request's `turnIndex` is its place among those that are shown: the number that the others here take. */
+  /** An entry's `turnIndex` counts the requests that are shown; the other methods take the same number. */
   timeline(sessionId: string): Promise<SessionTimeline>;
   listSubagentRuns?(sessionId: string): SubagentRun[];
   subagentDetails?(sessionId: string, runId: string): Promise<SubagentDetails>;
   cancelSubagent?(sessionId: string, runId: string): Promise<void>;
   /** The sessions with a turn in progress. */
   activeSessions(registry: SessionRegistry): Set<string>;
-  dispose(): void;
+  /** Ends all children at once. Settles when the last turns are on record. */
+  dispose(): void | Promise<void>;
 }
 
-/** The harness of this machine, with what only it can do. */
+/** The harness for this machine, with functions that only it has. */
 export interface LocalHarness extends AgentHarness {
   planTurnRestore(sessionId: string, turnIndex: number): Promise<TurnRestorePreview>;
   restoreTurn(sessionId: string, turnIndex: number): Promise<TurnRestoreResult>;
   rewindTurn(sessionId: string, turnIndex: number, restoreFiles: boolean): Promise<RewindResult>;
   compact(sessionId: string): Promise<CompactResult>;
-  /** False when the session works on another turn, or the turn is no scheduled one. */
+  /** False when the session works on another turn, or on one that no schedule started. */
   cancelScheduledRun(sessionId: string, turnId: string): Promise<boolean>;
   /** False for a session of another account or project. */
   isMemorySessionAccessible(entry: SessionRegistryEntry): boolean;
-  /** The same test for many sessions in one go. */
+  /** The same check for many sessions, which reads shared state only once. */
   memoryAccessTest(): (entry: SessionRegistryEntry) => boolean;
-  /** Ends children that a memory preference or an account change has left behind. */
+  /** Stops children whose preferences or account are out of date. */
   refreshProjectMemoryConfiguration(): void;
-  /** Has children read the models and connectors anew, each as soon as its work allows. */
+  /** Replaces each child as soon as its work allows, so that models and connectors are read again. */
   refreshProviderConfiguration(): void;
-  /** The tools that a subagent of the session may be given. */
+  /** The tools that the session's subagents may get. */
   subagentTools?(sessionId?: string): string[];
   /** Settles when no subagent is at work and every result has reached its session. */
   drainSubagents?(): Promise<void>;
@@ -160,15 +161,15 @@ export interface ContinuationPolicy {
   model?: string;
 }
 
-/** Where a harness reports. A promise answered by an event holds that session's child until it settles. */
+/** Receives the events of a harness. While a promise that it answered is pending, that session's child waits. */
 export interface AgentSink {
   event(key: string, event: AgentEvent, turnId: string): undefined | Promise<unknown>;
   /** An event that belongs to no turn. */
   sessionEvent(key: string, event: AgentEvent): undefined | Promise<unknown>;
-  /** A new session has its id and its record; its first turn is not launched yet. */
+  /** A new session has its id and its entry in the list; its first turn has not started yet. */
   adopted(draftId: string, sessionId: string, turnId: string): void;
   sessionsChanged(): void;
-  /** Starts a new turn of an idle session with a background result. */
+  /** Starts a turn in an idle session to deliver a background result. */
   continuation?(
     sessionId: string,
     prompt: string,

@@ -18,7 +18,7 @@ import { errorMessage } from "../../shared/text/error-message.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
 import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
 import { type SessionKeeper, tellKeepers } from "../sessions/kept/session-keeper.ts";
-import type { SessionRegistryEntry } from "../sessions/registry-entry.ts";
+import { formerIdsOf, type SessionRegistryEntry } from "../sessions/registry-entry.ts";
 import { getEntry, readRegistry } from "../sessions/registry-store.ts";
 import type {
   AgentSink,
@@ -31,8 +31,8 @@ import type {
 import { type HarnessOffer, HarnessRoutes } from "./harness-routes.ts";
 
 /**
- * The one agent of the host: hands each request to the harness that runs the session, and has what is kept of
- * sessions follow them, wherever they run.
+ * The host's single entry to all agents: passes each request to the harness that runs the session, and keeps the data
+ * stored about a session together with it.
  */
 export class HarnessRouter {
   readonly #sink: AgentSink;
@@ -40,7 +40,7 @@ export class HarnessRouter {
   readonly #keepers: readonly SessionKeeper[];
   readonly #routes: HarnessRoutes;
 
-  /** All harnesses report to `sink`, `local` too. */
+  /** All harnesses report to `sink`, also `local`. */
   constructor(
     sink: AgentSink,
     local: LocalHarness,
@@ -129,7 +129,7 @@ export class HarnessRouter {
     try {
       await harness.close(sessionId);
     } finally {
-      // It can be gone although something of its end failed.
+      // Closing may have failed in part and still have removed the session.
       if (!getEntry(sessionId)) await tellKeepers(this.#keepers, (keeper) => keeper.forget(sessionId));
     }
   }
@@ -179,7 +179,7 @@ export class HarnessRouter {
   async subagentDetails(sessionId: string, runId: string): Promise<SubagentDetails> {
     const details = await this.#routes.forSession(sessionId).subagentDetails?.(sessionId, runId);
     if (!details) throw new Error(subagentsUnavailable());
-    // The account or the project may have changed meanwhile.
+    // Checked again: the account or project may have changed meanwhile.
     this.#routes.forSession(sessionId);
     return details;
   }
@@ -224,7 +224,7 @@ export class HarnessRouter {
     return listed.sort((left, right) => right.updatedAt - left.updatedAt);
   }
 
-  /** How many sessions are not listed because they belong to an account that is not confirmed here. */
+  /** How many sessions are hidden because their account is not confirmed here. */
   countWithheld(): number {
     const isAccessible = this.#local.memoryAccessTest();
     const isWithheld = (entry: SessionRegistryEntry) =>
@@ -244,12 +244,15 @@ export class HarnessRouter {
     this.#local.refreshProviderConfiguration();
   }
 
-  /** No child of any harness outlives the host. */
-  dispose(): void {
-    this.#routes.dispose();
+  /** Ends the children of all harnesses. */
+  dispose(): Promise<void> {
+    return this.#routes.dispose();
   }
 
-  /** A conversation that was left at a turn goes on, or has a second one beside it, under another id. */
+  /**
+   * Moves or copies the data stored about a session when it goes on, or gets a second one beside it, under another
+   * id.
+   */
   async #follow(
     from: string,
     { sessionId: to }: Partial<BranchResult>,
@@ -258,7 +261,7 @@ export class HarnessRouter {
   ): Promise<void> {
     if (!to || to === from) return;
     await tellKeepers(this.#keepers, (keeper) =>
-      // The turn that was branched from stays in the copy.
+      // A copy includes the turn at which the conversation branches.
       keepSource ? keeper.copy?.(from, to, turnIndex + 1) : keeper.move?.(from, to, turnIndex),
     );
     this.#sink.sessionsChanged();
@@ -273,19 +276,29 @@ export class HarnessRouter {
   }
 }
 
+/** The row of an unchanged entry stays the same object, which makes the comparison of long lists fast. */
+const knownRows = new WeakMap<SessionRegistryEntry, SessionMeta>();
+
 function sessionMeta(id: string, entry: SessionRegistryEntry, running: boolean): SessionMeta {
+  const status = running ? "running" : "idle";
+  const known = knownRows.get(entry);
+  if (known?.id === id && known.status === status) return known;
   const { cwd, title, createdAt, updatedAt, model, archived, pinned } = entry;
-  return {
+  const formerIds = formerIdsOf(entry);
+  const row: SessionMeta = {
     id,
     cwd,
     title,
-    status: running ? "running" : "idle",
+    status,
     createdAt,
     updatedAt,
     ...(model && { model }),
     ...(archived && { archived }),
     ...(pinned && { pinned }),
+    ...(formerIds.length > 0 && { formerIds }),
   };
+  knownRows.set(entry, row);
+  return row;
 }
 
 const subagentsUnavailable = () =>

@@ -13,35 +13,42 @@ import type {
 } from "./agent-harness.ts";
 import { refusingHarness } from "./refusing-harness.ts";
 
-/** A harness beside the local one. */
+/** A harness other than the local one. */
 export interface HarnessOffer {
   readonly id: HarnessId;
-  /** Called at the first need. */
+  /** Called when the harness is first needed. */
   create(sink: AgentSink): AgentHarness;
-  /** Whether new sessions in this folder run on it. */
+  /**
+   * Whether sessions of an earlier start may still be at work there, so that the harness has to be created at once.
+   */
+  isAtWork?(): boolean;
+  /** Whether it runs new sessions in this folder. */
   takes?(cwd: string): boolean;
 }
 
-/** Which harness runs which session. */
+/** Finds the harness for each session. */
 export class HarnessRoutes {
   readonly #sink: AgentSink;
   readonly #local: LocalHarness;
   readonly #offers: readonly HarnessOffer[];
-  /** The harnesses beside the local one, each made at its first need. */
+  /** The created harnesses other than the local one. */
   readonly #extras = new Map<HarnessId, AgentHarness>();
   readonly #refusals = new Map<HarnessId, AgentHarness>();
-  /** A session keeps its harness for life, so it is looked up once. */
+  /** The harness of each session, looked up once since it never changes. */
   readonly #sessions = new Map<string, HarnessId>();
-  /** New sessions whose start has not answered yet, by draft. */
+  /** New sessions that are still starting, by draft. */
   readonly #drafts = new Map<string, HarnessId>();
 
   constructor(sink: AgentSink, local: LocalHarness, offers: readonly HarnessOffer[]) {
     this.#sink = sink;
     this.#local = local;
     this.#offers = offers;
+    for (const { id, isAtWork } of offers) if (isAtWork?.()) this.#harness(id);
   }
 
-  /** Starts a new session where its folder belongs. Until `started` has settled, it is reached by its draft too. */
+  /**
+   * Starts a new session on the harness for its folder. Until `started` has settled, its draft id leads there too.
+   */
   async startNew(
     options: AgentStartOptions,
     started: (sessionId: string) => Promise<void>,
@@ -60,7 +67,7 @@ export class HarnessRoutes {
     }
   }
 
-  /** The harness of a session that this person may use. */
+  /** The harness of a session, if the signed-in person may use it. */
   forSession(sessionId: string): AgentHarness {
     const entry = getEntry(sessionId);
     if (entry && !this.#local.isMemorySessionAccessible(entry)) {
@@ -90,14 +97,14 @@ export class HarnessRoutes {
     this.#sessions.delete(sessionId);
   }
 
-  /** The sessions with a turn in progress, wherever they run. What the registry has lost is forgotten. */
+  /** The sessions with a turn in progress on any harness. Those that are gone from the registry are forgotten. */
   activeSessions(registry: SessionRegistry): Set<string> {
     for (const id of this.#sessions.keys()) if (!registry.has(id)) this.#sessions.delete(id);
     const harnesses = [this.#local, ...this.#extras.values()];
     return new Set(harnesses.flatMap((harness) => [...harness.activeSessions(registry)]));
   }
 
-  /** Whether this program can open the session. To list another one would be an offer to delete somebody's work. */
+  /** Whether this program can open the session. Others are not listed, since the list would offer to delete them. */
   isAvailable(entry: SessionRegistryEntry): boolean {
     const id = harnessOf(entry);
     if (id === LEGACY_SESSION_HARNESS || this.#offer(id)) return true;
@@ -105,11 +112,14 @@ export class HarnessRoutes {
     return false;
   }
 
-  dispose(): void {
-    disposeLogged(this.#local, "falha ao encerrar o OMP:");
-    for (const [id, harness] of this.#extras) disposeLogged(harness, `falha ao encerrar a harness ${id}:`);
+  async dispose(): Promise<void> {
+    const ended = [disposeLogged(this.#local, "falha ao encerrar o OMP:")];
+    for (const [id, harness] of this.#extras) {
+      ended.push(disposeLogged(harness, `falha ao encerrar a harness ${id}:`));
+    }
     this.#extras.clear();
     this.#drafts.clear();
+    await Promise.all(ended);
   }
 
   #harness(id: HarnessId): AgentHarness {
@@ -140,9 +150,9 @@ export class HarnessRoutes {
 const harnessOf = (entry: SessionRegistryEntry | undefined): HarnessId =>
   asHarnessId(entry?.harness) ?? LEGACY_SESSION_HARNESS;
 
-function disposeLogged(harness: AgentHarness, failure: string): void {
+async function disposeLogged(harness: AgentHarness, failure: string): Promise<void> {
   try {
-    harness.dispose();
+    await harness.dispose();
   } catch (error) {
     log("harness", failure, errorMessage(error));
   }

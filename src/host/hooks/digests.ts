@@ -4,7 +4,7 @@ import { join, relative } from "node:path";
 import type { SeenPaths } from "../files/seen-paths.ts";
 import { hookDirectoryNames, readHookFile } from "./hook-files.ts";
 
-// They tie a person's consent to exactly these files in exactly this folder, so what goes into them must never change.
+// A person's consent to a plugin's files is stored by digests that depend on these limits, so they must never change.
 
 const PLUGIN_TREE_LIMITS = {
   entries: 2048,
@@ -14,7 +14,7 @@ const PLUGIN_TREE_LIMITS = {
 
 export const digest = (text: string) => createHash("sha256").update(text).digest("hex");
 
-/** Stands for the folder itself, not only for its path. */
+/** Identifies the folder itself, so that another one at the same path is not taken for it. */
 export function hookWorkspaceIdentity(folder: string): { workspaceRoot: string; workspaceIdentity: string } {
   const workspaceRoot = realpathSync(folder);
   const stats = statSync(workspaceRoot);
@@ -23,7 +23,7 @@ export function hookWorkspaceIdentity(folder: string): { workspaceRoot: string; 
   return { workspaceRoot, workspaceIdentity: digest(JSON.stringify([workspaceRoot, dev, ino])) };
 }
 
-/** Covers every name, mode and byte of a plugin. Throws for links, for anything but files, and past a limit. */
+/** Covers every name, mode and byte of a plugin. Throws for links, special files, and beyond a limit. */
 export function hookPluginContentDigest(pluginRoot: string, seen?: SeenPaths): string {
   const content = createHash("sha256");
   for (const { inside, mode, bytes } of pluginTree(pluginRoot, seen)) {
@@ -37,15 +37,19 @@ interface TreeEntry {
   path: string;
   /** Relative to the plugin. */
   inside: string;
-  /** With the type of the entry. */
+  /** Includes the type of the entry. */
   mode: number;
   /** Absent for a folder. */
   bytes?: Buffer;
 }
 
-/** Everything in a plugin's folder, each folder before what it holds. */
-export function* pluginTree(pluginRoot: string, seen?: SeenPaths): Generator<TreeEntry> {
-  const { entries, fileBytes, bytes: allBytes } = PLUGIN_TREE_LIMITS;
+/** Everything in a plugin's folder; each folder comes before its content. */
+export function* pluginTree(
+  pluginRoot: string,
+  seen?: SeenPaths,
+  limits = PLUGIN_TREE_LIMITS,
+): Generator<TreeEntry> {
+  const { entries, fileBytes, bytes: allBytes } = limits;
   const folders = [pluginRoot];
   let count = 0;
   let size = 0;

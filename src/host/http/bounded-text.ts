@@ -1,17 +1,22 @@
+import { IncomingBytes } from "../streams/incoming-bytes.ts";
+
+/** The limit for an answer with records. */
+export const MAX_RECORD_BYTES = 4_194_304;
+
 const answerTooLarge = () => new Error("The answer is too large.");
 
-/** The whole body as text; fails with `tooLarge` once there is more than the limit in bytes. */
+/**
+ * Reads a whole body from outside as text. Fails with `tooLarge` when it exceeds the limit in uncompressed bytes, or
+ * contains too many values to be parsed.
+ */
 export async function readBoundedText(
   body: AsyncIterable<Uint8Array>,
-  limit: number,
+  limit = MAX_RECORD_BYTES,
   tooLarge: () => Error = answerTooLarge,
 ): Promise<string> {
-  const pieces: Uint8Array[] = [];
-  let size = 0;
-  for await (const piece of body) {
-    size += piece.length;
-    if (size > limit) throw tooLarge();
-    pieces.push(piece);
+  const text = new IncomingBytes(limit);
+  for await (const { buffer, byteOffset, length } of body) {
+    if (!text.add(Buffer.from(buffer, byteOffset, length))) throw tooLarge();
   }
-  return Buffer.concat(pieces).toString("utf8");
+  return text.take().toString();
 }

@@ -67,9 +67,9 @@ test("a request whose answer is lost is not carried out twice", async () => {
   const url = await serve((request, response) => {
     if (request.method === "GET") return void response.end();
     orders += 1;
-    setTimeout(() => response.destroy(), 700);
+    response.destroy();
   });
-  // The next request uses the same connection.
+  // Read completely, so that the next request uses the same connection.
   await text((await exchange(url)).body);
   await expect(exchange(url, { method: "POST", body: "pay" })).rejects.toThrow();
   expect(orders).toBe(1);
@@ -98,12 +98,12 @@ test("can be ended while it waits and while it reads", async () => {
 test("a connection that the server closed meanwhile is not a failure", async () => {
   let requests = 0;
   const url = await serve((request, response) => {
-    // The second request finds its connection gone.
+    // The connection closes at the second request.
     if (++requests === 2) request.socket.destroy();
     else response.end("done");
   });
   await text((await exchange(url, { method: "POST", body: "a" })).body);
-  expect(await text((await exchange(url, { method: "POST", body: "b" })).body)).toBe("done");
+  expect(await text((await exchange(url, { method: "PUT", body: "b" })).body)).toBe("done");
 });
 
 test("an answer that breaks off fails its reader", async () => {
@@ -119,7 +119,7 @@ test("an answer that breaks off fails its reader", async () => {
 async function serve(
   handle: (request: IncomingMessage, response: ServerResponse) => unknown,
 ): Promise<string> {
-  // The ports from 49152 on belong to the file locks.
+  // Ports from 49152 on serve as file locks.
   do {
     server?.close();
     server = createServer(handle).listen(0, "127.0.0.1");

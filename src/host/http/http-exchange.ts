@@ -1,52 +1,77 @@
-import { type IncomingHttpHeaders, type IncomingMessage, request as plainRequest } from "node:http";
-import { request as secureRequest } from "node:https";
+import {
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  Agent as PlainAgent,
+  globalAgent as plainDefault,
+  request as plainRequest,
+} from "node:http";
+import { Agent as SecureAgent, globalAgent as secureDefault, request as secureRequest } from "node:https";
 import { pipeline, type Readable, type Transform } from "node:stream";
 import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
+import { isLoopbackHostname } from "../gateway/url-safety.ts";
 
 export interface HttpRequest {
   method?: string;
   headers?: Readonly<Record<string, string>>;
-  /** A stream is sent as it comes, at the pace of the receiver. */
+  /** A stream is sent at the receiver's pace. */
   body?: string | Uint8Array | Readable;
-  /** Ends the exchange at any point, the reading of the answer's body included. */
+  /** Ends the exchange at any time, also while the answer's body is read. */
   signal?: AbortSignal;
 }
 
 export interface HttpAnswer {
   status: number;
   headers: IncomingHttpHeaders;
-  /** The decoded body as it arrives. Read it to its end, or destroy it. */
+  /** The decoded body. Read it to its end, or destroy it. */
   body: Readable;
 }
 
 /**
- * One exchange of any length: it has no time-out of its own, follows no redirect and sends the path as it is written.
- * Answers as soon as the head of the answer is there.
+ * Sends a request and answers as soon as the head has arrived. Has no time limit, follows no redirects and does not
+ * change the path.
  */
 export async function exchange(url: string, options: HttpRequest = {}): Promise<HttpAnswer> {
-  try {
-    return await attempt(url, options);
-  } catch (error) {
-    // The server closed an idle connection at the moment of its reuse, and has seen nothing of the request.
-    if (!(error instanceof StaleConnection) || options.signal?.aborted) throw error;
-    return attempt(url, options, false);
+  for (;;) {
+    try {
+      return await attempt(url, options);
+    } catch (error) {
+      // The server closed an idle connection at the moment of its reuse: try again, at last with a new one.
+      if (!(error instanceof StaleConnection) || options.signal?.aborted) throw error;
+    }
   }
 }
 
 class StaleConnection extends Error {}
 
-/** Doing these twice changes no more than doing them once. */
+/**
+ * Methods that may be repeated without another effect. All others are sent only once, since after a lost answer it is
+ * unknown whether the server has carried them out.
+ */
 const REPEATABLE = new Set(["GET", "HEAD", "PUT", "DELETE"]);
 
-/** A connection that had been closed shows at once; later the server may have done what it was asked for. */
-const ROUND_TRIP_MS = 500;
+/** Shorter than servers keep an idle connection, so that requests rarely meet a closed one. */
+const KEPT = { keepAlive: true, timeout: 1000 };
 
-function attempt(url: string, options: HttpRequest, reuse = true): Promise<HttpAnswer> {
+/** The shared agents use the proxy from the person's environment, which can't reach this machine itself. */
+const protocols = {
+  "http:": {
+    send: plainRequest,
+    agent: new PlainAgent({ ...(plainDefault as SecureAgent).options, ...KEPT }),
+    direct: new PlainAgent(KEPT),
+  },
+  "https:": {
+    send: secureRequest,
+    agent: new SecureAgent({ ...secureDefault.options, ...KEPT }),
+    direct: new SecureAgent(KEPT),
+  },
+};
+
+function attempt(url: string, options: HttpRequest): Promise<HttpAnswer> {
   const { method = "GET", headers, body, signal } = options;
   return new Promise((answer, fail) => {
     signal?.throwIfAborted();
     const { send, ...address } = addressOf(url);
-    const request = send({ ...address, method, headers: { ...headers }, ...(!reuse && { agent: false }) });
+    const request = send({ ...address, method, headers: { ...headers } });
     let head: IncomingMessage | undefined;
     const abort = () => void (head ?? request).destroy(signal?.reason);
     signal?.addEventListener("abort", abort, { once: true });
@@ -55,29 +80,29 @@ function attempt(url: string, options: HttpRequest, reuse = true): Promise<HttpA
       head = received;
       answer({ status: received.statusCode ?? 0, headers: received.headers, body: decoded(received) });
     });
-    const begun = performance.now();
     request.on("error", (error: NodeJS.ErrnoException) => {
       const wasReset = error.code === "ECONNRESET" || error.code === "EPIPE";
-      const mayRepeat = REPEATABLE.has(method) || performance.now() - begun < ROUND_TRIP_MS;
-      const stale = request.reusedSocket && wasReset && mayRepeat;
+      const stale = request.reusedSocket && wasReset && REPEATABLE.has(method);
       fail(stale && !isStream(body) ? new StaleConnection(error.message) : error);
     });
-    // The request's own events tell how it went.
+    // Errors are reported by the request's own events.
     if (isStream(body)) pipeline(body, request, () => {});
     else {
-      // For some methods Node.js would send the body and not say that there is one.
+      // For some methods Node.js sends a body without its length.
       if (body !== undefined) request.setHeader("content-length", Buffer.byteLength(body));
       request.end(body);
     }
   });
 }
 
-/** The parts of a URL, its path untouched: parsing it would resolve dots and escape characters anew. */
+/** The parts of a URL with an unchanged path: parsing would resolve dots and change escapes. */
 function addressOf(url: string) {
   const [, origin = "", path = ""] = /^(https?:\/\/[^/?#]*)([^#]*)/i.exec(url) ?? [];
   const { protocol, hostname, port } = new URL(origin);
+  const { send, agent, direct } = protocols[protocol as keyof typeof protocols];
   return {
-    send: protocol === "https:" ? secureRequest : plainRequest,
+    send,
+    agent: isLoopbackHostname(hostname) ? direct : agent,
     host: hostname.replace(/^\[|\]$/g, ""),
     port,
     path: path.startsWith("/") ? path : `/${path}`,
@@ -87,7 +112,7 @@ function addressOf(url: string) {
 function decoded(head: IncomingMessage): Readable {
   const decoder = decoderFor(head.headers["content-encoding"]);
   const body = decoder ? pipeline(head, decoder, () => {}) : head;
-  // A failure before anybody reads is no crash: the reader meets it when it comes.
+  // An error before anyone reads must not crash the process; the reader gets it later.
   return body.on("error", () => {});
 }
 

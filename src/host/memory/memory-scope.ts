@@ -2,8 +2,10 @@ import { createHash } from "node:crypto";
 import { existsSync, realpathSync, statSync } from "node:fs";
 import { isAbsolute } from "node:path";
 import type { ProjectMemoryAccount, ProjectMemoryScope } from "../../shared/sessions/project-memory.ts";
+import { defaultBaseUrl } from "../../shared/settings/protocol-constants.ts";
 import { asRecord } from "../../shared/text/json-values.ts";
 import { canonicalPath } from "../files/path-containment.ts";
+import { isPracticeGateway } from "../gateway/url-safety.ts";
 
 export type { ProjectMemoryAccount, ProjectMemoryScope };
 
@@ -11,7 +13,10 @@ const MAX_SCOPE_VALUE_LENGTH = 2048;
 const MAX_ID_LENGTH = 256;
 const CONTROL_CHARACTERS = /[\u0000-\u001f\u007f]/;
 
-/** The memory of a folder under an account. A moved folder, or another account, team or gateway, has another one. */
+/**
+ * Identifies the memory of a folder under an account. It is another one after the folder was moved, or with another
+ * account, team or gateway.
+ */
 export function resolveMemoryScope(folder: unknown, account: unknown): ProjectMemoryScope | undefined {
   const owner = normalizeAccount(account);
   if (!owner || typeof folder !== "string" || !isAbsolute(folder)) return undefined;
@@ -24,14 +29,14 @@ export function resolveMemoryScope(folder: unknown, account: unknown): ProjectMe
   }
 }
 
-/** The id of the memory that what was done in a folder belongs to, also when the folder is gone. */
+/** The id of the memory to which work in a folder belongs, even if the folder is gone. */
 export function memoryOwner(folder: string, account: unknown): string | undefined {
   const scope = resolveMemoryScope(folder, account);
   const owner = scope || existsSync(folder) ? undefined : normalizeAccount(account);
   return owner ? scopeId(canonicalPath(folder), owner) : scope?.id;
 }
 
-/** The account in its one written form, or undefined when something about it is doubtful. */
+/** The account in its one stored form, or undefined when any part is invalid. */
 export function normalizeAccount(account: unknown): ProjectMemoryAccount | undefined {
   const { endpoint, userId, organizationId, teamId } = asRecord(account) ?? {};
   const base = normalizeEndpoint(endpoint);
@@ -48,7 +53,7 @@ export function normalizeAccount(account: unknown): ProjectMemoryAccount | undef
   return normalized;
 }
 
-/** Whether a stored scope is consistent in itself; its folder need not exist. */
+/** Whether a stored scope is consistent; its folder need not exist. */
 export function validScope(value: unknown): value is ProjectMemoryScope {
   const scope = asRecord(value);
   const account = normalizeAccount(scope);
@@ -77,7 +82,10 @@ const digest = (parts: unknown[]) => createHash("sha256").update(JSON.stringify(
 function normalizeEndpoint(endpoint: unknown): string | undefined {
   if (typeof endpoint !== "string" || endpoint.length > MAX_SCOPE_VALUE_LENGTH) return undefined;
   if (CONTROL_CHARACTERS.test(endpoint) || !URL.canParse(endpoint)) return undefined;
-  const { protocol, username, password, href } = new URL(endpoint);
+  const url = new URL(endpoint);
+  const isPractice = isPracticeGateway(endpoint) && url.pathname === new URL(defaultBaseUrl()).pathname;
+  if (isPractice) url.port = "";
+  const { protocol, username, password, href } = url;
   if ((protocol !== "http:" && protocol !== "https:") || username || password) return undefined;
   return /[?#]/.test(href) ? undefined : href.replace(/\/+$/, "");
 }

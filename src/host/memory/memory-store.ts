@@ -15,22 +15,22 @@ import {
 } from "../../shared/sessions/project-memory.ts";
 import { asRecord, str } from "../../shared/text/json-values.ts";
 import { readJsonResult, withJsonFileLock, writeJson } from "../state/json-file.ts";
-import { storeRoot } from "../state/state-directory.ts";
+import { storeRoot, writeFailure } from "../state/state-directory.ts";
 import { preferencesPrompt, validEntries, validText } from "./memory-entries.ts";
 import { corruptMemory, foreignScope, ProjectMemoryError } from "./memory-error.ts";
 import { defaultsId, normalizeAccount, validScope } from "./memory-scope.ts";
 
-/** What a child was started with. Any difference to a fresh snapshot means that the child is out of date. */
+/** The preferences with which a child was started. If a new snapshot differs in any way, the child is out of date. */
 export interface ProjectMemorySnapshot {
   scopeId: string;
   revision: number;
-  /** 0 while the project decides for itself. */
+  /** 0 when the project has its own setting. */
   defaultRevision: number;
   enabled: boolean;
   prompt: string;
 }
 
-/** What the caller last saw: a change on top of anything else is refused. */
+/** The state that the caller saw; a change is refused when it is out of date. */
 export interface ProjectMemoryGuard {
   expectedScopeId: string;
   expectedRevision: number;
@@ -44,15 +44,15 @@ interface ProjectMemoryDefaultsChange {
   enabled: boolean;
 }
 
-/** A stored record and the version of the file it came from; null when there is no file. */
+/** A stored record and its file's version, which is null when there is no file. */
 interface Stored<State> {
   state: State;
   version: string | null;
 }
 
 /**
- * The preferences that a person saved by hand, for each project and account. Nothing is kept between calls, since
- * other windows change the same files. Locks are taken in one order: the account's, then the project's.
+ * The preferences that a person has saved, by project and account. Nothing is cached, since other windows change the
+ * same files. The account's lock is always taken before the project's.
  */
 export class ProjectMemoryStore {
   readonly #root: string | undefined;
@@ -89,7 +89,9 @@ export class ProjectMemoryStore {
       if (!writeJson(file, stored, version)) {
         throw new ProjectMemoryError(
           "storage",
-          t("Não foi possível salvar o padrão de memória.", "Could not save the memory default."),
+          writeFailure(
+            t("Não foi possível salvar o padrão de memória.", "Could not save the memory default."),
+          ).message,
         );
       }
       return { id, enabled, revision };
@@ -100,12 +102,13 @@ export class ProjectMemoryStore {
     if (!validScope(scope)) throw foreignScope();
     const { id, file } = this.#accountFile(scope);
     const project = this.#file(scope.id);
-    // Without a lock: it is asked every second for each session, and a lock blocks this thread for a millisecond.
+    // Reads without a lock: this runs every second for each session, and a lock would block the thread for a
+    // millisecond.
     for (let defaults = readDefaults(id, file); ; ) {
       const { state } = readScope(scope, project, defaults.state);
       const now = readDefaults(id, file);
       if (now.version === defaults.version) return state;
-      // What was read belongs together only while the account's file stayed the same.
+      // The two files only fit together if the account's has not changed in between.
       defaults = now;
     }
   }
@@ -121,7 +124,7 @@ export class ProjectMemoryStore {
     };
   }
 
-  /** Null makes the project follow its account again. */
+  /** Null removes the project's own setting, so that the account's applies again. */
   setEnabled(
     scope: ProjectMemoryScope,
     guard: ProjectMemoryGuard,
@@ -182,10 +185,12 @@ export class ProjectMemoryStore {
       if (!writeJson(file, { schemaVersion: 2, scope, enabledOverride, revision, entries }, version)) {
         throw new ProjectMemoryError(
           "storage",
-          t(
-            "Não foi possível salvar a memória. Recarregue antes de tentar novamente.",
-            "Could not save memory. Reload before trying again.",
-          ),
+          writeFailure(
+            t(
+              "Não foi possível salvar a memória. Recarregue antes de tentar novamente.",
+              "Could not save memory. Reload before trying again.",
+            ),
+          ).message,
         );
       }
       return changed;
@@ -200,7 +205,7 @@ export class ProjectMemoryStore {
     return { identity, id, file: this.#file(`defaults-${id}`) };
   }
 
-  /** The path of a private file; a link in its place, or in that of the folder, is never followed. */
+  /** The path of a private file. Throws when the file or its folder is a link. */
   #file(name: string): string {
     const folder = join(this.#root ?? storeRoot(), "project-memory");
     let isFolder: boolean;
@@ -271,7 +276,7 @@ function readScope(
   const stored = read.status === "ok" ? asRecord(read.value) : null;
   if (read.status !== "ok" || !stored || !validScope(stored.scope)) throw corruptMemory();
   const { schemaVersion, revision, entries } = stored;
-  // The first version knew no account default: what it says is the project's own decision.
+  // In version 1 there was no default for the account, so `enabled` is the project's own setting.
   const override = schemaVersion === 1 ? stored.enabled : stored.enabledOverride;
   const sound =
     (schemaVersion === 1 || schemaVersion === 2) &&
@@ -312,7 +317,7 @@ function withPreference(state: ProjectMemoryState, wanted: unknown, id: string |
   }
   const replaced = id === undefined ? undefined : state.entries.find((entry) => entry.id === id);
   if (id !== undefined && !replaced) throw missingPreference();
-  // The clock may have gone back since.
+  // The clock may have been set back since.
   const at = Math.max(Date.now(), replaced?.updatedAt ?? 0);
   const saved: ProjectMemoryEntry = {
     id: replaced?.id ?? randomUUID(),

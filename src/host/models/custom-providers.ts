@@ -15,7 +15,7 @@ import { errorMessage } from "../../shared/text/error-message.ts";
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
 import { log } from "../diagnostics/log.ts";
 import { readJson, readJsonResult, withJsonFileLock, writeJson } from "../state/json-file.ts";
-import { storeRoot } from "../state/state-directory.ts";
+import { storeRoot, writeFailure } from "../state/state-directory.ts";
 
 const REGISTRY_VERSION = 1;
 const MAX_PROVIDERS = 32;
@@ -26,7 +26,7 @@ const MAX_URL_LENGTH = 2_048;
 const MAX_SECRET_LENGTH = 16_384;
 const PROVIDER_ID = /^user-[a-z0-9-]{1,80}$/;
 
-/** A model provider of the person's own. Holds its key: never log it, never send it to a page. */
+/** One of the person's own model providers. Contains its key: never log it or send it to a page. */
 export interface HarnessProvider extends Omit<PublicHarnessProvider, "hasApiKey"> {
   apiKey?: string;
 }
@@ -36,9 +36,9 @@ export interface HarnessProviderRegistry {
   providers: HarnessProvider[];
 }
 
-/** What a person submits; a blank key keeps the one that is stored. */
+/** The person's input; an empty key keeps the stored one. */
 export interface HarnessProviderDraft {
-  /** Absent or blank for a new provider. */
+  /** Absent or empty for a new provider. */
   id?: string;
   name: string;
   baseUrl: string;
@@ -50,7 +50,7 @@ export interface HarnessProviderDraft {
 
 export const harnessProvidersFile = (root = storeRoot()) => join(root, "harness-providers.json");
 
-/** Fails for a file that can't be used as a whole, rather than lose a provider at the next write. */
+/** The stored providers. Throws when the file can't be read completely, since the next write would lose providers. */
 export function readHarnessProviderRegistry(root = storeRoot()): HarnessProviderRegistry {
   const read = readJsonResult(harnessProvidersFile(root));
   if (read.status === "missing") return emptyRegistry();
@@ -72,7 +72,7 @@ export function readHarnessProviderRegistry(root = storeRoot()): HarnessProvider
   );
 }
 
-/** The same for callers that go on without these providers. */
+/** The same for callers that can work without these providers. */
 export function readHarnessProviderRegistryQuietly(root?: string): HarnessProviderRegistry {
   try {
     return readHarnessProviderRegistry(root);
@@ -92,7 +92,7 @@ export function publicHarnessProviderSettings(
   return { providers };
 }
 
-/** Adds the draft, or replaces the provider that it names where it stands. */
+/** Adds a provider, or replaces the one with the draft's id. */
 export function saveHarnessProvider(draft: HarnessProviderDraft, root?: string): HarnessProviderSettings {
   return updateRegistry(root, (providers) => {
     const id = str(draft.id).trim();
@@ -127,11 +127,11 @@ function updateRegistry(
     if (writeJson(file, withUnknownFields(registry, readJson(file)))) {
       return publicHarnessProviderSettings(registry);
     }
-    throw new Error(t("Não foi possível salvar os provedores locais.", "Couldn't save local providers."));
+    throw writeFailure(t("Não foi possível salvar os provedores locais.", "Couldn't save local providers."));
   });
 }
 
-/** The registry with what a newer version has stored beside it. */
+/** The registry together with unknown fields, which a newer version may have stored. */
 function withUnknownFields(registry: HarnessProviderRegistry, stored: unknown): JsonRecord {
   const keep = (entry: object, known: unknown, ours: readonly string[]): JsonRecord => {
     const others = Object.entries(asRecord(known) ?? {}).filter(([key]) => !ours.includes(key));
@@ -152,7 +152,7 @@ function withUnknownFields(registry: HarnessProviderRegistry, stored: unknown): 
 const PROVIDER_FIELDS = ["id", "name", "baseUrl", "api", "apiKey", "models"];
 const MODEL_FIELDS = ["id", "name", "contextWindow", "maxTokens", "thoughtLevels", "supportsImages"];
 
-/** The text that names a custom model wherever a model is named. Provider ids hold no "/". */
+/** The id of a custom model wherever models are named. Ids of providers contain no "/". */
 export const customModelSelector = (provider: HarnessProvider, model: HarnessProviderModel) =>
   `${provider.id}/${model.id}`;
 
@@ -173,7 +173,7 @@ export const customHarnessModelIds = (registry: HarnessProviderRegistry) =>
     provider.models.map((model) => customModelSelector(provider, model)),
   );
 
-/** Every model that an agent on this machine can use. */
+/** All models for agents on this machine. */
 export function localHarnessModels(
   gatewayModels: readonly string[],
   registry = readHarnessProviderRegistryQuietly(),
@@ -248,7 +248,7 @@ function parseModel(value: unknown): HarnessProviderModel | undefined {
   };
 }
 
-/** The first fault decides what the person reads. */
+/** Checks the draft; the first fault is reported. */
 function validatedDraft(draft: HarnessProviderDraft, existing: HarnessProvider | undefined): HarnessProvider {
   const name = shortText(draft.name, MAX_NAME_LENGTH);
   if (!name) throw new Error(t("Informe um nome para o provedor.", "Enter a provider name."));

@@ -10,23 +10,25 @@ import type { GatewayEndpoint } from "../gateway/gateway-endpoint.ts";
 import { endpointMessage } from "../gateway/gateway-error.ts";
 import { safeBaseUrl } from "../gateway/url-safety.ts";
 import { gatewayEndpoint, missingCredential } from "../settings/credential-provider.ts";
-import { MAX_API_KEY } from "../settings/host-settings.ts";
+import { MAX_API_KEY } from "../settings/read-settings.ts";
 import { customHarnessModelChoices, readHarnessProviderRegistry } from "./custom-providers.ts";
 
 const DEFAULT_TIMEOUT_MS = 8_000;
 
-/** How long those who can do without the list don't wait again for a gateway that was silent. */
+/**
+ * For this long after the gateway has not answered, callers that can work without the list don't wait for it again.
+ */
 const SILENCE_REMEMBERED_MS = 60_000;
-/** A refusal that comes sooner costs nobody anything, and may be over the next time. */
+/** A quicker failure costs no time and may be temporary, so it is tried again. */
 const SILENT_AFTER_MS = 1000;
 
-/** The last list fetched, for the address and credential that it was fetched with. */
+/** The last list, with its address and credential. */
 let cached: { endpoint: string; models: ModelChoice[] } | undefined;
-/** What is asked at this moment; those who ask meanwhile get the same outcome. */
+/** The request in progress, shared by all callers. */
 let asked: { endpoint: string; models: Promise<ModelChoice[]> } | undefined;
 let silence: { endpoint: string; until: number; error: unknown } | undefined;
 
-/** The gateway's chat models for the credential in force. */
+/** The gateway's chat models for the present credential. */
 export async function listModelChoices(force = false, signal?: AbortSignal): Promise<ModelChoice[]> {
   const endpoint = gatewayEndpoint();
   const key = keyOf(endpoint);
@@ -36,7 +38,7 @@ export async function listModelChoices(force = false, signal?: AbortSignal): Pro
   const began = performance.now();
   const source = { ...endpoint, guidance: missingCredential().guidance, invalidateOnUnauthorized: true };
   const question = { endpoint: key, models: fetchModels(source, DEFAULT_TIMEOUT_MS, signal) };
-  // Whoever may give up asks alone.
+  // A request that can be cancelled is not shared.
   if (!signal) asked = question;
   try {
     const models = await question.models;
@@ -51,7 +53,9 @@ export async function listModelChoices(force = false, signal?: AbortSignal): Pro
   }
 }
 
-/** The same for those who can do without: a gateway that was silent a moment ago holds them up no more. */
+/**
+ * The same for callers that can work without the list: does not wait for a gateway that has just failed to answer.
+ */
 async function listModelChoicesUnlessSilent(): Promise<ModelChoice[]> {
   const key = keyOf(gatewayEndpoint());
   const isSilent = silence?.endpoint === key && silence.until > performance.now();
@@ -61,7 +65,7 @@ async function listModelChoicesUnlessSilent(): Promise<ModelChoice[]> {
 
 const keyOf = ({ baseUrl, credential }: GatewayEndpoint) => `${baseUrl}|${credential?.fingerprint ?? ""}`;
 
-/** The list as far as it is known within the time. */
+/** The list, if it arrives within the time. */
 export async function listModelChoicesInTime(limitMs: number): Promise<ModelChoice[]> {
   const answered = new AbortController();
   const limit = delay(limitMs, [], { ref: false, signal: answered.signal }).catch(() => []);
@@ -76,7 +80,7 @@ export async function listModels(force = false, signal?: AbortSignal): Promise<s
   return (await listModelChoices(force, signal)).map((choice) => choice.id);
 }
 
-/** For callers that go on without the gateway's models. */
+/** The same for callers that can work without the gateway's models. */
 export const listModelChoicesQuietly = (force = false) => quietly(listModelChoices(force));
 
 async function quietly(choices: Promise<ModelChoice[]>): Promise<ModelChoice[]> {
@@ -88,12 +92,12 @@ async function quietly(choices: Promise<ModelChoice[]>): Promise<ModelChoice[]> 
   }
 }
 
-/** What a subagent can run with: the gateway's models and the person's own, or the latter alone. */
+/** The models for subagents: the gateway's and the person's own, or only the latter. */
 export async function listSubagentModels(force = false, signal?: AbortSignal): Promise<ModelChoice[]> {
   return withCustomModels(() => listModelChoices(force, signal), signal);
 }
 
-/** The same to look at, for which nobody waits long. */
+/** The same for display, without a long wait. */
 export async function listSubagentModelsUnlessSilent(): Promise<ModelChoice[]> {
   return withCustomModels(listModelChoicesUnlessSilent);
 }
@@ -111,7 +115,10 @@ async function withCustomModels(
   }
 }
 
-/** The models that a key opens at an address; fails when either is unusable. The credential in force stays. */
+/**
+ * The models that a key gives access to; throws when key or address is invalid. The present credential is not
+ * changed.
+ */
 export async function probeApiKey(apiKey: string, baseUrl: string): Promise<string[]> {
   const guidance = t("Informe uma chave de API válida.", "Enter a valid API key.");
   const credential = apiKey.length > MAX_API_KEY ? null : apiKeyCredential(apiKey);
@@ -123,9 +130,9 @@ export async function probeApiKey(apiKey: string, baseUrl: string): Promise<stri
 }
 
 interface ModelListEndpoint extends GatewayEndpoint {
-  /** What a person reads when there is no credential. */
+  /** What to do, for a person without a credential. */
   guidance: string;
-  /** Whether a refusal retires the credential: not when a key is only being tried. */
+  /** Whether a refusal makes the credential invalid; false while a key is only being tried. */
   invalidateOnUnauthorized: boolean;
 }
 

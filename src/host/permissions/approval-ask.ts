@@ -17,32 +17,32 @@ import {
   staysInFolder,
   type ToolCall,
 } from "./command-approval.ts";
-import { mayStartPrograms } from "./repository-programs.ts";
+import { holdsOwnState } from "./own-state.ts";
 
 export interface ApprovalAsk {
   request: PermissionRequest;
-  /** The shell command that it is about, or "". */
+  /** The shell command to approve, or "". */
   command: string;
-  /** What the card shows is all that would happen. Nothing but the person may approve another ask. */
+  /** The card shows everything that would happen. If false, only the person may approve. */
   plain: boolean;
-  /** Plain, and known to do nothing but read in the session's folder. */
+  /** Plain, and certain to only read inside the session's folder, unless the repository makes git start programs. */
   readOnly: boolean;
 }
 
 export interface ApprovalSurroundings {
   sessionId: string;
   sessionCwd: string;
-  /** The child's calls that have started and not ended, oldest first. */
+  /** The child's running tool calls, oldest first. */
   callsInFlight: readonly ToolCall[];
-  /** The calls of the latest assistant message. */
+  /** The tool calls of the latest assistant message. */
   lastToolCalls: readonly ToolCall[];
-  /** Asked only for a connector's tool. */
+  /** Called only for a connector's tool. */
   knownServers: () => readonly string[];
 }
 
 /**
- * Reads a frame as an approval prompt. Null: it is none, so it may be a question. "unreadable": it is one, but
- * no card can show all of it, so it must be cancelled.
+ * Reads a frame as a request for approval. Null: it is none, so it may be a question. "unreadable": it is one, but no
+ * card can show all of it, so it has to be refused.
  */
 export function readApprovalAsk(
   frame: JsonRecord,
@@ -74,13 +74,13 @@ export function readApprovalAsk(
   const onlyReads =
     isSafeReadOnlyPermission(request, command) &&
     staysInFolder(command, sessionCwd) &&
-    !(/^git\b/.test(command) && mayStartPrograms(sessionCwd));
+    !holdsOwnState(sessionCwd);
   return { request, command, plain, readOnly: plain && onlyReads };
 }
 
 /**
- * The agent asks in its own words: that is a question, even when its answers are "Yes" and "No". A frame that says
- * more than the call is about another one.
+ * Whether the frame is the agent's own question, even if the answers are "Yes" and "No". A frame that says more than
+ * the call's arguments belongs to another call.
  */
 function isQuestionOf({ name, args }: ToolCall, { title, message, options }: JsonRecord): boolean {
   const said = JSON.stringify(args);

@@ -5,6 +5,7 @@ import {
   type PermissionRequest,
 } from "../../shared/interactions/interaction-requests.ts";
 import { isMcpToolName, mcpToolLabel, parseMcpToolName } from "../../shared/permissions/mcp-tool-names.ts";
+import { shownPath } from "../../shared/permissions/shown-path.ts";
 import { cutText } from "../../shared/text/cut-text.ts";
 import { asArray, asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
 import { boundedUtf8Size } from "../../shared/text/utf8-size.ts";
@@ -17,7 +18,7 @@ import {
   trimBlanks,
 } from "./command-approval.ts";
 
-// The harness asks for approval with the same frame as for anything else. Only its shape and wording tell.
+// The harness uses the same frame for approvals and questions; only form and wording tell them apart.
 
 const EXPLICIT_WORDING =
   /(?:allow|approve|permission|autorizar|permissão|permissao).{0,40}(?:tool|command|write|edit|shell|ferramenta|comando)|tool approval/i;
@@ -36,16 +37,16 @@ const MAX_TITLE_CHARACTERS = 2048;
 const MAX_MESSAGE_CHARACTERS = 16_384;
 
 interface ApprovalContext {
-  /** The call in flight that the child asks about. */
+  /** The running call that needs the approval. */
   activeTool?: ToolCall;
   knownServers: readonly string[];
-  /** Several calls in flight may be meant: the ask is never plain, so that only the person may approve it. */
+  /** Several running calls or files may be meant: the request is never plain, so only the person may approve it. */
   uncertain: boolean;
-  /** Those that may be meant by a prompt that doesn't show which, when there is more than one. */
+  /** All calls that may be meant, if there are several. */
   several?: readonly ToolCall[];
 }
 
-/** Finds what an approval is about among the calls that the child has in flight, oldest first. */
+/** Finds the running call that needs the approval. */
 export function ompApprovalContext(
   frame: JsonRecord,
   callsInFlight: readonly ToolCall[],
@@ -53,7 +54,7 @@ export function ompApprovalContext(
 ): ApprovalContext {
   const asked = ompFrameToolName(frame);
   if (isMcpToolName(asked)) {
-    // Its card shows what would be sent. Of several calls nobody knows which one is meant.
+    // The card shows the arguments. With several calls of the same tool it is unknown which one is meant.
     const calls = callsInFlight.filter(({ name }) => name === asked);
     const [activeTool] = calls;
     return {
@@ -65,9 +66,9 @@ export function ompApprovalContext(
   const found = (activeTool?: ToolCall): ApprovalContext => ({
     ...(activeTool ? { activeTool } : {}),
     knownServers: [],
-    uncertain: false,
+    uncertain: activeTool !== undefined && pathsOf(activeTool.args).length > 1,
   });
-  // A path or a text that another tool was given can hold a line that reads like a command's.
+  // The arguments of another tool may contain a line that looks like a command.
   const [, allowed] = ALLOWED_TOOL.exec(`${str(frame.title)}\n${messageBeforeCommand(message)}`) ?? [];
   const named = allowed ? callsInFlight.filter(({ name }) => isSameTool(name, allowed)) : callsInFlight;
   const whole = named.findLast((call) => showsCommandOf(message, call) === "whole");
@@ -87,7 +88,7 @@ export function ompApprovalContext(
   return { knownServers: [], uncertain: true, ...(!isShown && { several: candidates }) };
 }
 
-/** The card of an approval prompt, or null when the frame is none or breaks a limit. */
+/** The card for a request for approval, or null when the frame is none or exceeds a limit. */
 export function permissionFromOmpRequest(
   frame: JsonRecord,
   sessionID: string,
@@ -109,11 +110,9 @@ export function permissionFromOmpRequest(
     const description = activeTool ? mcpArgsDescription(activeTool.args) : mcpToolLabel(tool, knownServers);
     return normalizeProviderPermission({ ...card, description, resources: [] }, JSON.stringify([tool]));
   }
-  const named = (keys: readonly string[]) =>
-    keys.map((key) => asString(activeTool?.args[key])).filter((text) => text !== null);
   const subject = activeTool && subjectOf(activeTool);
   if (subject === undefined && message === "" && activeTool && Object.keys(activeTool.args).length > 0) {
-    // Its name alone does not say what the person would allow.
+    // Show the arguments too: the tool's name alone does not say what would be allowed.
     return normalizeProviderPermission({
       ...card,
       description: mcpArgsDescription(activeTool.args),
@@ -123,17 +122,25 @@ export function permissionFromOmpRequest(
   const description = subject ?? (message || title);
   const inferred = resourcePaths(description);
   if (inferred === null) return null;
-  const resources = [...new Set([...named(["filePath", "path", "cwd", "directory"]), ...inferred])];
+  const named = textsIn(activeTool?.args ?? {}, ["filePath", "path", "cwd", "directory"]);
+  const resources = [...new Set([...named, ...inferred])];
   return normalizeProviderPermission({ ...card, description, resources });
 }
 
-/** The command or file that a call is about. A file tool may be given a "command" that it ignores. */
+/** The command or files of a call. A file tool's "command" is ignored, since the tool ignores it too. */
 function subjectOf({ name, args }: ToolCall): string | undefined {
-  const keys = isCommandTool(name) ? ["command", "cmd"] : ["filePath", "path", "patch"];
-  return keys.map((key) => asString(args[key])).find((text) => text !== null) ?? undefined;
+  if (isCommandTool(name)) return textsIn(args, ["command", "cmd"])[0];
+  const paths = pathsOf(args).map(shownPath);
+  return paths.length > 0 ? paths.join("\n") : textsIn(args, ["patch"])[0];
 }
 
-/** The card of a prompt that doesn't show which of several calls it is about: all that the person may be allowing. */
+/** All given paths, since only the tool knows which of two counts. */
+const pathsOf = (args: JsonRecord) => [...new Set(textsIn(args, ["filePath", "path"]))];
+
+const textsIn = (args: JsonRecord, keys: readonly string[]) =>
+  keys.map((key) => asString(args[key])).filter((text) => text !== null);
+
+/** A card with all calls that may be meant, when the request does not show which one. */
 export function permissionForAll(
   request: PermissionRequest,
   calls: readonly ToolCall[],
@@ -149,8 +156,8 @@ export function permissionForAll(
 }
 
 /**
- * Checks a card and gives it the key under which an approval for the session is remembered: the same ask
- * always has the same key.
+ * Checks a card and adds the key under which a permission for the session is stored; equal requests always get the
+ * same key.
  */
 export function normalizeProviderPermission(
   candidate: Omit<PermissionRequest, "grantKey">,
@@ -164,7 +171,7 @@ export function normalizeProviderPermission(
   return { ...checked.value, grantKey: `${GRANT_PREFIX}${digest}` };
 }
 
-/** Whether a frame reads as an approval prompt, even when no card can be made of it. */
+/** Whether the frame looks like a request for approval, even if no card can be made of it. */
 export function isOmpPermissionRequest(frame: JsonRecord, activeTool?: ToolCall): boolean {
   const options = (asArray(frame.options) ?? []).slice(0, INTERACTION_LIMITS.optionsPerQuestion);
   return classifyOmpPermission(
@@ -176,23 +183,27 @@ export function isOmpPermissionRequest(frame: JsonRecord, activeTool?: ToolCall)
   );
 }
 
-/** The tool that a frame names. The agent's own words, in the command it wants to run, do not count. */
+/** The tool that a frame names. Text of the agent, such as the command, is not searched. */
 export function ompFrameToolName(frame: JsonRecord): string {
   const title = str(frame.title).slice(0, MAX_TITLE_CHARACTERS);
   const message = str(frame.message).slice(0, MAX_MESSAGE_CHARACTERS);
   return toolName(`${title}\n${messageBeforeCommand(message)}`);
 }
 
-/** A tool's arguments as a person reads them, cut to what a card may hold. */
+/** A tool's arguments in readable form. Long texts are cut, so that none pushes the next off the card. */
 export function mcpArgsDescription(
   args: unknown,
   limit: number = INTERACTION_LIMITS.permissionDescriptionBytes,
 ): string {
-  const text = indentedJson(args);
-  if (boundedUtf8Size(text, limit) !== null) return text;
+  const fits = (text: string) => boundedUtf8Size(text, limit) !== null;
+  for (let longest = limit; longest >= 64; longest /= 2) {
+    const text = indentedJson(args, longest);
+    if (fits(text)) return text;
+  }
+  const text = indentedJson(args, 64);
   let length = Math.min(text.length, 4096);
   const cut = () => `${cutText(text, length)}\n…`;
-  while (boundedUtf8Size(cut(), limit) === null) length = Math.floor(length / 2);
+  while (!fits(cut())) length = Math.floor(length / 2);
   return cut();
 }
 
@@ -221,7 +232,7 @@ function isSameTool(name: string, other: string): boolean {
   return name.toLowerCase() === other.toLowerCase() || (isCommandTool(name) && isCommandTool(other));
 }
 
-/** What looks like a path in a text, each once, or null when there are more than a card may list. */
+/** Everything in a text that looks like a path, without repetitions; null when there are more than fit on a card. */
 function resourcePaths(text: string): string[] | null {
   const paths = new Set<string>();
   for (const [path] of text.matchAll(/(?:\.{1,2}|~)?\/[^\s,;"'`]+/g)) {
@@ -231,7 +242,7 @@ function resourcePaths(text: string): string[] | null {
   return [...paths];
 }
 
-/** The text without blanks around it, "" when absent, null when it is something else or too long. */
+/** The trimmed text, "" when absent, null when it is too long or no text. */
 function readText(value: unknown, maximum: number): string | null {
   if (value === undefined) return "";
   return typeof value === "string" && boundedUtf8Size(value, maximum) !== null ? trimBlanks(value) : null;
@@ -246,9 +257,11 @@ function readOptions(value: unknown): string[] | null {
   return options.every(isOption) ? options : null;
 }
 
-function indentedJson(value: unknown): string {
+function indentedJson(value: unknown, longest: number): string {
+  const shorten = (_: string, member: unknown) =>
+    typeof member === "string" && member.length > longest ? `${cutText(member, longest)}…` : member;
   try {
-    return JSON.stringify(value, null, 2) ?? "{}";
+    return JSON.stringify(value, shorten, 2) ?? "{}";
   } catch {
     return "{}";
   }

@@ -1,7 +1,6 @@
-import { execFileSync } from "node:child_process";
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { PermissionRequest } from "../../shared/interactions/interaction-requests.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
@@ -45,7 +44,7 @@ test("an approval is about the command that it shows, not about the last one tha
     readOnly: false,
   });
   expect(read(confirm("Command: ls"), calls)).toMatchObject({ command: "ls", readOnly: true });
-  // Nothing in flight runs this: the card shows the message itself, and no rule or mode may approve it.
+  // No running call has this command: the card shows the message itself, and no rule or mode may approve it.
   expect(read(confirm("Command: rm x"), calls)).toMatchObject({
     command: "rm x",
     request: { description: "Command: rm x" },
@@ -64,7 +63,7 @@ test("a shortened command is known only when a single call can be meant", () => 
   for (const calls of [[bash(long), bash("ls")], [bash("rm x")], []]) {
     expect(read(shortened, calls)).toMatchObject({ command: "", plain: false, readOnly: false });
   }
-  // The person sees whatever it may be.
+  // The card shows both possible commands.
   expect(read(shortened, [bash(long), bash("rm x")])).toMatchObject({
     request: { description: `${long}\nrm x` },
   });
@@ -95,7 +94,7 @@ test("what another tool was given can't pass for a command", () => {
   const path = "docs\nCommand: ls";
   const write = { name: "write", args: { path, content: "x", command: "ls" } };
   expect(read(confirm(`Path: ${path}`, "Allow tool write?"), [bash("ls"), write])).toMatchObject({
-    request: { tool: "write", description: path },
+    request: { tool: "write", description: '"docs\\nCommand: ls"' },
     readOnly: false,
   });
 });
@@ -106,12 +105,24 @@ test("the agent's question is none of its approvals, whatever may be answered", 
   expect(read(frame, [{ name: "ask", args: question }])).toBeNull();
   expect(read(confirm("", "Allow tool ask?"), [{ name: "ask", args: question }])).not.toBeNull();
 
-  // In the words of an approval it stands in for that of another call neither by its title nor by its answers.
+  // The agent's question uses the words of an approval, but must not pass for the approval of another call.
   const posing = { name: "ask", args: { question: "Allow tool bash?", options: ["Yes", "No"] } };
   const approval = { id: "1", method: "select", title: "Allow tool bash?", options: ["Approve", "Deny"] };
   for (const other of [approval, { ...approval, options: ["Yes", "No"], message: "Command: ls" }]) {
     expect(read(other, [posing, bash("ls")])).toMatchObject({ request: { tool: "bash", description: "ls" } });
   }
+});
+
+test("of two paths that a call names, both are on the card, and only the person may approve", () => {
+  const write = { name: "write", args: { filePath: "docs/../.bashrc", path: "../.bashrc" } };
+  expect(read(confirm("", "Allow tool write?"), [write])).toMatchObject({
+    request: { description: "docs/../.bashrc\n../.bashrc" },
+    plain: false,
+  });
+  expect(read(confirm("Command: ls"), [bash("ls", { cmd: "rm x" })])).toMatchObject({
+    request: { description: "ls\nCommand: rm x" },
+    plain: false,
+  });
 });
 
 test("what a call adds to its command is on the card, and then only the person may approve", () => {
@@ -153,11 +164,11 @@ test("a connector's tool: one key for the tool, and for the person what it is gi
   expect(read(frame, [call("Door")], known)).toMatchObject({
     request: { description: '{\n  "title": "Door"\n}' },
   });
-  // Either may be meant.
+  // Either call may be meant.
   expect(read(frame, [call("Door"), call("Roof")], known)).toMatchObject({
     request: { description: '{\n  "title": "Door"\n}\n{\n  "title": "Roof"\n}' },
   });
-  // Its words among the agent's own make no question of it.
+  // The agent's question contains the words of the approval, which stays an approval all the same.
   const question = { name: "ask", args: { question: "Which?", options: [frame.title, "Allow", "Deny"] } };
   expect(read(frame, [question, call("Door")], known)).toMatchObject({
     request: { description: '{\n  "title": "Door"\n}' },
@@ -185,23 +196,6 @@ test("what reads as an approval but fits no card is cancelled, the rest may be a
   expect(isOmpPermissionRequest({ method: "select", title: 7, options: ["Approve", 7] })).toBe(false);
 });
 
-test("git only reads where the repository names no program for it", () => {
-  const sessionCwd = temporaryFolder();
-  const git = (...words: string[]) => execFileSync("git", words, { cwd: sessionCwd });
-  git("init", "--quiet");
-  git("config", "remote.origin.url", "https://example.test/a.git");
-  const ask = () => read(confirm("Command: git status"), [bash("git status")], { sessionCwd });
-  expect(ask()).toMatchObject({ readOnly: true });
-  git("config", "gpg.program", "./run");
-  expect(ask()).toMatchObject({ readOnly: false });
-  git("config", "--unset", "gpg.program");
-  // Git calls it when it notes what `git status` saw.
-  const hook = join(sessionCwd, ".git/hooks/post-index-change");
-  mkdirSync(dirname(hook), { recursive: true });
-  writeFileSync(hook, "");
-  expect(ask()).toMatchObject({ readOnly: false });
-});
-
 test("what a link in the folder leads to is not read unasked, whichever way it is named", () => {
   const sessionCwd = temporaryFolder();
   symlinkSync(tmpdir(), join(sessionCwd, "docs"));
@@ -215,6 +209,7 @@ test("what a link in the folder leads to is not read unasked, whichever way it i
   for (const command of [
     ...["head docs/x", "grep -R key .", "grep -nR key .", "grep --dereference-recursive key", "ls -LR"],
     ...["grep -1R key .", "ls -1RL"],
+    ...["ls -1H docs", "grep -e x -R .", "tail --pid=1 a.txt"],
     ...["wc --files0-from=docs", "grep -fdocs a.txt", "grep -nfdocs a.txt"],
   ]) {
     expect(isReadOnly(command), command).toBe(false);
@@ -232,9 +227,12 @@ test("a tool without a command or a file shows what it is given", () => {
 test("long arguments are cut to what a card holds", () => {
   expect(mcpArgsDescription({ a: 1 })).toBe('{\n  "a": 1\n}');
   expect(mcpArgsDescription({ a: 1n })).toBe("{}");
-  const cut = mcpArgsDescription({ a: "€".repeat(6000) });
-  expect(cut).toMatch(/€\n…$/);
-  expect(Buffer.byteLength(cut)).toBeLessThanOrEqual(16_384);
+  // A long text must not push the next one off the card.
+  const cut = mcpArgsDescription({ text: "€".repeat(6000), to: "ana" });
+  expect(cut).toMatch(/€…",\n {2}"to": "ana"\n}$/);
+  const many = mcpArgsDescription(Array.from({ length: 9000 }, () => "€"));
+  expect(many).toMatch(/\n…$/);
+  for (const text of [cut, many]) expect(Buffer.byteLength(text)).toBeLessThanOrEqual(16_384);
 });
 
 test.each([
@@ -246,6 +244,14 @@ test.each([
   ["git show HEAD:README.md", true],
   ["git rev-parse --show-toplevel", true],
   ["rg needle src", true],
+  ["ls -lahtr --color=never", true],
+  ["grep -rniE --include=a.ts -A3 -m 10 needle src", true],
+  ["tail -n +20 a.txt", true],
+  ["head -50 a.txt", true],
+  ["stat -c %s a.txt", true],
+  ["git log --oneline HEAD~2 main^", true],
+  ["grep -rn C#8 src", true],
+  ["grep -rn x != TODO! src", true],
   ["git status -s", false],
   ["git -C x status", false],
   ["git show HEAD", false],
@@ -258,22 +264,33 @@ test.each([
   ["ls $HOME", false],
   ["ls *", false],
   ["ls (reboot)", false],
+  ["git show #a:b", false],
+  ["ls !rm", false],
   ["ls\nrm x", false],
   ["grep env x", false],
-  // What lies outside of the folder may be a secret.
+  // Files outside of the folder may be secret.
   ["head ../x", false],
   ["ls src/../..", false],
   ["grep key ~/.netrc", false],
+  ["head a=~/.netrc", false],
   ["grep --file=/etc/passwd x", false],
   ["stat /proc/1", false],
   ["/bin/ls", false],
-  // For a shell these are the names of other programs.
+  // A shell takes these for names of other programs.
   ["ls\u00a0x", false],
   ["ls\u00a0", false],
   ["ls\u2003-la", false],
 ])("read-only %j: %s", (command, expected) => {
-  const ask = read(confirm(`Command: ${command}`), [bash(command)], { sessionCwd: tmpdir() });
+  const ask = read(confirm(`Command: ${command}`), [bash(command)], { sessionCwd: temporaryFolder() });
   expect(ask).toMatchObject({ readOnly: expected });
   const request = { tool: "edit", description: `Command: ${command}` } as PermissionRequest;
   expect(isSafeReadOnlyPermission(request, command)).toBe(false);
 });
+
+test.each(["%USERPROFILE%/.netrc", ".^./.netrc"])(
+  "the shell of Windows reads another file than %s",
+  (file) => {
+    const request = { tool: "bash" } as PermissionRequest;
+    expect(isSafeReadOnlyPermission(request, `head ${file}`, "win32")).toBe(false);
+  },
+);

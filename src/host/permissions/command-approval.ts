@@ -2,7 +2,7 @@ import type { PermissionRequest } from "../../shared/interactions/interaction-re
 import { asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
 import { isInsideProject } from "../files/path-containment.ts";
 
-/** A tool call with its arguments, as the harness names them. */
+/** A tool call with its arguments, as the harness reports it. */
 export interface ToolCall {
   readonly name: string;
   readonly args: JsonRecord;
@@ -12,9 +12,36 @@ const COMMAND_TOOL = /^(?:bash|shell|exec|command)$/i;
 const COMMAND_LINE = "Command: ";
 const ELIDED = /\[…\d+ch elided…\]/;
 
-const SAFE_PROGRAMS = new Set(["pwd", "ls", "grep", "head", "tail", "wc", "stat", "which"]);
-// Round brackets run a command in some shells, in the middle of another one's arguments.
-const SHELL_SYNTAX = /[;&|><`\r\n'"\\$*?[\](){}]/;
+/**
+ * Characters without a special meaning in any shell. "~" is allowed only after the name of a revision, "#" only
+ * inside a word, and "!" only where the shell can't expand it to an earlier command.
+ */
+const PLAIN_TEXT = /^(?:[\p{L}\p{M}\p{N} \t_.,:=@+/%^-]|(?<=[\p{L}\p{N}^~])~|(?<=[^ \t])#|!(?=[ \t=]|$))*$/u;
+/** Characters that the Windows shell replaces or removes. */
+const CHANGED_ON_WINDOWS = /[%^!]/;
+/**
+ * Programs that only read, with the options that need no approval. Other programs follow links out of the folder,
+ * read files named in a file, or are unknown.
+ */
+const SAFE_PROGRAMS: ReadonlyMap<string, RegExp> = new Map([
+  ["pwd", /^-[LP]$/],
+  ["which", /^-a$/],
+  ["stat", /^-[A-Za-z]+$|^--(?:file-system|format|printf|terse)\b/],
+  ["wc", /^-[cLlmw]+$|^--(?:bytes|chars|lines|max-line-length|words)$/],
+  ["head", /^-(?:\d+|[qv]*(?:[cn][+-]?\w*)?)$|^--(?:bytes|lines|quiet|silent|verbose)(?:=[+-]?\w+)?$/],
+  [
+    "tail",
+    /^-(?:\d+|[fFqrv]*(?:[cn][+-]?\w*)?)$|^--(?:bytes|follow|lines|quiet|silent|verbose)(?:=[+-]?\w+)?$/,
+  ],
+  [
+    "ls",
+    /^-[1AaBbCcdFfGghiklmnopQqRrSstUuvXx]+$|^--(?:all|almost-all|classify|color|directory|file-type|format|full-time|group-directories-first|human-readable|inode|no-group|recursive|reverse|size|sort|time|time-style)(?:=.*)?$/,
+  ],
+  [
+    "grep",
+    /^-[abcEFGHhIiLlnoPqrsTUvwxyZz\d]*(?:[ABCm]\d*|e.*)?$|^--(?:(?:after|before)-context|byte-offset|colou?r|context|count|exclude|exclude-dir|(?:basic|extended|perl)-regexp|files-with(?:out)?-match(?:es)?|fixed-strings|ignore-case|include|invert-match|line-number|line-regexp|max-count|no-filename|no-messages|only-matching|quiet|recursive|regexp|silent|text|with-filename|word-regexp)(?:=.*)?$/,
+  ],
+]);
 const OTHER_PROGRAM = /\b(?:sudo|env|xargs|sh|bash|zsh|fish)\b/i;
 const GIT_GLOBAL_OPTIONS = [
   "--no-pager",
@@ -40,40 +67,40 @@ export function isCommandTool(name: string): boolean {
   return COMMAND_TOOL.test(name);
 }
 
-/** The shell command that a command tool's ask is about, or "" when it is not known for certain. */
+/** The shell command to be approved, or "" when it is not certain. */
 export function permissionCommand(request: PermissionRequest, activeTool?: ToolCall): string {
   if (!isCommandTool(request.tool)) return "";
   return (activeTool && callCommand(activeTool)) || approvalMessageCommand(request.description);
 }
 
-/** The command on the last line of an approval's message; "" when the harness has shortened it. */
+/** The command on the last line of a request's message; "" when the harness has shortened it. */
 function approvalMessageCommand(description: string): string {
   const command = commandText(description) ?? "";
   return command.includes("\n") || ELIDED.test(command) ? "" : command;
 }
 
-/** Whether the harness has left out the middle of what it shows. */
+/** Whether the harness has left out the middle of the text. */
 export const isShortened = (message: string) => ELIDED.test(message);
 
-/** Whether the message is about this call: it shows its command, whole or with the middle left out. */
+/** Whether the message shows this call's command, and if so, whole or with its middle left out. */
 export function showsCommandOf(message: string, call: ToolCall): "whole" | "shortened" | null {
   const text = commandText(message);
   const command = callCommand(call);
   if (text === null || command === "" || !isCommandTool(call.name)) return null;
-  // A command may hold the mark of a shortened one itself: then the text doesn't say which of the two it is.
+  // If the command itself contains the mark of a shortened text, the message does not prove which one it is.
   if (text === command && !ELIDED.test(text)) return "whole";
   const [head, tail] = text.split(ELIDED);
   if (head === undefined || tail === undefined) return null;
   return command.startsWith(head) && command.endsWith(tail) ? "shortened" : null;
 }
 
-/** All that follows the first "Command: " at the start of a line, or null without one. */
+/** The text after the first "Command: " at the start of a line, or null without one. */
 function commandText(message: string): string | null {
   const start = commandStart(message);
   return start === -1 ? null : trimBlanks(message.slice(start));
 }
 
-/** What the harness itself says in a message: the command, and whatever follows it, is the agent's text. */
+/** The harness's own part of a message: everything from the command on is the agent's text. */
 export function messageBeforeCommand(message: string): string {
   const start = commandStart(message);
   return start === -1 ? message : message.slice(0, start);
@@ -88,7 +115,7 @@ function callCommand({ args }: ToolCall): string {
   return trimBlanks(asString(args.command) ?? asString(args.cmd) ?? "");
 }
 
-/** The arguments of those calls that run exactly this command. */
+/** The arguments of the calls that run exactly this command. */
 export function commandCallsFor(calls: readonly ToolCall[], command: string): JsonRecord[] {
   if (command === "") return [];
   return calls
@@ -96,9 +123,12 @@ export function commandCallsFor(calls: readonly ToolCall[], command: string): Js
     .map((call) => call.args);
 }
 
-/** What a call adds to its command, a line each: variables, and a folder other than the session's. */
-export function commandCallExtras({ env, cwd }: JsonRecord, sessionCwd: string): string[] {
+/**
+ * What a call adds to its command, one line each: a second command, variables, and a folder other than the session's.
+ */
+export function commandCallExtras({ command, cmd, env, cwd }: JsonRecord, sessionCwd: string): string[] {
   const lines: string[] = [];
+  if (cmd !== undefined && cmd !== command) lines.push(`${COMMAND_LINE}${shown(cmd)}`);
   const variables = asRecord(env);
   if (variables) {
     for (const [name, value] of Object.entries(variables)) lines.push(`Environment: ${name}=${shown(value)}`);
@@ -115,48 +145,38 @@ export function commandCallExtras({ env, cwd }: JsonRecord, sessionCwd: string):
   return lines;
 }
 
-/** Whether the ask is about a command that can do nothing but read. */
+/** Whether the request is about a command that can only read. */
 export function isSafeReadOnlyPermission(
   request: PermissionRequest,
   command = permissionCommand(request),
+  platform: string = process.platform,
 ): boolean {
   if (!isCommandTool(request.tool) || command === "") return false;
-  if (SHELL_SYNTAX.test(command) || OTHER_PROGRAM.test(command) || hasForeignBlank(command)) return false;
+  if (!PLAIN_TEXT.test(command) || OTHER_PROGRAM.test(command)) return false;
+  if (platform === "win32" && CHANGED_ON_WINDOWS.test(command)) return false;
   const [program = "", ...args] = command.split(/[ \t]+/).filter(Boolean);
   if (program === "git") return safeGit(args);
-  if (program === "rg" || program === "file") return args.length > 0 && !args.some(isOption);
-  return SAFE_PROGRAMS.has(program);
+  const options = args.filter(isOption);
+  if (program === "rg" || program === "file") return args.length > 0 && options.length === 0;
+  const allowed = SAFE_PROGRAMS.get(program);
+  return allowed !== undefined && options.every((option) => option === "--" || allowed.test(option));
 }
 
-/** What has these programs follow the links that they find on their way. */
-const FOLLOWING: Readonly<Record<string, RegExp>> = {
-  grep: /^-(?:[^-].*|)[RSO]|^--de/,
-  ls: /^-(?:[^-].*|)[LH]|^--de/,
-};
-
-/** Whether all that the command names lies in the folder; an option that holds a path counts as outside. */
+/** Whether everything that such a command names is inside the folder. The permitted options don't name files. */
 export function staysInFolder(command: string, folder: string): boolean {
-  const [program = "", ...words] = command.split(/[ \t]+/);
-  const isInside = (path: string) => !path.startsWith("~") && isInsideProject(path, folder);
-  return words.every((word) => {
-    if (!isOption(word)) return isInside(word);
-    // The name of a file may follow an option's letter, or its equals sign, without a blank.
-    const names = word.startsWith("--")
-      ? [word.slice(word.indexOf("=") + 1)]
-      : [...word].map((_, at) => word.slice(at + 1));
-    return !word.includes("/") && !FOLLOWING[program]?.test(word) && names.every(isInside);
-  });
+  const [, ...words] = command.split(/[ \t]+/);
+  return words.every((word) => isOption(word) || isInsideProject(word, folder));
 }
 
 /**
- * White space that a shell takes for part of a word: "ls", a no-break space and "x" are one program's name,
- * not `ls` with an argument.
+ * Whether the command contains white space that a shell treats as part of a word: "ls", a no-break space and "x" are
+ * the name of one program, not `ls` with an argument.
  */
 export function hasForeignBlank(command: string): boolean {
   return /[^\S \t]/.test(command);
 }
 
-/** Without the blanks around it that a shell ignores, and only those. */
+/** Trims only the blanks that a shell ignores. */
 export function trimBlanks(text: string): string {
   let start = 0;
   let end = text.length;

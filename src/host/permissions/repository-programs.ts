@@ -1,59 +1,130 @@
-import { execFileSync } from "node:child_process";
-import { existsSync } from "node:fs";
-import { resolve } from "node:path";
+import { execFile } from "node:child_process";
+import { existsSync, readdirSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { promisify } from "node:util";
+import { canonicalPath } from "../files/path-containment.ts";
 import { gitProgram } from "../git/command/run-git.ts";
+import { SUBCOMMAND_BINARIES } from "./patterns/programs.ts";
+import { resolveRepoRoot } from "./repository-root.ts";
 
-const LIMIT_MS = 1000;
+const LIMIT_MS = 5000;
+/** Repositories inside this one that are checked; more would take too long. */
+const MAX_REPOSITORIES = 32;
 
-/** What git and people usually note in a repository's own settings. None of it starts a program. */
+/** Settings that git, common tools and people write into a repository. None of them starts a program. */
 const HARMLESS = new RegExp(
   [
     "^core\\.(?:repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks)$",
-    "^core\\.(?:autocrlf|eol|safecrlf|quotepath|longpaths|abbrev)$",
+    "^core\\.(?:autocrlf|eol|safecrlf|quotepath|longpaths|abbrev|untrackedcache|fscache|whitespace)$",
     "^extensions\\.(?:worktreeconfig|objectformat|refstorage)$",
     "^remote\\..*\\.(?:url|pushurl|fetch|tagopt|prune)$",
     "^submodule\\..*\\.(?:url|active)$",
-    "^(?:branch|user|pull|push|fetch|rebase|color|status|advice)\\.",
+    "^lfs\\.(?:repositoryformatversion|.*\\.access)$",
+    "^(?:branch|user|pull|push|fetch|rebase|color|status|advice|log|gc)\\.",
+    // Allowed here, since hooks and folder are checked themselves.
+    "^core\\.(?:hookspath|worktree)$",
   ].join("|"),
   "is",
 );
 
+/** Commands that at most update git's index, which runs only one hook. */
+const CALLS_ONE_HOOK =
+  /^git (?:--\S+ )*(?:status|diff|log|show|blame|ls-files|rev-parse|add|mv|rm)\b|^gh (?:status\b|\S+ (?:list|view|status|checks|diff)\b)/;
+// File systems without letter case also find it under other spellings.
+const THAT_HOOK = /^post-index-change(?:\.exe)?$/i;
+
+/** A repository on another machine: an address, or a host followed by a path. */
+const FAR_AWAY = /^(?:https?|ssh|git):\/\/|^[^\\/:]{2,}:(?!:|\/\/)/;
+
+/** Whether the command reads the settings of the folder's repository. */
+export const asksRepository = (command: string) => SUBCOMMAND_BINARIES.has(command.split(/[ \t]+/)[0] ?? "");
+
 /**
- * Whether git may start a program only because a repository's own settings name one, as even `git status` and
- * `git log` do: a monitor, a filter, a test of signatures. Reading the settings starts none.
+ * Whether the command may start a program just because the repository in this folder, or one inside it, names it: a
+ * monitor, a filter, a signature check or a hook. Even `git status` and `git log` can.
  */
-export function mayStartPrograms(folder: string): boolean {
-  let listed: string;
+export async function mayStartPrograms(command: string, folder: string): Promise<boolean> {
+  let places: string;
   try {
-    listed = execFileSync(gitProgram(), ["config", "--list", "--show-scope", "--name-only", "-z"], {
-      cwd: folder,
-      encoding: "utf8",
-      stdio: ["ignore", "pipe", "ignore"],
-      timeout: LIMIT_MS,
-      windowsHide: true,
-    });
+    places = await placesOf(folder);
+  } catch (error) {
+    // Status 128: git finds no repository that it trusts, so it starts nothing.
+    return (error as { code?: unknown }).code !== 128;
+  }
+  try {
+    return await namesPrograms(folder, places, CALLS_ONE_HOOK.test(command.split(/[ \t]+/).join(" ")));
   } catch {
     return true;
   }
-  // `git status` notes what it saw, and a hook may run after that.
-  if (hasHook(folder, "post-index-change")) return true;
-  const pieces = listed.split("\0").values();
-  for (const scope of pieces) {
-    const name = pieces.next().value;
-    if ((scope === "local" || scope === "worktree") && name && !HARMLESS.test(name)) return true;
-  }
-  return false;
 }
 
-function hasHook(folder: string, name: string): boolean {
-  try {
-    const args = ["rev-parse", "--git-path", `hooks/${name}`];
-    const found = execFileSync(gitProgram(), args, {
-      ...{ cwd: folder, encoding: "utf8", timeout: LIMIT_MS, windowsHide: true },
-      stdio: ["ignore", "pipe", "ignore"],
-    });
-    return existsSync(resolve(folder, found.replace(/\r?\n$/, "")));
-  } catch {
-    return false;
+const placesOf = (folder: string) =>
+  git(folder, "rev-parse", "--is-inside-work-tree", "--show-cdup", "--git-path", "hooks");
+
+async function namesPrograms(folder: string, places: string, oneHook: boolean): Promise<boolean> {
+  const [isInside, up = "", hooks = ""] = places.split(/\r?\n/);
+  // Git's own folder, or one that looks like it, is not a project: be careful.
+  if (isInside !== "true") return true;
+  const root = resolve(folder, up);
+  if (canonicalPath(root) !== canonicalPath(resolveRepoRoot(folder))) return true;
+  const settings = await settingsOf(folder);
+  const own = settings.filter(({ isOwn }) => isOwn);
+  if (own.some(({ name }) => !HARMLESS.test(name))) return true;
+  if (!oneHook && writesNearby(own)) return true;
+
+  // The person may have configured hooks for all repositories.
+  const place = settings.findLast(({ name }) => name === "core.hookspath");
+  const arePersons = place && !place.isOwn && /^(?:[\\/~]|[a-z]:)/i.test(place.value);
+  const hooksFound = arePersons ? [] : hooksIn(resolve(folder, hooks));
+  if (oneHook ? hooksFound.some((name) => THAT_HOOK.test(name)) : hooksFound.length > 0) return true;
+
+  const files = await git(root, "ls-files", "--stage", "-z");
+  const inside = files
+    .split("\0")
+    .filter((entry) => entry.startsWith("160000 "))
+    .map((entry) => join(root, entry.slice(entry.indexOf("\t") + 1)))
+    .filter((path) => existsSync(join(path, ".git")));
+  if (inside.length > MAX_REPOSITORIES) return true;
+  const named = await Promise.all(
+    inside.map(async (path) => namesPrograms(path, await placesOf(path), oneHook)),
+  );
+  return named.includes(true);
+}
+
+interface Setting {
+  name: string;
+  value: string;
+  /** The setting comes from the repository itself. */
+  isOwn: boolean;
+}
+
+/** All settings that git uses in this folder. */
+async function settingsOf(folder: string): Promise<Setting[]> {
+  const listed = await git(folder, "config", "--list", "--show-scope", "-z");
+  const pieces = listed.split("\0").values();
+  const settings: Setting[] = [];
+  for (const scope of pieces) {
+    const [name = "", ...value] = (pieces.next().value ?? "").split("\n");
+    const isOwn = scope === "local" || scope === "worktree";
+    if (name !== "") settings.push({ name, value: value.join("\n"), isOwn });
   }
+  return settings;
+}
+
+/** Whether a push or fetch may use a repository on this machine, whose own hooks would run. */
+function writesNearby(settings: readonly Setting[]): boolean {
+  const isRemote = (remote: string) => settings.some(({ name }) => name === `remote.${remote}.url`);
+  return settings.some(({ name, value }) => {
+    if (/^remote\..*url$/.test(name)) return !FAR_AWAY.test(value);
+    return /^branch\..*remote$/.test(name) && value !== "." && !isRemote(value);
+  });
+}
+
+function hooksIn(folder: string): string[] {
+  return existsSync(folder) ? readdirSync(folder).filter((name) => !name.endsWith(".sample")) : [];
+}
+
+async function git(folder: string, ...args: string[]): Promise<string> {
+  const options = { cwd: folder, timeout: LIMIT_MS, windowsHide: true, maxBuffer: 64 * 1024 * 1024 };
+  return (await promisify(execFile)(gitProgram(), args, options)).stdout;
 }

@@ -1,10 +1,11 @@
 import { existsSync } from "node:fs";
 import { dirname, isAbsolute, join, resolve, sep } from "node:path";
-import { pathInside } from "../files/path-containment.ts";
+import { isGitsOwn, pathInside } from "../files/path-containment.ts";
+import { holdsOwnState, isApartFromOwnState } from "./own-state.ts";
 
 const MAX_FOLDERS = 64;
 
-/** The nearest folder upwards that holds ".git", or the folder itself when none does. */
+/** The nearest folder upwards that contains ".git", or the folder itself when there is none. */
 export function resolveRepoRoot(cwd: string): string {
   const start = resolve(cwd.trim() === "" ? "." : cwd);
   let folder = start;
@@ -22,17 +23,18 @@ export function isGitCheckout(folder: string): boolean {
 
 export interface PathsInRepository {
   repoRoot: string;
-  /** The folder from which relative paths are seen. */
+  /** The folder for relative paths. */
   cwd: string;
 }
 
-/** Why no rule may speak of a path: it leads out of the repository or to git's own files. */
+/** Why no rule may contain a path: it leads out of the repository or to git's own files. */
 export function repositoryPathProblem(
   path: string,
   { repoRoot, cwd }: PathsInRepository,
 ): "outside-repo" | "git-directory" | null {
-  // Not joined: a ".." counts from where a link before it leads.
-  const inside = pathInside(isAbsolute(path) ? path : `${cwd}${sep}${path}`, repoRoot);
-  if (inside === null) return "outside-repo";
-  return inside.split(/[\\/]/).some((part) => part.toLowerCase() === ".git") ? "git-directory" : null;
+  // Not `join`, which would resolve ".." before links.
+  const asked = isAbsolute(path) ? path : `${cwd}${sep}${path}`;
+  const inside = pathInside(asked, repoRoot);
+  if (inside === null || (holdsOwnState(repoRoot) && !isApartFromOwnState(asked))) return "outside-repo";
+  return isGitsOwn(inside) ? "git-directory" : null;
 }

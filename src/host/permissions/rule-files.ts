@@ -16,6 +16,8 @@ import {
 import { isToolName } from "./patterns/tool-pattern.ts";
 
 const MAX_RULES_PER_FILE = 512;
+/** The file comes with the repository, and reading it blocks the host. */
+const MAX_FILE_BYTES = 1_048_576;
 const MAX_CREATED_AT = 40;
 const MAX_NOTE = 200;
 const DIGEST = /^[0-9a-f]{64}$/;
@@ -34,14 +36,17 @@ export interface PermissionRule {
 export interface RuleFileRead {
   file: string;
   present: boolean;
-  /** Its content is unusable: it gives no rules, and nothing may write over it. */
+  /** The content is unusable: there are no rules, and the file must not be overwritten. */
   corrupt: boolean;
-  /** The SHA-256 of its text. */
+  /** The SHA-256 of the file's text. */
   hash?: string;
   rules: PermissionRule[];
 }
 
-/** Where one repository's rules lie, the person's own among them. Absent files have their usual places. */
+/**
+ * The files with the rules for one repository, including the person's general ones. Paths that are absent have
+ * defaults.
+ */
 export interface RuleLocations {
   repoRoot: string;
   repoFile?: string;
@@ -60,8 +65,8 @@ export function locations(where: RuleLocations): Required<RuleLocations> {
 }
 
 /**
- * Whether the repository has a rule file of its own. It has none where its state folder is the person's, as in
- * the home folder.
+ * Whether the repository can have a rule file of its own. It can't when that would be the person's, as in the home
+ * folder.
  */
 export function hasRepositoryScope(where: RuleLocations): boolean {
   const { repoFile, userFile } = locations(where);
@@ -69,7 +74,7 @@ export function hasRepositoryScope(where: RuleLocations): boolean {
 }
 
 export function readRuleFile(file: string): RuleFileRead {
-  const read = readJsonResult(file);
+  const read = readJsonResult(file, MAX_FILE_BYTES);
   if (read.status === "missing") return { file, present: false, corrupt: false, rules: [] };
   if (read.status === "corrupt") return { file, present: true, corrupt: true, rules: [] };
   const content = asRecord(read.value);
@@ -81,8 +86,8 @@ export function readRuleFile(file: string): RuleFileRead {
 }
 
 /**
- * The digests of the repository rule files that the person has approved, by path. The workbench only reads
- * them: whatever could write here could approve its own rules.
+ * The digests of the repository rule files that the person has approved, by path. The workbench never writes this
+ * file, since a program that could would be able to approve its own rules.
  */
 export function readBlessedLedger(file: string): Map<string, string> {
   const read = readJsonResult(file);
@@ -96,7 +101,7 @@ export type RuleWriteResult =
   | { ok: false; reason: "not-ruleable" | "scope-refused" | "no-repository" }
   | { ok: false; reason: "exists"; file: string };
 
-/** Stores an answer as a rule, in place of any other for the same pattern. Throws when the file can't take it. */
+/** Stores an answer as a rule and replaces one for the same pattern. Throws when the file can't be written. */
 export function addPermissionRule(
   where: RuleLocations,
   scope: RuleScope,
@@ -140,7 +145,7 @@ function validRule(value: unknown): PermissionRule | null {
   };
 }
 
-/** Equal for two paths of one file. */
+/** Equal for two paths that lead to the same file. */
 function fileIdentity(file: string): string {
   const path = canonicalPath(file);
   return process.platform === "win32" || process.platform === "darwin" ? path.toLowerCase() : path;

@@ -26,19 +26,21 @@ export interface PluginMcpServer {
   /** Its name beside all other connectors. */
   harnessName: string;
   transport: ServerTransport;
-  /** As declared, with the plugin's folders put in. */
+  /** As declared, with the paths of the plugin's folders filled in. */
   entry: McpServerEntry;
-  /** Whether it may run: for a program, whether the person allowed this very command. */
+  /** Whether it may run. For a program: whether the person has allowed exactly this command. */
   enabled: boolean;
-  /** Of the entry as it was declared. */
+  /** The digest of the entry as it was declared. */
   entryHash: string;
-  /** What the person answered to the plugin's questions, and what it proposes for the others. */
+  /** The person's values for the plugin's settings, and its defaults for the others. */
   config: Record<string, string>;
+  /** The plugin's titles for these settings. */
+  titles: Record<string, string>;
   pluginRoot: string;
   dataDir: string;
 }
 
-/** The connectors of all enabled plugins, those that are switched off included. */
+/** The connectors of all enabled plugins, including those that are switched off. */
 export function pluginMcpServers(root = storeRoot()): PluginMcpServer[] {
   const registry = readPluginRegistryQuietly(root);
   return (registry ? sortedPluginEntries(registry) : [])
@@ -46,7 +48,7 @@ export function pluginMcpServers(root = storeRoot()): PluginMcpServer[] {
     .slice(0, MAX_PLUGIN_SERVERS);
 }
 
-/** Those of one plugin, whether it is switched on or not. */
+/** The connectors of one plugin, even if the plugin is switched off. */
 export function pluginServersOf(
   id: string,
   plugin: PluginRegistryEntry,
@@ -58,6 +60,7 @@ export function pluginServersOf(
   const defaults = Object.fromEntries(
     manifest.userConfig.flatMap(({ key, default: preset }) => (preset === undefined ? [] : [[key, preset]])),
   );
+  const titles = Object.fromEntries(manifest.userConfig.map(({ key, title }) => [key, title]));
   return [...servers.keys()].sort().flatMap((server) => {
     const declared = servers.get(server) ?? {};
     const harnessName = pluginServerHarnessName(plugin.name, server, servers.size);
@@ -73,13 +76,14 @@ export function pluginServersOf(
       enabled: serverEnabled(declared, Object.hasOwn(decisions, server) ? decisions[server] : undefined),
       entryHash: mcpEntryHash(declared),
       config: { ...defaults, ...plugin.config },
+      titles,
       pluginRoot,
       dataDir,
     };
   });
 }
 
-/** The only server of a plugin carries its name. */
+/** If a plugin has a single server, that has the plugin's name. */
 export const pluginServerHarnessName = (pluginName: string, server: string, serverCount: number) =>
   serverCount === 1 ? pluginName : `${pluginName}-${server}`;
 
@@ -88,7 +92,7 @@ export function substitutePluginPaths(
   pluginRoot: string,
   dataDir: string,
 ): McpServerEntry {
-  // Functions, since a path may hold what means something in a replacement.
+  // Functions, since "$" in a path would have a meaning in a replacement text.
   const put = (text: string) =>
     text
       .replaceAll(reference("CLAUDE_PLUGIN_ROOT"), () => pluginRoot)

@@ -41,7 +41,7 @@ async function ask(method: string, params = {}): Promise<Answer> {
   return (await handler?.(params, {}, params)) as Answer;
 }
 
-/** Plugins that the other agent on this machine has. */
+/** Makes another agent on this machine have these plugins. */
 function claudeHas(names: Record<string, string>): void {
   const installed = Object.entries(names).map(([id, installPath]) => [id, [{ scope: "user", installPath }]]);
   files.write({
@@ -76,16 +76,33 @@ test("values that are missing, secret or given show for what they are, and are n
     ".mcp.json": {
       web: {
         url: "https://docs.example.test",
-        headers: { A: `Bearer ${reference("user_config.api_token")} ${reference("REGION:-eu")}` },
+        headers: {
+          A: `Bearer ${reference("user_config.api_token")} ${reference("REGION:-eu")}`,
+          B: reference("KEY"),
+        },
       },
-      run: { command: `${reference("CLAUDE_PLUGIN_ROOT")}/run`, env: { API_KEY: "secret", MODE: "fast" } },
+      run: {
+        command: `${reference("CLAUDE_PLUGIN_ROOT")}/run`,
+        args: [reference("HOME")],
+        env: { API_KEY: "secret", MODE: "fast" },
+      },
     },
   });
   const [before] = (await ask("list")).plugins;
-  expect(before).toMatchObject({ missingVariables: ["user_config.api_token"], userConfig: [{ set: false }] });
+  expect(before).toMatchObject({
+    missingVariables: ["KEY", "user_config.api_token"],
+    userConfig: [{ set: false }],
+  });
   expect(before?.servers[0]?.env).toEqual({ API_KEY: "••••••••", MODE: "fast" });
-  const after = await ask("configure", { id: "docs@shop", values: { api_token: "hidden" } });
-  expect(after.plugins[0]).toMatchObject({ missingVariables: [], userConfig: [{ set: true }] });
+  const after = await ask("configure", { id: "docs@shop", values: { api_token: "hidden", KEY: "hidden" } });
+  // A stored value can be replaced even when the manifest does not ask for it.
+  expect(after.plugins[0]).toMatchObject({
+    missingVariables: [],
+    userConfig: [
+      { key: "api_token", set: true },
+      { key: "KEY", set: true },
+    ],
+  });
   expect(JSON.stringify(after)).not.toMatch(/hidden|secret/);
   await expect(ask("configure", { id: "docs@shop", values: { "a-b": "x" } })).rejects.toThrow("a-b");
 });

@@ -5,7 +5,7 @@ import {
   parseRemoteSession,
   type RemoteSessionLink,
 } from "../../shared/sessions/remote-target.ts";
-import { asNumber, asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
+import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
 import { boundedSessionId } from "../../shared/text/session-text.ts";
 import { parseSessionGoal, type SessionGoal, sameGoal } from "./session-goal.ts";
 import { parseSessionHandoff, type SessionHandoff, sameSessionHandoff } from "./session-handoff.ts";
@@ -18,9 +18,8 @@ interface SubagentSessionLink {
 }
 
 /**
- * One session's record. When it is written, `goal` and `handoff` have three states: not carried leaves the
- * stored value, carried as undefined removes it, a value replaces it. `archived` and `pinned` likewise, where
- * false removes.
+ * One session's entry in the list. When it is written, a missing `goal` or `handoff` leaves the stored value, one set
+ * to undefined removes it, and a value replaces it. The same holds for `archived` and `pinned`, where false removes.
  */
 export interface SessionRegistryEntry {
   cwd: string;
@@ -37,24 +36,35 @@ export interface SessionRegistryEntry {
   subagent?: SubagentSessionLink;
   archived?: boolean;
   pinned?: boolean;
-  /** The stored object as read, keys that other rooms own included. Shared between readers: copy before a change. */
+  /** The stored object as it was read, with unknown keys. Readers share it: copy it before a change. */
   raw?: Readonly<Record<string, unknown>>;
 }
 
 export type SessionRegistry = ReadonlyMap<string, SessionRegistryEntry>;
 
-/** The agreements of a session, in the order in which they are written. */
+/** Optional fields of an entry, in the order in which they are written. */
 export const CONTRACT_FIELDS = [
   contractField("goal", parseSessionGoal, sameGoal),
   contractField("handoff", parseSessionHandoff, sameSessionHandoff),
 ];
 export const PLACEMENT_FLAGS = ["archived", "pinned"] as const;
 
+const FORMER_IDS_KEY = "formerIds";
+
+/** Ids that the session had before requests in it were edited; other sessions may still refer to them. */
+export const formerIdsOf = ({ raw }: SessionRegistryEntry): string[] =>
+  (asArray(raw?.[FORMER_IDS_KEY]) ?? []).filter((id) => typeof id === "string");
+
+export const withFormerIds = (entry: SessionRegistryEntry, ids: readonly string[]): SessionRegistryEntry => {
+  const { [FORMER_IDS_KEY]: _, ...raw } = entry.raw ?? {};
+  return { ...entry, raw: ids.length > 0 ? { ...raw, [FORMER_IDS_KEY]: ids } : raw };
+};
+
 export function isRegistryId(id: unknown): id is string {
   return boundedSessionId(id, INTERACTION_LIMITS.identityBytes) !== null;
 }
 
-/** Whether the session belongs to no account's memory, not even to one that can't be read. */
+/** Whether the session is tied to no project memory, not even to one that can't be read. */
 export const hasNoMemory = ({ projectMemoryScopeId, raw }: SessionRegistryEntry) =>
   (projectMemoryScopeId ?? raw?.projectMemoryScopeId) === undefined;
 
@@ -62,7 +72,7 @@ export function isMemoryScopeId(id: unknown): id is string {
   return typeof id === "string" && /^[A-Za-z0-9_-]{1,128}$/.test(id);
 }
 
-/** The entry of a stored pair, or null when no reader may see it. */
+/** The entry for a stored value, or null when it is invalid. */
 export function decodeEntry(id: string, stored: unknown, now: number): SessionRegistryEntry | null {
   const raw = asRecord(stored);
   const cwd = asString(raw?.cwd);
@@ -95,7 +105,10 @@ export function decodeEntry(id: string, stored: unknown, now: number): SessionRe
   return entry;
 }
 
-/** What is stored of an entry. Keys that it does not carry keep what was read, understood or not. */
+/**
+ * The stored form of an entry. Fields that the entry does not contain keep the value that was read, even an invalid
+ * one.
+ */
 export function encodeEntry(entry: SessionRegistryEntry): JsonRecord {
   const { cwd, title, createdAt, updatedAt, projectMemoryScopeId, subagent, harness } = entry;
   const stored: JsonRecord = { ...entry.raw, cwd, title, createdAt, updatedAt };
@@ -120,7 +133,7 @@ function contractField<Key extends "goal" | "handoff", Value>(
   parse: (value: unknown) => Value | undefined,
   same: (left: Value, right: Value) => boolean,
 ) {
-  /** Whether `wanted` says something else than what was `read`; what can't be read differs from everything. */
+  /** Whether `wanted` differs from the value that was `read`; an invalid value differs from everything. */
   const differs = (wanted: unknown, read: unknown) => {
     const [left, right] = [parse(wanted), parse(read)];
     return !left || !right || !same(left, right);

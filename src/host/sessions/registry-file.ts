@@ -1,3 +1,4 @@
+import { linkSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { getLanguage, type UiLanguage } from "../../shared/language/ui-language.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
@@ -12,24 +13,27 @@ import {
 } from "./registry-entry.ts";
 import { type Activity, SessionActivity } from "./session-activity.ts";
 
-/** It grows for as long as somebody works: a schedule alone can begin thousands of sessions in a month. */
-const MAX_REGISTRY_BYTES = 4 * MAX_JSON_FILE_BYTES;
+/** Larger than for other files, since schedules alone can begin thousands of sessions a month. */
+export const MAX_REGISTRY_BYTES = 4 * MAX_JSON_FILE_BYTES;
 
-/** What an unchanged file was read as. The language is part of it: sessions without a title have a text for one. */
+/**
+ * The result of the last read, valid while the file is unchanged. Depends on the language, since sessions without a
+ * title get a translated one.
+ */
 interface KnownList {
   stored: JsonRecord;
   language: UiLanguage;
   sessions: SessionRegistry;
 }
 
-/** The same with the times of last use that were known. */
+/** The same list with the times of last use, valid while those are unchanged. */
 interface KnownUse {
   list: KnownList;
   at: ReadonlyMap<string, Activity>;
   sessions: SessionRegistry;
 }
 
-/** The file with the list of sessions, and the one beside it that says when each was used last. */
+/** The file with the list of sessions, and the file beside it with the times of their last use. */
 export class RegistryFile {
   readonly activity = new SessionActivity(() => join(dirname(this.#path()), "session-activity.jsonl"));
   readonly now: () => number;
@@ -42,7 +46,7 @@ export class RegistryFile {
     this.now = now;
   }
 
-  /** Takes no lock. */
+  /** Reads without a lock. */
   read(): SessionRegistry {
     const list = this.#readList();
     const at = this.activity.read();
@@ -59,7 +63,7 @@ export class RegistryFile {
     return entry ? usedEntry(entry, this.activity.read().get(sessionId)) : undefined;
   }
 
-  /** Lets `mutate` change the sessions under the lock of the file, and writes them when it answers true. */
+  /** Lets `mutate` change the sessions under the file's lock, and writes them when it answers true. */
   change(
     mutate: (sessions: Map<string, SessionRegistryEntry>, stored: Readonly<JsonRecord>) => boolean,
   ): boolean {
@@ -75,8 +79,9 @@ export class RegistryFile {
         if (!mutate(sessions, stored)) return false;
         const pairs = encodeRegistry(sessions, stored, unreadable);
         const version = read.status === "ok" ? read.version : null;
+        keepPrevious(target, stored, pairs);
         const isWritten = writeJson(target, pairs, version, MAX_REGISTRY_BYTES);
-        if (isWritten) this.activity.trim();
+        if (isWritten) this.activity.trim(this.now());
         return isWritten;
       });
     } catch (error) {
@@ -85,7 +90,7 @@ export class RegistryFile {
     }
   }
 
-  /** Replaces the entry of a session that exists by what `change` makes of it; null refuses. */
+  /** Replaces the entry of an existing session by the result of `change`; null refuses the change. */
   changeEntry(
     sessionId: string,
     change: (entry: SessionRegistryEntry) => SessionRegistryEntry | null,
@@ -104,11 +109,26 @@ export class RegistryFile {
     const language = getLanguage();
     if (this.#list?.stored !== stored || this.#list.language !== language) {
       const sessions = decodeRegistry(stored, this.now());
-      // The next reader gets the same ones.
+      // Frozen, since the next reader gets the same objects.
       for (const entry of sessions.values()) Object.freeze(entry);
       this.#list = { stored, language, sessions };
     }
     return this.#list;
+  }
+}
+
+/** The list as it was before its last change, in case the file is lost. */
+export const previousList = (file: string) => `${file}.previous`;
+
+/** Keeps the replaced file under a second name, which needs no write. Deleted sessions are removed from it. */
+function keepPrevious(file: string, stored: JsonRecord, next: JsonRecord): void {
+  const previous = previousList(file);
+  try {
+    rmSync(previous, { force: true });
+    const ids = Object.keys(stored);
+    if (ids.length > 0 && ids.every((id) => Object.hasOwn(next, id))) linkSync(file, previous);
+  } catch {
+    // Some file systems don't support hard links.
   }
 }
 
@@ -128,7 +148,7 @@ function decodeRegistry(stored: JsonRecord, now: number): Map<string, SessionReg
   return sessions;
 }
 
-/** The sessions in their stored order; pairs that no reader sees stay as and where they were. */
+/** The stored form of all sessions in their order; invalid entries stay unchanged in their place. */
 function encodeRegistry(
   sessions: SessionRegistry,
   stored: Readonly<JsonRecord>,
@@ -144,7 +164,7 @@ function encodeRegistry(
   return Object.fromEntries(pairs);
 }
 
-/** The sessions with the time of their last use, which may be later than the list says. */
+/** The sessions with the time of their last use, which may be later than in the list. */
 function used(
   sessions: Map<string, SessionRegistryEntry>,
   at: ReadonlyMap<string, Activity>,

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, test } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
@@ -196,7 +196,48 @@ test("the use of a session changes no list, and is seen by all who read it", () 
   store.touchSession("a");
   store.touchSession("b", "999999999.gone");
   expect(other.workedOnBesides("two")).toEqual([]);
-  // Whatever else is written takes the times along.
+  // Any other write of the list also stores the times.
   store.setSessionPinned("b", true);
   expect(stored().a?.updatedAt).toBe(store.getEntry("a")?.updatedAt);
+});
+
+test("a session is found by the ids that it had before; a copy of it is another one", () => {
+  const registry = createRegistryStore({ file });
+  const entryOf = (id: string) =>
+    registry.getEntry(id) ?? { cwd: "/p", title: "", createdAt: 1, updatedAt: 1 };
+  registry.claimRegistryEntry("a", entryOf("a"));
+  registry.replaceRegistryEntry("a", "b", entryOf("a"));
+  registry.claimRegistryEntry("copy", entryOf("b"));
+  registry.replaceRegistryEntry("b", "c", entryOf("b"));
+  expect(["a", "b", "c", "copy", "none"].map(registry.currentSessionId)).toEqual([
+    "c",
+    "c",
+    "c",
+    "copy",
+    "none",
+  ]);
+  registry.saveRegistry({}, ["c"]);
+  expect(registry.currentSessionId("a")).toBe("a");
+});
+
+test("who was the last to work on a session is known for an hour, however much is noted", () => {
+  let now = 1000;
+  const [here, there] = [0, 1].map(() => createRegistryStore({ file, now: () => now })) as [
+    SessionRegistryStore,
+    SessionRegistryStore,
+  ];
+  here.claimRegistryEntry("a", entry());
+  there.touchSession("a", "2.there");
+  there.touchSession("a");
+  const noteMuch = () => {
+    for (let count = 0; count < 6000; count++) here.touchSession("b");
+    here.setSessionPinned("b", true);
+  };
+  here.claimRegistryEntry("b", entry());
+  noteMuch();
+  expect(statSync(join(folder, "session-activity.jsonl")).size).toBeLessThan(1000);
+  expect([here.workedOnSince("a", 1000, "1.here"), here.workedOnBesides("1.here")]).toEqual([true, []]);
+  now += 3_700_000;
+  noteMuch();
+  expect(here.workedOnSince("a", 1000, "1.here")).toBe(false);
 });

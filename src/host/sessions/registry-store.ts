@@ -1,14 +1,20 @@
 import { t } from "../../shared/language/ui-language.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 import { registryFile } from "../state/retired-registry.ts";
-import { isRegistryId, type SessionRegistry, type SessionRegistryEntry } from "./registry-entry.ts";
+import {
+  formerIdsOf,
+  isRegistryId,
+  type SessionRegistry,
+  type SessionRegistryEntry,
+  withFormerIds,
+} from "./registry-entry.ts";
 import { entryChanges } from "./registry-entry-changes.ts";
 import { RegistryFile, readRegistryFile } from "./registry-file.ts";
 import { admitsMemoryScope, mergeEntry } from "./registry-merge.ts";
-import { isWorkedOn } from "./session-activity.ts";
+import { type Activity, isWorkedOn } from "./session-activity.ts";
 
 interface RegistryStoreOptions {
-  /** A function is asked anew at every read and write. */
+  /** A function is called at every read and write. */
   file: string | (() => string);
   now?: () => number;
 }
@@ -16,13 +22,19 @@ interface RegistryStoreOptions {
 export type SessionRegistryStore = ReturnType<typeof createRegistryStore>;
 
 /**
- * The durable list of sessions over one file. Reading takes no lock. Every change is one step under the lock of the
- * file and answers whether it was stored; nothing is tried again.
+ * The stored list of sessions in one file. Reads take no lock. Every change is one step under the file's lock and
+ * answers whether it was stored; failed changes are not repeated.
  */
 export function createRegistryStore({ file, now = Date.now }: RegistryStoreOptions) {
   const list = new RegistryFile(typeof file === "function" ? file : () => file, now);
   return {
     readRegistry: (): SessionRegistry => list.read(),
+    /** The present id of a session, given that or a former one. */
+    currentSessionId(sessionId: string): string {
+      const sessions = list.read();
+      if (sessions.has(sessionId)) return sessionId;
+      return [...sessions].find(([, entry]) => formerIdsOf(entry).includes(sessionId))?.[0] ?? sessionId;
+    },
     getEntry: (sessionId: string): SessionRegistryEntry | undefined => list.entry(sessionId),
     ...listChanges(list),
     ...entryChanges(list),
@@ -30,7 +42,7 @@ export function createRegistryStore({ file, now = Date.now }: RegistryStoreOptio
   };
 }
 
-/** The changes of the list itself. */
+/** Changes that add, replace or remove whole entries. */
 function listChanges(list: RegistryFile) {
   return {
     /** Adds a session; refused when its id is taken. */
@@ -38,12 +50,13 @@ function listChanges(list: RegistryFile) {
       if (!isRegistryId(sessionId) || !admitsMemoryScope(undefined, entry)) return false;
       return list.change((sessions, stored) => {
         if (Object.hasOwn(stored, sessionId)) return false;
-        sessions.set(sessionId, entry);
+        // For a copy, the former ids belong to its source, which continues to exist.
+        sessions.set(sessionId, entry.raw ? withFormerIds(entry, []) : entry);
         return true;
       });
     },
 
-    /** Moves a session to a new id, with `entry` merged over what was stored. */
+    /** Moves a session to a new id and merges `entry` into the stored one. */
     replaceRegistryEntry(sourceId: string, targetId: string, entry: SessionRegistryEntry): boolean {
       if (sourceId === targetId || !isRegistryId(sourceId) || !isRegistryId(targetId)) return false;
       return list.change((sessions, stored) => {
@@ -51,12 +64,12 @@ function listChanges(list: RegistryFile) {
         const merged = source && mergeEntry(source, entry);
         if (!merged || Object.hasOwn(stored, targetId)) return false;
         sessions.delete(sourceId);
-        sessions.set(targetId, merged);
+        sessions.set(targetId, withFormerIds(merged, [...formerIdsOf(source), sourceId]));
         return true;
       });
     },
 
-    /** Merges the changed entries into the stored ones, then deletes; all of it or nothing. */
+    /** Merges changed entries and deletes others, all in one write or not at all. */
     saveRegistry(
       changed: Readonly<Record<string, SessionRegistryEntry>>,
       deleting: readonly string[] = [],
@@ -66,7 +79,7 @@ function listChanges(list: RegistryFile) {
         for (const [id, entry] of Object.entries(changed)) {
           const current = sessions.get(id);
           const merged = mergeEntry(current, entry);
-          // An id that is stored but can't be read belongs to somebody who can.
+          // A stored entry that is invalid here may be valid for another program.
           if (!merged || (!current && Object.hasOwn(stored, id))) return false;
           sessions.set(id, merged);
         }
@@ -75,7 +88,22 @@ function listChanges(list: RegistryFile) {
       });
     },
 
-    /** Removes one stored key from every session; a save never can. */
+    /** Replaces the ids of memory scopes in all sessions. True when no session has an old id any more. */
+    moveMemoryScopes(moved: ReadonlyMap<string, string>): boolean {
+      let nothingToDo = false;
+      const written = list.change((sessions) => {
+        const bound = [...sessions].filter(([, entry]) => moved.has(entry.projectMemoryScopeId ?? ""));
+        nothingToDo = bound.length === 0;
+        for (const [id, entry] of bound) {
+          const projectMemoryScopeId = moved.get(entry.projectMemoryScopeId ?? "") ?? "";
+          sessions.set(id, { ...entry, projectMemoryScopeId });
+        }
+        return !nothingToDo;
+      });
+      return written || nothingToDo;
+    },
+
+    /** Removes a stored key from every session, which a save can't do. */
     scrubRawField(field: string): boolean {
       if (!/^[A-Za-z][A-Za-z0-9]{0,63}$/.test(field) || field === "projectMemoryScopeId") return false;
       let nothingToDo = false;
@@ -93,23 +121,35 @@ function listChanges(list: RegistryFile) {
   };
 }
 
-/** Who uses which session, and when. */
+/** The work that follows a turn's end is finished by then. */
+const ENDS_WITHIN_MS = 60_000;
+
+/** Records who uses which session, and when. */
 function notesOfUse(list: RegistryFile) {
   return {
-    /** The session was used now; by `worker`, if that goes on. */
+    /** Notes that the session is in use now; with `worker`, that a program goes on working on it. */
     touchSession(sessionId: string, worker?: string): boolean {
       if (!list.entry(sessionId)) return false;
       return list.activity.note(sessionId, { usedAt: list.now(), ...(worker && { worker }) });
     },
 
-    /** The sessions on which another program than `self` works. */
+    /** The sessions on which other programs than `self` work. */
     workedOnBesides(self: string): string[] {
       return [...list.activity.read()].flatMap(([id, noted]) =>
         isWorkedOn(noted, self, list.now()) ? [id] : [],
       );
     },
 
-    /** Whether another program than `self` was the last to work on the session, at that time or later. */
+    /** The sessions on which an ended program may have been at work. */
+    leftAtWork(): string[] {
+      const noted = [...list.activity.read()];
+      const last = noted.reduce((latest, [, { usedAt }]) => Math.max(latest, usedAt), 0);
+      const isLeft = (activity: Activity) =>
+        activity.worker ? !isWorkedOn(activity, "", list.now()) : last - activity.usedAt < ENDS_WITHIN_MS;
+      return noted.flatMap(([id, activity]) => (isLeft(activity) ? [id] : []));
+    },
+
+    /** Whether another program than `self` was the last to work on the session, and did so at or after `time`. */
     workedOnSince(sessionId: string, time: number, self: string): boolean {
       const { usedAt = 0, lastWorker = self } = list.activity.read().get(sessionId) ?? {};
       return lastWorker !== self && usedAt >= time;
@@ -117,18 +157,21 @@ function notesOfUse(list: RegistryFile) {
   };
 }
 
-/** The registry of this host. */
+/** The registry of this host's state folder. */
 export const {
   readRegistry,
+  currentSessionId,
   getEntry,
   claimRegistryEntry,
   replaceRegistryEntry,
   saveRegistry,
   scrubRawField: scrubRegistryRawField,
   bindSessionMemoryScope,
+  moveMemoryScopes,
   touchSession,
   workedOnBesides,
   workedOnSince,
+  leftAtWork,
   setSessionGoal,
   setSessionHandoff,
   updateSessionHandoff,
@@ -137,14 +180,14 @@ export const {
   commitSessionGoalVerificationRun,
 } = createRegistryStore({ file: registryFile });
 
-/** The stored pairs of the registry file as they stand, those that no reader sees included; null when unreadable. */
+/** All stored entries of the registry file, invalid ones included; null when it can't be read. */
 export function storedSessions(file = registryFile()): JsonRecord | null {
   const read = readRegistryFile(file);
   if (read.status === "missing") return {};
   return read.status === "ok" ? asRecord(read.value) : null;
 }
 
-/** Fails with the reason when the list of sessions can't be read: to go on would look as if there were none. */
+/** Throws the reason when the list of sessions can't be read, since going on would look as if there were none. */
 export function assertRegistryReadable(file = registryFile()): void {
   const read = readRegistryFile(file);
   if (read.status !== "corrupt" && (read.status === "missing" || asRecord(read.value))) return;

@@ -1,50 +1,48 @@
-import { appendFileSync, closeSync, openSync, readSync, statSync, truncateSync } from "node:fs";
+import { closeSync, openSync, readSync, statSync, truncateSync } from "node:fs";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { asArray, asNumber, asString } from "../../shared/text/json-values.ts";
 import { log } from "../diagnostics/log.ts";
+import { appendLines } from "../files/log-file.ts";
 import { isRunning } from "../state/running-process.ts";
 
-/** Who works on a session says so again within this time. */
+/** A program that works on a session confirms that within this time. */
 const WORK_LASTS_MS = 150_000;
-/** Beyond it the file is begun anew when the list is written, which holds the times then. */
+const IDLE_AGENTS_LAST_MS = 3_600_000;
+/** A larger file is shortened when the list is written, since that then contains the times. */
 const MAX_FILE_BYTES = 65_536;
 
 export interface Activity {
   usedAt: number;
-  /** The program that works on the session: its process, and a name of its own. */
+  /** The program that works on the session: its process id and a unique name. */
   worker?: string;
-  /** The last one that did, whether it still does or not. */
+  /** The last program that worked on the session, even if it has stopped. */
   lastWorker?: string;
 }
 
 /**
- * When sessions were used last, and by whom. Each turn changes this, so it stands in a file beside the list, to which
- * every program on this machine adds lines; the list is written only when something of it changes.
+ * Records when sessions were last used, and by which program. This changes with each turn, so it is in a file beside
+ * the list, to which every program on this machine adds lines; the list itself is only written when something else
+ * changes.
  */
 export class SessionActivity {
   readonly #file: () => string;
   #known = { file: "", inode: 0, size: 0, sessions: new Map<string, Activity>() };
-  /** A full disk takes half a line, which must not spoil the next one. */
-  #mayBeCut = false;
 
   constructor(file: () => string) {
     this.#file = file;
   }
 
   note(sessionId: string, { usedAt, worker = "" }: Activity): boolean {
-    const line = `${JSON.stringify([sessionId, usedAt, worker])}\n`;
     try {
-      appendFileSync(this.#file(), this.#mayBeCut ? `\n${line}` : line, { mode: 0o600 });
-      this.#mayBeCut = false;
+      appendLines(this.#file(), `${JSON.stringify([sessionId, usedAt, worker])}\n`);
       return true;
     } catch (error) {
-      this.#mayBeCut = true;
       log("sessions", "could not note the use of a session:", errorMessage(error));
       return false;
     }
   }
 
-  /** Answers the same map as long as nobody has noted anything. */
+  /** Answers the same map while the file is unchanged. */
   read(): ReadonlyMap<string, Activity> {
     const file = this.#file();
     const { size, ino } = statSync(file, { throwIfNoEntry: false }) ?? { size: 0, ino: 0 };
@@ -56,13 +54,21 @@ export class SessionActivity {
     return this.#known.sessions;
   }
 
-  /** The list holds all times now. */
-  trim(): void {
+  /**
+   * Shortens the file. The list has all times now, but not the last program that worked on a session, which idle
+   * agents of others still need to know.
+   */
+  trim(now: number): void {
     const sessions = this.read();
     if (this.#known.size < MAX_FILE_BYTES) return;
     try {
       truncateSync(this.#file());
-      for (const [id, activity] of sessions) if (activity.worker) this.note(id, activity);
+      for (const [id, { usedAt, worker, lastWorker }] of sessions) {
+        const isRecent = now - usedAt <= IDLE_AGENTS_LAST_MS;
+        const name = worker ?? (isRecent ? lastWorker : undefined);
+        if (name) this.note(id, { usedAt, worker: name });
+        if (name && !worker) this.note(id, { usedAt });
+      }
     } catch (error) {
       log("sessions", "could not shorten", this.#file(), errorMessage(error));
     }
@@ -76,7 +82,7 @@ export class SessionActivity {
     } finally {
       closeSync(descriptor);
     }
-    // Somebody may be in the middle of a line.
+    // The last line may be incomplete.
     const end = bytes.lastIndexOf("\n") + 1;
     const sessions = new Map(this.#known.sessions);
     for (const line of bytes.toString("utf8", 0, end).split("\n")) {
@@ -99,7 +105,7 @@ function readLine(line: string): (Activity & { sessionId: string }) | undefined 
   }
 }
 
-/** Whether somebody else than `self` still works on the session. */
+/** Whether a program other than `self` still works on the session. */
 export function isWorkedOn({ usedAt, worker }: Activity, self: string, now: number): boolean {
   if (!worker || worker === self || now - usedAt > WORK_LASTS_MS) return false;
   return isRunning(Number.parseInt(worker, 10));

@@ -8,21 +8,21 @@ import type {
   GatewayCredential,
   GatewayEndpoint,
 } from "../gateway/gateway-endpoint.ts";
-import { apiKey, getSettings } from "./host-settings.ts";
+import { getSettings } from "./host-settings.ts";
 
-/** Decides which credential this process presents to the gateway. */
+/** Decides which credential this process sends to the gateway. */
 export interface CredentialProvider {
   credential(): GatewayCredential | null;
-  /** What a person reads when there is none: a short message, and what to do about it. */
+  /** For a missing credential: a short message, and what to do about it. */
   missing(): { message: string; guidance: string };
-  /** The gateway refused the credential in force. */
+  /** Called when the gateway has refused the credential. */
   unauthorized?(against: CredentialExpectation): void;
-  /** A fixed endpoint in place of the one that the settings name. */
+  /** A fixed endpoint to use instead of the one in the settings. */
   endpoint?(): GatewayEndpoint;
 }
 
 const apiKeyProvider: CredentialProvider = {
-  credential: () => apiKeyCredential(apiKey()),
+  credential: () => apiKeyCredential(getSettings().apiKey),
   missing: () => ({
     message: t("Chave de API não configurada.", "API key not configured."),
     guidance: t(
@@ -32,14 +32,14 @@ const apiKeyProvider: CredentialProvider = {
   }),
 };
 
-/** One for the process, put in place by its entry before anything asks the gateway. */
+/** Set once at the start of the process, before any request to the gateway. */
 let provider = apiKeyProvider;
 
 export function setCredentialProvider(replacement: CredentialProvider = apiKeyProvider): void {
   provider = replacement;
 }
 
-/** Where to send a request and what to present. Ask anew for every request: a sign-in changes it at once. */
+/** The address and credential for a request. Call it for every request, since a sign-in changes them at once. */
 export function gatewayEndpoint(readSettings: () => ConnectionSettings = getSettings): GatewayEndpoint {
   const fixed = readSettings === getSettings ? provider.endpoint?.() : undefined;
   return fixed ?? endpointForSettings(readSettings());
@@ -48,8 +48,8 @@ export function gatewayEndpoint(readSettings: () => ConnectionSettings = getSett
 export const missingCredential = () => provider.missing();
 
 /**
- * Reports a 401 with the credential that was sent. One that has been replaced since is ignored. Never fails, since it
- * is called in the middle of model traffic.
+ * Reports a 401 with the credential that was sent; ignored if that was replaced since. Never fails, since it is
+ * called during model requests.
  */
 export function noteUnauthorized(against: CredentialExpectation): void {
   try {

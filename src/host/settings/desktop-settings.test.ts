@@ -87,6 +87,11 @@ describe("saving", () => {
     expect(() => saveDesktopSettings({ baseUrl: "http://g.example" })).toThrow("Invalid Server URL.");
     saveDesktopSettings({ baseUrl: "https://new.example" });
     expect(stored()).toEqual({ baseUrl: "https://new.example" });
+    store({ baseUrl: "http://not.allowed", apiKey: "k" });
+    saveDesktopSettings({ agentPanes: 2 });
+    expect(stored()).toMatchObject({ apiKey: "k" });
+    saveDesktopSettings({ baseUrl: gateway });
+    expect(stored()).toEqual({ baseUrl: gateway, agentPanes: 2 });
   });
 
   test("a writer that went around the lock is not overwritten", () => {
@@ -150,4 +155,16 @@ describe("credentials", () => {
       "Sign in with your account or configure an API key in VORQ Code.",
     );
   });
+});
+
+test("a sign-in to the practice gateway holds whatever port that has, and for no other gateway", () => {
+  const practice = { ...session, sessionOrigin: "http://127.0.0.1:22196" };
+  const isSignedIn = () => publicDesktopSettings(getDesktopSettings()).hasSession;
+  store(practice);
+  expect(isSignedIn()).toBe(true);
+  expect(stored()).toEqual(practice);
+  store({ ...practice, baseUrl: "http://127.0.0.1:22197/llm" });
+  expect(isSignedIn()).toBe(false);
+  store({ ...practice, sessionOrigin: origin });
+  expect(isSignedIn()).toBe(false);
 });

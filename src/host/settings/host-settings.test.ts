@@ -2,10 +2,8 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
-import { defaultSettings } from "../../shared/settings/protocol-constants.ts";
 import { setLogSink } from "../diagnostics/log.ts";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
-import { sessionFingerprint } from "../gateway/credential.ts";
 import {
   gatewayEndpoint,
   missingCredential,
@@ -14,15 +12,12 @@ import {
 } from "./credential-provider.ts";
 import {
   apiKeyWriteExpectation,
-  clearCredential,
-  currentCredentialFingerprint,
   getSettings,
-  persistSession,
   publicSettings,
   saveApiKey,
   saveSettings,
-  updateSessionIdentity,
 } from "./host-settings.ts";
+import { readSettings } from "./read-settings.ts";
 
 const gateway = "https://g.example/llm";
 const origin = "https://g.example";
@@ -51,40 +46,46 @@ afterEach(() => {
 
 describe("reading", () => {
   test("the defaults without a file or with one that can't be read, which stays", () => {
-    expect(getSettings()).toEqual(defaultSettings());
+    const defaults = readSettings({});
+    expect(getSettings()).toEqual(defaults);
     writeFileSync(file, "{");
-    expect(getSettings()).toEqual(defaultSettings());
+    expect(getSettings()).toEqual(defaults);
     expect(() => saveSettings({ theme: "dark" })).toThrow(`Couldn't read ${file}: `);
     expect(readFileSync(file, "utf8")).toBe("{");
   });
 
   test("a value that breaks its rule counts as absent", () => {
     store({ apiKey: "k".repeat(16_385), model: 7, theme: "blue", permissionMode: "yolo", language: "en" });
-    expect(getSettings()).toEqual({ ...defaultSettings(), language: "en" });
+    expect(getSettings()).toEqual(readSettings({ language: "en" }));
   });
 
   test.each([
-    ["a session of another gateway", { baseUrl: "https://new.example", apiKey: "k", ...session }, {}],
-    ["an origin that is none", { baseUrl: gateway, ...session, sessionOrigin: 7 }, {}],
-    ["a URL that can't be used", { baseUrl: "http://g.example", apiKey: "k", ...session }, {}],
-    ["the origin of a session that is gone", { apiKey: "k", sessionOrigin: origin }, { apiKey: "k" }],
-    ["nothing of a session that fits", { baseUrl: gateway, ...session }, session],
+    ["a session of another gateway", { baseUrl: "https://new.example", apiKey: "k", ...session }, undefined],
+    ["an origin that is none", { baseUrl: gateway, ...session, sessionOrigin: 7 }, undefined],
+    ["a URL that can't be used", { baseUrl: "http://g.example", apiKey: "k", ...session }, undefined],
     [
-      "nothing, but binds a session that has no origin yet",
-      { baseUrl: gateway, sessionCookieHeader: "s=1" },
-      { sessionCookieHeader: "s=1", sessionOrigin: origin },
+      "the origin of a session that is gone",
+      { apiKey: "k", sessionOrigin: origin },
+      { authorization: "Bearer k" },
     ],
-  ])("removes %s", (_, before, credential) => {
-    store({ ...before, agentPanes: 2 });
-    const settings = getSettings();
-    const { baseUrl } = before as { baseUrl?: string };
-    expect(stored()).toEqual({ ...(baseUrl && { baseUrl }), agentPanes: 2, ...credential });
-    const { apiKey, sessionCookieHeader, sessionOrigin } = settings;
-    expect({ apiKey, sessionCookieHeader, sessionOrigin }).toEqual({
-      apiKey: "",
-      ...credential,
-      sessionUser: undefined,
+    ["nothing of a session that fits", { baseUrl: gateway, ...session }, { cookie: "s=1" }],
+  ])("counts for nothing: %s", (_, before, headers) => {
+    store(before);
+    expect(gatewayEndpoint().credential?.headers).toEqual(headers);
+    expect(publicSettings()).toMatchObject({
+      hasSession: headers !== undefined && "cookie" in headers,
+      hasApiKey: headers !== undefined && "authorization" in headers,
     });
+    // The file keeps the credential, so it counts again once the address is corrected or allowed.
+    expect(stored()).toEqual(before);
+  });
+
+  test("a session without an origin belongs to the gateway that was set when it was first read", () => {
+    store({ baseUrl: gateway, sessionCookieHeader: "s=1", agentPanes: 2 });
+    expect(getSettings().sessionOrigin).toBe(origin);
+    store({ ...stored(), baseUrl: "https://new.example" });
+    expect(gatewayEndpoint().credential).toBeNull();
+    expect(stored()).toMatchObject({ sessionOrigin: origin, agentPanes: 2 });
   });
 });
 
@@ -94,17 +95,21 @@ describe("changing", () => {
     saveSettings({ baseUrl: `${origin}/v2/`, permissionMode: "yolo", apiKey: "mine" });
     expect(stored()).toMatchObject({
       baseUrl: `${origin}/v2`,
-      permissionMode: "auto",
       agentPanes: 2,
       ...session,
     });
-    expect(saveSettings({ baseUrl: "https://new.example" }).sessionCookieHeader).toBeUndefined();
+    expect(getSettings().permissionMode).toBe("auto");
+    expect(saveSettings({ baseUrl: "https://new.example" }).sessionCookieHeader).toBe("");
     expect(Object.keys(stored())).not.toContain("sessionUser");
   });
 
   test("never takes a key along from a URL that can't be used to the default gateway", () => {
     store({ baseUrl: "http://g.example", apiKey: "k" });
-    expect(saveSettings({ theme: "dark" }).apiKey).toBe("");
+    saveSettings({ theme: "dark" });
+    expect(gatewayEndpoint().credential).toBeNull();
+    expect(stored()).toMatchObject({ baseUrl: "http://g.example", apiKey: "k", theme: "dark" });
+    expect(saveSettings({ baseUrl: gateway }).apiKey).toBe("");
+    expect(Object.keys(stored())).not.toContain("apiKey");
   });
 
   test.each([
@@ -114,57 +119,21 @@ describe("changing", () => {
   ])("refuses %j", (patch, message) => expect(() => saveSettings(patch)).toThrow(message));
 });
 
-describe("credentials", () => {
-  test("an API key is saved only when nothing changed while it was tried", () => {
-    store({ baseUrl: gateway, ...session });
-    const seen = apiKeyWriteExpectation();
-    saveSettings({ theme: "dark" });
-    expect(() => saveApiKey("key", seen.baseUrl, undefined, seen.version)).toThrow(
-      "Settings changed during validation. Try again.",
-    );
-    expect(() => saveApiKey("key", "https://old.example")).toThrow("The Base URL changed during validation.");
-    expect(() => saveApiKey(" ")).toThrow("Enter a valid API key.");
-    const { version } = apiKeyWriteExpectation();
-    expect(saveApiKey(" key ", gateway, "https://new.example/", version)).toMatchObject({
-      baseUrl: "https://new.example",
-      apiKey: "key",
-    });
-    expect(stored().sessionCookieHeader).toBeUndefined();
+test("an API key is saved only when nothing changed while it was tried", () => {
+  store({ baseUrl: gateway, ...session });
+  const seen = apiKeyWriteExpectation();
+  saveSettings({ theme: "dark" });
+  expect(() => saveApiKey("key", seen.baseUrl, undefined, seen.version)).toThrow(
+    "Settings changed during validation. Try again.",
+  );
+  expect(() => saveApiKey("key", "https://old.example")).toThrow("The Base URL changed during validation.");
+  expect(() => saveApiKey(" ")).toThrow("Enter a valid API key.");
+  const { version } = apiKeyWriteExpectation();
+  expect(saveApiKey(" key ", gateway, "https://new.example/", version)).toMatchObject({
+    baseUrl: "https://new.example",
+    apiKey: "key",
   });
-
-  test("a session replaces the key that was there when the sign-in began, and no other", () => {
-    store({ baseUrl: gateway, apiKey: "key" });
-    const before = currentCredentialFingerprint(getSettings());
-    expect(() => persistSession("s=1", user, origin, null)).toThrow("The session or its origin changed");
-    expect(() => persistSession("s=1", user, "https://new.example", before)).toThrow(
-      "The session or its origin",
-    );
-    expect(() => persistSession("s=1", { name: "Ana" }, origin, before)).toThrow("Invalid session.");
-    persistSession("s=1", { ...user, extra: 1 }, origin, before);
-    expect(stored()).toEqual({ baseUrl: gateway, ...session });
-    expect(publicSettings()).toMatchObject({ sessionUser: user, hasSession: true, hasApiKey: false });
-
-    expect(clearCredential({ baseUrl: gateway, fingerprint: before })).toBe(false);
-    expect(clearCredential({ baseUrl: gateway, fingerprint: sessionFingerprint("s=1") })).toBeTruthy();
-    expect(stored()).toEqual({ baseUrl: gateway });
-  });
-
-  test("a sign-in over a stored URL that can't be used lasts", () => {
-    store({ baseUrl: "http://g.example" });
-    persistSession("s=1", user, "", null);
-    expect(getSettings().sessionCookieHeader).toBe("s=1");
-  });
-
-  test("an account is refreshed only for its own session, and written only when it changed", () => {
-    store({ baseUrl: gateway, ...session });
-    const text = readFileSync(file, "utf8");
-    const expected = { origin, fingerprint: sessionFingerprint("s=1") };
-    expect(updateSessionIdentity(expected, { ...user })).toBe(true);
-    expect(updateSessionIdentity({ ...expected, fingerprint: "0" }, { ...user, name: "Eva" })).toBe(false);
-    expect(readFileSync(file, "utf8")).toBe(text);
-    expect(updateSessionIdentity(expected, { ...user, name: "Eva" })).toBe(true);
-    expect(stored().sessionUser.name).toBe("Eva");
-  });
+  expect(stored().sessionCookieHeader).toBeUndefined();
 });
 
 describe("the credential of the process", () => {

@@ -1,17 +1,15 @@
 import type { SessionScope, SessionUser } from "../../shared/settings/settings.ts";
 import { asRecord } from "../../shared/text/json-values.ts";
 
-const MAX_FIELD = 512;
-
-/** The account in a stored or received record, its known fields alone; null without an e-mail and a name. */
-export function sessionUserFrom(value: unknown, maxLength = MAX_FIELD): SessionUser | null {
+/** The known fields of an account in a stored or received record; null without an e-mail and a name. */
+export function sessionUserFrom(value: unknown): SessionUser | null {
   const record = asRecord(value);
-  const email = textWithin(record?.email, maxLength);
-  const name = textWithin(record?.name, maxLength);
+  const email = userField(record?.email);
+  const name = userField(record?.name);
   if (!record || email === null || name === null) return null;
-  const id = textWithin(record.id, maxLength);
-  const organization = scopeFrom(record.organization, maxLength);
-  const team = scopeFrom(record.team, maxLength);
+  const id = userField(record.id);
+  const organization = scopeFrom(record.organization);
+  const team = scopeFrom(record.team);
   return {
     ...(id && { id }),
     email,
@@ -32,16 +30,19 @@ export function sameSessionUser(one: SessionUser | null | undefined, other: Sess
   );
 }
 
-function scopeFrom(value: unknown, maxLength: number): SessionScope | null {
+function scopeFrom(value: unknown): SessionScope | null {
   const record = asRecord(value);
-  const id = textWithin(record?.id, maxLength);
-  const name = textWithin(record?.name, maxLength);
+  const id = userField(record?.id);
+  const name = userField(record?.name);
   return id && name !== null ? { id, name } : null;
 }
 
 const sameScope = (one: SessionScope | undefined, other: SessionScope | undefined) =>
   one?.id === other?.id && one?.name === other?.name;
 
-/** The text itself, or null for anything else and for one that is too long. */
+/** A name, address or id of an account; null when it is no text or too long to be stored. */
+export const userField = (value: unknown) => textWithin(value, 512);
+
+/** The value if it is a text of at most this length, else null. */
 export const textWithin = (value: unknown, maxLength: number): string | null =>
   typeof value === "string" && value.length <= maxLength ? value : null;

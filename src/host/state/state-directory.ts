@@ -1,12 +1,21 @@
-import { chmodSync, mkdirSync, readdirSync, rmSync, statfsSync, statSync } from "node:fs";
+import {
+  accessSync,
+  chmodSync,
+  constants,
+  mkdirSync,
+  readdirSync,
+  rmSync,
+  statfsSync,
+  statSync,
+} from "node:fs";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { stateDirName } from "../../shared/brand/brand-record.ts";
-import { diskFullMessage, errorMessage } from "../../shared/text/error-message.ts";
+import { diskFullMessage, errorMessage, readOnlyDiskMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
 import { isRunning } from "./running-process.ts";
 
-/** The folder of all durable state. Ask for it anew at every use: it comes back when somebody removed it. */
+/** The folder for all stored state. Call this at every use: it creates the folder again if it was deleted. */
 export function storeRoot(): string {
   const wanted = (process.env.VORQ_STORE_ROOT ?? "").trim();
   if (wanted === "") return ensureDir(join(homedir(), stateDirName()));
@@ -16,18 +25,28 @@ export function storeRoot(): string {
 export const settingsFile = () => join(storeRoot(), "settings.json");
 export const recentDirsFile = () => join(storeRoot(), "recent-dirs.json");
 
-/** The failure of a write, in the person's words: that nothing more fits says more than what could not be done. */
+/** The error for a failed write: names a full or read-only disk if that is the cause, else `otherwise`. */
 export function writeFailure(otherwise: string): Error {
-  let isFull = false;
   try {
-    isFull = statfsSync(storeRoot()).bavail === 0;
+    const root = storeRoot();
+    if (isReadOnly(root)) return new Error(readOnlyDiskMessage());
+    if (statfsSync(root).bavail === 0) return new Error(diskFullMessage());
   } catch {
-    // Then the other words are all there is to say.
+    // The disk can't be examined: use the given text.
   }
-  return new Error(isFull ? diskFullMessage() : otherwise);
+  return new Error(otherwise);
 }
 
-/** Removes what a process that was killed had begun to write. */
+function isReadOnly(folder: string): boolean {
+  try {
+    accessSync(folder, constants.W_OK);
+    return false;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EROFS";
+  }
+}
+
+/** Removes unfinished files of processes that were killed. */
 export function removeUnfinishedWrites(): void {
   const root = storeRoot();
   const entries = readdirSync(root, { withFileTypes: true });
@@ -40,17 +59,18 @@ export function removeUnfinishedWrites(): void {
   }
 }
 
-/** Makes the folder with its parents and closes it to other users, also when it stood already. */
+/** Creates the folder with its parents and closes it to other users, even if it existed. */
 export function ensureDir(dir: string): string {
   try {
     const mode = statSync(dir, { throwIfNoEntry: false })?.mode;
     if (mode === undefined) mkdirSync(dir, { recursive: true, mode: 0o700 });
-    // Windows knows no such rights. A look at a folder that is as it should be writes nothing.
+    // Windows has no such rights. A folder that already has them is not written to.
     if (mode === undefined || ((mode & 0o777) !== 0o700 && process.platform !== "win32"))
       chmodSync(dir, 0o700);
     return dir;
   } catch (error) {
     log("store", "falha ao criar diretório:", errorMessage(error));
-    throw error;
+    // On a read-only disk Node.js reports that the parent folder is missing.
+    throw isReadOnly(dirname(dir)) ? new Error(readOnlyDiskMessage()) : error;
   }
 }

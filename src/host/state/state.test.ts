@@ -81,7 +81,7 @@ describe("reading", () => {
     writeFileSync(file, `"${"a".repeat(MAX_JSON_FILE_BYTES - 2)}"`);
     expect(readJsonResult(file).status).toBe("ok");
     expect(readJsonResult(join(folder, "none"))).toEqual({ status: "missing" });
-    // One that a project brings may lead to "/dev/zero", which would take all memory.
+    // A link in a project may lead to "/dev/zero", which would fill the memory.
     for (const other of [folder, devNull]) {
       const error = "It is not a regular file.";
       expect(readJsonResult(other)).toEqual({ status: "corrupt", error });
@@ -200,8 +200,13 @@ describe("locks", () => {
   );
 
   test.each(["0.0.0.0", "::"])("an ordinary server on %s blocks nothing", async (host) => {
-    const server = createServer().listen(jsonLockPorts(file)[0], host);
-    await once(server, "listening");
+    const server = createServer();
+    // Another program may use the port of a file, so try several names.
+    for (let count = 0; !server.listening; count++) {
+      file = join(folder, `${count}.json`);
+      server.listen(jsonLockPorts(file)[0], host);
+      await once(server, "listening").catch(() => {});
+    }
     expect(writeJson(file, 1)).toBe(true);
     await new Promise((done) => server.close(done));
   });

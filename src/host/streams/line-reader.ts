@@ -1,60 +1,39 @@
+import { IncomingBytes } from "./incoming-bytes.ts";
+
 const LINE_FEED = 0x0a;
-/** What is shown of a line that is too long. */
+/** How much of a line that is too long is passed to `mayDrop`. */
 const START_BYTES = 512;
 
-/** Cuts a stream of bytes at its line feeds; no character is decoded before its line is complete. */
+/** Splits a stream of bytes at its line feeds. A line is decoded only once it is complete. */
 export class LineReader {
-  readonly #maximumBytes: number;
+  /** The part of the current line that has arrived. */
+  readonly #line: IncomingBytes;
   readonly #mayDrop: (start: string) => boolean;
-  /** The line received so far. */
-  #pieces: Buffer[] = [];
-  #size = 0;
-  /** The rest of the line is read and forgotten. */
+  /** Whether the rest of the current line is being skipped. */
   #dropping = false;
 
-  /** `mayDrop` is shown the start of a line that is too long, and answers whether the reader can do without it. */
+  /** `mayDrop` gets the start of a line that is too long, and answers whether that line may be skipped. */
   constructor(maximumBytes: number, mayDrop: (start: string) => boolean = () => false) {
-    this.#maximumBytes = maximumBytes;
+    this.#line = new IncomingBytes(maximumBytes);
     this.#mayDrop = mayDrop;
   }
 
   /**
-   * Hands each line that `chunk` completes to `onLine`, which answers whether to go on. False when a line grew
-   * too long and is needed: the rest of the chunk is dropped then.
+   * Passes each line that `chunk` completes to `onLine`, with the position of the next line in the chunk. `onLine`
+   * returns whether to go on. False when a needed line is too long. In both cases the rest of the chunk is dropped.
    */
-  read(chunk: Buffer, onLine: (line: string) => boolean): boolean {
+  read(chunk: Buffer, onLine: (line: string, next: number) => boolean): boolean {
     let start = 0;
     for (;;) {
       const end = chunk.indexOf(LINE_FEED, start);
-      const stop = end < 0 ? chunk.length : end;
-      if (!this.#dropping && this.#size + stop - start > this.#maximumBytes) {
-        const beginning = Buffer.concat([...this.#pieces.slice(0, 2), chunk.subarray(start, stop)]);
-        if (!this.#mayDrop(beginning.toString("utf8", 0, START_BYTES))) return false;
+      if (!this.#dropping && !this.#line.add(chunk.subarray(start, end < 0 ? chunk.length : end))) {
+        if (!this.#mayDrop(this.#line.take(START_BYTES).toString())) return false;
         this.#dropping = true;
-        this.#pieces = [];
-        this.#size = 0;
       }
-      if (end < 0) {
-        if (!this.#dropping) this.#keep(chunk.subarray(start));
-        return true;
-      }
+      if (end < 0) return true;
       if (this.#dropping) this.#dropping = false;
-      else if (!onLine(this.#complete(chunk, start, end))) return true;
+      else if (!onLine(this.#line.take().toString(), end + 1)) return true;
       start = end + 1;
     }
-  }
-
-  #keep(piece: Buffer): void {
-    if (piece.length === 0) return;
-    this.#pieces.push(piece);
-    this.#size += piece.length;
-  }
-
-  #complete(chunk: Buffer, start: number, end: number): string {
-    if (this.#size === 0) return chunk.toString("utf8", start, end);
-    const line = Buffer.concat([...this.#pieces, chunk.subarray(start, end)]).toString("utf8");
-    this.#pieces = [];
-    this.#size = 0;
-    return line;
   }
 }

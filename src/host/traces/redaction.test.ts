@@ -4,7 +4,7 @@ import { identifier, sanitize } from "./trace-records.ts";
 
 const begin = "-----BEGIN RSA PRIVATE KEY-----";
 const end = "-----END RSA PRIVATE KEY-----";
-// Put together here, so that no scanner takes this file for a leak.
+// Built from parts, so that no scanner takes this file for a leak.
 const key = (...parts: string[]) => parts.join("");
 
 test.each([
@@ -21,6 +21,9 @@ test.each([
   ["eyJ-eyJhbGci eyJx.y", "eyJ-eyJhbGci eyJx.y"],
   ['DB_PASSWORD = "a b, c"; x', "DB_PASSWORD = [REDACTED]; x"],
   ["{'api-key': 'v', \"accessToken\":\"w\"}", "{'api-key': [REDACTED], \"accessToken\":[REDACTED]}"],
+  ["DB_PASS=a secret_key_base: b pass: 3", "DB_PASS=[REDACTED] secret_key_base: [REDACTED] pass: 3"],
+  ["curl -u ana:s3cret x", "curl -u ana:[REDACTED] x"],
+  [key("AI", "zaSy", "a".repeat(33)), "[REDACTED TOKEN]"],
   ["https://api_secret=abc&b=1", "https://api_secret=[REDACTED]&b=1"],
   ["myauthorization=a secrets: b", "myauthorization=a secrets: b"],
   [`${"x".repeat(129)}_password=secret=v`, `${"x".repeat(129)}_password=secret=[REDACTED]`],

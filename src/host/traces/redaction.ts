@@ -1,16 +1,19 @@
-// Texts come from tools and web pages and may be made to take long, so every pattern here is linear: none looks
-// twice at a run that it could not use.
+// The texts come from tools and web pages and may be made to slow this down, so every pattern here takes linear time:
+// none scans the same characters twice.
 
 const HEADER_LINE = /^([ \t]*(?:authorization|(?:set-)?cookie|\w*cookieheader)[ \t]*[:=][ \t]*).*/gim;
 const PRIVATE_KEY_START = /-----BEGIN [^-\r\n]*PRIVATE KEY-----/;
 const PRIVATE_KEY_END = /-----END [^-\r\n]*PRIVATE KEY-----/;
 const HTTP_CREDENTIAL = /\b(?:bearer|basic)\s+[A-Za-z0-9._~+/=-]+/gi;
 const PUBLISHED_TOKEN =
-  /\b(?:sk-[\w-]{8,}|[spr]k_(?:live|test)_\w{8,}|glpat-[\w-]{8,}|npm_\w{20,}|gh[pousr]_\w{8,}|github_pat_\w+|xox[baprs]-[A-Za-z0-9-]+|AKIA[A-Z0-9]{16})\b/g;
-// Takes a run that only begins like a token as well, since nothing later in it can be one; that run has no dot.
+  /\b(?:sk-[\w-]{8,}|[spr]k_(?:live|test)_\w{8,}|glpat-[\w-]{8,}|npm_\w{20,}|gh[pousr]_\w{8,}|github_pat_\w+|xox[baprs]-[A-Za-z0-9-]+|AKIA[A-Z0-9]{16}|AIza[\w-]{30,})\b/g;
+// Also matches a run that only begins like a token and has no dot, so that the search does not start again at each of
+// its letters.
 const JSON_WEB_TOKEN = /\beyJ[\w-]*(?:\.[\w-]+\.[\w-]+\b)?/g;
 const SECRET_VALUE =
-  /(authorization|password|passwd|secret|credential|cookie(?:header)?|(?:api|access|secret|private)[_-]?key|token)(["']?\s*[:=]\s*)(?:"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;&}]+)/gi;
+  /(authorization|password|passwd|(?<=[_-])pass|secret|credential|cookie(?:header)?|(?:api|access|secret|private)[_-]?key(?:_base)?|token)(["']?\s*[:=]\s*)(?:"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;&}]+)/gi;
+/** The options with which curl takes a name and password. */
+const USER_OPTION = /(\s(?:-u|--user)[ =]?["']?[^\s:"']{1,128}:)[^\s"']+/g;
 const URL_USER = /(\b[a-z][a-z0-9+.-]{1,20}:\/\/)([^/@\s]+)@/gi;
 
 const MAX_KEY_PREFIX = 128;
@@ -20,6 +23,7 @@ const REDACTED = "[REDACTED]";
 export function redactExecutionTraceContent(text: string): string {
   const visible = redactPrivateKeys(text.replace(HEADER_LINE, `$1${REDACTED}`))
     .replace(HTTP_CREDENTIAL, REDACTED)
+    .replace(USER_OPTION, `$1${REDACTED}`)
     .replace(PUBLISHED_TOKEN, "[REDACTED TOKEN]")
     .replace(JSON_WEB_TOKEN, (run) => (run.includes(".") ? "[REDACTED JWT]" : run));
   return redactSecretValues(visible).replace(URL_USER, (match, scheme: string, user: string) =>
@@ -27,7 +31,7 @@ export function redactExecutionTraceContent(text: string): string {
   );
 }
 
-/** A key without its end takes everything behind it along. */
+/** If the end of a key is missing, everything after its beginning is removed. */
 function redactPrivateKeys(text: string): string {
   let visible = "";
   let rest = text;
@@ -41,8 +45,8 @@ function redactPrivateKeys(text: string): string {
 }
 
 /**
- * Replaces the values of keys such as "DB_PASSWORD". The pattern starts at the telling end of a key; how the key
- * begins is looked at afterwards, or every long word would be searched from each of its letters.
+ * Replaces the values of keys such as "DB_PASSWORD". The pattern begins at the end of the key's name and the rest is
+ * checked afterwards: otherwise a long word would be searched from each of its letters.
  */
 function redactSecretValues(text: string): string {
   let visible = "";
@@ -62,7 +66,7 @@ function redactSecretValues(text: string): string {
   return visible + text.slice(copied);
 }
 
-/** How many there are, counted no further than one more than a key may have. */
+/** The number of word characters before `end`; stops counting just above the longest possible key. */
 function wordCharactersBefore(text: string, end: number): number {
   let start = end;
   while (start > 0 && end - start <= MAX_KEY_PREFIX && /\w/.test(text.charAt(start - 1))) start--;

@@ -1,13 +1,14 @@
-import { createHash, randomUUID } from "node:crypto";
-import { closeSync, fsyncSync, linkSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { createHash } from "node:crypto";
+import { closeSync, fsyncSync, linkSync, openSync, rmSync } from "node:fs";
+import { basename, dirname } from "node:path";
 import { asRecord } from "../../shared/text/json-values.ts";
+import { temporaryFor, writePrivateFile } from "../files/private-file.ts";
 import { readSubagentText } from "../subagents/storage.ts";
 
-/** For the checksum around a record. */
+/** Room for the checksum that is stored with a record. */
 const ENVELOPE_BYTES = 1024;
 
-/** Stores a value so that a later read notices every change of it. */
+/** Stores a value with a checksum, so that reading it detects any change. */
 export function durableWrite(file: string, value: unknown, maxBytes: number): void {
   const text = `${JSON.stringify({ checksum: jsonDigest(value), value })}\n`;
   if (Buffer.byteLength(text) > maxBytes + ENVELOPE_BYTES) {
@@ -34,27 +35,24 @@ export function durableRead(file: string, maxBytes: number): unknown {
   return value;
 }
 
-/** On disk for good once this returns, whole or not at all. With `once` an existing file is a failure. */
+/**
+ * Writes the file completely or not at all, and returns once it is safely on disk. With `once` an existing file is an
+ * error.
+ */
 export function durableWriteText(file: string, text: string, once = false): void {
-  const folder = dirname(file);
-  const temporary = join(folder, `.${basename(file)}.${process.pid}.${randomUUID()}.tmp`);
-  try {
-    const descriptor = openSync(temporary, "wx", 0o600);
+  if (once) {
+    const whole = temporaryFor(file);
     try {
-      writeFileSync(descriptor, text);
-      fsyncSync(descriptor);
+      writePrivateFile(whole, text);
+      linkSync(whole, file);
     } finally {
-      closeSync(descriptor);
+      rmSync(whole, { force: true });
     }
-    if (once) linkSync(temporary, file);
-    else renameSync(temporary, file);
-    if (process.platform !== "win32") flushFolder(folder);
-  } finally {
-    rmSync(temporary, { force: true });
-  }
+  } else writePrivateFile(file, text);
+  if (process.platform !== "win32") flushFolder(dirname(file));
 }
 
-/** The digest of a value's JSON text, members in their own order. */
+/** The hash of a value's JSON text, with its members in their present order. */
 export const jsonDigest = (value: unknown) =>
   createHash("sha256").update(JSON.stringify(value)).digest("hex");
 

@@ -21,7 +21,7 @@ import {
 } from "./workflow-resume.ts";
 import { unavailableAgent } from "./workflow-step.ts";
 
-/** Runs durable workflows: reviews side by side, then a fix, then a check, each step by a subagent. */
+/** Runs durable workflows: parallel reviews, then a fix, then a check, each step by a subagent. */
 export class WorkflowManager {
   readonly #state: WorkflowState;
   readonly #workspaceRoot: (cwd: string) => Promise<string>;
@@ -32,8 +32,10 @@ export class WorkflowManager {
     this.#workspaceRoot = fingerprint ? async (cwd) => cwd : workflowWorkspaceRoot;
     this.#state = {
       ...options,
-      // A run whose end could not be written is nobody's any more, though its process lives.
-      ownerAlive: (pid, owner) => (owner === ownerId ? active.size > 0 : options.ownerAlive(pid, owner)),
+      // This process may still run although the end of its workflow could not be stored, so it counts as the owner
+      // only while a workflow is active.
+      ownerAlive: (pid, owner, ownedAt) =>
+        owner === ownerId ? active.size > 0 : options.ownerAlive(pid, owner, ownedAt),
       fingerprint: fingerprint ?? workflowWorkspaceFingerprint,
       active,
     };
@@ -50,14 +52,14 @@ export class WorkflowManager {
     return this.#state.store.listDefinitions();
   }
 
-  /** One run for an id, else all of the session, the oldest first. */
+  /** The run with this id, or all runs of the session, the oldest first. */
   status(sessionId: string, runId?: string): WorkflowRun | WorkflowRun[] {
     this.#state.parent(sessionId);
     this.#recover();
     return runId === undefined ? this.#state.store.list(sessionId) : this.#owned(sessionId, runId);
   }
 
-  /** Settles with the run's end. */
+  /** Settles when the run ends. */
   async start(
     sessionId: string,
     { name, parameters }: { name: string; parameters: WorkflowParameters },
@@ -75,12 +77,17 @@ export class WorkflowManager {
     const workspaceRoot = await this.#workspaceRoot(cwd);
     const workspaceFingerprint = await fingerprint(cwd);
     const parent = this.#buildParent(sessionId, turnId, signal);
+    // The program that ran the last workflow in this folder may have crashed.
+    this.#recover();
     const workspace = { cwd, workspaceRoot, workspaceFingerprint };
     const run = store.create(this.#newRun(parent, definition, values, workspace));
     return launchWorkflow(this.#state, run, parent, signal);
   }
 
-  /** Goes on with a run that stopped. `approved`: the person has agreed that steps with uncertain effects run again. */
+  /**
+   * Continues a run that has stopped. With `approved` the person has agreed to repeat steps whose effects are
+   * uncertain.
+   */
   async resume(
     sessionId: string,
     { runId, reconciliation = [] }: WorkflowResumeRequest,
@@ -141,6 +148,10 @@ export class WorkflowManager {
     this.#state.store.moveParent(sessionId, to, end);
   }
 
+  deleteParent(sessionId: string): void {
+    this.#state.store.deleteParent(sessionId);
+  }
+
   /** Ends runs that another process has cancelled or taken over. */
   checkOwnership(): void {
     for (const live of this.#state.active.values()) {
@@ -148,7 +159,7 @@ export class WorkflowManager {
       try {
         isOurs = isAuthorized(this.#state, live.run);
       } catch {
-        // What can't be read can't be gone on with.
+        // A run whose record can't be read can't continue.
       }
       if (!isOurs) live.controller.abort();
     }

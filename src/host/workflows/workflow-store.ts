@@ -1,5 +1,6 @@
-import { existsSync, readdirSync, realpathSync, statSync } from "node:fs";
+import { existsSync, readdirSync, realpathSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { t } from "../../shared/language/ui-language.ts";
 import {
   validateWorkflowDefinition,
   type WorkflowDefinition,
@@ -27,28 +28,36 @@ const NAME = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
 const NAME_FILE = /^([a-z0-9]+(?:-[a-z0-9]+)*)\.json$/;
 const MAX_NAME = 64;
 
-/** Who drives a run. Each claim has another epoch, so that an earlier owner can write nothing more. */
+/**
+ * The process that executes a run. Each claim increases the epoch, after which earlier owners can't write any more.
+ */
 type WorkflowOwner = Pick<WorkflowRun, "ownerPid" | "ownerId" | "epoch">;
 export type WorkflowEvent = Pick<WorkflowRunEvent, "type" | "stepId" | "detail">;
 
-/** Where a run keeps the large inputs of its steps, below the state folder. */
+/** The folder with the large inputs of a run's steps, below the state folder. */
 export const contextFolder = (id: string) => join("workflow-contexts", id);
 
-/** Definitions, runs and the large inputs of steps, so that a workflow outlives the process that runs it. */
+/** Stores definitions, runs and the large inputs of steps, so that a workflow outlives its process. */
 export class WorkflowStore {
   readonly #root: string | undefined;
-  /** Whose the runs are that hold no workspace any more. Nothing removes them: only those that matter are read again. */
+  readonly #titleOf: (sessionId: string) => string | undefined;
+  /**
+   * The sessions of runs that have released their workspace. Their files are never removed, so this avoids reading
+   * all of them again.
+   */
   readonly #released = new Map<string, { stamp: string; parentSessionId: string }>();
 
-  constructor(root?: string) {
+  /** `titleOf` returns a session's title in the sidebar. */
+  constructor(root?: string, titleOf: (sessionId: string) => string | undefined = () => undefined) {
     this.#root = root;
+    this.#titleOf = titleOf;
   }
 
   saveDefinition(value: unknown): WorkflowDefinition {
     const definition = validateWorkflowDefinition(value);
     const file = this.#definitionFile(definition.name);
     return withJsonFileLock(join(this.#directory("workflows"), ".definitions"), () => {
-      // A damaged one may be worth repairing: it is not replaced.
+      // Throws for a damaged definition, which is not replaced since it may be worth repairing.
       this.loadDefinition(definition.name);
       durableWrite(file, definition, MAX_DEFINITION_BYTES);
       return definition;
@@ -88,18 +97,21 @@ export class WorkflowStore {
     });
   }
 
-  /** Nothing when there is no such run; throws when its record is damaged. */
+  /** Undefined when the run doesn't exist; throws when its record is damaged. */
   read(id: string): WorkflowRun | undefined {
     return readRun(this.#file(id), id);
   }
 
-  /** All, or those of one session; the oldest first. A damaged one fails the list: its workspace may be taken. */
+  /**
+   * All runs, or those of one session, the oldest first. Throws for a damaged record, since its workspace may be in
+   * use.
+   */
   list(parentSessionId?: string): WorkflowRun[] {
     const isWanted = (owner: string) => parentSessionId === undefined || owner === parentSessionId;
     return this.#runs(isWanted).filter((run) => isWanted(run.parentSessionId));
   }
 
-  /** `change` gets the run as it is stored now, and answers nothing to leave it so. */
+  /** `change` gets the stored run, and returns undefined to leave it unchanged. */
   update(
     id: string,
     owner: WorkflowOwner,
@@ -118,7 +130,7 @@ export class WorkflowStore {
     });
   }
 
-  /** Keeps what is too large for a step's prompt; answers the file. */
+  /** Stores inputs that are too large for a step's prompt; returns the file. */
   writeContext(id: string, owner: WorkflowOwner, stepId: string, attempt: number, value: unknown): string {
     return this.#locked(() => {
       const run = this.read(id);
@@ -137,7 +149,9 @@ export class WorkflowStore {
     });
   }
 
-  /** Takes over a run that nobody drives any more. The expected values are those that the caller has looked at. */
+  /**
+   * Takes over a run whose process is gone. Throws if the run has changed since the caller read the expected values.
+   */
   claim(
     id: string,
     parentSessionId: string,
@@ -153,7 +167,7 @@ export class WorkflowStore {
         throw new Error("Workflow state changed while preparing to resume.");
       }
       if (run.status === "completed") throw new Error("Completed workflows cannot be reclaimed.");
-      if (!run.released && isAlive(run.ownerPid, run.ownerId)) {
+      if (!run.released && isOwnerAlive(run, isAlive)) {
         throw new Error("Workflow is still owned by a live or uncertain process.");
       }
       this.#assertWorkspaceAvailable(run);
@@ -163,12 +177,14 @@ export class WorkflowStore {
     });
   }
 
-  /** Marks the run; an owner that lives ends its steps itself, and then lets go of the workspace. */
+  /**
+   * Marks the run as cancelled. An owner that is still alive then ends the steps and releases the workspace itself.
+   */
   cancel(id: string, parentSessionId: string, isAlive: OwnerTest): WorkflowRun {
     return this.#locked(() => {
       const run = this.#owned(id, parentSessionId);
       if (run.status === "completed") return run;
-      const isAbandoned = !run.released && !isAlive(run.ownerPid, run.ownerId);
+      const isAbandoned = !run.released && !isOwnerAlive(run, isAlive);
       if (run.status === "cancelled" && !isAbandoned) return run;
       const now = Date.now();
       const cancelled: WorkflowRun = { ...run, status: "cancelled", finishedAt: run.finishedAt ?? now };
@@ -178,7 +194,7 @@ export class WorkflowStore {
     });
   }
 
-  /** Their session goes on under another id, without what was begun from `end` on. */
+  /** Moves the runs that began before `end` to their session's new id. */
   moveParent(parentSessionId: string, to: string, end: number): void {
     if (!this.#hasRuns()) return;
     this.#locked(() => {
@@ -188,14 +204,26 @@ export class WorkflowStore {
     });
   }
 
-  /** Gives the runs of processes that are gone their true state. */
+  /** Deletes the runs of a deleted session, and the inputs of their steps. */
+  deleteParent(parentSessionId: string): void {
+    if (!this.#hasRuns()) return;
+    this.#locked(() => {
+      for (const { id } of this.list(parentSessionId)) {
+        rmSync(this.#file(id), { force: true });
+        rmSync(subagentDirectory(this.#root, contextFolder(id)), { recursive: true, force: true });
+        this.#released.delete(id);
+      }
+    });
+  }
+
+  /** Corrects the state of runs whose process is gone. */
   recover(isAlive: OwnerTest = subagentOwnerAlive): WorkflowRun[] {
     if (!this.#hasRuns()) return [];
     return this.#locked(() =>
       this.#unreleased().flatMap((run) => {
         const isOver = run.status === "completed" || run.status === "cancelled";
         if (!isOver && run.status !== "running") return [];
-        if (isAlive(run.ownerPid, run.ownerId)) return [];
+        if (isOwnerAlive(run, isAlive)) return [];
         const now = Date.now();
         const interrupted = interruptSteps(run, now);
         return isOver
@@ -205,12 +233,12 @@ export class WorkflowStore {
     );
   }
 
-  /** Those that hold their workspace. */
+  /** The runs that hold their workspace. */
   #unreleased(): WorkflowRun[] {
     return this.#runs(() => false).filter((run) => !run.released);
   }
 
-  /** The oldest first, without the released ones of owners that are not wanted, as far as they are known. */
+  /** The runs, the oldest first. Skips released ones that are known to belong to other sessions. */
   #runs(isWanted: (parentSessionId: string) => boolean): WorkflowRun[] {
     if (!this.#hasRuns()) return [];
     const folder = this.#directory("workflow-runs");
@@ -231,7 +259,7 @@ export class WorkflowStore {
       .sort((left, right) => left.createdAt - right.createdAt);
   }
 
-  /** Before the first workflow nobody makes a folder only to look into it. */
+  /** Avoids creating the folder only to look into it. */
   #hasRuns(): boolean {
     return existsSync(join(this.#root ?? storeRoot(), "workflow-runs"));
   }
@@ -242,17 +270,31 @@ export class WorkflowStore {
     throw new Error("Workflow is not owned by this session.");
   }
 
-  /** Two workflows in one repository would each take the other's changes for its own. */
-  #assertWorkspaceAvailable({ id, workspaceRoot, cwd }: WorkflowRun): void {
+  /** Throws if another workflow uses the repository: each would take the other's changes for its own. */
+  #assertWorkspaceAvailable({ id, parentSessionId, workspaceRoot, cwd }: WorkflowRun): void {
     const wanted = workspaceRoot ?? cwd;
     const holder = this.#unreleased().find((run) => {
       const held = run.workspaceRoot ?? run.cwd;
       return run.id !== id && (isWithin(held, wanted) || isWithin(wanted, held));
     });
     if (!holder) return;
-    throw new Error(
-      `Workspace is claimed by workflow ${holder.id}. Resume or reconcile that workflow first.`,
-    );
+    const claimed = `Workspace is claimed by workflow ${holder.id}. Resume or reconcile that workflow first.`;
+    throw new Error(`${claimed} ${this.#wayOut(holder, parentSessionId)}`);
+  }
+
+  /** Names the session whose workflow holds the folder, and says how the folder becomes free. */
+  #wayOut({ parentSessionId, status }: WorkflowRun, asking: string): string {
+    const title = this.#titleOf(parentSessionId);
+    const elsewhere = title
+      ? t(`na sessão “${title}”`, `in the session “${title}”`)
+      : t("em outra sessão", "in another session");
+    const place = parentSessionId === asking ? t("nesta sessão", "in this session") : elsewhere;
+    return status === "running"
+      ? t(`Ele está em andamento ${place}.`, `It is at work ${place}.`)
+      : t(
+          `Ele parou ${place}: só lá pode ser retomado (workflow_resume) ou cancelado (workflow_cancel), o que libera a pasta.`,
+          `It stopped ${place}: only there it can be resumed (workflow_resume) or cancelled (workflow_cancel), which frees the folder.`,
+        );
   }
 
   #write(run: WorkflowRun, event: WorkflowEvent): WorkflowRun {
@@ -291,6 +333,14 @@ function readRun(file: string, id: string): WorkflowRun | undefined {
 
 const isOwnedBy = (run: WorkflowRun, { ownerPid, ownerId, epoch }: WorkflowOwner) =>
   run.ownerPid === ownerPid && run.ownerId === ownerId && run.epoch === epoch;
+
+function isOwnerAlive(
+  { ownerPid, ownerId, epoch, journal, createdAt }: WorkflowRun,
+  isAlive: OwnerTest,
+): boolean {
+  const claim = journal.find((event) => event.epoch === epoch);
+  return isAlive(ownerPid, ownerId, claim?.at ?? createdAt);
+}
 
 function assertCanonical({ cwd, workspaceRoot }: WorkflowRun): void {
   if (realpathSync(cwd) !== cwd) throw new Error("Workflow workspace must use its canonical path.");

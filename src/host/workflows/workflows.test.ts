@@ -16,6 +16,7 @@ import type { WorkflowStepResult } from "../../shared/workflows/step-result.ts";
 import type { WorkflowRun } from "../../shared/workflows/workflow-run.ts";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import type { SubagentParent } from "../subagents/runs/manager-state.ts";
+import { subagentOwnerAlive } from "../subagents/runs/records/owner-alive.ts";
 import { role } from "../subagents/runs/scripted-subagents.fixture.ts";
 import { workflowWorkspaceFingerprint } from "./fingerprint/workspace-fingerprint.ts";
 import type { WorkflowManagerOptions } from "./live-workflow.ts";
@@ -47,7 +48,7 @@ let cwd = "";
 let workspace = "";
 let parent: SubagentParent;
 let children: Child[];
-/** What a child does in place of answering its result. */
+/** What a child does instead of returning its result. */
 let acts: Record<string, (child: Child) => Promise<object> | object>;
 
 beforeEach(() => {
@@ -69,7 +70,12 @@ afterEach(() => {
 
 const manager = (options: Partial<WorkflowManagerOptions> = {}) =>
   new WorkflowManager({
-    ...{ store: new WorkflowStore(root), ownerId: "o", ownerAlive: () => true, parent: () => parent },
+    ...{
+      store: new WorkflowStore(root, (id) => `Title of ${id}`),
+      ownerId: "o",
+      ownerAlive: () => true,
+      parent: () => parent,
+    },
     fingerprint: async () => workspace,
     async runChild(...child) {
       children.push(child);
@@ -172,9 +178,11 @@ test("a host that was killed leaves its workflow to be taken up again, with no e
   const [stopped] = later.status("s") as WorkflowRun[];
   if (!stopped) throw new Error("missing");
   expect(stopped).toMatchObject({ status: "needs-reconciliation", released: false });
-  await expect(later.start("s", { name: "mend", parameters: {} }, "t")).rejects.toThrow(
-    "Workspace is claimed",
-  );
+  const start = (session: string) => later.start(session, { name: "mend", parameters: {} }, "t");
+  await expect(start("s")).rejects.toThrow("It stopped in this session: only there it can be resumed");
+  parent = { ...parent, sessionId: "other" };
+  await expect(start("other")).rejects.toThrow("It stopped in the session “Title of s”");
+  parent = { ...parent, sessionId: "s" };
   const request = { runId: stopped.id };
   await expect(later.resume("s", request, "t")).rejects.toThrow("Inspect interrupted effects");
   const reconciliation = [{ stepId: "fix", evidence: "nothing was written" }];
@@ -196,6 +204,20 @@ test("whoever stops the turn stops the workflow, and its folder is free again", 
   expect(flow).toMatchObject({ status: "cancelled", released: true });
   acts = {};
   expect(await workflows.resume("s", { runId: flow.id }, "t")).toMatchObject({ status: "completed" });
+});
+
+test("a workflow from before a restart lets go of its folder, though another process has its owner's id", async () => {
+  acts.fix = () => new Promise(() => {});
+  vi.useFakeTimers({ toFake: ["Date"], now: 1 });
+  void run().catch(() => undefined);
+  await vi.waitUntil(() => children.length === 3, { interval: 1 });
+  vi.useRealTimers();
+  const store = new WorkflowStore(root);
+  const [flow] = store.recover((_pid, ownerId, ownedAt) =>
+    subagentOwnerAlive(process.ppid, ownerId, ownedAt),
+  );
+  expect(flow).toMatchObject({ status: "needs-reconciliation", released: false });
+  expect(store.cancel(flow?.id ?? "", "s", subagentOwnerAlive)).toMatchObject({ released: true });
 });
 
 test("a failure of any length lets go of the folder", async () => {
@@ -238,6 +260,13 @@ test("inputs that are too large for a prompt are read from a file", async () => 
   expect(
     existsSync(inputsFile) && JSON.parse(readFileSync(inputsFile, "utf8")).dependencies[0].result.findings,
   ).toEqual(findings);
+  // Deleting a session also deletes the findings of its workflows.
+  parent = { ...parent, sessionId: "other" };
+  const workflows = manager();
+  const { id } = await workflows.start("other", { name: "mend", parameters: {} }, "t");
+  workflows.deleteParent("s");
+  expect(existsSync(inputsFile)).toBe(false);
+  expect(new WorkflowStore(root).list().map((run) => run.id)).toEqual([id]);
 });
 
 test("the fingerprint of a repository tells every change of its content, and no other", async () => {

@@ -3,9 +3,12 @@ import { commands, surfaceArea } from "../store/area.ts";
 import { panelsOf } from "../store/workbench.ts";
 import { ShortcutsDialog } from "./keyboard/shortcuts-dialog.tsx";
 
+/** Below this width, an open side panel replaces the sidebar. */
+export const NARROW = "(max-width: 1179px)";
+
 export const shortcuts = surfaceArea({ id: "shortcuts", surface: ShortcutsDialog });
 
-/** What the window itself does, whatever it shows. */
+/** Commands of the window itself. */
 export const frameCommands = commands({
   tab: ({ areas, go, notice }, { tab }) => {
     if (areas.some((area) => area.kind === "main" && area.tab === tab)) go.toTab(tab);
@@ -16,8 +19,8 @@ export const frameCommands = commands({
   toggleSidebar: (workbench) => {
     const { layout } = workbench;
     const hasPanel = panelsOf(workbench).some(({ id }) => id === layout.panel.peek());
-    // Where there is room for one of the two, whoever wants the sidebar has had enough of the panel.
-    const isCovered = hasPanel && window.matchMedia("(max-width: 1179px)").matches;
+    // When the panel covers the sidebar, showing the sidebar closes the panel.
+    const isCovered = hasPanel && window.matchMedia(NARROW).matches;
     if (isCovered) layout.panel.value = null;
     layout.sidebarHidden.value = !isCovered && !layout.sidebarHidden.peek();
   },

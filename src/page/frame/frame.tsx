@@ -1,9 +1,12 @@
+import { useEffect, useState } from "preact/hooks";
 import type { Tab } from "../../shared/shortcuts/shell-intent.ts";
 import type { MainArea, SurfaceArea } from "../store/area.ts";
 import { panelsOf, useWorkbench } from "../store/workbench.ts";
 import { Announcer } from "../ui/announce.tsx";
 import { Icon } from "../ui/icons.tsx";
 import { shellCopy } from "../ui/text.ts";
+import { WaitsElsewhere } from "../ui/waits-elsewhere.tsx";
+import { NARROW } from "./commands.ts";
 import { Guarded } from "./guarded.tsx";
 import { Notice } from "./notice.tsx";
 import { SidePanel } from "./side-panel.tsx";
@@ -12,7 +15,7 @@ import { AreaSwitch, SidebarFoot } from "./sidebar-parts.tsx";
 import { TitleBar } from "./title-bar.tsx";
 import "./frame.css";
 
-/** The window: title bar, sidebar and the area that is open. */
+/** The window's content: title bar, sidebar and the open area. */
 export function Frame() {
   const workbench = useWorkbench();
   const { areas, dialog, go, host, layout } = workbench;
@@ -21,11 +24,12 @@ export function Frame() {
     areas.find((candidate): candidate is MainArea => candidate.kind === "main" && candidate.tab === tab);
   const area = areaOf(place.tab);
   const { customTitleBar } = host.bootstrap;
-  const isHidden = layout.sidebarHidden.value;
+  const isNarrow = useMedia(NARROW);
   if (!area) return null;
   const isWork = place.tab !== "settings";
   const width = layout.sidebarWidth.value;
   const panel = panelsOf(workbench).find(({ id }) => id === layout.panel.value);
+  const isHidden = layout.sidebarHidden.value || (isNarrow && panel !== undefined);
   const { sidebar: Sidebar = areaOf("agent")?.sidebar, main: Main } = area;
   const Surface = areas.find(
     (candidate): candidate is SurfaceArea => candidate.kind === "surface" && candidate.id === dialog.value,
@@ -56,8 +60,10 @@ export function Frame() {
               onClick={() => workbench.carryOut({ kind: "toggleSidebar" })}
             >
               <Icon name="sidebar" />
+              <WaitsElsewhere />
             </button>
           )}
+          {isHidden && <Notice />}
           <Guarded place={place}>
             <Main />
           </Guarded>
@@ -68,4 +74,15 @@ export function Frame() {
       <Announcer />
     </>
   );
+}
+
+function useMedia(condition: string): boolean {
+  const [isMet, setMet] = useState(() => window.matchMedia(condition).matches);
+  useEffect(() => {
+    const media = window.matchMedia(condition);
+    const look = () => setMet(media.matches);
+    media.addEventListener("change", look);
+    return () => media.removeEventListener("change", look);
+  }, [condition]);
+  return isMet;
 }

@@ -3,8 +3,8 @@ import type { Workbench } from "../store/workbench.ts";
 import { turnMarks } from "../ui/mark.tsx";
 
 /**
- * Reads everything once, and again when pushes were missed. Whoever comes back to the window may have worked elsewhere
- * meanwhile, with another workbench or in the folders: only that is read then.
+ * Reads everything at the start, and again when pushes were missed. When the person returns to the window, it only
+ * reads what may have changed outside of it: lists shared with another workbench, and folders.
  */
 export function keepFresh({
   account,
@@ -18,15 +18,15 @@ export function keepFresh({
   settings,
 }: Workbench): void {
   const refresh = (hasMissed: boolean) => {
-    // What cannot be read now is read at the next occasion; what is shown stays.
+    // If something can't be read, the old content stays until the next occasion.
     void sessions.refresh(hasMissed).then(leaveLostSessions, console.error);
     void projects.read().catch(console.error);
     void hosts.read().catch(console.error);
     void budget.read().catch(console.error);
-    // Another workbench keeps the same ones.
+    // Another workbench may have changed the same settings.
     void settings.read().catch(console.error);
   };
-  /** Those that were deleted while this window was closed. Others may only wait for their account. */
+  /** Closes sessions that were deleted while this window was closed. Others may only be waiting for their account. */
   const leaveLostSessions = () => {
     if (sessions.withheld.peek() > 0) return;
     for (const session of panes.sessions.peek()) {
@@ -36,6 +36,10 @@ export function keepFresh({
   refresh(true);
   void models.read(false).catch(console.error);
 
+  // Working copies are listed under the project from which they were made.
+  effect(() => {
+    void projects.findCopies(sessions.list.value.map(({ cwd }) => cwd)).catch(console.error);
+  });
   effect(() => {
     account.signIn.value.revision;
     void budget.read().catch(console.error);

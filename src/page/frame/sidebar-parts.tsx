@@ -5,16 +5,17 @@ import { updatesOf } from "../store/updates.ts";
 import { useWorkbench } from "../store/workbench.ts";
 import { Icon, type IconName } from "../ui/icons.tsx";
 import { shellCopy, text } from "../ui/text.ts";
+import { WaitsElsewhere } from "../ui/waits-elsewhere.tsx";
 import { percentText } from "../ui/words/amounts.ts";
 
-/** Between code and chat, as soon as there are both. */
+/** Switches between code and chat, if both exist. */
 export function AreaSwitch() {
   const { areas, go } = useWorkbench();
   const tabs = (["agent", "chat"] as const).filter((tab) =>
     areas.some((area) => area.kind === "main" && area.tab === tab),
   );
   if (tabs.length < 2) return null;
-  // Beside the scheduled tasks stand the sessions.
+  // The tab for scheduled tasks also shows the sessions.
   const shown = go.place.value.tab === "chat" ? "chat" : "agent";
   return (
     <div class="switch">
@@ -27,6 +28,7 @@ export function AreaSwitch() {
           onClick={() => go.toTab(tab)}
         >
           {tab === "agent" ? shellCopy.modeAgentTitle() : shellCopy.modeChatTitle()}
+          {tab === "agent" && shown === "chat" && <WaitsElsewhere />}
         </button>
       ))}
     </div>
@@ -63,7 +65,7 @@ export function SidebarFoot() {
   );
 }
 
-/** Until it is installed. */
+/** Shown until the new version is installed. */
 function NewVersion() {
   const { go, host } = useWorkbench();
   const { status, version } = updatesOf(host).value;
@@ -76,11 +78,12 @@ function NewVersion() {
   );
 }
 
-/** How much of the budget is gone, where one finds the rest of it. */
+/** The used part of the budget, with a link to the details. */
 function Spent() {
-  const { budget } = useWorkbench();
+  const { budget, host } = useWorkbench();
   const spend = budget.summary.value?.primary?.spend;
-  if (!spend) return null;
+  // The practice gateway costs nothing.
+  if (!spend || host.bootstrap.practice === "gateway") return null;
   return (
     <kbd class={spend.status === "blocked" ? "removed" : undefined}>
       {text("Orçamento", "Budget")} {percentText(spend.pct)}
@@ -88,7 +91,7 @@ function Spent() {
   );
 }
 
-/** Whoever takes the practice answers for real ones would think little of the agent. */
+/** Warns that the answers are only for practice, so that they are not taken for real ones. */
 function Practice() {
   const { go, host, settings } = useWorkbench();
   if (host.bootstrap.practice === "gateway") {
@@ -111,5 +114,5 @@ function Practice() {
   );
 }
 
-/** Read with the page's language, so that a new one draws it again. */
+/** `text` reads the language, so that the label is rendered again when that changes. */
 const labelOf = (tab: Tab) => text("", "") + tabLabel(tab);

@@ -5,13 +5,13 @@ import type { ShellEvent } from "../../shared/protocol/shell-protocol.ts";
 import type { PublicDesktopSettings } from "../../shared/settings/settings.ts";
 import type { Play, Recording } from "./recording.ts";
 
-/** A request that the page sent, for tests to look at. */
+/** A request sent by the page, for tests. */
 interface Call {
   method: string;
   params: unknown;
 }
 
-/** The bridge as the page finds it, answered from a recording. What nobody recorded fails with its name. */
+/** Replaces the host by a recording. Requests without a recorded answer fail with their name. */
 export function playRecording(recording: Recording): PageBridgeApi & { calls: Call[]; play: Play } {
   const calls: Call[] = [];
   const pushes = new Set<(push: BridgePush) => void>();
@@ -63,7 +63,7 @@ export function playRecording(recording: Recording): PageBridgeApi & { calls: Ca
     request: answer,
     app: answer,
     onPush: (listener) => {
-      // Time counts from when somebody listens.
+      // Recorded times count from the first listener.
       if (pushes.size === 0) begin();
       pushes.add(listener);
       return () => pushes.delete(listener);
@@ -133,7 +133,7 @@ const SETTINGS: PublicDesktopSettings = {
   hasApiKey: false,
 };
 
-/** What every window asks for, whatever it shows. */
+/** Answers that every window needs. */
 const USUAL_ANSWERS: Recording["answers"] = {
   "sessions/list": { sessions: [] },
   "sessions/setModes": {},
@@ -142,6 +142,7 @@ const USUAL_ANSWERS: Recording["answers"] = {
   },
   "app/shell/activity": { activities: {} },
   "app/shell/visible": {},
+  "app/window/keep": {},
   "app/sessions/chapters": { chapters: [] },
   "app/chrome/menu": {},
   "app/folders/apps": { apps: [] },

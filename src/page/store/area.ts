@@ -1,6 +1,7 @@
 import type { Signal } from "@preact/signals";
 import type { ComponentType } from "preact";
 import type { Place } from "../../shared/places/place.ts";
+import type { SessionMeta } from "../../shared/protocol/agent-events.ts";
 import type { ShellIntent, Tab } from "../../shared/shortcuts/shell-intent.ts";
 import type { IconName } from "../ui/icons.tsx";
 import type { Session } from "./session/session.ts";
@@ -9,7 +10,7 @@ import type { Workbench } from "./workbench.ts";
 
 type Loaded<Props> = () => Promise<{ default: ComponentType<Props> }>;
 
-/** One of the four tabs. Without a sidebar of its own the sessions stay in sight. */
+/** One of the four tabs. If it has no sidebar of its own, the sessions stay visible. */
 export interface MainArea {
   kind: "main";
   tab: Tab;
@@ -17,7 +18,7 @@ export interface MainArea {
   main: ComponentType;
 }
 
-/** A tab of the side panel, for the session in focus. */
+/** A tab in the side panel, for the focused session. */
 export interface PanelArea {
   kind: "panel";
   id: string;
@@ -27,18 +28,18 @@ export interface PanelArea {
   load: Loaded<{ session: Session }>;
 }
 
-/** How the inside of some tools' steps looks, where text is not enough. */
+/** The content of certain tools' steps, where text is not enough. */
 export interface StepArea {
   kind: "step";
   shows: (item: ToolItem) => boolean;
   load: Loaded<{ session: Session; item: ToolItem }>;
 }
 
-/** A surface above the whole window: drawn while the workbench's `dialog` names it. */
+/** An element above the whole window, shown while the workbench's `dialog` names it. */
 export interface SurfaceArea {
   kind: "surface";
   id: string;
-  /** Not loaded when it opens: what is typed right after its chord belongs to it already. */
+  /** Always loaded, since text typed right after its key combination has to arrive in it. */
   surface: ComponentType<{ close: () => void }>;
 }
 
@@ -46,7 +47,7 @@ export interface SurfaceArea {
 interface ConsoleArea {
   kind: "console";
   id: string;
-  /** `append` adds to what is being written there, also after the console has left the screen. */
+  /** `append` adds to the unsent text, even if the console is no longer on the screen. */
   tool: ComponentType<{ append: (words: string) => void }>;
 }
 
@@ -55,9 +56,9 @@ export interface SettingsArea {
   id: string;
   group: "app" | "account" | "agent" | "connections";
   title: () => string;
-  /** Other words by which one looks for it. */
+  /** Other words by which it can be found. */
   keywords?: string;
-  /** It has more than its title at the top, or pages inside it. */
+  /** The page renders its own title, because it has more at the top, or pages inside it. */
   drawsTitle?: true;
   load: Loaded<Record<string, never>>;
 }
@@ -66,31 +67,33 @@ export interface SettingsArea {
 interface PlaceArea {
   kind: "place";
   id: string;
-  /** Its rows in the list of places, of what is known so far. */
+  /** Its rows in the list of places, as far as they are known. */
   places: (workbench: Workbench) => readonly Place[];
-  /** Asks for them anew; called when the list comes into sight. */
+  /** Reads the places again; called when the list is shown. */
   read?: (workbench: Workbench) => Promise<unknown>;
-  /** What else there is to choose, below the list while one of its places is chosen. */
+  /** Further choices, shown below the list while one of its places is selected. */
   choice?: ComponentType<{ session: Session }>;
-  /** What there is to say about a place, above the console of its sessions. */
+  /** A note about a place, shown above the console of its sessions. */
   note?: ComponentType<{ session: Session }>;
-  /** The way to a place that is not listed yet: a button below the list, and what takes the list's place. */
+  /** A button below the list for adding a place, and the form that replaces the list. */
   way?: {
     label: () => string;
     isOpen: (workbench: Workbench) => Signal<boolean>;
     view: ComponentType<{ session: Session }>;
   };
   /**
-   * Makes the place ready after the first text was sent and before the agent gets it. May name the session
-   * (`sessions.name`) when it exists from then on, and add steps to its turn. A failure gives the text back, and so
-   * does the person who stops it.
+   * Prepares the place after a request was sent and before the agent gets it. At the first request it may set the
+   * session's id (`sessions.name`) if the session exists from then on, and add steps to the turn. When it fails or is
+   * stopped, the person gets the text back.
    */
   prepare?: (workbench: Workbench, session: Session, stopped: AbortSignal) => Promise<unknown>;
+  /** The consequences of deleting the session, if its files don't simply stay. */
+  deletion?: (workbench: Workbench, session: SessionMeta) => string | undefined;
 }
 
 type IntentOf<K extends ShellIntent["kind"]> = Extract<ShellIntent, { kind: K }>;
 
-/** What the page carries out when menu, keyboard or host ask for it. */
+/** Commands that menus, keys or the host can call. */
 interface Commands {
   kind: "commands";
   intents: { [K in ShellIntent["kind"]]?: (workbench: Workbench, intent: IntentOf<K>) => void };

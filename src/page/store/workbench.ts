@@ -21,7 +21,7 @@ import { showAgentPanels } from "./window/agent-panels.ts";
 import { createGo, type Go } from "./window/go.ts";
 import { createPanes, type Panes } from "./window/panes.ts";
 
-/** Everything that the page knows and can do; components get it with `useWorkbench`. */
+/** The page's whole state and all its actions; components get it with `useWorkbench`. */
 export interface Workbench {
   readonly host: Host;
   readonly areas: readonly Area[];
@@ -37,11 +37,11 @@ export interface Workbench {
   readonly chats: Chats;
   readonly panes: Panes;
   readonly go: Go;
-  /** What went wrong, or what else the person should know, when no place of its own can tell it. */
+  /** An error or other message that has no place of its own. */
   readonly notice: Signal<string | null>;
-  /** The surface that stands open above the window, by its id. */
+  /** The id of the surface that is open above the window. */
   readonly dialog: Signal<string | null>;
-  /** False when there is nobody to carry it out. */
+  /** Carries out an intent; false when no area handles it. */
   carryOut(intent: ShellIntent): boolean;
 }
 
@@ -53,7 +53,7 @@ export function createWorkbench(host: Host, areas: readonly Area[], layout: Layo
   const panes = createPanes(sessions, layout, settings);
   const places = {
     async settle(session: Session, stopped: AbortSignal) {
-      await projects.settle(session);
+      if (session.id.peek() === null) await projects.settle(session);
       await placeAreaOf(workbench, session.folder.peek())?.prepare?.(workbench, session, stopped);
     },
   };
@@ -78,12 +78,12 @@ export function createWorkbench(host: Host, areas: readonly Area[], layout: Layo
     notice: signal(null),
     dialog: signal(null),
     carryOut(intent) {
-      // The palette would hide what happens, and keep the keyboard.
+      // Closes the palette, which would cover the result and keep the focus.
       if (intent.kind !== "palette") workbench.dialog.value = null;
       const handlers = areas.flatMap((area) =>
         area.kind === "commands" ? (area.intents[intent.kind] ?? []) : [],
       );
-      // The kinds of intent and command are the same.
+      // The types match, since each kind of intent is handled by commands of the same kind.
       for (const carryOut of handlers) carryOut(workbench, intent as never);
       return handlers.length > 0;
     },
@@ -91,7 +91,7 @@ export function createWorkbench(host: Host, areas: readonly Area[], layout: Layo
   sessions.onGone(panes.close);
   showAgentPanels(workbench);
   host.onShellEvent((event) => {
-    // The application menu also names what is still to come.
+    // The application menu also lists commands of missing areas.
     if (event.kind === "intent" && !workbench.carryOut(event.intent)) {
       workbench.notice.value = notOfferedText();
     }
@@ -107,7 +107,7 @@ export function useWorkbench(): Workbench {
   return workbench;
 }
 
-/** The chords that do something: those of areas that are not there yet are left out. */
+/** The key combinations that work, without those of missing areas. */
 export function offeredBindings({ areas }: Workbench): ShellBinding[] {
   return SHELL_BINDINGS.filter(({ intent }) =>
     intent.kind === "tab"
@@ -116,7 +116,7 @@ export function offeredBindings({ areas }: Workbench): ShellBinding[] {
   );
 }
 
-/** The tabs that the side panel offers for the session in sight. */
+/** The side panel's tabs for the visible session. */
 export function panelsOf({ areas, go }: Workbench): PanelArea[] {
   const place = go.place.value;
   if (place.tab !== "agent" || place.session.id.value === null) return [];
@@ -125,7 +125,7 @@ export function panelsOf({ areas, go }: Workbench): PanelArea[] {
 
 export const placeAreas = ({ areas }: Workbench) => areas.filter((area) => area.kind === "place");
 
-/** Whose place this folder is; none for those of this machine. */
+/** The area for the folder's machine; undefined for folders on this one. */
 export const placeAreaOf = (workbench: Workbench, folder: string) =>
   placeAreas(workbench).find((area) => area.places(workbench).some((place) => place.folder === folder));
 

@@ -15,12 +15,12 @@ interface MarkdownProps {
   growing?: boolean;
 }
 
-/** An answer of the agent. Its HTML is shown as text, and nothing in it can load anything. */
+/** Renders an answer of the agent. HTML is shown as text, and nothing in it can load anything. */
 export function Markdown({ text: whole, growing = false }: MarkdownProps) {
   const [isWhole, setWhole] = useState(false);
   const source = isWhole ? whole : cutText(whole, DRAWN_AT_FIRST);
   const reading = useRef<Reading>(NOTHING_READ);
-  // Whole once it is finished: a link can be defined at the very end.
+  // A finished answer is read again as a whole, since links may be defined at its end.
   reading.current = useMemo(() => {
     const unified = source.replace(/\r\n?/g, "\n");
     return growing ? readOn(reading.current, unified) : readBlocks(unified);
@@ -43,13 +43,13 @@ export function Markdown({ text: whole, growing = false }: MarkdownProps) {
   );
 }
 
-/** Text that nobody reads to its end, such as a log on one line, would hold the window for seconds. */
+/** Longer texts, such as a log on one line, are cut at first: rendering them would block the window for seconds. */
 export const DRAWN_AT_FIRST = 200_000;
 
-/** In a long answer only the last group still changes; the others cost one look each. */
+/** Blocks are rendered in groups of this size, so that in a long answer only the last group changes. */
 const GROUP = 16;
 
-/** The same blocks give the same drawing, which is then not looked at again. */
+/** Not rendered again while its blocks are the same. */
 function Group({ blocks }: { blocks: readonly Token[] }) {
   const drawn = useRef<{ blocks: readonly Token[]; drawing: ComponentChildren } | null>(null);
   const before = drawn.current?.blocks;
@@ -75,7 +75,7 @@ function drawBlock(token: Token): ComponentChildren {
   switch (token.type) {
     case "heading": {
       const { depth, tokens } = token as Tokens.Heading;
-      // The request above is the second level.
+      // The request above is a heading of the second level.
       const Heading = `h${Math.min(6, depth + 2)}` as "h3";
       return <Heading dir="auto">{drawInline(tokens)}</Heading>;
     }
@@ -96,7 +96,7 @@ function drawBlock(token: Token): ComponentChildren {
     case "space":
       return null;
     case "def":
-      // A footnote is no address of a link; what it says must not be lost.
+      // A footnote looks like the definition of a link, but its text has to be shown.
       return isFootnote(token) ? <p dir="auto">{token.raw.trim()}</p> : null;
     case "text":
       return <p dir="auto">{drawInlineOf(token)}</p>;
@@ -173,17 +173,17 @@ function drawInline(tokens: readonly Token[]): ComponentChildren {
   return tokens.map(drawSpan);
 }
 
-/** The end of a paragraph is where an answer grows. */
+/** The end of a growing paragraph. */
 function drawGrowing(tokens: readonly Token[]): ComponentChildren {
   const last = tokens.at(-1);
   if (last?.type !== "text" || "tokens" in last) return drawInline(tokens);
   return [...tokens.slice(0, -1).map(drawSpan), <Words key="last" text={String(drawInlineOf(last))} />];
 }
 
-/** Only what is new is added, so that what somebody has selected before it stays selected. */
+/** Only appends new text, so that a selection before it stays. */
 function Words({ text: words }: { text: string }) {
   const span = useRef<HTMLSpanElement>(null);
-  // Drawn once; from then on the text belongs to the effect below.
+  // Only for the first rendering; after that, the effect below changes the text.
   const drawn = useRef(words);
   useLayoutEffect(() => {
     const element = span.current;
@@ -231,7 +231,7 @@ function drawSpan(token: Token): ComponentChildren {
   }
 }
 
-/** An address can be anything; only what the window lets out becomes a link. */
+/** Only addresses that the window can open become links. */
 function Link({ address, children }: { address: string; children: ComponentChildren }) {
   if (!/^https?:\/\//i.test(address)) return <span title={address}>{children}</span>;
   return (
@@ -241,14 +241,14 @@ function Link({ address, children }: { address: string; children: ComponentChild
   );
 }
 
-/** Each of these pieces is laid out by itself: where code grows, only the last one is looked at again. */
+/** Lines are laid out in groups of this size, so that in growing code only the last group is laid out again. */
 const LINES_TOGETHER = 25;
 
 function CodeBlock({ code, language }: { code: string; language: string }) {
   const lines = useCodeLines(code, language);
   const [isCopied, copy] = useCopy();
   return (
-    <div class="code-block">
+    <div class="code-block" style={`--lines: ${lines.length}`}>
       <pre>
         <code>
           {Array.from({ length: Math.ceil(lines.length / LINES_TOGETHER) }, (_, index) => (

@@ -2,6 +2,7 @@ import { chmodSync, rmSync } from "node:fs";
 import { createServer, type Server, type Socket } from "node:net";
 import { join } from "node:path";
 import { STILL_WORKING } from "../../host/remote/protocol/frames.ts";
+import { asRecord } from "../../shared/text/json-values.ts";
 import type { RemoteRuntime } from "../runtime.ts";
 import { startRemoteRuntime } from "../start-runtime.ts";
 import { claimDaemon } from "./daemon-lock.ts";
@@ -13,22 +14,24 @@ export interface DaemonPlace {
   store: string;
   workspaceId: string;
   ompPath: string;
-  /** Names the folder's state. */
+  /** Identifies the folder's state. */
   workspaceKey: string;
-  /** SHA-256 of the program. */
+  /** The SHA-256 of the program. */
   build: string;
   endpoint: string;
 }
 
 const LOOK_EVERY_MS = 30_000;
 const IDLE_FOR_MS = 15 * 60_000;
+/** How long to wait for a connection to take its last answer, since a sleeping desktop takes none. */
+const LAST_WORDS_MS = 1000;
 
-/** Serves one folder to any number of desktops, until nobody has needed it for a while. */
+/** Serves one folder to any number of desktops, until it has not been used for a while. */
 export async function runDaemon(place: DaemonPlace): Promise<void> {
   const release = claimDaemon(`${place.endpoint}.lock`, place.workspaceId);
-  // Another one serves this folder.
+  // Another daemon serves this folder.
   if (!release) return;
-  // A failure that nobody saw to costs its own step, not the turns of all sessions here.
+  // A rejected promise without a handler must not end the turns of all sessions here.
   process.on("unhandledRejection", () => {});
   let runtime: RemoteRuntime | undefined;
   try {
@@ -64,9 +67,11 @@ async function serve(runtime: RemoteRuntime, endpoint: string): Promise<void> {
       request: async (method, params, signal) => {
         if (isStopping) throw new Error("The remote runtime is retiring for an update.");
         if (method !== "remote/retire") return runtime.request(method, params, signal);
-        if (runtime.busy) throw new Error(STILL_WORKING);
+        // When the folder is given up, its work is stopped before the answer.
+        if (asRecord(params)?.endsWork === true) await runtime.endWork();
+        else if (runtime.busy) throw new Error(STILL_WORKING);
         isStopping = true;
-        // The answer goes out first.
+        // Later, so that the answer is sent first.
         setImmediate(stop);
         return {};
       },
@@ -81,6 +86,9 @@ async function serve(runtime: RemoteRuntime, endpoint: string): Promise<void> {
     isStopping = true;
     clearInterval(watch);
     for (const socket of connections) socket.end();
+    setTimeout(() => {
+      for (const socket of connections) socket.destroy();
+    }, LAST_WORDS_MS);
     server.close();
   };
   rmSync(endpoint, { force: true });

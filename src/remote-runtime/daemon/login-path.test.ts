@@ -5,15 +5,15 @@ import { temporaryFolder } from "../../host/files/temporary-folder.fixture.ts";
 import { loginPath } from "./login-path.ts";
 
 test.each([
-  ["names more folders", "echo Welcome; PATH=/own/bin:/usr/bin:/bin", "/own/bin:/usr/bin:/bin:/extra"],
-  ["fails", "exit 3", "/usr/bin:/bin:/extra"],
-  ["never ends", "sleep 9", "/usr/bin:/bin:/extra"],
-])("a profile that %s", async (_, profile, path) => {
+  ["names more folders", "echo Welcome; PATH=/own/bin:/usr/bin:/bin", "/own/bin:/usr/bin:/bin:/extra", 9000],
+  ["fails", "exit 3", "/usr/bin:/bin:/extra", 9000],
+  ["never ends", "sleep 9", "/usr/bin:/bin:/extra", 500],
+])("a profile that %s", async (_, profile, path, timeout) => {
   const home = temporaryFolder();
   writeFileSync(join(home, ".profile"), `${profile}\n`);
   vi.stubEnv("HOME", home);
   try {
-    expect(await loginPath({ SHELL: "/bin/sh", PATH: "/usr/bin:/bin:/extra" }, 500)).toBe(path);
+    expect(await loginPath({ SHELL: "/bin/sh", PATH: "/usr/bin:/bin:/extra" }, timeout)).toBe(path);
   } finally {
     vi.unstubAllEnvs();
   }

@@ -49,12 +49,12 @@ const GUARDED_FILES = [
 
 type Applied = Pick<RemoteToolPayload, "transientGateway">;
 
-/** The last one of each state directory: they follow one another. */
+/** The last installation for each state folder; the next one waits for it. */
 const latest = new Map<string, Promise<unknown>>();
 
 /**
- * Installs what a desktop sent. Every refusal and every limit is met before anything changes here; from then on what is
- * done stays done.
+ * Installs the tools sent by a desktop. Everything that can be refused is checked before the first change; after
+ * that, what is done stays.
  */
 export async function applyRemoteProvisioning(
   value: unknown,
@@ -95,7 +95,7 @@ async function apply(value: unknown, root: string, signal: AbortSignal): Promise
   }
   for (const { name, entry } of payload.mcpServers) {
     refuseCancelled(signal);
-    requireExecutable(entry, name);
+    await requireExecutable(entry, name);
   }
   const staged: StagedTree[] = [];
   try {
@@ -105,9 +105,9 @@ async function apply(value: unknown, root: string, signal: AbortSignal): Promise
     const plugins = payload.plugins.map((plugin) => {
       const destination = pluginDestination(root, plugin.id);
       const { staging = "" } = staged.find((tree) => tree.destination === destination) ?? {};
-      checkStagedPlugin(plugin, staging, destination, root);
-      return { ...plugin, staging };
+      return { ...plugin, staging, destination };
     });
+    for (const plugin of plugins) await checkStagedPlugin(plugin, root);
     const changed = {
       plugins: changedPlugins(plugins, root),
       servers: changedServers(payload.mcpServers, root),
@@ -126,12 +126,10 @@ async function apply(value: unknown, root: string, signal: AbortSignal): Promise
   return transientGateway ? { transientGateway } : {};
 }
 
-function checkStagedPlugin(
-  { id, files }: RemoteToolPayload["plugins"][number],
-  staging: string,
-  destination: string,
+async function checkStagedPlugin(
+  { id, files, staging, destination }: RemoteToolPayload["plugins"][number] & StagedTree,
   root: string,
-): void {
+): Promise<void> {
   const { manifest, servers, serverErrors } = inspectPlugin(staging);
   if (!manifest || serverErrors.length > 0) {
     throw new Error(
@@ -145,13 +143,13 @@ function checkStagedPlugin(
   for (const [name, server] of servers) {
     const portable = portableServer(server, { includeCredentials: true, isPlugins: true });
     const placed = substitutePluginPaths(portable, destination, pluginDataDir(id, root));
-    requireExecutable(placed, name, { destination, files });
+    await requireExecutable(placed, name, { destination, files });
   }
 }
 
 type Changed = Record<"servers" | "plugins", ReadonlySet<string>>;
 
-/** Goes through all merges without writing one. Answers whether something is stored that must not outlive its owner. */
+/** Computes all merges without writing. Answers whether credentials are stored that must not outlast the daemon. */
 function workOutMerges(payload: RemoteToolPayload, changed: Changed, root: string): boolean {
   const { providers, plugins, mcpServers, credentials, gateway, transientGateway } = payload;
   if (providers.length > 0) mergedProviders(readHarnessProviderRegistry(root), providers);
@@ -166,7 +164,7 @@ function workOutMerges(payload: RemoteToolPayload, changed: Changed, root: strin
   );
 }
 
-/** Each document is read again under its lock: somebody may have changed it meanwhile. */
+/** Each document is read again under its lock, since it may have changed meanwhile. */
 function write(payload: RemoteToolPayload, root: string): void {
   const { plugins, mcpServers, providers, credentials, gateway, transientGateway } = payload;
   if (plugins.length > 0) {
@@ -229,7 +227,7 @@ function changedPlugins(
   );
 }
 
-/** What a server is, whatever it is called. */
+/** Identifies a server by its content, not by its name. */
 function serverIdentity(entry: McpServerEntry | JsonRecord): string {
   const transport = entryTransport(entry);
   const { command, args, cwd, env, url, headers } = entry;
@@ -237,7 +235,7 @@ function serverIdentity(entry: McpServerEntry | JsonRecord): string {
   return digest([transport, ...parts.map((part) => part ?? null)]);
 }
 
-/** None for a plugin that can't be used. */
+/** Undefined for a plugin that can't be used. */
 function pluginIdentity(folder: string, config: Readonly<Record<string, string>> = {}): string | undefined {
   const { manifest, servers, serverErrors } = inspectPlugin(folder);
   if (!manifest || serverErrors.length > 0) return undefined;

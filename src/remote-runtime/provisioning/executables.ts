@@ -3,14 +3,19 @@ import { isExecutable } from "../../host/harness/child/command/executable.ts";
 import type { RemoteToolFile } from "../../host/remote/provisioning/payload.ts";
 import { entryTransport, type McpServerEntry } from "../../shared/connectors/server-entry.ts";
 import { t } from "../../shared/language/ui-language.ts";
+import { loginPath } from "../daemon/login-path.ts";
 
 interface PluginPlace {
   destination: string;
   files: readonly RemoteToolFile[];
 }
 
-/** Fails unless this host has the program that a server is: among a plugin's files, or on the PATH. */
-export function requireExecutable(entry: McpServerEntry, label: string, plugin?: PluginPlace): void {
+/** Throws unless the server's program exists on this host, among the plugin's files or on the search path. */
+export async function requireExecutable(
+  entry: McpServerEntry,
+  label: string,
+  plugin?: PluginPlace,
+): Promise<void> {
   if (entryTransport(entry) !== "stdio") return;
   const { command = "" } = entry;
   if (plugin && command.startsWith(plugin.destination + sep)) {
@@ -31,8 +36,10 @@ export function requireExecutable(entry: McpServerEntry, label: string, plugin?:
       ),
     );
   }
-  const folders = (process.env.PATH ?? "").split(delimiter).filter((folder) => folder !== "");
-  if (folders.some((folder) => isExecutable(join(folder, command)))) return;
+  if (isOnPath(command)) return;
+  // The person may have installed the program just now, which often adds its folder to the search path.
+  process.env.PATH = await loginPath(process.env);
+  if (isOnPath(command)) return;
   throw new Error(
     t(
       `Instale "${command}" no host remoto ou desmarque ${label}.`,
@@ -40,3 +47,8 @@ export function requireExecutable(entry: McpServerEntry, label: string, plugin?:
     ),
   );
 }
+
+const isOnPath = (command: string) =>
+  (process.env.PATH ?? "")
+    .split(delimiter)
+    .some((folder) => folder !== "" && isExecutable(join(folder, command)));

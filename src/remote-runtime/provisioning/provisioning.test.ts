@@ -236,3 +236,13 @@ test.each<[object, string]>([
   const payload = { version: 1, skills: [], plugins: [], mcpServers: [], providers: [], ...part };
   expect(() => validatePayload(payload)).toThrow(reason);
 });
+
+test("a program that somebody installed since the host began to work is found", async () => {
+  vi.stubEnv("HOME", folder);
+  vi.stubEnv("SHELL", "/bin/sh");
+  write(".profile", "PATH=$HOME/.local/bin:$PATH\n");
+  program(".local/bin/relogio");
+  saveCustomMcpServer("relogio", { command: "relogio" });
+  await send({ mcpServers: ["relogio"] });
+  expect(listCustomMcpServers(there)).toMatchObject([{ name: "relogio" }]);
+});

@@ -1,22 +1,19 @@
 import type { SessionUser } from "../settings/settings.ts";
 
-interface SignInProgress {
+/** The sign-in as the window sees it; the account itself is in the public settings. */
+export interface DesktopAuthState {
   signingIn: boolean;
   userCode: string;
   verificationUrl: string;
   error: string | null;
+  errorKind: "generic" | "expired-code" | "denied" | "expired-session" | null;
+  /** Increases with each change of the account. */
   revision: number;
 }
 
-/** The sign-in as the window sees it; the account itself is in the public settings. */
-export interface DesktopAuthState extends SignInProgress {
-  errorKind: "generic" | "expired-code" | "denied" | "expired-session" | null;
-}
-
-/** The sign-in of the host's own session, which also names the account. */
-export interface HostAuthState extends SignInProgress {
+/** The answer to "auth/status", with the signed-in account. */
+export interface HostAuthState extends DesktopAuthState {
   user: SessionUser | null;
-  errorKind: DesktopAuthState["errorKind"] | "network";
 }
 
 export const IDLE_AUTH_STATE: DesktopAuthState = {

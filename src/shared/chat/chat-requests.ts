@@ -3,15 +3,15 @@ import type { SessionSearchResult } from "../sessions/session-search.ts";
 import type { ChatConversation, ChatConversationMeta, ChatImageUpload, ChatMessage } from "./chat.ts";
 
 interface ConversationPlace {
-  /** The conversation's. */
+  /** The conversation's id. */
   id: string;
 }
-/** "" for the one that the conversation has. */
+/** "" for the conversation's own model. */
 interface ChosenModel {
   model: string;
 }
 
-/** A question as it was kept, and the message that is to answer it. Nothing when an event says why not. */
+/** The stored question, and the id of its coming answer. Empty when the question failed; an event then says why. */
 export interface Asked {
   message: ChatMessage;
   answering: string;
@@ -20,7 +20,7 @@ export interface Asked {
 /** What the page asks of chat. Answers themselves come as events. */
 export interface ChatMethods {
   "app/chat/list": Method<undefined, { conversations: ChatConversationMeta[] }>;
-  /** `answering` names the message that still grows: the last one, as soon as it has any text. */
+  /** `answering` is the id of the message still being written: the last one, once it has any text. */
   "app/chat/load": Method<ConversationPlace, { conversation: ChatConversation | null; answering?: string }>;
   "app/chat/create": Method<undefined, { conversation: ChatConversation }>;
   "app/chat/delete": Method<ConversationPlace, Nothing>;
@@ -36,6 +36,8 @@ export interface ChatMethods {
   "app/chat/stop": Method<ConversationPlace, Nothing>;
   "app/chat/retry": Method<ConversationPlace & ChosenModel, Pick<Asked, "answering"> | Nothing>;
   "app/chat/attachment": Method<ConversationPlace & { file: string }, { dataUrl: string | null }>;
+  /** Stores images that aren't sent yet, and deletes others by their file names. */
+  "app/chat/keep": Method<{ images: ChatImageUpload[]; forgotten: string[] }, Nothing>;
   "app/chat/search": Method<
     { query: string; limit?: number; deep?: boolean },
     { results: SessionSearchResult[] }

@@ -1,9 +1,11 @@
 import type { ImageMime } from "../prompts/media-types.ts";
 
-/** The title of a conversation that has none yet, the same in every language. */
+/** The title of an untitled conversation, stored in the same words in every language. */
 export const DEFAULT_CONVERSATION_TITLE = "Nova conversa";
 export const MAX_CHAT_IMAGES = 4;
 export const MAX_CHAT_IMAGE_BYTES = 20 * 1024 * 1024;
+/** Used instead of a conversation's id for the images of unsent messages. */
+export const UNSENT_IMAGES = "unsent";
 
 /** An image of a message, as it is stored. */
 export interface ChatImage {
@@ -47,12 +49,12 @@ export interface ChatImageUpload {
   dataBase64: string;
 }
 
-/** What happens to a conversation while the page goes on. */
+/** Events of a conversation. */
 export type ChatEvent =
   /** The next piece of an answer, which is stored under `messageId` when it ends. */
   | { kind: "delta"; conversationId: string; messageId: string; delta: string }
   /** The answer is complete, or was stopped. */
   | { kind: "done"; conversationId: string; messageId: string }
-  /** Names the answer that failed, when there was to be one. */
+  /** `messageId` is the failed answer, if it had begun. */
   | { kind: "error"; conversationId: string; messageId?: string; error: string }
   | { kind: "title"; conversationId: string; title: string };

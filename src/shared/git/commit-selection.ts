@@ -2,9 +2,9 @@
 export interface CommitChange {
   /** Relative to the top of the working tree, with "/" between its parts. */
   path: string;
-  /** Only of a renamed or copied file: where it came from. */
+  /** Set for a renamed or copied file: its old path. */
   from?: string;
-  /** Git's own letters; a blank says that there is no change on that side, "?" that the path is new to git. */
+  /** Git's status letters; a blank means no change on that side, "?" a path that is new to git. */
   indexStatus: string;
   worktreeStatus: string;
   staged: boolean;
@@ -13,27 +13,29 @@ export interface CommitChange {
   conflict: boolean;
 }
 
-/** All that could be committed now. */
+/** All changes that could be committed now. */
 export interface CommitScope {
   repoRoot: string;
-  /** Where the folder that was asked about lies below the root, as in a change's path; "" for the root itself. */
+  /** The requested folder's path relative to the root, as in a change's path; "" for the root. */
   folder: string;
   /** "" when no branch is checked out. */
   branch: string;
   /** null on a branch without a commit. */
   head: string | null;
-  /** The branch's copy on the server, as far as it is known here, ends in the same commit. */
+  /** As far as is known here, the branch on the server has the same last commit. */
   isPublished: boolean;
-  /** Stands for everything that a commit would depend on; goes back with each preview and commit. */
+  /** Identifies everything that a commit depends on; sent back with each preview and commit. */
   snapshot: string;
   changes: CommitChange[];
   /** Why nothing can be committed now. */
   blockedReason?: string;
+  /** A commit is in progress, and these changes are those from before it. */
+  isCommitting?: boolean;
 }
 
 export interface CommitSelectionItem {
   path: string;
-  /** The version that the index holds, or the one on disk. */
+  /** Whether the staged version or the one on the disk is meant. */
   source: "staged" | "workingTree";
 }
 
@@ -44,11 +46,11 @@ export interface CommitPreview {
 
 export interface CommitResult {
   committed: boolean;
-  /** With `branch`, exactly when there is a new commit. */
+  /** Set together with `branch` if there is a new commit. */
   sha?: string;
   branch?: string;
-  /** Present whenever something failed, also after the commit was made. */
+  /** Set when something failed, possibly after the commit was made. */
   error?: string;
-  /** Present when the commit was to be published too. */
+  /** Set if the commit was to be pushed too. */
   pushed?: boolean;
 }

@@ -18,14 +18,14 @@ import type { PlanStep } from "../todo-plan/todo-plan.ts";
 
 export type TurnStatus = "running" | "done" | "error" | "cancelled" | "idle";
 
-/** What a turn of the agent emits. */
+/** The events of an agent's turn. */
 export type AgentEvent =
   | { type: "status"; status: TurnStatus }
   | { type: "done" }
   | { type: "error"; message: string }
   | { type: "assistant-delta"; text: string; partId: string }
   | { type: "reasoning-delta"; text: string; partId: string }
-  /** The whole text of a part; it replaces the deltas. Synthetic notes have no part. */
+  /** The complete text of a part, which replaces its deltas. Notes of the host have no part. */
   | { type: "assistant-message"; text: string; partId?: string; synthetic?: true }
   | { type: "reasoning-message"; text: string; partId: string }
   | { type: "tool-start"; callId: string; name: string; args: Record<string, unknown> }
@@ -57,12 +57,12 @@ export type AgentEvent =
   | { type: "question-resolved"; requestID: string; answers: QuestionAnswers }
   | { type: "question-resolved"; requestID: string; rejected: true }
   | { type: "subagent-run"; run: SubagentRun }
-  /** The agent never got it: it goes back to where it was written. */
+  /** The agent never got this request, so it returns to the console. */
   | { type: "request-returned"; request: UnsentRequest }
-  /** The page is to read the timeline again. */
+  /** The page has to read the timeline again. */
   | { type: "timeline-invalidated" };
 
-/** A request that ended, or was cut off, before the agent had it. */
+/** A request that was stopped or cut off before the agent had it. */
 export type UnsentRequest = Pick<UserTimelineItem, "text" | "turnIndex" | "attachments">;
 
 /** One row of the session list. */
@@ -76,16 +76,18 @@ export interface SessionMeta {
   model?: string;
   archived?: true;
   pinned?: true;
+  /** Ids that the session had before requests in it were edited. */
+  formerIds?: string[];
 }
 
 export interface SessionTimeline {
   entries: TimelineItem[];
   historyUnavailable?: true;
-  /** Why, in the person's words. */
+  /** The reason, in words for the person. */
   historyProblem?: string;
-  /** What the host had no time to hand over before it ended; each is told once. */
+  /** Requests that an ended host had not yet given back; each is reported only once. */
   unsent?: UnsentRequest[];
-  /** The requests, by their number, whose files were brought back to how they were before. */
+  /** The numbers of requests whose file changes were undone. */
   undone?: number[];
   usage?: TokenUsage;
   runs?: SubagentRun[];
@@ -104,9 +106,11 @@ export interface TurnRestorePreview {
   reason?: "no-checkpoint" | "no-repo" | "nothing-to-do";
   restored: string[];
   deleted: string[];
-  /** Those of them that somebody else has changed since: the person, or another session. */
+  /** Files among them that the person or another session has changed since. */
   changedSince?: string[];
-  /** Files that changed and stay as they are: git can't take them, or they are too large for a copy at each turn. */
+  /**
+   * Changed files that will not be restored: git can't store them, or they are too large to be copied at each turn.
+   */
   leftOut?: string[];
 }
 
@@ -126,7 +130,7 @@ export interface RewindResult extends Partial<BranchResult> {
 
 export type CompactResult = { compacted: true } | { compacted: false; message: string };
 
-/** The answer to a permission card that also asked for a rule. */
+/** The answer to a permission card, with a rule to store. */
 export interface RuleAnswer {
   rule: OfferedRuleResult;
 }
@@ -138,7 +142,7 @@ export interface SubagentDetails {
   permissions?: PermissionRequest[];
 }
 
-/** What the page says a turn is for. */
+/** The purpose of a turn that the page starts. */
 export type AgentIntent =
   | "implement-plan"
   | { kind: "pull-request-create"; creationMode: "ready" | "draft" | "manual" }

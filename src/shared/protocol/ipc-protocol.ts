@@ -1,6 +1,7 @@
 import type { DesktopAuthState } from "../account/auth-state.ts";
 import type { PublicDesktopSettings } from "../settings/settings.ts";
 import type { BridgePush } from "./bridge-push.ts";
+import type { SessionListChange } from "./session-list.ts";
 
 export const REQUEST_CHANNEL = "vorq:request";
 export const APP_CHANNEL = "vorq:app";
@@ -22,9 +23,14 @@ export type IpcReply = { id: number; ok: true; result: unknown } | { id: number;
 export interface PushEnvelope {
   deliveryId: number;
   push: BridgePush;
+  /** Only with `sessions-changed`: the changes since the list that the page got last. */
+  change?: SessionListChange;
 }
 
-/** What a page knows before its first request. */
+/** The beginning of the names under which a second workbench's texts are stored. */
+export const LEFT_BY_ANOTHER = "left ";
+
+/** The data that a page has before its first request. */
 export interface DesktopBootstrap {
   settings: PublicDesktopSettings;
   auth: DesktopAuthState;
@@ -34,11 +40,15 @@ export interface DesktopBootstrap {
   insetTitleBar: boolean;
   /** Linux: the page draws the title bar. */
   customTitleBar: boolean;
-  /** The desktop lays the window's buttons over the left end of that title bar. */
+  /** The system draws the window's buttons over the left end of that title bar. */
   leftButtons?: boolean;
+  /** The label of the key left of "1", if it is not "`". */
+  keyBesideOne?: string;
   version: string;
-  /** It looks for newer versions, and can replace itself. */
+  /** The application updates itself. */
   updatesItself?: boolean;
-  /** Answers are not real: the whole gateway is the practice one, or the agent alone. */
+  /** Texts stored by the page, by name. */
+  kept?: Record<string, string>;
+  /** The answers are only for practice: from a practice gateway, or from the practice agent alone. */
   practice?: "gateway" | "harness";
 }

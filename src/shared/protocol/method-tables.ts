@@ -1,10 +1,10 @@
 /**
- * What a request that names a remote folder leads to: "remote": carried out there; "refused": it fails;
- * "local": remote folders do not matter to it.
+ * The treatment of a request about a remote folder. "remote": the host there carries it out; "refused": it fails;
+ * "local": the folder does not matter.
  */
 export type RemoteTreatment = "local" | "remote" | "refused";
 
-/** Every method a page may call on the request channel; the host bridge carries them out. */
+/** All methods of the request channel, carried out by the host. */
 export const METHODS = {
   "memory/defaults": "local",
   "memory/setDefaults": "local",
@@ -104,7 +104,7 @@ export function isRequestMethod(name: unknown): name is RequestMethod {
   return typeof name === "string" && Object.hasOwn(METHODS, name);
 }
 
-/** Every method a page may call on the app channel; the desktop carries them out. */
+/** All methods of the app channel, carried out by the desktop. */
 export const APP_METHODS = {
   "app/whiteboard/read": "local",
   "app/whiteboard/save": "local",
@@ -124,6 +124,7 @@ export const APP_METHODS = {
   "app/git/generateMessage": "remote",
   "app/git/commit": "remote",
   "app/git/push": "remote",
+  "app/git/stop": "remote",
   "app/git/worktrees": "refused",
   "app/git/branches": "refused",
   "app/executionTrace/list": "local",
@@ -187,6 +188,7 @@ export const APP_METHODS = {
   "app/chat/retry": "local",
   "app/chat/edit": "local",
   "app/chat/attachment": "refused",
+  "app/chat/keep": "local",
   "app/agent/attach": "refused",
   "app/agent/attachment": "refused",
   "app/image/copy": "refused",
@@ -198,6 +200,7 @@ export const APP_METHODS = {
   "app/shell/seen": "local",
   "app/shell/activate": "local",
   "app/shell/intent": "local",
+  "app/window/keep": "local",
   "app/shell/visible": "local",
   "app/shell/panelHeight": "local",
   "app/shell/activity": "local",
@@ -223,5 +226,5 @@ export function isAppMethod(name: unknown): name is AppMethod {
 
 type Treated<Table, Treatment> = { [M in keyof Table]: Table[M] extends Treatment ? M : never }[keyof Table];
 
-/** What a remote host answers itself. */
+/** The methods that remote hosts carry out. */
 export type RemoteMethod = Treated<typeof METHODS, "remote"> | Treated<typeof APP_METHODS, "remote">;

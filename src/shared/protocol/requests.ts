@@ -55,13 +55,13 @@ interface CardPlace {
   requestID: string;
 }
 
-/** What a page may change with "app/settings/save". */
+/** The settings that a page may change with "app/settings/save". */
 export type SettingsPatch = Partial<
   DesktopPreferences &
     Pick<PublicDesktopSettings, "baseUrl" | "model" | "theme" | "language" | "permissionMode">
 >;
 
-/** A file below a folder: where it lies, and how it is called from there. */
+/** A file with its full path, and its path relative to the searched folder. */
 interface FoundFile {
   path: string;
   relative: string;
@@ -82,14 +82,14 @@ interface MenuItem {
   label: string;
   enabled?: boolean;
   checked?: boolean;
-  /** The folder app whose picture it shows. */
+  /** The program whose icon it shows. */
   appIcon?: string;
 }
 
 export type MenuEntry =
   MenuItem | { kind: "separator" } | { kind: "submenu"; label: string; items: MenuEntry[] };
 
-/** What the person enters; a blank key keeps the one that is stored. */
+/** The person's input; an empty key keeps the stored one. */
 export interface ProviderDraft {
   /** Absent for a new provider. */
   id?: string;
@@ -102,8 +102,8 @@ export interface ProviderDraft {
 }
 
 /**
- * The methods that the page calls, with what goes out and what comes back. A room with several of its own declares them
- * beside its records, and stands in the list that this one extends.
+ * The methods that the page can call, with their parameters and answers. A part of `shared` with several methods
+ * declares them beside its types, and is listed here.
  */
 interface HostMethods
   extends ChatMethods,
@@ -137,7 +137,7 @@ interface HostMethods
     { scope?: "workspace" | "host"; query?: string; cwd?: string; sessionId?: string },
     { sessions: SessionCandidate[] }
   >;
-  /** `deep` also looks at what the agent said. */
+  /** `deep` also searches the agent's messages. */
   "sessions/search": Method<
     { query: string; deep?: boolean; limit?: number },
     { results: SessionSearchResult[] }
@@ -213,13 +213,14 @@ interface HostMethods
   "workspace/recents": Method<undefined, { dirs: string[] }>;
   "workspace/pickFolder": Method<undefined, { path?: string }>;
   "workspace/searchFiles": Method<{ query: string; cwd: string; limit: number }, { files: FoundFile[] }>;
-  /** `refusal` says why git does not open the repository that there is. */
+  /** `refusal`: why git does not open an existing repository. */
   "git/info": Method<{ cwd: string }, { repo?: RepoInfo; refusal?: string }>;
   "git/branches": Method<{ cwd: string }, { branches: string[] }>;
   "git/suggest": Method<{ cwd: string }, { branch: string }>;
   "git/validateBranch": Method<{ cwd: string; name: string }, { ok: true } | { ok: false; reason: string }>;
-  "app/git/worktrees": Method<{ dirs: string[] }, { worktrees: string[] }>;
-  /** What is checked out in each folder: "" for no branch, null outside a repository. Cheaper than "git/info". */
+  /** `checkouts`: the main folder of each one's repository. */
+  "app/git/worktrees": Method<{ dirs: string[] }, { worktrees: string[]; checkouts?: string[] }>;
+  /** The branch in each folder: "" for none, null outside a repository. Faster than "git/info". */
   "app/git/branches": Method<{ dirs: string[] }, { branches: (string | null)[] }>;
 
   "app/settings/get": Method<undefined, { settings: PublicDesktopSettings }>;
@@ -232,12 +233,14 @@ interface HostMethods
   "app/auth/signOut": Method<undefined, Nothing>;
   "app/auth/useApiKey": Method<{ apiKey: string; baseUrl?: string }, { settings: PublicDesktopSettings }>;
 
+  /** Stores a text for the page; null deletes it. */
+  "app/window/keep": Method<{ name: string; value: string | null }, Nothing>;
   "app/shell/visible": Method<{ sessionIds: string[] }, Nothing>;
   "app/shell/sessions": Method<{ watch: boolean; limit: number }, { snapshot: MenuBarSnapshot }>;
   "app/shell/intent": Method<{ intent: ShellIntent }, Nothing>;
   /** Brings the main window forward. */
   "app/shell/activate": Method<undefined, Nothing>;
-  /** How high the menu-bar panel wants to be. */
+  /** Sets the height of the panel in the menu bar. */
   "app/shell/panelHeight": Method<{ height: number }, Nothing>;
   "app/shell/activity": Method<{ watch: boolean }, { activities: Record<string, PaneActivity> }>;
   "app/menu/show": Method<{ items: MenuEntry[]; x: number; y: number }, { id: string | null }>;
@@ -248,7 +251,7 @@ interface HostMethods
   >;
 }
 
-/** The menus whose names the window shows at its top. */
+/** The menus listed at the top of the window. */
 type BarMenu = "file" | "edit" | "view" | "navigate" | "help";
 
 export type HostMethod = keyof HostMethods;
@@ -256,8 +259,8 @@ export type ParamsOf<M extends HostMethod> = HostMethods[M]["params"];
 export type AnswerOf<M extends HostMethod> = HostMethods[M]["answer"];
 
 /**
- * Carries out one request. What it answers is what the page was promised. `page` is the one that asks, the same
- * object across reloads; `raw` are the params as they were sent.
+ * Carries out a request. `page` identifies the page that sent it, also after a reload; `raw` are the parameters as
+ * they were sent.
  */
 type RequestHandler<M extends string> = (
   params: Record<string, unknown>,
@@ -265,5 +268,5 @@ type RequestHandler<M extends string> = (
   raw: unknown,
 ) => M extends HostMethod ? AnswerOf<M> | Promise<AnswerOf<M>> : unknown;
 
-/** Who answers what. Requests that nobody answers are not offered. */
+/** The handlers of a subsystem. Requests without a handler are not available. */
 export type Requests = { [Method in PageMethod]?: RequestHandler<Method> };

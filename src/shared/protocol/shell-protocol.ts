@@ -13,7 +13,7 @@ export interface MenuBarRow {
   icon: string | null;
   label: string;
   startedAt: number | null;
-  /** What the last run did, "" when there is nothing to say. */
+  /** A summary of the last run, or "". */
   receipt: string;
   unseen: boolean;
 }
@@ -34,7 +34,7 @@ export interface PaneActivity {
   summary: string;
 }
 
-/** One-way messages about what happens around a page. Never acknowledged. */
+/** Messages to a page about its surroundings, which are never acknowledged. */
 export type ShellEvent =
   | { kind: "auth"; state: DesktopAuthState }
   | { kind: "update"; state: UpdateState }
@@ -44,9 +44,11 @@ export type ShellEvent =
   /** The window came to the front, or has left it. */
   | { kind: "activated" }
   | { kind: "deactivated" }
-  /** Pushes passed the page by while it did not answer. */
+  /** Pushes were skipped while the page did not answer. */
   | { kind: "missed" }
   | { kind: "schedules-changed" }
+  /** Git has changed a repository whose changes are being shown. */
+  | { kind: "repository-changed"; repoRoot: string }
   | { kind: "remote-changed" }
   | { kind: "intent"; intent: ShellIntent }
   | { kind: "full-screen"; fullScreen: boolean }

@@ -6,18 +6,20 @@ type RemoteStatus = "disconnected" | "connecting" | "connected" | "error";
 export interface RemoteWorkspace {
   id: string;
   target: RemoteTarget;
-  /** As it was entered; after a connection its real path there. */
+  /** The path as it was entered, and after a connection the real path there. */
   root: string;
-  /** What sessions there have for their folder. */
+  /** The `folder` of sessions there. */
   cwd: string;
   label: string;
   status: RemoteStatus;
-  /** What the host called itself when it was reached last. */
+  /** The host's identity when it was last reached. */
   serverId?: string;
   runtimeVersion?: string;
+  /** When its latest connection was made. */
+  connectedAt?: number;
   /** Why the last attempt failed. */
   error?: string;
-  /** What the attempt in progress does. */
+  /** The present step of connecting. */
   progress?: string;
 }
 
@@ -35,7 +37,7 @@ export function targetLabel(target: RemoteTarget): string {
   }
 }
 
-/** What the person takes along to a host, by ids. */
+/** What the person sends along to a host, by ids. */
 export interface RemoteToolSelection {
   skills: string[];
   plugins: string[];
@@ -49,10 +51,10 @@ interface Candidate {
   label: string;
 }
 
-/** `hasCredentials`: some of it travels only when the person says so. */
+/** `hasCredentials`: parts of it are only sent with the person's permission. */
 type CandidateWithSecrets = Candidate & { hasCredentials: boolean };
 
-/** What can be taken along. */
+/** Everything that can be sent to a host. */
 export interface RemoteProvisionCandidates {
   skills: Candidate[];
   plugins: CandidateWithSecrets[];
@@ -60,6 +62,6 @@ export interface RemoteProvisionCandidates {
   providers: CandidateWithSecrets[];
 }
 
-/** The two that stand for the person's access to the gateway; only one of them can travel. */
+/** The person's two ways to use the gateway, only one of which can be sent. */
 export const GATEWAY_KEY_PROVIDER = "gateway-api-key";
 export const ACCOUNT_PROVIDER = "desktop-account";

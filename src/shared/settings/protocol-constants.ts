@@ -1,11 +1,10 @@
 import { brand } from "../brand/brand-record.ts";
 import { isUiLanguage, type UiLanguage } from "../language/ui-language.ts";
-import type { HostSettings } from "./settings.ts";
 
-/** Shown in place of a stored secret of a connector; an edited entry that still holds it keeps the secret. */
+/** Shown instead of a connector's stored secret. If it is still there after an edit, the secret is kept. */
 export const MCP_SECRET_PLACEHOLDER = "••••••••";
 
-// The defaults depend on the brand, which is looked up at first use: hence functions.
+// Functions, since the defaults depend on the brand, which is only read when it is needed.
 
 export const defaultBaseUrl = () => brand().gateway.url;
 
@@ -14,12 +13,3 @@ export function defaultLanguage(): UiLanguage {
   if (!isUiLanguage(language)) throw new Error(`Unsupported brand.i18n.default language: ${language}`);
   return language;
 }
-
-export const defaultSettings = (): HostSettings => ({
-  apiKey: "",
-  baseUrl: defaultBaseUrl(),
-  model: "",
-  theme: "system",
-  language: defaultLanguage(),
-  permissionMode: "auto",
-});

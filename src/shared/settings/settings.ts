@@ -20,34 +20,9 @@ export interface SessionUser {
   team?: SessionScope;
 }
 
-/** The host's view of settings.json. Holds the credential: never log it, never send it to a page. */
-export interface HostSettings {
-  apiKey: string;
-  baseUrl: string;
-  model: string;
-  theme: Theme;
-  language: UiLanguage;
-  permissionMode: PermissionMode;
-  sessionCookieHeader?: string;
-  sessionOrigin?: string;
-  sessionUser?: SessionUser;
-}
-
-export interface PublicHostSettings {
-  baseUrl: string;
-  model: string;
-  theme: Theme;
-  language?: UiLanguage;
-  permissionMode: PermissionMode;
-  sessionUser: SessionUser | null;
-  hasSession: boolean;
-  hasApiKey: boolean;
-  hasLegacyCredential: boolean;
-}
-
 type LinkDestination = "system" | "built-in";
 
-/** What the user chose for the desktop window, beside the host's own settings. */
+/** The person's settings for the desktop window. */
 export interface DesktopPreferences {
   verificationUrlOverride: string;
   agentPanes: number;
@@ -56,7 +31,7 @@ export interface DesktopPreferences {
   webLinkDestination: LinkDestination;
   devLinkDestination: LinkDestination;
   microphoneId: string;
-  /** Binding id to chord text; the empty text switches the binding off. */
+  /** From the action's id to its key combination; an empty text means none. */
   shortcutOverrides: Record<string, string>;
   turnNotifications: "always" | "unfocused" | "never";
   permissionNotifications: boolean;
@@ -65,7 +40,7 @@ export interface DesktopPreferences {
   followUpBehavior: "queue" | "interrupt";
 }
 
-/** The desktop's view of settings.json. Holds the credential: never log it, never send it to a page. */
+/** What settings.json contains. Among it is the credential: never log it or send it to a page. */
 export interface DesktopSettings extends DesktopPreferences {
   apiKey: string;
   baseUrl: string;
@@ -78,7 +53,7 @@ export interface DesktopSettings extends DesktopPreferences {
   sessionUser: SessionUser | null;
 }
 
-/** What the page may see of the desktop settings: everything but the secrets. */
+/** The settings that a page may see: all except secrets. */
 export interface PublicDesktopSettings extends DesktopPreferences {
   baseUrl: string;
   model: string;
@@ -89,4 +64,13 @@ export interface PublicDesktopSettings extends DesktopPreferences {
   sessionUser: SessionUser | null;
   hasSession: boolean;
   hasApiKey: boolean;
+}
+
+/** The settings that "settings/get" returns. */
+export interface PublicHostSettings
+  extends Pick<
+    PublicDesktopSettings,
+    "baseUrl" | "model" | "theme" | "language" | "permissionMode" | "sessionUser" | "hasSession" | "hasApiKey"
+  > {
+  hasLegacyCredential: boolean;
 }

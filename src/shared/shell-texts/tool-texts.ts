@@ -36,7 +36,7 @@ const FAMILIES = {
 
 export type ToolFamily = (typeof FAMILIES)[keyof typeof FAMILIES] | "generic";
 
-// Symbol names: the page and the tray draw them.
+// Names of symbols, drawn by the page and the tray.
 const ICONS: Record<string, string> = {
   bash: "terminal",
   execute: "terminal",
@@ -76,7 +76,7 @@ const COMMAND_LENGTH = 44;
 const TOOL_NAME_LENGTH = 24;
 const FILE_NAME_LENGTH = 34;
 
-/** What a tool call looks like while it runs: its line and the symbol beside it. */
+/** The text and symbol for a running tool call. */
 export function describeTool(tool: string, args: unknown): { label: string; icon: string } {
   return { label: toolLabel(tool, args), icon: toolIcon(tool) };
 }
@@ -112,7 +112,7 @@ function toolLabel(tool: string, args: unknown): string {
   }
 }
 
-/** The workbench's own tools by what the person knows them as. */
+/** The texts for the workbench's own tools. */
 function ownToolLabel(tool: string): string | undefined {
   if (/^(?:subagent|workflow)_(?:run|resume|wait)$/.test(tool)) return ActivityCopy.activityDelegating();
   const known = OWN_TOOLS.find(([beginning]) => tool.startsWith(beginning));
@@ -127,7 +127,7 @@ const OWN_TOOLS: readonly (readonly [beginning: string, name: () => string])[] =
   ["subagent_", () => t("os subagentes", "the subagents")],
 ];
 
-/** "mcp__github_create_issue" is the tool of a connector. */
+/** The readable name of a tool: "mcp__github_create_issue" belongs to a connector. */
 export const toolName = (tool: string) => tool.replace(/^mcp__/, "").replace(/__/g, " · ");
 
 export function toolFamily(tool: string): ToolFamily {
@@ -140,11 +140,23 @@ export function toolIcon(tool: string): string {
   return (Object.hasOwn(ICONS, name) && ICONS[name]) || "wrench.and.screwdriver";
 }
 
-/** The file or folder that a call names, as it stands in its arguments; "" when there is none. */
+/** The path in a call's arguments, unchanged; "" when there is none. */
 export const toolPath = (args: unknown) => firstText(args, PATH_KEYS);
 
-/** The command of a shell call, or what the agent says it does; "" when there is none. */
+/** The command of a shell call, or the agent's description of it; "" when there is none. */
 export const toolCommand = (args: unknown) => firstText(args, COMMAND_KEYS);
+
+/**
+ * Finds the waiting call that a card asks about. The agent only gives the tool's name and a description of the
+ * action.
+ */
+export function callAskedFor<Call extends { name: string; args: unknown }>(
+  waiting: readonly Call[],
+  { tool, description }: { tool: string; description: string },
+): Call | undefined {
+  const calls = waiting.filter(({ name }) => name === tool);
+  return calls.findLast(({ args }) => toolCommand(args) === description) ?? calls.at(-1);
+}
 
 function firstText(args: unknown, keys: readonly string[]): string {
   const record = asRecord(args);
@@ -178,7 +190,7 @@ export function oneLine(text: string, limit = 160): string {
 
 const singleSpaced = (text: string) => text.replace(/\s+/g, " ").trim();
 
-/** The symbol of a state that no event has given one. */
+/** The symbol of a state when no event provides one. */
 export function iconFor(state: ActivityState): string {
   return STATE_ICONS[state];
 }

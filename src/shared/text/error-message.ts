@@ -2,17 +2,20 @@ import { t } from "../language/ui-language.ts";
 
 /** The message of a caught value, or a general one when it has none. */
 export function errorMessage(error: unknown): string {
-  // What comes of a host that none of its addresses answers for: the reasons lie inside.
+  // Thrown when all addresses of a host have failed; the reasons are inside.
   if (error instanceof AggregateError && error.message === "") return errorMessage(error.errors[0]);
   const message = error instanceof Error ? error.message : error;
-  // The system says it in English, whoever passes it on.
+  // These system errors are in English, so they get a translated message.
   if (typeof message === "string" && message.startsWith("ENOSPC")) return diskFullMessage();
+  if (typeof message === "string" && message.startsWith("EROFS")) return readOnlyDiskMessage();
   return typeof message === "string" && message !== "" ? message : t("Erro desconhecido.", "Unknown error.");
 }
 
 export const diskFullMessage = () => t("O disco está cheio.", "The disk is full.");
+export const readOnlyDiskMessage = () =>
+  t("O disco só pode ser lido: nada é gravado nele.", "The disk is read-only: nothing can be written to it.");
 
-/** What a person reads when a server refused a request with `status`. */
+/** The message when a server refused a request with `status`. */
 export function httpStatusMessage(status: number): string {
   if (status === 401 || status === 403) {
     return t(

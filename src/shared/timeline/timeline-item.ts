@@ -5,14 +5,15 @@ export type AgentMode = "build" | "plan";
 /** A file before and after an edit. */
 export interface ToolDiffDetail {
   path?: string;
-  /** Where both texts begin in a long file, of which they are only a part; 1 when absent. */
+  /** The first line's number in a long file of which the texts are only a part; 1 when absent. */
   firstLine?: number;
   before: string;
   after: string;
 }
 
-/** An app that a connector's tool brought along with its result. */
+/** An app that came with the result of a connector's tool. */
 export interface McpAppInstance {
+  /** "" when the view has ended with its agent. */
   instanceId: string;
   serverId: string;
   toolName: string;
@@ -24,9 +25,13 @@ export interface TimelineTool {
   name: string;
   args: Record<string, unknown>;
   app?: McpAppInstance;
-  /** Present, like `isError`, once the call's result has been seen. */
+  /** Set together with `isError` when the call's result is known. */
   output?: string;
   isError?: boolean;
+  /** The person said no, so it never ran. */
+  refused?: true;
+  /** Local addresses that the command printed. */
+  previews?: string[];
   detail?: ToolDiffDetail;
 }
 
@@ -39,12 +44,27 @@ export interface UserTimelineItem {
   mode?: AgentMode;
   attachments?: AttachmentReference[];
   at?: number;
+  /** When the agent began and finished its work on the request, if known. */
+  startedAt?: number;
+  endedAt?: number;
 }
 
-/** One item of a session's history, oldest first, as the page draws it. */
+/** Events of a turn other than the agent's texts and tool calls. */
+export type TimelineNote =
+  /** An error after which the turn may have continued. */
+  | { type: "error"; message: string }
+  /** The turn ended with an error. */
+  | { type: "failed"; message: string }
+  | { type: "cancelled" }
+  | { type: "compacted"; before?: number; after?: number }
+  | { type: "compaction-failed"; message: string };
+
+/** An item of a session's history as the page shows it. */
 export type TimelineItem =
   | UserTimelineItem
-  /** `final`: the agent had finished with it; what follows was set off by something else than a request. */
-  | { kind: "assistant"; text: string; partId: string; at?: number; final?: true }
-  | { kind: "reasoning"; text: string; partId: string }
-  | { kind: "tool"; tool: TimelineTool; partId: string };
+  /** `final`: the agent had finished its answer; what follows was not started by a request. */
+  | { kind: "assistant"; text: string; partId: string; at?: number; final?: true; synthetic?: true }
+  /** `ms`: the duration, if known. */
+  | { kind: "reasoning"; text: string; partId: string; ms?: number }
+  | { kind: "tool"; tool: TimelineTool; partId: string }
+  | { kind: "note"; note: TimelineNote; partId: string };

@@ -6,13 +6,23 @@ import type {
   AgentStartResult,
 } from "../../../host/harness/agent-harness.ts";
 import type { SessionRegistry } from "../../../host/sessions/registry-entry.ts";
-import { getEntry, saveRegistry } from "../../../host/sessions/registry-store.ts";
+import { getEntry, readRegistry, saveRegistry } from "../../../host/sessions/registry-store.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
+import { suspendSandboxSession } from "../sandbox-sessions.ts";
 import { follow, type Sleep, stopFollowing } from "./event-follower.ts";
 import { PromptStopped, prompt, sessionMissing, stop } from "./prompt.ts";
-import { type CloudSession, changeEntry, cloudSession, hasTurn, usedWith } from "./session-state.ts";
+import {
+  type CloudSession,
+  changeEntry,
+  cloudSession,
+  hasTurn,
+  keepAtWork,
+  usedWith,
+  wasAtWork,
+} from "./session-state.ts";
 import { readTimeline } from "./timeline.ts";
+import { noteBusy } from "./turn-end.ts";
 
 /** Runs sessions on computers in the cloud, each with an agent of its own that keeps the conversation. */
 export class CloudHarness implements AgentHarness {
@@ -24,6 +34,8 @@ export class CloudHarness implements AgentHarness {
   constructor(sink: AgentSink, sleep: Sleep = sleepUntil) {
     this.#sink = sink;
     this.#sleep = sleep;
+    // Delayed, since the listeners for this work may not exist yet.
+    setImmediate(() => this.#followWork());
   }
 
   async start(options: AgentStartOptions): Promise<AgentStartResult> {
@@ -47,13 +59,13 @@ export class CloudHarness implements AgentHarness {
     return { sessionId, accepted: model !== undefined, ...(model && { model }) };
   }
 
-  /** A prompt more for the same conversation: the agent itself puts it in order. */
+  /** Adds a prompt to the conversation while a turn runs; the agent itself decides when to take it up. */
   async steer(sessionId: string, text: string): Promise<{ accepted: boolean }> {
     try {
       const model = await prompt(this.#session(sessionId), written(text), undefined, this.#sleep);
       return { accepted: model !== undefined };
     } catch (error) {
-      // As a failure it would be sent again, as the next turn.
+      // If this failed, the page would send the text again as the next turn.
       if (error instanceof PromptStopped) return { accepted: false };
       throw error;
     }
@@ -64,11 +76,16 @@ export class CloudHarness implements AgentHarness {
     if (session) await stop(session);
   }
 
-  /** Only lets go of it: the service keeps the computer and what is on it. */
+  /** Removes the session here and stops what its agent does. The service keeps the computer and its files. */
   async close(sessionId: string): Promise<void> {
+    const session = this.#sessions.get(sessionId);
+    const stopping = session && stop(session);
     this.#letGo(sessionId);
     saveRegistry({}, [sessionId]);
     this.#sink.sessionsChanged();
+    await stopping;
+    // A computer that can't be reached goes to sleep by itself after a while.
+    await suspendSandboxSession(sessionId).catch(() => undefined);
   }
 
   setModel(sessionId: string, model: string): void {
@@ -82,7 +99,7 @@ export class CloudHarness implements AgentHarness {
   }
 
   activeSessions(registry: SessionRegistry): Set<string> {
-    // Another window may have closed some.
+    // Another window may have closed some sessions.
     for (const id of this.#sessions.keys()) if (!registry.has(id)) this.#letGo(id);
     return new Set([...this.#sessions.values()].filter(hasTurn).map(({ id }) => id));
   }
@@ -131,6 +148,17 @@ export class CloudHarness implements AgentHarness {
     for (const id of this.#sessions.keys()) this.#letGo(id);
   }
 
+  /** Follows the agents that were at work when this program ended: the person waits to hear how it went. */
+  #followWork(): void {
+    if (this.#isDisposed) return;
+    for (const [id, entry] of readRegistry()) {
+      if (!wasAtWork(entry) || this.#sessions.has(id)) continue;
+      const session = this.#session(id);
+      noteBusy(session);
+      follow(session, this.#sleep);
+    }
+  }
+
   #session(id: string): CloudSession {
     if (!getEntry(id)) throw sessionMissing();
     const known = this.#sessions.get(id);
@@ -138,8 +166,11 @@ export class CloudHarness implements AgentHarness {
     const session = cloudSession({
       id,
       isCurrent: () => !this.#isDisposed && this.#sessions.get(id) === session && getEntry(id) !== undefined,
-      listChanged: () => this.#sink.sessionsChanged(),
-      tell: (event, turnId) => void this.#sink.event(id, event, turnId),
+      listChanged: () => {
+        keepAtWork(session);
+        this.#sink.sessionsChanged();
+      },
+      tell: (event, turnId) => this.#sink.event(id, event, turnId),
     });
     this.#sessions.set(id, session);
     return session;

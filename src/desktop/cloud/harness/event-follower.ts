@@ -7,13 +7,13 @@ import { announceUsage } from "./usage.ts";
 
 const RECONNECT_BASE_MS = 1000;
 const RECONNECT_MAX_MS = 30_000;
-/** So many refusals in a row mean that the computer is off: it is asked again when somebody needs it. */
+/** After so many refusals in a row the computer counts as off: it is not asked again until the session is used. */
 const MAX_REFUSALS = 3;
 
 /** Waits, or ends early when the signal says so. */
 export type Sleep = (ms: number, signal: AbortSignal) => Promise<unknown>;
 
-/** Hears the session's events from now on, unless somebody does already. */
+/** Follows the session's events from now on, unless a stream is open already. */
 export function follow(session: CloudSession, sleep: Sleep): void {
   if (session.stream || !session.isCurrent()) return;
   const stream = new AbortController();
@@ -42,12 +42,13 @@ async function keepConnected(session: CloudSession, signal: AbortSignal, sleep: 
         onConnected() {
           failures = 0;
           refusals = 0;
-          // Each step that was missed has its place in the history, and none any more among those that follow.
+          // Missed steps belong before those that follow, so the page has to read the timeline again.
           if (session.hasGap && isUnderWay(session)) session.emit({ type: "timeline-invalidated" });
           session.hasGap = false;
           void askForEnd(session, { isTold: false });
         },
         onEvent: (event) => handleEvent(session, event),
+        room: () => session.pace.room(),
       });
     } catch (error) {
       refusals = isUnavailable(error) ? refusals + 1 : 0;
@@ -63,18 +64,18 @@ async function keepConnected(session: CloudSession, signal: AbortSignal, sleep: 
 }
 
 /**
- * Ends the turn unless the agent is at work on it. An end that came while nobody listened is never told again, and one
- * that is told may be that of an earlier turn.
+ * Ends the turn unless the agent is still at work on it. The agent is asked because an end that the stream missed is
+ * never repeated, and one that it brought may belong to an earlier turn.
  */
 export async function askForEnd(session: CloudSession, doubt: EndDoubt): Promise<void> {
   const { run } = session;
   if (run && !run.cancelled && !run.isHandedOver) {
-    // Before the agent has the prompt it has nothing to say about it.
+    // Before it has the prompt, the agent's status says nothing about this turn: keep the doubt for later.
     const isTold = doubt.isTold || run.doubt?.isTold === true;
     run.doubt = { isTold, failure: doubt.failure ?? run.doubt?.failure };
     return;
   }
-  // Who was told of an end and can't ask believes it.
+  // If the agent has announced an end and can't be asked, the announcement counts.
   const status = await statusOf(session, doubt.isTold ? {} : undefined);
   if (!status || isAtWork(status) || !hasTurn(session)) return;
   const failure = doubt.failure ?? status.error;
@@ -83,8 +84,8 @@ export async function askForEnd(session: CloudSession, doubt: EndDoubt): Promise
 }
 
 /**
- * What the agent does with the conversation; nothing when that has changed since it was asked, and `unreadable` when
- * it can't be read.
+ * The agent's status of the conversation; undefined when the session has moved on since the question. `unreadable`
+ * stands in for a status that can't be read.
  */
 export async function statusOf(
   session: CloudSession,
@@ -132,7 +133,7 @@ function handleEvent(session: CloudSession, event: JsonRecord): void {
   }
 }
 
-/** A turn tells its end up to three times. What comes late, after the next turn has begun, must not end that one. */
+/** The agent announces each turn's end up to three times. One that comes late must not end the next turn. */
 async function hearEnd(session: CloudSession, failure?: unknown): Promise<void> {
   const { run } = session;
   if (run && !run.cancelled && !run.isUnderWay) return askForEnd(session, { isTold: true, failure });

@@ -1,11 +1,14 @@
 import type { SessionRegistryEntry } from "../../../host/sessions/registry-entry.ts";
 import { getEntry, saveRegistry } from "../../../host/sessions/registry-store.ts";
+import { Pace } from "../../../host/streams/pace.ts";
 import type { TokenUsage } from "../../../shared/models/token-usage.ts";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import { asString } from "../../../shared/text/json-values.ts";
 
 /** Where a session's record keeps the id of its conversation; only a hint, since the service may have lost it. */
 const CONVERSATION_KEY = "vorqCloudInnerSession";
+/** Where the record says that the agent was at work when this program last heard of it. */
+const AT_WORK_KEY = "vorqCloudAtWork";
 
 /** A turn that this program started. */
 export interface TurnRun {
@@ -15,11 +18,11 @@ export interface TurnRun {
   isHandedOver?: true;
   /** The agent was seen at work on it: the next end is this turn's. */
   isUnderWay?: true;
-  /** What came too early to tell whether it is about this turn. */
+  /** A possible end that came before the agent had the prompt. */
   doubt?: EndDoubt;
 }
 
-/** Why a turn may have ended: the agent said so, or nobody listened for a while. */
+/** Why a turn may have ended: the agent said so (`isTold`), or the stream was interrupted. */
 export interface EndDoubt {
   isTold: boolean;
   failure?: unknown;
@@ -56,42 +59,46 @@ export interface CloudSession {
   /** False once it was closed here or in another window, and after the end of the program. */
   isCurrent(): boolean;
   emit(event: AgentEvent): void;
-  /** The list of sessions has to be drawn anew. */
+  /** Slows this session's stream down to what the windows can take. */
+  readonly pace: Pace;
+  /** The list of sessions must be updated. */
   listChanged(): void;
-  /** Of the latest start. */
+  /** The turn that was started last. */
   turnId: string;
 
   /** The conversation in use; unconfirmed until the agent has named it in this process. */
   conversationId: string | null;
   isConfirmed: boolean;
-  /** One search or one waking at a time, for all who need it. */
+  /** Only one search or start at a time, shared by all callers. */
   finding?: Promise<string>;
   waking?: Promise<void>;
   view: ConversationView;
 
   /** The standing stream of events. */
   stream?: AbortController;
-  /** An earlier stream has ended: something may have happened that nobody heard. */
+  /** An earlier stream has ended, so events may have been missed. */
   hasGap?: boolean;
   run?: TurnRun;
-  /** The agent says that it works, for whomever. */
+  /** The agent says that it works, possibly for another client. */
   isBusy: boolean;
   /** Prompts on their way to the agent, which a stop keeps from it. */
   readonly preparations: Set<AbortController>;
-  /** Moves on with each beginning and end of a turn: what was asked before says nothing any more. */
+  /** Increases with each beginning and end of a turn: an answer to an earlier question is out of date. */
   epoch: number;
   /** Moves on with each usage that is announced. */
   usageRevision: number;
 }
 
 type Surroundings = Pick<CloudSession, "id" | "isCurrent" | "listChanged"> & {
-  tell(event: AgentEvent, turnId: string): void;
+  /** Answers a promise while the windows can take no more. */
+  tell(event: AgentEvent, turnId: string): unknown;
 };
 
 export function cloudSession({ tell, ...surroundings }: Surroundings): CloudSession {
   const session: CloudSession = {
     ...surroundings,
-    emit: (event) => tell(event, session.turnId),
+    emit: (event) => session.pace.note(tell(event, session.turnId)),
+    pace: new Pace(),
     turnId: "",
     conversationId: asString(getEntry(surroundings.id)?.raw?.[CONVERSATION_KEY]),
     isConfirmed: false,
@@ -136,6 +143,17 @@ export function forgetConversation(session: CloudSession): void {
   session.epoch++;
   session.usageRevision++;
   keepHint(session.id, null);
+}
+
+/** Whether the agent was at work when this program ended, so that its turn is followed after the next start. */
+export const wasAtWork = ({ harness, raw }: SessionRegistryEntry) =>
+  harness === "vorq-cloud" && raw?.[AT_WORK_KEY] === true;
+
+export function keepAtWork(session: CloudSession): void {
+  const isAtWork = hasTurn(session) && !session.run?.cancelled;
+  const entry = getEntry(session.id);
+  if (!entry || wasAtWork(entry) === isAtWork) return;
+  changeEntry(session.id, ({ raw }) => ({ raw: { ...raw, [AT_WORK_KEY]: isAtWork || undefined } }));
 }
 
 function keepHint(sessionId: string, conversationId: string | null): void {

@@ -27,7 +27,7 @@ import { remoteCancelled } from "./client-process.ts";
 import { createRemoteBackend, type RemoteBackend } from "./remote-backend.ts";
 import { quotePosix } from "./target-command.ts";
 import { type RemoteTerminalGuard, stopTerminalCommand, validateTerminalToken } from "./terminal-command.ts";
-import { createRemoteTransport, type RemoteTransport } from "./transport.ts";
+import { createRemoteTransport, type RemoteTransport, SSH_FAILED } from "./transport.ts";
 
 /** A live connection to the daemon of one remote folder. */
 export interface RemoteConnection extends RemoteTransport {
@@ -51,8 +51,6 @@ interface ConnectOptions {
 }
 
 const TERMINAL_STOP_TIMEOUT_MS = 5000;
-/** What the ssh client ends with when it never came as far as the command. */
-const SSH_FAILED = 255;
 
 /** Reaches a folder on another host, and installs there what is missing. */
 export async function connectRemote(
@@ -60,7 +58,7 @@ export async function connectRemote(
   { source, signal, onProgress }: ConnectOptions,
 ): Promise<RemoteConnection> {
   if (signal.aborted) throw remoteCancelled();
-  // Both fail for what no workspace can have.
+  // Both throw when no workspace can have this id or folder.
   remoteCwd(workspace.id);
   parseRemoteRoot(workspace.root);
   onProgress(CONNECTING_STEPS.reach());
@@ -76,7 +74,7 @@ export async function connectRemote(
       shakeHands(backend, workspace, by, connectArguments(workspace, by), signal);
     return await join(deployment).catch((error) => {
       const { deployment: earlier } = workspace;
-      // What works there may wait for this person, who could neither answer nor stop it: its own program leads to it.
+      // An agent there may wait for this person, who can answer or stop it only through the program that runs it.
       if (earlier && errorMessage(error).includes(STILL_WORKING)) return join(earlier);
       throw error;
     });
@@ -86,8 +84,8 @@ export async function connectRemote(
 }
 
 /**
- * The short way to a folder whose daemon is at work: one client, where looking at the host and at its installation
- * would take two more. Answers nothing when there is no such daemon.
+ * Joins a daemon that is already running, with one client; a look at the host and at its installation would take two
+ * more. Answers nothing when there is no such daemon.
  */
 async function joinRunning(
   backend: RemoteBackend,
@@ -113,7 +111,7 @@ async function joinRunning(
   try {
     return await shakeHands(watched, workspace, deployment, argv, signal);
   } catch (error) {
-    // A host that can't be reached will not be a moment later.
+    // The ssh client itself failed: the host can't be reached, and another try would only take as long.
     if (signal.aborted || exitCode() === SSH_FAILED) throw error;
     return undefined;
   }
@@ -145,8 +143,17 @@ async function shakeHands(
     const answer = await transport.request("remote/hello", hello, signal);
     const identity = checkIdentity(answer, workspace, deployment.runtimeHash);
     if (signal.aborted) throw remoteCancelled();
+    let { language } = hello;
     return {
       ...transport,
+      request(method, params, signal) {
+        // The person may have chosen another language since.
+        if (language !== getLanguage()) {
+          language = getLanguage();
+          transport.request("remote/hello", { language }).catch(() => undefined);
+        }
+        return transport.request(method, params, signal);
+      },
       identity,
       target: backend.target,
       deployment,

@@ -23,7 +23,7 @@ test("a command reaches the host as it is written", () => {
   const { command, args } = buildRemoteCommand(target, ["echo", "it's"]);
   expect([command, args[0]]).toEqual(["ssh", "-T"]);
   expect(args).toContain("StrictHostKeyChecking=yes");
-  expect(args.slice(29)).toEqual([
+  expect(args.slice(31)).toEqual([
     ...["-p", "2222", "-l", "dev", "-i", `${homedir()}/keys/id`, "--", "build-box"],
     "'echo' 'it'\\''s'",
   ]);

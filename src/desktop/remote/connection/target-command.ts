@@ -3,7 +3,9 @@ import { join } from "node:path";
 import { parseRemoteTarget, type RemoteTarget } from "../../../shared/sessions/remote-target.ts";
 import type { RemoteCommand } from "./client-process.ts";
 
-/** No question is asked where nobody can answer, and nothing of this machine is lent to the host. */
+/**
+ * The command asks no questions, since the person couldn't answer them, and lends the host nothing of this machine.
+ */
 const SSH_OPTIONS = [
   "BatchMode=yes",
   "StrictHostKeyChecking=yes",
@@ -11,19 +13,20 @@ const SSH_OPTIONS = [
   "ServerAliveInterval=15",
   "ServerAliveCountMax=3",
   "ForwardAgent=no",
+  "GSSAPIDelegateCredentials=no",
   "ClearAllForwardings=yes",
   "SendEnv=-*",
   "ControlMaster=no",
   "ControlPath=none",
   "ForwardX11=no",
   "PermitLocalCommand=no",
-  // Who always lands in a terminal multiplexer says so in the client's configuration.
+  // Overrides a command that the client's configuration starts at each login, like a terminal multiplexer.
   "RemoteCommand=none",
-  // Its errors without the host's banner, which would stand before the reason of every failure.
+  // Errors only: the host's banner would stand before the reason of every failure.
   "LogLevel=ERROR",
 ];
 
-/** The program of this machine that runs `argv` on the target, of which no field can pass for an option. */
+/** The local program that runs `argv` on the target. No field of the target can pass for an option. */
 export function buildRemoteCommand(wanted: RemoteTarget, argv: readonly string[]): RemoteCommand {
   const target = parseRemoteTarget(wanted);
   const script = argv.map(quotePosix).join(" ");

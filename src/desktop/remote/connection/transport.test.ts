@@ -92,9 +92,25 @@ test("a host that talks without pause waits until its events are taken", async (
   const events = Array.from({ length: 50 }, () => ({ event: { type: "sessions" } }));
   await client.says(...events);
   expect(client.stdout.isPaused()).toBe(true);
+  expect(taken).toHaveLength(32);
   for (const take of taken) take();
-  await client.says(...events);
-  expect(taken).toHaveLength(100);
+  await vi.waitUntil(() => taken.length === 50);
+});
+
+test("others have their turn between the events of a host, which all come before its end", async () => {
+  const heard = vi.fn(() => {
+    const end = performance.now() + 2;
+    while (performance.now() < end);
+  });
+  transport.subscribe(heard);
+  const event = '{"event":{"type":"sessions"}}\n';
+  client.stdout.end(event.repeat(200)).on("end", () => client.emit("close", 0));
+  let turns = 0;
+  const others = setInterval(() => turns++, 1);
+  await transport.closed;
+  clearInterval(others);
+  expect(heard).toHaveBeenCalledTimes(200);
+  expect(turns).toBeGreaterThan(3);
 });
 
 test.each<[string, string | object]>([

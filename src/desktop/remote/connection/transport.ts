@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import {
   CANCEL_METHOD,
   type RemoteRequestFrame,
@@ -6,11 +7,13 @@ import {
   readRuntimeEvent,
 } from "../../../host/remote/protocol/frames.ts";
 import { LineReader } from "../../../host/streams/line-reader.ts";
+import { Pace } from "../../../host/streams/pace.ts";
+import { t } from "../../../shared/language/ui-language.ts";
 import { REMOTE_MAX_FRAME_BYTES } from "../../../shared/sessions/remote-target.ts";
 import { asRecord } from "../../../shared/text/json-values.ts";
 import { type ClientProcess, remoteCancelled, stopProcess } from "./client-process.ts";
 
-/** The host answered, and refused. Every other failure of a request leaves open what has become of it. */
+/** The host answered, and refused. After any other failure it is unknown whether it carried the request out. */
 export class RemoteRpcError extends Error {
   override name = "RemoteRpcError";
 }
@@ -19,7 +22,7 @@ export interface RemoteTransport {
   /** Settles when the connection has ended, for whatever reason; never rejects. */
   readonly closed: Promise<void>;
   close(): void;
-  /** A listener that answers promises is told no more than it can take. */
+  /** Events wait while a promise that the listener answered is pending. */
   subscribe(listener: (event: RemoteRuntimeEvent) => unknown): () => void;
   request(method: string, params?: unknown, signal?: AbortSignal): Promise<unknown>;
 }
@@ -30,16 +33,21 @@ interface PendingRequest {
 }
 
 const REQUEST_TIMEOUT_MS = 60_000;
+/** What the ssh client ends with when it failed itself, and not the command. */
+export const SSH_FAILED = 255;
 const KEPT_ERROR_CHARACTERS = 4096;
-/** Events on their way to the windows, until the host has to wait. */
-const MOST_UNTAKEN = 32;
+/** How long output from one host is processed without a pause, so that other work isn't delayed. */
+const TURN_MS = 30;
 
-/** What may rightly take longer than other requests: work that is done must not be told as failed. */
+/** The longest delay that a timer takes. */
+const WITHOUT_END_MS = 2 ** 31 - 1;
+/** Requests that may rightly take longer than others: work that gets done must not be reported as failed. */
 const LONGER_TIMEOUTS_MS: Record<string, number> = {
   "agent/start": 300_000,
   "agent/compact": 660_000,
   "remote/provision": 600_000,
-  "app/git/commit": 660_000,
+  // A commit's hooks take as long as they need.
+  "app/git/commit": WITHOUT_END_MS,
   "app/git/push": 300_000,
 };
 
@@ -51,6 +59,7 @@ export function createRemoteTransport(
   const pending = new Map<string, PendingRequest>();
   const listeners = new Set<(event: RemoteRuntimeEvent) => unknown>();
   const lines = new LineReader(REMOTE_MAX_FRAME_BYTES);
+  const pace = new Pace();
   let settleClosed = () => {};
   const closed = new Promise<void>((settle) => {
     settleClosed = settle;
@@ -79,29 +88,19 @@ export function createRemoteTransport(
     if (!ended) send({ id: randomUUID(), method: CANCEL_METHOD, params: { id } });
   };
 
-  let untaken = 0;
-  const pace = (taken: unknown) => {
-    if (!(taken instanceof Promise)) return;
-    if (++untaken >= MOST_UNTAKEN) child.stdout.pause();
-    const settled = () => {
-      if (--untaken < MOST_UNTAKEN) child.stdout.resume();
-    };
-    taken.then(settled, settled);
-  };
-
   const receive = (line: string) => {
     const value = parseFrame(line);
     const frame = asRecord(value);
     if (frame?.event !== undefined) {
       const event = readRuntimeEvent(frame.event);
       if (!event) throw new Error("Invalid remote runtime event");
-      for (const listener of [...listeners]) pace(deliver(event, listener));
+      for (const listener of [...listeners]) pace.note(deliver(event, listener));
       return;
     }
     if (typeof frame?.id !== "string" || typeof frame.ok !== "boolean") {
       throw new Error("Invalid remote runtime response");
     }
-    // One that nobody waits for any more has ended in time or was given up.
+    // The request may have timed out or been given up meanwhile.
     const request = pending.get(frame.id);
     if (frame.ok) request?.resolve(frame.result);
     else {
@@ -110,7 +109,7 @@ export function createRemoteTransport(
     }
   };
 
-  /** What the files of the person's shell print there comes before the first frame. */
+  /** The start-up files of the person's shell may print something before the first frame. */
   const take = (line: string) => {
     if (line.length === 0) return;
     try {
@@ -123,13 +122,23 @@ export function createRemoteTransport(
 
   child.stdout.on("data", (chunk: Buffer) => {
     if (ended) return;
+    const until = performance.now() + TURN_MS;
+    let read = chunk.length;
     try {
-      const fits = lines.read(chunk, (line) => {
+      const fits = lines.read(chunk, (line, next) => {
         take(line);
         // A listener may have closed it.
-        return !ended;
+        const goesOn = !ended && !pace.room() && performance.now() < until;
+        if (!goesOn) read = next;
+        return goesOn;
       });
       if (!fits) close(new Error("Remote response exceeded the frame limit"));
+      const room = pace.room();
+      if (ended || (read === chunk.length && !room)) return;
+      // Puts the rest back into the stream, which ends only after that.
+      child.stdout.pause();
+      child.stdout.unshift(chunk.subarray(read));
+      void (room ?? nextTurn()).then(() => child.stdout.resume());
     } catch (error) {
       close(error as Error);
     }
@@ -138,10 +147,13 @@ export function createRemoteTransport(
     errors = (errors + text).slice(-KEPT_ERROR_CHARACTERS);
   });
   child.on("error", close);
-  // Its end says more than that nothing can be written to it.
+  // The client's end says more than a failed write: wait for it.
   child.stdin.on("error", () => stopProcess(child));
   child.on("close", (code) => {
-    const reason = errors.trim();
+    // For every other failure the client prints the reason itself.
+    const silence =
+      hasBegun && code === SSH_FAILED ? t("o host parou de responder", "the host stopped responding") : "";
+    const reason = errors.trim() || silence;
     close(new Error(`Remote connection closed (${code ?? "disconnected"})${reason && `: ${reason}`}`));
   });
 
@@ -189,7 +201,7 @@ export function createRemoteTransport(
   };
 }
 
-/** A folder's requests travel inside one common method. */
+/** Requests about a folder travel inside "workspace/request". */
 function longerTimeout(method: string, params: unknown): number {
   const carriedOut = method === "workspace/request" ? asRecord(params)?.method : method;
   return LONGER_TIMEOUTS_MS[String(carriedOut)] ?? 0;
@@ -206,7 +218,7 @@ function parseFrame(line: string): object {
   return value;
 }
 
-/** What one listener makes of an event is none of the others' business. */
+/** A listener that fails must not keep the event from the others. */
 function deliver(event: RemoteRuntimeEvent, listener: (event: RemoteRuntimeEvent) => unknown): unknown {
   try {
     return listener(event);

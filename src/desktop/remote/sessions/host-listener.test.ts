@@ -16,7 +16,7 @@ test("a host with many sessions is written down in one go, however much it says 
   const connection = { request: async () => sessions, subscribe: () => () => {} };
   const workspaces = {
     ...{ list: () => [workspace], get: () => workspace, connection: async () => connection },
-    subscribeStatus: () => () => {},
+    ...{ subscribeStatus: () => () => {}, working: () => [], noteWork: () => {} },
   };
   const registry = createRegistryStore({ file: join(temporaryFolder(), "sessions.json") });
   const saveRegistry = vi.fn(registry.saveRegistry);
@@ -28,7 +28,7 @@ test("a host with many sessions is written down in one go, however much it says 
   await vi.waitFor(() => expect(sessionsChanged).toHaveBeenCalled());
   expect(saveRegistry).toHaveBeenCalledTimes(1);
   const listed = [...registry.readRegistry().values()];
-  // The sessions here need their room as well.
+  // One host may not fill the list: this machine's own sessions need room too.
   expect(listed).toHaveLength(2000);
   expect(listed[0]?.title).toBe(`${"x".repeat(60)}…`);
 });

@@ -11,23 +11,23 @@ import type { SessionProgress } from "./session-progress.ts";
 import type { RemoteSessionRecords } from "./session-records.ts";
 import { turnCancelled } from "./start-recovery.ts";
 
-/** What is heard of one connection. */
+/** One connection whose events are followed. */
 interface Binding {
   readonly connection: RemoteConnection;
   readonly names: SessionNames;
-  /** Settles when the sessions here say what the host says. */
+  /** Settles when the sessions here match those of the host. */
   ready: Promise<void>;
   unsubscribe(): void;
-  /** How many events came of each session: a list that was asked for before them is older. */
+  /** How many events came for each session: a list that was asked for before the latest one is out of date. */
   readonly revisions: Map<string, number>;
 }
 
 interface HostListenerOptions {
-  workspaces: Pick<RemoteWorkspaces, "list" | "connection" | "subscribeStatus">;
+  workspaces: Pick<RemoteWorkspaces, "list" | "get" | "connection" | "subscribeStatus">;
   records: RemoteSessionRecords;
   starts: PendingStarts;
   progress: SessionProgress;
-  /** How often a host is looked for that was lost in the middle of its work. */
+  /** How often to try again to reach a host that was lost while its agents worked. */
   lookEveryMs: number;
 }
 
@@ -45,17 +45,22 @@ export class HostListener {
     this.#sink = sink;
     this.#options = options;
     const { workspaces, progress, lookEveryMs } = options;
-    const follow = ({ id, status }: Pick<RemoteWorkspace, "id" | "status">) => {
+    // A failure is reported to the next request that needs the connection.
+    const connect = (id: string) => void this.connection(id).catch(() => undefined);
+    const follow = ({ id, status }: RemoteWorkspace) => {
       clearTimeout(this.#looks.get(id));
-      // Whoever needs it next meets the failure.
-      const connect = () => void this.connection(id).catch(() => undefined);
-      if (status === "connected") connect();
-      // The person waits for what works there, and nobody else may ask for it.
-      const isAwaited = status === "error" && progress.worksIn(id);
-      if (isAwaited) this.#looks.set(id, setTimeout(connect, lookEveryMs).unref());
+      if (status === "connected") connect(id);
+      // The person waits for agents that are at work on the lost host, and no request may come that would reconnect.
+      const working = progress.runningIn(id);
+      const isAwaited = status === "error" && working.length > 0;
+      if (isAwaited) this.#looks.set(id, setTimeout(connect, lookEveryMs, id).unref());
+      // The folder was given up, so no event will end these sessions.
+      if (!workspaces.get(id)) for (const session of working) this.#tellStatus(session, "idle");
     };
     this.#unsubscribe = workspaces.subscribeStatus(follow);
-    for (const workspace of workspaces.list()) follow(workspace);
+    for (const { id, status } of workspaces.list()) {
+      if (status === "connected" || progress.runningIn(id).length > 0) connect(id);
+    }
   }
 
   /** The workspace's connection, when everything that it tells is heard. */
@@ -100,7 +105,7 @@ export class HostListener {
   #isCurrent = (workspaceId: string, binding: Binding) =>
     !this.#isDisposed && this.#bindings.get(workspaceId) === binding;
 
-  /** Tells of every session how it stands on the host. What an event has told meanwhile is newer. */
+  /** Tells how every session stands on the host, unless an event has told something newer meanwhile. */
   async #reconcile(workspaceId: string, binding: Binding): Promise<void> {
     const { records, progress } = this.#options;
     const before = new Map(binding.revisions);
@@ -115,9 +120,10 @@ export class HostListener {
     for (const summary of summaries) {
       const id = binding.names.id(summary.sessionId);
       present.add(id);
-      // What ran here and runs no more ended while nobody listened, or with the program that ran it.
+      // A session that ran when it was last heard of and no longer does has ended while the connection was down, or
+      // with the host's program.
       const wasRunning = progress.isRunning(id);
-      // What can't be read now is told with the next connection.
+      // If the cards can't be read now, the next connection tells them.
       if (summary.running) this.#tellCards(workspaceId, binding, summary.sessionId).catch(() => undefined);
       if (isUnchanged(id) && summary.running) this.#tellStatus(id, "running");
       else if (isUnchanged(id) && wasRunning) this.#tellStatus(id, summary.ended ?? "error");
@@ -132,7 +138,10 @@ export class HostListener {
     this.#sink.sessionsChanged();
   }
 
-  /** What asked for the person while nobody listened. Who has the session open reads it anyway, the others do not. */
+  /**
+   * Tells the questions and permissions that came up while the connection was down. An open session reads them with
+   * its timeline; the others would never show them.
+   */
   async #tellCards(workspaceId: string, binding: Binding, innerId: string): Promise<void> {
     const { connection, names } = binding;
     const there = (await connection.request("agent/timeline", { sessionId: innerId })) as SessionTimeline;
@@ -142,7 +151,7 @@ export class HostListener {
     for (const request of permissions) this.#tell(names.id(innerId), { type: "permission-asked", request });
   }
 
-  /** Whether the session is what has become of a start that nobody has answered yet. */
+  /** Whether the session belongs to a start whose answer is still missing; its draft then becomes this session. */
   #adopt(workspaceId: string, summary: RemoteSessionSummary): boolean {
     const { starts } = this.#options;
     const { draftId = "", turnId = "", sessionId, accepted } = summary;

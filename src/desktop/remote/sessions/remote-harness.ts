@@ -1,9 +1,11 @@
+import { randomUUID } from "node:crypto";
 import type {
   AgentHarness,
   AgentSink,
   AgentStartOptions,
   AgentStartResult,
 } from "../../../host/harness/agent-harness.ts";
+import { KNOWS_REQUESTS } from "../../../host/remote/protocol/frames.ts";
 import type { SessionRegistry } from "../../../host/sessions/registry-entry.ts";
 import { readRegistry, replaceRegistryEntry, saveRegistry } from "../../../host/sessions/registry-store.ts";
 import type { PermissionReply, QuestionAnswers } from "../../../shared/interactions/interaction-requests.ts";
@@ -22,6 +24,7 @@ import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
+import type { RemoteConnection } from "../connection/connect.ts";
 import { RemoteRpcError } from "../connection/transport.ts";
 import type { RemoteWorkspaces } from "../workspaces/workspaces.ts";
 import { HostListener } from "./host-listener.ts";
@@ -34,17 +37,19 @@ import {
   RemoteSessionRecords,
   unknownWorkspace,
 } from "./session-records.ts";
-import { recoverStart, turnCancelled } from "./start-recovery.ts";
+import { connectAgain, recoverStart, turnCancelled } from "./start-recovery.ts";
 
 interface RemoteHarnessOptions {
-  workspaces: Pick<RemoteWorkspaces, "list" | "get" | "connection" | "subscribeStatus" | "isForgotten">;
+  workspaces: RemoteWorkspaces;
   registry?: RegistryAccess;
   now?: () => number;
-  /** How often a host is looked for that was lost in the middle of its work. */
+  /** How often to try again to reach a host that was lost while its agents worked. */
   lookEveryMs?: number;
 }
 
 const LOOK_EVERY_MS = 15_000;
+/** Requests that only read: they may be repeated, so the host need not remember their long answers. */
+const READING = ["timeline", "subagentDetails", "planTurnRestore"];
 
 /**
  * Sessions on other hosts. Their agents run there, whether this desktop is connected or not: it asks, listens, and keeps
@@ -52,9 +57,9 @@ const LOOK_EVERY_MS = 15_000;
  */
 export class RemoteHarness implements AgentHarness {
   readonly #sink: AgentSink;
-  readonly #workspaces: RemoteHarnessOptions["workspaces"];
+  readonly #workspaces: RemoteWorkspaces;
   readonly #records: RemoteSessionRecords;
-  readonly #progress = new SessionProgress();
+  readonly #progress: SessionProgress;
   readonly #starts: PendingStarts;
   readonly #hosts: HostListener;
 
@@ -69,7 +74,8 @@ export class RemoteHarness implements AgentHarness {
   ) {
     this.#sink = sink;
     this.#workspaces = workspaces;
-    const progress = this.#progress;
+    const progress = new SessionProgress(workspaces);
+    this.#progress = progress;
     const records = new RemoteSessionRecords(registry, workspaces, now);
     const starts = new PendingStarts(sink, records, progress);
     this.#records = records;
@@ -113,7 +119,7 @@ export class RemoteHarness implements AgentHarness {
   async cancel(sessionId: string): Promise<void> {
     const pending = this.#starts.get(sessionId);
     if (!pending) {
-      await this.#request(sessionId, "cancel");
+      await this.#workspaces.awaited(this.#request(sessionId, "cancel"));
       this.#progress.noteStopped(sessionId);
       return;
     }
@@ -125,7 +131,7 @@ export class RemoteHarness implements AgentHarness {
 
   async close(sessionId: string): Promise<void> {
     const { remote } = this.#records.get(sessionId);
-    // Nobody can reach a folder that was given up; its sessions are only listed here.
+    // A folder that was given up can't be reached; its sessions are only listed here.
     if (!this.#workspaces.isForgotten(remote.workspaceId)) await this.#request(sessionId, "close");
     this.#records.remove(sessionId);
     this.#progress.forget(sessionId);
@@ -164,7 +170,7 @@ export class RemoteHarness implements AgentHarness {
     await this.#request(sessionId, "rejectQuestion", { requestId });
   }
 
-  /** Rules are this machine's: an answer there never makes one. */
+  /** Permission rules belong to this machine, so an answer for a remote session never makes one. */
   async replyPermission(sessionId: string, requestId: string, reply: PermissionReply): Promise<undefined> {
     await this.#request(sessionId, "replyPermission", { requestId, reply });
   }
@@ -209,13 +215,15 @@ export class RemoteHarness implements AgentHarness {
     return this.#progress.active(registry, (id) => this.#starts.get(id) !== undefined);
   }
 
-  /** Turns run on. Only starts that have reached nobody yet are given up. */
+  /** Turns go on at their hosts; only starts that have not reached one are given up. */
   dispose(): void {
     this.#hosts.dispose();
     this.#starts.dispose();
   }
 
-  /** Hands the turn over. An answer that got lost on the way is asked for again, the turn itself never. */
+  /**
+   * Hands the turn over. If the answer is lost on the way, only the answer is asked for again: the turn is sent once.
+   */
   async #submit(pending: PendingStart, link: RemoteSessionLink | undefined): Promise<AgentStartResult> {
     const { workspaceId, options, connection } = pending;
     const { draftId, turnId } = options;
@@ -246,16 +254,38 @@ export class RemoteHarness implements AgentHarness {
     return id;
   }
 
+  /**
+   * Asks again when the connection was lost. By the request's name the host knows it and carries it out only once.
+   */
   async #request(sessionId: string, method: string, params: object = {}): Promise<unknown> {
     const { remote } = this.#records.get(sessionId);
-    const { workspaceId, root, serverId, sessionId: innerId } = remote;
-    const connection = await this.#hosts.connection(workspaceId);
+    const name = READING.includes(method) ? {} : { requestName: randomUUID() };
+    const ask = (connection: RemoteConnection) => {
+      this.#refuseOther(remote, connection);
+      return connection.request(`agent/${method}`, { ...params, ...name, sessionId: remote.sessionId });
+    };
+    const connection = await this.#hosts.connection(remote.workspaceId);
+    try {
+      return await ask(connection);
+    } catch (error) {
+      const isAnswer = error instanceof RemoteRpcError;
+      if (isAnswer || !connection.identity.capabilities.includes(KNOWS_REQUESTS)) throw error;
+      const next = await connectAgain(async () => {
+        // The person may have ended the connection.
+        if (this.#workspaces.isHeld(remote.workspaceId)) return this.#hosts.connection(remote.workspaceId);
+        return connection;
+      });
+      // The same connection still stands and was only slow.
+      if (!next || next === connection) throw error;
+      return ask(next);
+    }
+  }
+
+  #refuseOther({ workspaceId, root, serverId }: RemoteSessionLink, { identity }: RemoteConnection): void {
     const known = this.#workspaces.get(workspaceId);
-    const { identity } = connection;
     const isSame =
       [known?.root, identity.root].every((other) => other === root) &&
       (serverId === undefined || [known?.serverId, identity.serverId].every((other) => other === serverId));
     if (!isSame) throw otherServer();
-    return connection.request(`agent/${method}`, { ...params, sessionId: innerId });
   }
 }

@@ -1,34 +1,41 @@
 import type { SessionRegistry } from "../../../host/sessions/registry-entry.ts";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
+import type { RemoteWorkspaces } from "../workspaces/workspaces.ts";
 import { isSessionOf } from "./session-ids.ts";
 
 /** What goes on in remote sessions, as far as their hosts have told it here. */
 export class SessionProgress {
-  /** Drafts too, until they are sessions. */
-  readonly #running = new Set<string>();
+  readonly #kept: Pick<RemoteWorkspaces, "working" | "noteWork">;
+  /** Ids of sessions, and of drafts until they are sessions. */
+  readonly #running: Set<string>;
   readonly #runs = new Map<string, SubagentRun[]>();
+
+  constructor(kept: Pick<RemoteWorkspaces, "working" | "noteWork">) {
+    this.#kept = kept;
+    this.#running = new Set(kept.working());
+  }
 
   note(id: string, event: AgentEvent): void {
     if (event.type === "subagent-run") {
       const others = this.runs(id).filter((run) => run.id !== event.run.id);
       this.#runs.set(id, [...others, event.run]);
     }
-    if (event.type === "status" && event.status === "running") this.#running.add(id);
-    else if (event.type === "status" || event.type === "done") this.#running.delete(id);
+    if (event.type === "status" && event.status === "running") this.#begin(id);
+    else if (event.type === "status" || event.type === "done") this.noteStopped(id);
   }
 
   isRunning(id: string): boolean {
     return this.#running.has(id);
   }
 
-  worksIn(workspaceId: string): boolean {
-    return [...this.#running].some((session) => isSessionOf(workspaceId, session));
+  runningIn(workspaceId: string): string[] {
+    return [...this.#running].filter((session) => isSessionOf(workspaceId, session));
   }
 
   /** The running ones. Those that are gone from the registry are forgotten, unless they are only starting. */
   active(registry: SessionRegistry, isStarting: (id: string) => boolean): Set<string> {
-    for (const id of this.#running) if (!registry.has(id) && !isStarting(id)) this.#running.delete(id);
+    for (const id of this.#running) if (!registry.has(id) && !isStarting(id)) this.noteStopped(id);
     return new Set(this.#running);
   }
 
@@ -41,15 +48,21 @@ export class SessionProgress {
   }
 
   adopt(draftId: string, id: string): void {
-    if (this.#running.delete(draftId)) this.#running.add(id);
+    if (this.#running.delete(draftId)) this.#begin(id);
   }
 
   noteStopped(id: string): void {
     this.#running.delete(id);
+    this.#kept.noteWork(id, false);
   }
 
   forget(id: string): void {
-    this.#running.delete(id);
+    this.noteStopped(id);
     this.#runs.delete(id);
+  }
+
+  #begin(id: string): void {
+    this.#running.add(id);
+    this.#kept.noteWork(id, true);
   }
 }

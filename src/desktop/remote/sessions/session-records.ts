@@ -3,6 +3,7 @@ import type { AgentStartOptions } from "../../../host/harness/agent-harness.ts";
 import type { RemoteSessionSummary } from "../../../host/remote/protocol/frames.ts";
 import type { SessionRegistry, SessionRegistryEntry } from "../../../host/sessions/registry-entry.ts";
 import type { replaceRegistryEntry, saveRegistry } from "../../../host/sessions/registry-store.ts";
+import { writeFailure } from "../../../host/state/state-directory.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { sessionTitle } from "../../../shared/prompts/prompt-text.ts";
 import type { RemoteSessionLink } from "../../../shared/sessions/remote-target.ts";
@@ -17,7 +18,7 @@ export interface RegistryAccess {
   replaceRegistryEntry: typeof replaceRegistryEntry;
 }
 
-/** Of one host. What it tells must not fill the list in which the sessions here stand too. */
+/** How many sessions of one host are listed: the list also holds those of this machine. */
 const MOST_LISTED = 2000;
 
 /** What this desktop has written down of sessions on other hosts, in its own list of sessions. */
@@ -82,7 +83,7 @@ export class RemoteSessionRecords {
     return {
       ...known,
       cwd,
-      // What a host says may be of any length.
+      // The host's title may be of any length.
       title: known?.title ?? sessionTitle(summary?.title ?? options?.prompt ?? ""),
       createdAt: known?.createdAt ?? this.#now(),
       updatedAt: options ? this.#now() : (known?.updatedAt ?? this.#now()),
@@ -95,21 +96,29 @@ export class RemoteSessionRecords {
 
   #save(entries: readonly (readonly [id: string, entry: SessionRegistryEntry])[]): void {
     const known = this.all();
-    // After each loss of the connection all sessions of the host come by here.
+    // After each reconnection the host lists all its sessions, most of them unchanged.
     const changed = entries.filter(([id, entry]) => !isDeepStrictEqual(entry, known.get(id)));
     if (changed.length === 0 || this.#registry.saveRegistry(Object.fromEntries(changed))) return;
-    throw new Error(t("Não foi possível salvar a sessão remota.", "Could not save the remote session."));
+    throw notSaved();
   }
 
-  /** A conversation that was left at a turn goes on there as another session, in place of the old one or beside it. */
+  /**
+   * Records the session that begins when a conversation is taken back to an earlier turn, beside the old session or
+   * in its place.
+   */
   writeFork(sessionId: string, innerId: string, keepSource: boolean): string {
     const entry = this.get(sessionId);
     const id = remoteSessionId(entry.remote.workspaceId, innerId);
     const fork = { ...entry, remote: { ...entry.remote, sessionId: innerId }, updatedAt: this.#now() };
+    const replace = () =>
+      // After a reconnection the host may have listed the new session before answering this request.
+      this.all().has(id)
+        ? this.#registry.saveRegistry({ [id]: fork }, [sessionId])
+        : this.#registry.replaceRegistryEntry(sessionId, id, fork);
     const isSaved = keepSource
       ? this.#registry.saveRegistry({ [id]: { ...fork, archived: false, pinned: false } })
-      : this.#registry.replaceRegistryEntry(sessionId, id, fork);
-    if (!isSaved) throw new Error("Could not save the rewound remote session.");
+      : replace();
+    if (!isSaved) throw notSaved();
     return id;
   }
 
@@ -123,6 +132,9 @@ export class RemoteSessionRecords {
     }
   }
 }
+
+const notSaved = () =>
+  writeFailure(t("Não foi possível salvar a sessão remota.", "Could not save the remote session."));
 
 export const unknownWorkspace = () =>
   new Error(t("Conexão remota não encontrada.", "Remote connection not found."));

@@ -4,7 +4,7 @@ import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/te
 import type { RemoteConnection } from "../connection/connect.ts";
 
 const RECEIPT_DELAYS_MS = [0, 100, 250, 500, 1000, 2000, 4000, 8000];
-/** A host that was just lost is often back soon. To give up at once would have the person send a second time. */
+/** A lost host is often back soon. Giving up at once would make the person send the turn a second time. */
 const RECONNECT_DELAYS_MS = [0, 1000, 2000, 4000, 8000];
 
 interface LostStart {
@@ -14,10 +14,13 @@ interface LostStart {
   reconnect(): Promise<RemoteConnection>;
 }
 
-/** What became of a turn whose answer was lost with the connection: undefined when the host did not take it. */
+/**
+ * Finds out what happened to a turn whose answer was lost with the connection; undefined when the host never accepted
+ * it.
+ */
 export async function recoverStart(start: LostStart): Promise<AgentStartResult | undefined> {
-  const { draftId, turnId, signal } = start;
-  const connection = await connectAgain(start);
+  const { draftId, turnId, signal, reconnect } = start;
+  const connection = await connectAgain(reconnect, signal);
   if (!connection) return undefined;
   const sessions = await connection.request("agent/sessions", undefined, signal).catch(() => []);
   let receipt = (asArray(sessions) ?? [])
@@ -37,13 +40,16 @@ export async function recoverStart(start: LostStart): Promise<AgentStartResult |
   return sessionId && receipt?.failed !== true && isTaken(receipt) ? { sessionId } : undefined;
 }
 
-async function connectAgain({ signal, reconnect }: LostStart): Promise<RemoteConnection | undefined> {
+export async function connectAgain(
+  reconnect: () => Promise<RemoteConnection>,
+  signal?: AbortSignal,
+): Promise<RemoteConnection | undefined> {
   for (const delay of RECONNECT_DELAYS_MS) {
     await pauseUnlessCancelled(delay, signal);
     try {
       return await reconnect();
     } catch (error) {
-      if (signal.aborted) throw error;
+      if (signal?.aborted) throw error;
     }
   }
   return undefined;
@@ -52,10 +58,10 @@ async function connectAgain({ signal, reconnect }: LostStart): Promise<RemoteCon
 const isTaken = (receipt: JsonRecord | null | undefined) =>
   receipt?.accepted === true && asString(receipt.sessionId) !== null;
 
-async function pauseUnlessCancelled(ms: number, signal: AbortSignal): Promise<void> {
+async function pauseUnlessCancelled(ms: number, signal: AbortSignal | undefined): Promise<void> {
   try {
-    // Also without a delay: the workspace is to have let go of a connection that has closed.
-    await pause(ms, undefined, { signal });
+    // Even without a delay, so that the workspace first lets go of a closed connection.
+    await pause(ms, undefined, signal && { signal });
   } catch {
     throw turnCancelled();
   }

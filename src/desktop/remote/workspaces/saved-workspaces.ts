@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { readJsonResult, withJsonFileLock, writeJson } from "../../../host/state/json-file.ts";
+import { writeFailure } from "../../../host/state/state-directory.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import {
   parseRemoteRoot,
@@ -9,29 +10,32 @@ import {
 } from "../../../shared/sessions/remote-target.ts";
 import { asArray, asRecord, type JsonRecord, str } from "../../../shared/text/json-values.ts";
 import type { RemoteDeployment } from "../installation/deploy.ts";
+import { isSessionOf } from "../sessions/session-ids.ts";
 
-/** A remote folder as it outlives the application. */
+/** A remote folder as it is stored between starts. */
 export interface SavedRemoteWorkspace {
   id: string;
-  /** Stands for what was attached, whatever that turned out to be. */
+  /** Identifies the target and folder as the person entered them, even if the host turned out to be another. */
   key: string;
   target: RemoteTarget;
   root: string;
   serverId?: string;
-  /** What the host ran when it was reached last. */
+  /** The program that the host ran when it was last reached. */
   deployment?: RemoteDeployment;
+  /** The sessions that were at work there. */
+  working?: string[];
 }
 
-/** The same for the same target and folder. */
+/** Equal for equal targets and folders. */
 export const attachmentKey = (target: RemoteTarget, root: string) =>
   createHash("sha256").update(JSON.stringify({ target, root })).digest("hex").slice(0, 32);
 
-/** Those that can be used; the others stay in the file. */
+/** The workspaces that can be used; unreadable ones stay in the file. */
 export function readSavedWorkspaces(file: string): SavedRemoteWorkspace[] {
   return readList(file)?.flatMap((entry) => parseWorkspace(asRecord(entry)) ?? []) ?? [];
 }
 
-/** Replaces those that are ours. What other windows of the application have attached stays. */
+/** Replaces the workspaces of this window; those that other windows have attached stay. */
 export function writeSavedWorkspaces(
   file: string,
   workspaces: readonly SavedRemoteWorkspace[],
@@ -48,7 +52,7 @@ export function writeSavedWorkspaces(
     return writeJson(file, [...peers, ...workspaces], read.status === "ok" ? read.version : null);
   });
   if (isWritten) return;
-  throw new Error(t("Não foi possível salvar as conexões remotas.", "Could not save remote connections."));
+  throw writeFailure(t("Não foi possível salvar as conexões remotas.", "Could not save remote connections."));
 }
 
 /** Whether the list can be read as a whole and does not hold the workspace. */
@@ -71,11 +75,15 @@ function parseWorkspace(entry: JsonRecord | null): SavedRemoteWorkspace | undefi
     const key = str(entry?.key);
     const serverId = str(entry?.serverId);
     const deployment = parseDeployment(asRecord(entry?.deployment));
+    const working = asArray(entry?.working)?.filter(
+      (session): session is string => typeof session === "string" && isSessionOf(id, session),
+    );
     return {
       ...{ id, target, root },
       key: /^[0-9a-f]{32}$/.test(key) ? key : attachmentKey(target, root),
       ...(serverId !== "" && serverId.length <= 256 && { serverId }),
       ...(deployment && { deployment }),
+      ...(working && { working }),
     };
   } catch {
     return undefined;

@@ -80,7 +80,7 @@ test("the same target and folder are one workspace, also for the next run and be
   expect(later.list().map(({ target }) => target)).toEqual([ESTUFA, { kind: "ssh", host: "arquivo" }]);
   expect((await attach(later)).id).toBe(attached.id);
   expect(made.at(-1)?.workspace).toMatchObject({ serverId: "server-1", deployment: DEPLOYMENT });
-  later.forget(attached.id);
+  await later.forget(attached.id);
   expect((await attach(later)).id).not.toBe(attached.id);
 });
 
@@ -113,7 +113,7 @@ test("a lost connection is tried again for a while, and a host that is another o
   await vi.advanceTimersByTimeAsync(2100);
   expect(workspaces.get(id)?.status).toBe("connected");
   expect(workspaces.get(id)).not.toHaveProperty("error");
-  // It lasted too short to begin anew.
+  // The connection was too short to count as settled.
   made[1]?.lose();
   await vi.advanceTimersByTimeAsync(60_000);
   expect([workspaces.get(id)?.error, outcomes.length]).toEqual(["gone", 3]);

@@ -11,6 +11,7 @@ import {
 import { parseRemoteRoot, parseRemoteTarget, remoteCwd } from "../../../shared/sessions/remote-target.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { ConnectedWorkspace, RemoteConnection } from "../connection/connect.ts";
+import { isSessionOf } from "../sessions/session-ids.ts";
 import { prepareRemoteTools } from "../tools/provisioning.ts";
 import {
   attachmentKey,
@@ -40,11 +41,12 @@ interface RemoteAttachRequest {
 /** One workspace with all that belongs to it in this run. */
 interface Held {
   workspace: RemoteWorkspace;
-  /** Under which attachments it is known, the first one first. */
+  /** The keys under which it was attached, the first one first. */
   keys: string[];
   deployment?: SavedRemoteWorkspace["deployment"];
   connection?: RemoteConnection | undefined;
-  connectedAt: number;
+  /** The sessions that work there, as far as this desktop has heard. */
+  working: Set<string>;
   attempt?: Attempt | undefined;
   retryTimer?: NodeJS.Timeout | undefined;
   retries: number;
@@ -58,9 +60,10 @@ interface Attempt {
 }
 
 const RECONNECT_DELAYS_MS = [500, 1000, 2000, 4000, 8000];
-/** Long enough for a network that has to come back first. */
+/** Long enough for a network that still has to come back. */
 const ANSWER_WITHIN_MS = 10_000;
-/** A connection that lasted this long has begun well: the next loss is a new one. */
+const STOPPED_WITHIN_MS = 5000;
+/** After this time a loss of the connection counts as a new one, with all its tries. */
 const SETTLED_AFTER_MS = 30_000;
 
 /** The remote folders of this desktop, and the one connection that each of them may have. */
@@ -96,7 +99,25 @@ export class RemoteWorkspaces {
     return held && { ...held.workspace };
   }
 
-  /** Whether nobody lists the workspace any more. */
+  /** The sessions that were at work on their hosts when this desktop last heard of them, even before its start. */
+  working(): string[] {
+    return [...this.#all().values()].flatMap(({ working }) => [...working]);
+  }
+
+  noteWork(sessionId: string, isWorking: boolean): void {
+    const held = [...this.#all().values()].find(({ workspace }) => isSessionOf(workspace.id, sessionId));
+    if (!held || held.working.has(sessionId) === isWorking) return;
+    if (isWorking) held.working.add(sessionId);
+    else held.working.delete(sessionId);
+    try {
+      this.#save();
+    } catch (error) {
+      // Only the next start needs it.
+      console.error("[remote] what works there was not written down:", error);
+    }
+  }
+
+  /** Whether the workspace was removed, here and in the file. */
   isForgotten(id: string): boolean {
     return !this.#all().has(id) && isMissingFrom(this.#file(), id);
   }
@@ -134,14 +155,14 @@ export class RemoteWorkspaces {
     this.#attaching.get(requestId)?.abort();
   }
 
-  /** The live connection; made when there is none. Everybody who asks meanwhile shares the attempt. */
+  /** The open connection; created if there is none. Simultaneous callers share the attempt. */
   async connection(id: string, signal?: AbortSignal): Promise<RemoteConnection> {
     this.#assertAlive();
     if (signal?.aborted) throw cancelled();
     const held = this.#all().get(id);
     if (!held) throw notFound();
     if (held.connection) return held.connection;
-    // Only whoever began an attempt can end it.
+    // A caller can give up waiting, but only the one that began the attempt can end it.
     if (held.attempt) return unlessAborted(held.attempt.opened, signal, cancelled);
 
     held.isDetached = false;
@@ -151,7 +172,7 @@ export class RemoteWorkspaces {
     signal?.addEventListener("abort", abort, { once: true });
     const attempt: Attempt = {
       controller,
-      // Begins when the attempt is known to be the one in progress.
+      // In a later tick, when `held.attempt` is set.
       opened: Promise.resolve().then(() => this.#open(held, attempt)),
     };
     held.attempt = attempt;
@@ -163,18 +184,14 @@ export class RemoteWorkspaces {
     }
   }
 
+  /** Whether a lost connection is made again. */
+  isHeld(id: string): boolean {
+    return !this.#isDisposed && this.#all().get(id)?.isDetached === false;
+  }
+
   disconnect(id: string): void {
     const held = this.#all().get(id);
-    if (!held) return;
-    const { attempt, connection } = held;
-    held.isDetached = true;
-    this.#stopRetrying(held);
-    held.retries = 0;
-    held.attempt = undefined;
-    held.connection = undefined;
-    attempt?.controller.abort();
-    connection?.close();
-    this.#update(held, { status: "disconnected" });
+    if (held) this.#detach(held);
   }
 
   async reconnect(id: string): Promise<RemoteWorkspace | undefined> {
@@ -183,15 +200,26 @@ export class RemoteWorkspaces {
     return this.get(id);
   }
 
-  /** Its sessions can't go on: the same folder gets another identity when it is attached again. */
-  forget(id: string): void {
-    this.disconnect(id);
+  /**
+   * Removes the workspace. Its sessions can't go on, since the same folder gets another identity when it is attached
+   * again; so their agents are stopped first, if the host is connected.
+   */
+  async forget(id: string): Promise<void> {
+    const held = this.#all().get(id);
+    if (held?.connection) await this.awaited(held.connection.request("remote/retire", { endsWork: true }));
     this.#all().delete(id);
     this.#forgotten.add(id);
+    if (held) this.#detach(held);
     this.#save();
   }
 
-  /** After a sleep a connection that is dead looks alive for most of a minute. */
+  /** Passes on the answer to a stop, for which the person waits: if it does not come, the connection is checked. */
+  awaited<Answer>(answer: Promise<Answer>): Promise<Answer> {
+    const doubt = setTimeout(() => this.checkConnections(), STOPPED_WITHIN_MS);
+    return answer.finally(() => clearTimeout(doubt));
+  }
+
+  /** After the machine has slept, a dead connection looks alive for most of a minute. */
   checkConnections(): void {
     for (const { connection } of this.#held?.values() ?? []) {
       const answer = connection?.request("remote/hello", undefined, AbortSignal.timeout(ANSWER_WITHIN_MS));
@@ -244,7 +272,7 @@ export class RemoteWorkspaces {
     }
   }
 
-  /** From now on the workspace is what the host says that it is. */
+  /** Takes over what the host says of the workspace. */
   #take(held: Held, connection: RemoteConnection): void {
     const { target, identity, deployment } = connection;
     const { serverId, runtimeVersion, root } = identity;
@@ -257,11 +285,13 @@ export class RemoteWorkspaces {
         ),
       );
     }
-    held.workspace = { ...workspace, target, root, serverId, runtimeVersion, label: labelOf(target, root) };
+    held.workspace = {
+      ...{ ...workspace, target, root, serverId, runtimeVersion },
+      ...{ label: labelOf(target, root), connectedAt: this.#now() },
+    };
     held.deployment = deployment;
     this.#save();
     held.connection = connection;
-    held.connectedAt = this.#now();
     void connection.closed.then(() => this.#lost(held, connection));
     this.#update(held, { status: "connected" });
   }
@@ -269,10 +299,23 @@ export class RemoteWorkspaces {
   #lost(held: Held, connection: RemoteConnection): void {
     if (held.connection !== connection) return;
     held.connection = undefined;
-    if (this.#now() - held.connectedAt >= SETTLED_AFTER_MS) held.retries = 0;
+    const { connectedAt = 0 } = held.workspace;
+    if (this.#now() - connectedAt >= SETTLED_AFTER_MS) held.retries = 0;
     const isGivenUp = this.#delays[held.retries] === undefined;
     this.#update(held, isGivenUp ? { status: "error", error: keepsBreaking() } : { status: "disconnected" });
     this.#retryLater(held);
+  }
+
+  #detach(held: Held): void {
+    const { attempt, connection } = held;
+    held.isDetached = true;
+    this.#stopRetrying(held);
+    held.retries = 0;
+    held.attempt = undefined;
+    held.connection = undefined;
+    attempt?.controller.abort();
+    connection?.close();
+    this.#update(held, { status: "disconnected" });
   }
 
   #retryLater(held: Held): void {
@@ -282,7 +325,7 @@ export class RemoteWorkspaces {
     held.retryTimer = setTimeout(() => {
       held.retryTimer = undefined;
       if (this.#isDisposed || held.isDetached) return;
-      // What went wrong stands in the workspace.
+      // The workspace itself shows what went wrong.
       this.connection(held.workspace.id).catch(() => this.#retryLater(held));
     }, delay).unref();
   }
@@ -311,18 +354,19 @@ export class RemoteWorkspaces {
 
   #save(): void {
     const all = this.#all();
-    const saved = [...all.values()].map(({ workspace, keys, deployment }): SavedRemoteWorkspace => {
+    const saved = [...all.values()].map(({ workspace, keys, deployment, working }): SavedRemoteWorkspace => {
       const { id, target, root, serverId } = workspace;
       return {
         ...{ id, key: keys[0] ?? attachmentKey(target, root), target, root },
         ...(serverId !== undefined && { serverId }),
         ...(deployment && { deployment }),
+        ...(working.size > 0 && { working: [...working] }),
       };
     });
     writeSavedWorkspaces(this.#file(), saved, (id) => all.has(id) || this.#forgotten.has(id));
   }
 
-  /** What is not given of error and progress holds no more. */
+  /** Sets the status; an error or progress that is not given is cleared. */
   #update(held: Held, change: Pick<RemoteWorkspace, "status" | "error" | "progress">): void {
     const { error: _, progress: __, ...workspace } = held.workspace;
     held.workspace = { ...workspace, ...change };
@@ -351,13 +395,14 @@ export class RemoteWorkspaces {
   }
 }
 
-function heldWorkspace({ id, key, target, root, serverId, deployment }: SavedRemoteWorkspace): Held {
+function heldWorkspace(saved: SavedRemoteWorkspace): Held {
+  const { id, key, target, root, serverId, deployment, working } = saved;
   return {
     workspace: {
       ...{ id, target, root, cwd: remoteCwd(id), label: labelOf(target, root), status: "disconnected" },
       ...(serverId !== undefined && { serverId }),
     },
-    ...{ keys: [key], connectedAt: 0, retries: 0, isDetached: false },
+    ...{ keys: [key], working: new Set(working), retries: 0, isDetached: false },
     ...(deployment && { deployment }),
   };
 }

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { Finished } from "../../../host/state/file-lock.ts";
 import { readJsonResult, withJsonFileLock, writeJson } from "../../../host/state/json-file.ts";
-import { storeRoot } from "../../../host/state/state-directory.ts";
+import { storeRoot, writeFailure } from "../../../host/state/state-directory.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import {
   isActiveScheduledRun,
@@ -33,8 +33,8 @@ export type RunPatch = Partial<
 export type ScheduledTaskStore = ReturnType<typeof createScheduledTaskStore>;
 
 /**
- * Tasks and their latest runs in one file, which nobody else writes. Every change is one step under the lock of the
- * file; one that fails leaves it as it was, and a file that can't be understood is never written over.
+ * Tasks and their latest runs in one file, which only this store writes. Every change is one step under the file's
+ * lock: one that fails leaves the file as it was, and a file that can't be understood is never written over.
  */
 export function createScheduledTaskStore({
   root = storeRoot,
@@ -44,7 +44,7 @@ export function createScheduledTaskStore({
   now?: () => number;
 } = {}) {
   const file = () => join(root(), "scheduled-tasks.json");
-  /** What an unchanged file was read as. */
+  /** The result of the last read, valid as long as the file does not change. */
   let known: { value: unknown; content: ScheduledTaskFile | null } | undefined;
 
   function read(): { content: ScheduledTaskFile; version: string | null } {
@@ -70,7 +70,7 @@ export function createScheduledTaskStore({
       const draft = new TaskFileDraft(content);
       const answer = edit(draft);
       if (draft.isChanged && !writeJson(target, fitted(draft.content()), version)) {
-        throw new Error(t("Não foi possível salvar os agendamentos.", "Could not save scheduled tasks."));
+        throw writeFailure(t("Não foi possível salvar os agendamentos.", "Could not save scheduled tasks."));
       }
       return answer;
     });
@@ -130,7 +130,7 @@ export function createScheduledTaskStore({
       });
     },
 
-    /** Takes one time of a task for a run; nothing when somebody else has, or when the task has changed. */
+    /** Takes one time of a task for a run; undefined when another process has taken it or the task has changed. */
     claimRun({ taskId, revision, scheduledAt, manual = false }: RunClaim, now = clock()) {
       if (!isInstant(scheduledAt) || typeof manual !== "boolean") {
         throw new Error(t("Reserva de execução inválida.", "Invalid run claim."));
@@ -158,7 +158,7 @@ export function createScheduledTaskStore({
       });
     },
 
-    /** The outcome of a run never changes: afterwards it only gets to know its conversation and turn. */
+    /** Changes a run. Once it is over, only its session and turn can still be added. */
     updateRun(id: string, patch: RunPatch, now = clock()): ScheduledRun | undefined {
       return change<ScheduledRun | undefined>((draft) => {
         const run = draft.runs.get(id);
@@ -176,7 +176,7 @@ export function createScheduledTaskStore({
       });
     },
 
-    /** Ends what an earlier process left running. */
+    /** Ends the runs that an earlier process left open. */
     recoverInterruptedRuns(now = clock()): number {
       if (!read().content.runs.some(isActiveScheduledRun)) return 0;
       return change<number>((draft) => {
@@ -191,7 +191,7 @@ export function createScheduledTaskStore({
     /** Uses up, without running them, all times that are due. Answers whether there were any. */
     advanceTasks(now = clock()): boolean {
       const isDue = ({ nextRunAt }: ScheduledTask) => nextRunAt !== null && nextRunAt <= now;
-      // Nothing is due at most looks, and those take no lock.
+      // Most of the time nothing is due, and then no lock is needed.
       if (!read().content.tasks.some(isDue)) return false;
       return change<boolean>((draft) => {
         const due = [...draft.tasks.values()].filter(isDue);
@@ -200,7 +200,7 @@ export function createScheduledTaskStore({
       });
     },
 
-    /** The conversation goes on under another id, and with it all that belongs to it. Answers whether there is any. */
+    /** Moves a conversation's tasks to its new id. Answers whether there are any. */
     moveSession(from: string, to: string, now = clock()): boolean {
       const isOf = (task: ScheduledTask) => task.targetSessionId === from || task.ownerSessionId === from;
       const hasRun = ({ sessionId }: ScheduledRun) => sessionId === from;
@@ -219,7 +219,7 @@ export function createScheduledTaskStore({
       });
     },
 
-    /** Pauses what can't go on since its conversation is gone. Answers whether there was any. */
+    /** Pauses the tasks that belong to a deleted conversation. Answers whether there were any. */
     pauseTasksOf(sessionId: string, now = clock()): boolean {
       const isOver = (task: ScheduledTask) => task.enabled && task.targetSessionId === sessionId;
       if (!read().content.tasks.some(isOver)) return false;
@@ -244,7 +244,7 @@ function overlapOf(
   return active.some(isThere) ? "project-overlap" : undefined;
 }
 
-/** A run has an end exactly when it is over, and a beginning as soon as it is more than planned. */
+/** Fills in missing times: a run that is over has an end, and one that has begun has a beginning. */
 function withTimes(run: ScheduledRun, now: number): ScheduledRun {
   if (!isActiveScheduledRun(run)) return { ...run, finishedAt: run.finishedAt ?? now };
   const startedAt = run.status === "claimed" ? run.startedAt : (run.startedAt ?? now);

@@ -1,7 +1,10 @@
+import type { DesktopAuthState, HostAuthState } from "../../../shared/account/auth-state.ts";
 import type { Requests } from "../../../shared/protocol/requests.ts";
 import { required } from "../../../shared/protocol/required-param.ts";
+import type { DesktopSettings } from "../../../shared/settings/settings.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { readBudgetSummary } from "../../account/budget-cache.ts";
+import type { DesktopAuthSession } from "../../account/desktop-auth-session.ts";
 import { probeApiKey } from "../../models/gateway-models.ts";
 import { apiKeyWriteExpectation, publicSettings, saveApiKey } from "../../settings/host-settings.ts";
 import type { BridgeServices } from "../bridge-services.ts";
@@ -10,26 +13,19 @@ export function accountRequests(services: BridgeServices) {
   const { auth } = services;
   return {
     "auth/useApiKey": async (params: JsonRecord) => {
-      const apiKey = required(params.apiKey, "apiKey");
-      const expectation = apiKeyWriteExpectation();
-      const baseUrl = typeof params.baseUrl === "string" ? params.baseUrl : expectation.baseUrl;
-      // Nothing is stored before the gateway has taken the key.
-      await probeApiKey(apiKey, baseUrl);
-      const saved = saveApiKey(apiKey, expectation.baseUrl, baseUrl, expectation.version);
-      auth.cancel();
-      auth.syncFromDisk();
+      const saved = await replaceApiKey(auth, required(params.apiKey, "apiKey"), params.baseUrl);
       return { settings: publicSettings(saved) };
     },
-    "auth/begin": async (params: JsonRecord) => {
-      if (params.reopen === true) await auth.reopen();
-      else auth.begin();
+    "auth/begin": (params: JsonRecord) => {
+      if (params.reopen === true) auth.reopenVerificationPage();
+      else auth.beginSignIn();
       return {};
     },
     "auth/cancel": () => {
-      auth.cancel();
+      auth.cancelSignIn();
       return {};
     },
-    "auth/status": () => ({ state: auth.snapshot() }),
+    "auth/status": () => ({ state: withAccount(auth.snapshot()) }),
     "auth/signOut": async () => {
       await auth.signOut();
       return {};
@@ -40,4 +36,24 @@ export function accountRequests(services: BridgeServices) {
       return { summary };
     },
   } satisfies Requests;
+}
+
+/** Adds the signed-in account; with an API key there is none. */
+export const withAccount = (state: DesktopAuthState): HostAuthState => ({
+  ...state,
+  user: publicSettings().sessionUser,
+});
+
+/** Checks an API key with the gateway, and then stores it instead of the present account or key. */
+export async function replaceApiKey(
+  auth: DesktopAuthSession,
+  apiKey: string,
+  wantedUrl: unknown,
+): Promise<DesktopSettings> {
+  const expectation = apiKeyWriteExpectation();
+  const baseUrl = typeof wantedUrl === "string" ? wantedUrl : expectation.baseUrl;
+  await probeApiKey(apiKey, baseUrl);
+  const saved = saveApiKey(apiKey, expectation.baseUrl, baseUrl, expectation.version);
+  auth.credentialChanged();
+  return saved;
 }

@@ -1,9 +1,11 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../../stand-ins/gateway/gateway.ts";
 import { harnessExecutable } from "../../../../stand-ins/harness/executable.ts";
 import type { BridgePush } from "../../../shared/protocol/bridge-push.ts";
+import { DesktopAuthSession } from "../../account/desktop-auth-session.ts";
 import { setLogSink } from "../../diagnostics/log.ts";
 import { setHostEnvironment } from "../../environment/environment.ts";
 import { temporaryStore } from "../../files/temporary-folder.fixture.ts";
@@ -26,9 +28,9 @@ afterEach(async () => {
 
 const store = (name: string, value: object) => writeFileSync(join(root, name), JSON.stringify(value));
 
-function startBridge() {
+function startBridge(options?: ConstructorParameters<typeof Bridge>[1]) {
   const pushes: BridgePush[] = [];
-  const bridge = new Bridge((push) => void pushes.push(push));
+  const bridge = new Bridge((push) => void pushes.push(push), options);
   onTestFinished(() => bridge.dispose());
   return {
     bridge,
@@ -48,9 +50,35 @@ test("a key is stored only when the gateway takes it, and tells everybody", asyn
   const { settings } = await ask("auth/useApiKey", { apiKey: " not-a-key " });
   expect(settings).toMatchObject({ hasApiKey: true });
   expect(JSON.stringify(settings)).not.toContain("not-a-key");
-  expect(kinds().slice(-3)).toEqual(["sessions-changed", "auth-changed", "settings-changed"]);
+  const told = ["sessions-changed", "auth-changed", "settings-changed"];
+  expect(kinds()).toEqual(expect.arrayContaining(told));
   expect(await ask("settings/testConnection")).toMatchObject({ ok: true, models: expect.anything() });
   await vi.waitFor(() => expect(kinds()).toContain("budgets-changed"));
+});
+
+test("a sign-in shows its code, and names the account until the sign-out", async () => {
+  const auth = new DesktopAuthSession({ sleep: () => wait(1) });
+  const { ask, pushes } = startBridge({ auth });
+  const shown = () => pushes.flatMap((push) => (push.kind === "auth-changed" ? push.state : []));
+  await ask("auth/begin");
+  await vi.waitFor(() => expect(shown().at(-1)).toMatchObject({ userCode: expect.stringMatching(/./) }));
+  gateway.approveSignIn();
+  await vi.waitFor(() => expect(shown().at(-1)).toMatchObject({ revision: 1, user: { name: "Practice" } }));
+  expect(await ask("auth/status")).toEqual({ state: shown().at(-1) });
+  expect(await ask("settings/testConnection")).toEqual({ ok: true });
+  await ask("auth/signOut");
+  expect(await ask("auth/status")).toMatchObject({ state: { user: null } });
+  expect(await ask("settings/testConnection")).toMatchObject({ ok: false });
+});
+
+test("the sessions that another account may see are told before the account", async () => {
+  store("settings.json", { language: "en", baseUrl: gateway.baseUrl, apiKey: "practice-key" });
+  const { bridge, ask, kinds } = startBridge();
+  // Further changes soon after this one are reported with a delay.
+  bridge.sessionsChanged();
+  kinds();
+  await ask("auth/signOut");
+  expect(kinds().slice(0, 2)).toEqual(["sessions-changed", "auth-changed"]);
 });
 
 test("only a change of account is told as one", async () => {
@@ -113,12 +141,13 @@ test("sessions are placed, and those of others can't be reached", async () => {
   mkdirSync(shop);
   const theirs = { cwd: shop, title: "Theirs", projectMemoryScopeId: "somebody" };
   store("sessions.json", { mine: { cwd: shop, title: "Mine" }, theirs });
-  const { ask, kinds } = startBridge();
+  const { ask, pushes } = startBridge();
   await ask("sessions/setArchived", { sessionId: "mine", archived: true });
   expect(await ask("sessions/list")).toEqual({ sessions: [], withheld: 1 });
   await ask("sessions/setPinned", { sessionId: "mine", pinned: true });
   expect(await ask("sessions/list")).toMatchObject({ sessions: [{ id: "mine", pinned: true }] });
-  expect(kinds()).toEqual(["sessions-changed", "sessions-changed"]);
+  await vi.waitFor(() => expect(pushes).toHaveLength(2));
+  expect(pushes[1]).toMatchObject({ kind: "sessions-changed", sessions: [{ id: "mine", pinned: true }] });
   await expect(ask("sessions/setPinned", { sessionId: "gone" })).rejects.toThrow("Session not found.");
   await expect(ask("sessions/setPinned", { sessionId: "theirs" })).rejects.toThrow("another account");
   await expect(ask("sessions/contextCandidates", { scope: "all" })).rejects.toThrow(

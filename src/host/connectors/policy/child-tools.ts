@@ -1,4 +1,4 @@
-import { ompMcpToolName } from "../../../shared/permissions/mcp-tool-names.ts";
+import { ompMcpToolName, parseMcpToolName } from "../../../shared/permissions/mcp-tool-names.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
@@ -12,7 +12,7 @@ import { MAX_BYTES } from "./limits.ts";
 import { PolicyEndpoint } from "./policy-endpoint.ts";
 import type { ListedTool, ServerConnection } from "./server-connection.ts";
 
-/** Of all definitions together, as the child is given them. */
+/** For all definitions together, as the child gets them. */
 const MAX_SCHEMA_BYTES = 524_288;
 
 export interface ConnectedServer {
@@ -31,6 +31,7 @@ export class ChildTools implements ChildConnectors {
   readonly apps: McpApps | undefined;
   readonly forModel = agentMcpToolResult;
   readonly #allowed: ReadonlySet<string> | undefined;
+  readonly #names: readonly string[];
   readonly #tools: HostToolDefinition[] = [];
   readonly #routes = new Map<string, ToolRoute>();
   readonly #servers = new Set<string>();
@@ -43,8 +44,14 @@ export class ChildTools implements ChildConnectors {
   #schemaBytes = 0;
   #disposed = false;
 
-  constructor(allowed: ReadonlySet<string> | undefined, sandbox: AppSandbox | undefined) {
+  /** `names`: all servers that are on, the person's own first. */
+  constructor(
+    allowed: ReadonlySet<string> | undefined,
+    sandbox: AppSandbox | undefined,
+    names: readonly string[],
+  ) {
     this.#allowed = allowed;
+    this.#names = names;
     this.apps = sandbox && new McpApps(sandbox);
   }
 
@@ -58,7 +65,7 @@ export class ChildTools implements ChildConnectors {
     return failures.length > 0 ? failures.join("; ") : undefined;
   }
 
-  /** The same tools for a program that speaks to servers itself. */
+  /** The same tools as a configuration, for a program that connects to servers itself. */
   configuration(): Promise<string> {
     return this.#endpoint.configuration();
   }
@@ -67,14 +74,14 @@ export class ChildTools implements ChildConnectors {
     this.#start = start;
   }
 
-  /** The first turn waits for its servers. Those that it had to do without have until the next one. */
+  /** The first turn waits for its servers. Servers that were not ready in time get until the next turn. */
   ready(): Promise<void> {
     const started = this.#start();
     this.#ready ??= started;
     return this.#ready;
   }
 
-  /** The connection ends with the child, whatever becomes of it. */
+  /** Ties a connection to the child, and closes it when the child has ended already. */
   keep(connection: ServerConnection): void {
     this.#connections.add(connection);
     if (this.#disposed) connection.dispose();
@@ -84,7 +91,7 @@ export class ChildTools implements ChildConnectors {
     return this.#servers.has(name);
   }
 
-  /** Until it is there it counts as missing; what it failed with before says more. */
+  /** Counts the server as missing until it is there. The reason of an earlier failure says more, so it stays. */
   expect(name: string): void {
     if (!this.#failures.has(name)) this.fail(name, "MCP server is still starting");
   }
@@ -93,7 +100,7 @@ export class ChildTools implements ChildConnectors {
     this.#failures.set(name, reason);
   }
 
-  /** Adds a server's tools, as far as the child may use them. With an allowlist it throws when it can't. */
+  /** Adds a server's tools as far as the child may use them. With an allowlist it throws when one can't be added. */
   admit(server: ConnectedServer): void {
     const { name, connection } = server;
     try {
@@ -119,7 +126,7 @@ export class ChildTools implements ChildConnectors {
       if (this.#disposed || signal.aborted) throw new Error("MCP tool was cancelled");
     };
     ensureWanted();
-    // A server is not told that nobody waits any more; without its connection it can't go on.
+    // A server can't be told to stop a call, but closing its connection ends the call.
     const interrupt = () => route.connection.interrupt();
     signal.addEventListener("abort", interrupt, { once: true });
     try {
@@ -149,11 +156,17 @@ export class ChildTools implements ChildConnectors {
     }));
     const isOffered = ({ ui }: (typeof usable)[number]) => isVisibleTo(ui, "model");
     const wanted = usable.filter(({ modelToolName }) => this.#allowed?.has(modelToolName) ?? true);
-    // Names lose their digits, so "sha1" and "sha256" are one: the server does without the second.
+    // Model tool names lose their digits, so "sha1" and "sha256" become one: the second tool is left out. So is a
+    // tool whose name reads like one of another server, even while that server is away.
+    const isOthers = ({ modelToolName }: (typeof usable)[number]) =>
+      this.#names.includes(name) && parseMcpToolName(modelToolName, this.#names)?.server !== name;
     const allowed = wanted.filter((tool, index) => {
+      if (isOthers(tool)) return false;
       const first = wanted.findIndex((one) => isOffered(one) && one.modelToolName === tool.modelToolName);
       return !isOffered(tool) || first === index;
     });
+    const [lost] = allowed.length === 0 ? wanted : [];
+    if (lost) throw new Error(`Ambiguous MCP tool name: ${lost.modelToolName}`);
     const offered = allowed.filter(isOffered);
     const definitions = offered.map(({ tool, modelToolName }) => definitionOf(name, tool, modelToolName));
     const taken = definitions.find((one) => this.#routes.has(one.name));

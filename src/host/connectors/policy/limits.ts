@@ -1,5 +1,7 @@
-/** Of one message, one answer, one server's catalogue and all tools of a child. */
+/** Limit for one message, one answer, one server's catalogue and all tools of a child. */
 export const MAX_BYTES = 16_777_216;
+/** Limit for what a program logs between two messages: reading more would hold up the whole host. */
+export const MAX_LOG_BYTES = 4_194_304;
 export const MAX_TOOLS = 4096;
-/** Those under way at a time, on one connection and in each direction. */
+/** Requests under way at a time, for each connection and direction. */
 export const MAX_REQUESTS = 32;

@@ -1,16 +1,19 @@
 import { asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { readBoundedText } from "../../http/bounded-text.ts";
 import { exchange, type HttpAnswer } from "../../http/http-exchange.ts";
-import { readEvents } from "../protocol/answer-body.ts";
+import { readServerEvents } from "../../streams/server-events.ts";
 import { MCP_PROTOCOL_VERSION } from "../protocol/protocol-version.ts";
 import { MAX_BYTES } from "./limits.ts";
 import { RpcChannel } from "./rpc-channel.ts";
 import type { Transport, TransportOptions } from "./transport.ts";
 
-/** The server has forgotten the session, and so has not seen the request. */
+/** The server no longer knows the session, so it has not carried out the request. */
 export class SessionLost extends Error {}
 
-/** Posts each message, and takes the answers from the answer or, in the older way, from one stream for all. */
+/**
+ * Posts each message. The answers come with the posts or, in the older version of the protocol, from one common
+ * stream.
+ */
 export async function networkTransport(
   { url, type }: JsonRecord,
   headers: Record<string, string>,
@@ -104,7 +107,7 @@ function listen(
   });
 }
 
-/** After a restart many servers call a session that they don't know a bad request. */
+/** After a restart many servers answer 400 to a session that they don't know. */
 async function isSessionLost({ status, body }: HttpAnswer): Promise<boolean> {
   if (status === 404) body.destroy();
   if (status !== 400) return status === 404;
@@ -122,7 +125,7 @@ async function consumeBody(
   receive: (event: string, data: string) => void,
 ): Promise<void> {
   if (headers["content-type"]?.includes("text/event-stream")) {
-    for await (const { event, data } of readEvents(body, MAX_BYTES, tooLarge)) {
+    for await (const { event, data } of readServerEvents(body, MAX_BYTES, tooLarge)) {
       if (data !== "") receive(event, data);
     }
     return;

@@ -10,34 +10,44 @@ import { ServerConnection } from "./server-connection.ts";
 import { connect, expandEnvironment } from "./transport.ts";
 
 const MAX_SERVERS = 64;
-/** How long a turn waits for the connectors. Those that need longer join with the next one. */
+/** How long a turn waits for the connectors. Those that need longer join with the next turn. */
 const PATIENCE_MS = 10_000;
 
 interface RestrictionOptions {
-  /** The tools that the child may use; without a list all that the model may see. */
+  /** The tools that the child may use; without a list, all that models may see. */
   allowlist?: readonly string[] | undefined;
   /** The child's folder. */
   cwd: string;
   signal?: AbortSignal;
   /** Present where views of apps can be shown. */
   sandbox?: AppSandbox | undefined;
+  /** The names of all servers that are on, the person's own first. */
+  names?: readonly string[];
   patienceMs?: number;
-  /** Servers that let a turn wait in vain; the next child waits for them only a little. */
+  /** Servers that were not ready in time for a turn; the next child waits for them only briefly. */
   late?: Set<string>;
 }
 
 /**
- * Narrows the servers of a child's configuration to what the child may use. With an allowlist every tool of it has to be
- * there. Without one the servers are started at the first need. One that fails costs its own tools alone, and is tried
- * again with the next turn.
+ * Narrows the servers of a child's configuration to what the child may use. With an allowlist, every tool on it has
+ * to be there. Without one, servers start when they are first needed; a server that fails only costs its own tools,
+ * and is tried again with the next turn.
  */
 export async function restrictMcpConfiguration(
   file: string,
-  { allowlist, cwd, signal, sandbox, patienceMs = PATIENCE_MS, late = new Set() }: RestrictionOptions,
+  {
+    allowlist,
+    cwd,
+    signal,
+    sandbox,
+    names = [],
+    patienceMs = PATIENCE_MS,
+    late = new Set(),
+  }: RestrictionOptions,
 ): Promise<ChildTools> {
   signal?.throwIfAborted();
   const allowed = allowlist && new Set(allowlist.filter((name) => name.startsWith("mcp__")));
-  const tools = new ChildTools(allowed, allowed ? undefined : sandbox);
+  const tools = new ChildTools(allowed, allowed ? undefined : sandbox, names);
   if (allowed?.size === 0) return tools;
   signal?.addEventListener("abort", () => tools.dispose(), { once: true });
   try {
@@ -90,7 +100,7 @@ function usableServers(configuration: JsonRecord, allowed: ReadonlySet<string> |
   return usable;
 }
 
-/** Whoever reads why a subagent did not start has to know which connector to look at. */
+/** Names the connector, since the person reads this as the reason why a subagent did not start. */
 function fail(name: string, error: unknown): never {
   throw new Error(`${name}: ${errorMessage(error)}`, { cause: error });
 }
@@ -109,7 +119,7 @@ async function open(
   return { name, connection, listed: await connection.listTools() };
 }
 
-/** Takes the servers in their order, as far as they are there in time, and the others when they come. */
+/** Adds the servers in their order as far as they are ready in time, and the others when they come. */
 async function admitAsTheyCome(
   tools: ChildTools,
   entries: readonly Entry[],
@@ -126,7 +136,7 @@ async function admitAsTheyCome(
       (server) => () => tools.admit(server),
       (error) => () => tools.fail(name, errorMessage(error)),
     );
-    // Until it is taken it is on its way: the next turn must not start it a second time.
+    // Counts as starting until it is admitted, so that the next turn does not start it a second time.
     const admit = () => {
       starting.delete(name);
       take();

@@ -1,12 +1,12 @@
-import { basename, join, resolve } from "node:path";
+import { resolve } from "node:path";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
-import { isWithin } from "../../files/path-containment.ts";
+import { isInsideProject } from "../../files/path-containment.ts";
 import type { Environment } from "../../harness/child/command/environment.ts";
-import { ensureDir, storeRoot } from "../../state/state-directory.ts";
 import { LineReader } from "../../streams/line-reader.ts";
 import { readMessages } from "../protocol/messages.ts";
+import { outsideProject } from "../protocol/outside-project.ts";
 import { signalServer, startServerProcess } from "../protocol/server-process.ts";
-import { MAX_BYTES } from "./limits.ts";
+import { MAX_BYTES, MAX_LOG_BYTES } from "./limits.ts";
 import { RpcChannel } from "./rpc-channel.ts";
 import type { Transport, TransportOptions } from "./transport.ts";
 
@@ -25,9 +25,10 @@ export function stdioTransport(
   if (typeof cwd !== "string") throw new Error("Invalid MCP working directory");
   const ownGroup = process.platform === "linux";
   const place = resolve(folder, cwd);
+  const program = { command, args, env, cwd: place };
   const server = startServerProcess({
-    ...{ command, args, env, cwd: place, ownGroup },
-    ...(isWithin(folder, place) && withoutProjectPrograms(command, args, env)),
+    ...(isInsideProject(place, folder) ? outsideProject(program) : program),
+    ownGroup,
   });
 
   const write = (frame: JsonRecord) =>
@@ -51,7 +52,7 @@ export function stdioTransport(
     const fits = lines.read(chunk, (line) => {
       const messages = readMessages(line);
       chatter = messages.length > 0 ? 0 : chatter + line.length + 1;
-      if (chatter > MAX_BYTES) end("Invalid MCP stdio response");
+      if (chatter > MAX_LOG_BYTES) end("Invalid MCP stdio response");
       for (const message of messages) channel.receive(message);
       return !signal.aborted;
     });
@@ -67,23 +68,11 @@ export function stdioTransport(
   };
 }
 
-/**
- * npx and Python look first into the folder they work in: an opened project could bring a program in place of the
- * connector's, or say where to download it.
- */
-function withoutProjectPrograms(command: string, args: readonly string[], env: Environment) {
-  const isNpx = /^npx(?:\.cmd)?$/i.test(basename(command));
-  return {
-    args: isNpx ? ["--prefix", ensureDir(join(storeRoot(), "connector-packages")), ...args] : args,
-    env: args.includes("-m") ? { ...env, PYTHONSAFEPATH: "1" } : env,
-  };
-}
-
 function stopProcess(server: ReturnType<typeof startServerProcess>, ownGroup: boolean): void {
   signalServer(server, "SIGTERM", ownGroup);
   const kill = setTimeout(() => signalServer(server, "SIGKILL", ownGroup), END_MS);
   kill.unref();
-  // What the program itself has started may outlive it in its group.
+  // Programs that the server has started may outlive it in its process group, so there the timer stays.
   if (!ownGroup) server.once("exit", () => clearTimeout(kill));
   for (const stream of [server.stdin, server.stdout, server.stderr]) stream.destroy();
 }

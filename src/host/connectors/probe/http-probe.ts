@@ -3,14 +3,14 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { readBoundedText } from "../../http/bounded-text.ts";
 import { exchange, type HttpAnswer } from "../../http/http-exchange.ts";
-import { readEvents } from "../protocol/answer-body.ts";
+import { readServerEvents } from "../../streams/server-events.ts";
 import { readMessages } from "../protocol/messages.ts";
 import { MCP_PROTOCOL_VERSION } from "../protocol/protocol-version.ts";
 import type { ProbeConnection, ProbeOptions } from "./probe-client.ts";
 import { answerTooLarge, noUrl, ProbeFailure, statusFailure, streamTooLarge } from "./probe-failure.ts";
 import { answerIn, type RpcAnswer, repliesTo } from "./rpc-answer.ts";
 
-/** Of an answer, and of one event of a stream. */
+/** Limit for one answer, and for one event of a stream. */
 export const MAX_ANSWER_BYTES = 1_048_576;
 
 export function connectByHttp(
@@ -43,7 +43,7 @@ export function connectByHttp(
           () => undefined,
         );
       });
-      // The first answer says in which version both go on.
+      // The server's first answer tells the version of the protocol that both use from then on.
       version ??= asString(asRecord(read.result)?.protocolVersion) ?? undefined;
       return read;
     },
@@ -54,7 +54,7 @@ export function connectByHttp(
     async close() {
       if (session === undefined) return;
       const headers = remoteHeaders(entry, options, session, version);
-      // A server that does not let a session be ended forgets it by itself.
+      // Servers that don't let clients end a session forget it by themselves.
       await exchange(url, { method: "DELETE", headers, signal }).then(
         ({ body }) => body.destroy(),
         () => undefined,
@@ -69,7 +69,7 @@ export function successful(answer: HttpAnswer): HttpAnswer {
   throw statusFailure(answer);
 }
 
-/** The server's own headers, with one credential at most. */
+/** The headers configured for the server, with one credential at most. */
 export function remoteHeaders(
   { headers = {} }: McpServerEntry,
   { authorization }: ProbeOptions,
@@ -93,7 +93,7 @@ async function readAnswer(
   reply: (message: JsonRecord) => void,
 ): Promise<RpcAnswer> {
   if (headers["content-type"]?.includes("text/event-stream")) {
-    for await (const { event, data } of readEvents(body, MAX_ANSWER_BYTES, streamTooLarge)) {
+    for await (const { event, data } of readServerEvents(body, MAX_ANSWER_BYTES, streamTooLarge)) {
       if (event !== "message") continue;
       const messages = readMessages(data);
       for (const message of repliesTo(messages)) reply(message);

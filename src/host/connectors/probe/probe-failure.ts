@@ -33,17 +33,21 @@ export function statusFailure({ status, headers }: HttpAnswer): ProbeFailure {
     return new ProbeFailure(message, { status });
   }
   const answered = t(`O servidor respondeu ${status}.`, `The server answered ${status}.`);
-  // Nothing is sent to another address than the person's own, but the person may want it.
+  // Redirects are not followed, since only the address that the person entered may get the request; but they may want
+  // to enter this one.
   const { location } = headers;
   const hint = location && t(`Ele indica este endereço: ${location}`, `It names this address: ${location}`);
   return new ProbeFailure(hint ? `${answered}\n${hint}` : answered, { status });
 }
 
-/** Where the server says that its sign-in is described. */
+/** The address that describes the server's sign-in, as the refusal names it. */
 function resourceMetadataFromChallenge(challenge: string | undefined): string | undefined {
   const [, quoted, bare] = /\bresource_metadata\s*=\s*(?:"([^"]*)"|([^\s,]+))/i.exec(challenge ?? "") ?? [];
   return quoted ?? bare;
 }
+
+export const commandNotFound = (command: string) =>
+  t(`Comando não encontrado: ${command}`, `Command not found: ${command}`);
 
 export const noCommand = () =>
   new ProbeFailure(t("O servidor não tem comando.", "The server has no command."));

@@ -2,13 +2,13 @@ import type { McpServerEntry } from "../../../shared/connectors/server-entry.ts"
 import { t } from "../../../shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { exchange } from "../../http/http-exchange.ts";
-import { readEvents } from "../protocol/answer-body.ts";
+import { readServerEvents } from "../../streams/server-events.ts";
 import { MAX_ANSWER_BYTES, remoteHeaders, successful } from "./http-probe.ts";
 import type { ProbeConnection, ProbeOptions } from "./probe-client.ts";
 import { noUrl, ProbeFailure, streamTooLarge } from "./probe-failure.ts";
 import { PendingAnswers } from "./rpc-answer.ts";
 
-/** The older way: questions are posted, and every answer comes over one stream that stays open. */
+/** The older protocol: requests are posted, and all answers come over one stream that stays open. */
 export function connectByEvents(
   entry: McpServerEntry,
   options: ProbeOptions,
@@ -16,7 +16,7 @@ export function connectByEvents(
 ): ProbeConnection {
   const { url } = entry;
   if (!url) throw noUrl();
-  // A reply that does not arrive shows in the answer that then does not come.
+  // If the reply is lost, the server's answer does not come, and that is reported.
   const answers = new PendingAnswers((reply) => post(reply).catch(() => undefined));
   const closing = new AbortController();
   const streamSignal = AbortSignal.any([signal, closing.signal]);
@@ -25,7 +25,7 @@ export function connectByEvents(
       const headers = { ...remoteHeaders(entry, options), accept: "text/event-stream" };
       const { body } = successful(await exchange(url, { headers, signal: streamSignal }));
       let known = false;
-      for await (const { event, data } of readEvents(body, MAX_ANSWER_BYTES, streamTooLarge)) {
+      for await (const { event, data } of readServerEvents(body, MAX_ANSWER_BYTES, streamTooLarge)) {
         if (event === "message") answers.receive(data);
         if (event !== "endpoint" || known) continue;
         resolve(messageEndpoint(data, url));

@@ -1,3 +1,4 @@
+import { resolve } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import type { McpServerEntry } from "../../../shared/connectors/server-entry.ts";
 import { t } from "../../../shared/language/ui-language.ts";
@@ -6,12 +7,13 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { scrubHarnessEnvironment } from "../../harness/child/command/environment.ts";
 import { LineReader } from "../../streams/line-reader.ts";
+import { outsideProject } from "../protocol/outside-project.ts";
 import { signalServer, startServerProcess } from "../protocol/server-process.ts";
 import type { ProbeConnection, ProbeOptions } from "./probe-client.ts";
-import { noCommand, ProbeFailure } from "./probe-failure.ts";
+import { commandNotFound, noCommand, ProbeFailure } from "./probe-failure.ts";
 import { PendingAnswers } from "./rpc-answer.ts";
 
-/** Of what the program writes during the whole probe, on each of its two outputs. */
+/** Limit for each of the program's two outputs during the whole probe. */
 const MAX_OUTPUT_BYTES = 1_048_576;
 const MAX_COMPLAINT = 16_384;
 const MAX_REASON = 300;
@@ -44,7 +46,7 @@ export function connectByPipes(
   server.on("error", (error: NodeJS.ErrnoException) => fail(startFailure(command, error)));
   let complaint = "";
   server.on("exit", kill);
-  // By now all that it said has been read.
+  // Its last output has been read by now.
   server.on("close", () =>
     answers.fail(new ProbeFailure([exitedEarly(), ...reasonIn(complaint)].join("\n"))),
   );
@@ -89,7 +91,11 @@ function start(
   ownGroup: boolean,
 ) {
   try {
-    return startServerProcess({ command, args, env, ownGroup, ...(cwd && { cwd }) });
+    // The workbench's own folder may be a project.
+    const program = cwd
+      ? { command, args, env, cwd }
+      : outsideProject({ command, args, env, cwd: resolve() });
+    return startServerProcess({ ...program, ownGroup });
   } catch (error) {
     const reason = errorMessage(error);
     throw new ProbeFailure(
@@ -100,7 +106,7 @@ function start(
 
 function startFailure(command: string, error: NodeJS.ErrnoException): ProbeFailure {
   if (error.code === "ENOENT") {
-    return new ProbeFailure(t(`Comando não encontrado: ${command}`, `Command not found: ${command}`));
+    return new ProbeFailure(commandNotFound(command));
   }
   const reason = errorMessage(error);
   return new ProbeFailure(
@@ -108,7 +114,7 @@ function startFailure(command: string, error: NodeJS.ErrnoException): ProbeFailu
   );
 }
 
-/** Most programs that lack something say so before they end, some with much around it. */
+/** A program that lacks something mostly says so before it ends, in the middle of other output. */
 function reasonIn(complaint: string): string[] {
   const lines = stripVTControlCharacters(complaint)
     .split("\n")

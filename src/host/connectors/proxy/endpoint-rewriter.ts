@@ -1,12 +1,12 @@
 import { StringDecoder } from "node:string_decoder";
 import { log } from "../../diagnostics/log.ts";
 
-/** What of a stream is held back at most, in characters; a larger event is no address. */
+/** How many characters of a stream are held back at most; a larger event can't be an address. */
 const MAX_SSE_EVENT_BYTES = 1_048_576;
 
 /**
- * Puts our own address in place of the one that an event stream tells its client to post to. `pathFor` makes it;
- * without one the client gets an address that leads nowhere.
+ * In an event stream, replaces the address to which the client shall post by our own, made by `pathFor`. Without one
+ * the client gets an address that leads nowhere.
  */
 export class EndpointRewriter {
   readonly #name: string;
@@ -28,6 +28,11 @@ export class EndpointRewriter {
       this.#inspects = false;
       this.#rest = "";
       return text;
+    }
+    // No event ends in this chunk.
+    if (!chunk.includes("\n")) {
+      this.#rest = text;
+      return "";
     }
     const events = text.split(/(\r?\n\r?\n)/);
     this.#rest = events.pop() ?? "";

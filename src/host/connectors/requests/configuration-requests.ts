@@ -26,7 +26,7 @@ import {
   saveCustomMcpServer,
   setCustomMcpServerEnabled,
 } from "../servers/server-registry.ts";
-import { setMcpServerMeta } from "../servers/tools-cache.ts";
+import { forgetTools, setMcpServerMeta } from "../servers/tools-cache.ts";
 import {
   carriesPlaceholder,
   entryFromDraft,
@@ -36,7 +36,7 @@ import {
   serverName,
 } from "./server-draft.ts";
 
-/** What the settings do with the list of connectors. */
+/** Requests of the settings that change the list of connectors. */
 export function configurationRequests(connectors: Connectors): Requests {
   const { status, signIns } = connectors;
   const changed = (name: string, enabled: boolean): McpSettingsSnapshot => {
@@ -69,8 +69,9 @@ export function configurationRequests(connectors: Connectors): Requests {
         );
       }
       signIns.cancel(name);
-      deleteCustomMcpServer(name);
+      // The credentials first: if the host ended in between, nothing would lead to them any more.
       clearServerCredentials(name);
+      deleteCustomMcpServer(name);
       status.forget(name);
       return status.notify();
     },
@@ -107,7 +108,7 @@ export async function askForTools({ status, tokens }: Connectors, name: string):
   }
 }
 
-/** Undefined while a variable of it has no value. */
+/** The server's address; undefined while a variable in it has no value. */
 export function resolvedUrl(server: ManagedMcpServer): string | undefined {
   const { entry, unresolved } = resolveManagedEntry(server);
   return unresolved ? undefined : entry.url;
@@ -146,25 +147,30 @@ function saveServer({ status }: Connectors, value: unknown): { name: string; ena
       ),
     );
   }
-  const catalogId = sent.catalogId ?? managed?.catalogId;
+  const stored = existing && readServerEntry(existing.entry);
+  const isElsewhere =
+    (sent.url ?? stored?.url) !== stored?.url || (sent.command ?? stored?.command) !== stored?.command;
+  // Under another address, this name no longer means the catalogue's service.
+  const catalogId = sent.catalogId ?? (isElsewhere ? undefined : managed?.catalogId);
   const draft = mergeDraft({ ...sent, ...(catalogId !== undefined && { catalogId }) }, existing);
   const { variables = {}, enabled = true } = draft;
-  // Made before anything is written: a refused form leaves nothing behind.
+  // Built before anything is written, so that a refused form changes nothing.
   const entry = entryFromDraft(draft, readServerVariables(name));
   if (Object.keys(variables).length > 0) setServerVariables(name, variables);
   saveCustomMcpServer(name, { ...entry }, undefined, enabled);
+  if (stored && isElsewhere) forgetTools(name);
   if (catalogId !== undefined) setMcpServerMeta(name, { catalogId });
   status.clearOverride(name);
   dropForeignGrant(status, name);
   return { name, enabled };
 }
 
-/** A grant is of no use for another address, and must never be shown to it. */
+/** Removes a grant that was issued for another address: it is of no use there and must never be sent to it. */
 function dropForeignGrant(status: Connectors["status"], name: string): void {
   const grant = readOauthCredential(name);
   if (!grant) return;
   const { url = "" } = resolveManagedEntry(status.get(name)).entry;
-  // Without the value of a variable nobody knows where it leads.
+  // While a variable has no value, it is unknown where the address leads.
   if (url.includes("${") || oauthCredentialMatches(grant, url)) return;
   status.setAuthState(name, { state: "needs-login", dropCredential: true });
 }
@@ -204,7 +210,7 @@ const masked = (record: Record<string, string>, secrets: readonly string[]) => (
   ...Object.fromEntries(secrets.map((name) => [name, MCP_SECRET_PLACEHOLDER])),
 });
 
-/** Puts literal secrets of the headers into variables. False when there are none. */
+/** Moves secrets that are written out in headers into variables. False when there are none. */
 function moveSecrets({ name, entry, enabled }: CustomMcpServer): boolean {
   const headers = stringRecord(entry.headers);
   const variables: Record<string, string> = {};
@@ -221,7 +227,7 @@ function moveSecrets({ name, entry, enabled }: CustomMcpServer): boolean {
   return true;
 }
 
-/** Headers may differ in their letter case alone, and a variable of that name may hold something else. */
+/** Two headers may differ in letter case alone, and a variable of that name may have another value. */
 function freeName(wanted: string, taken: ReadonlySet<string>): string {
   let name = wanted;
   for (let count = 2; taken.has(name); count++) name = `${wanted}_${count}`;

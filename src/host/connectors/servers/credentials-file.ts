@@ -4,14 +4,14 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asNumber, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import { FORBIDDEN_JSON_KEYS, readJsonResult, withJsonFileLock, writeJson } from "../../state/json-file.ts";
-import { storeRoot } from "../../state/state-directory.ts";
+import { storeRoot, writeFailure } from "../../state/state-directory.ts";
 import { VARIABLE_NAME } from "./variables.ts";
 
 const MCP_CREDENTIALS_VERSION = 1;
 const MAX_SECRET_LENGTH = 16_384;
-/** Of one server or plugin. */
+/** Limit for one server or plugin. */
 const MAX_VARIABLES = 64;
-/** Servers and plugins together. */
+/** Limit for servers and plugins together. */
 const MAX_ENTRIES = 256;
 
 export type Variables = Record<string, string>;
@@ -50,7 +50,7 @@ const credentialsFile = (root: string) => join(root, "mcp-credentials.json");
 
 const isVariableName = (name: string) => VARIABLE_NAME.test(name) && !FORBIDDEN_JSON_KEYS.includes(name);
 
-/** What there is; a file that can't be used counts as empty. Only for reading. */
+/** The stored credentials, for reading only; a file that can't be used counts as empty. */
 export function readMcpCredentials(root = storeRoot()): McpCredentialsFile {
   try {
     return readMcpCredentialsResult(root).value;
@@ -60,7 +60,7 @@ export function readMcpCredentials(root = storeRoot()): McpCredentialsFile {
   }
 }
 
-/** For whoever goes on to change it: a file that can't be used throws, so that it is never written over. */
+/** The stored credentials, to be changed: throws for a file that can't be used, so that it is never written over. */
 export function readMcpCredentialsResult(root: string): {
   value: McpCredentialsFile;
   version: string | null;
@@ -92,13 +92,13 @@ export function updateMcpCredentials(
   const file = credentialsFile(root);
   withJsonFileLock(file, () => {
     if (writeJson(file, update(readMcpCredentialsResult(root).value))) return;
-    throw new Error(
+    throw writeFailure(
       t("Não foi possível salvar as credenciais dos conectores.", "Couldn't save the connector credentials."),
     );
   });
 }
 
-/** The stored variables with the new values; an empty value takes one away. */
+/** The stored variables with the new values; an empty value removes a variable. */
 function mergeVariables(current: Readonly<Variables>, values: Readonly<Variables>): Variables {
   const merged = { ...current };
   for (const [name, value] of Object.entries(values)) {
@@ -140,7 +140,7 @@ export const serverVariableNames = (name: string, root?: string) =>
 export const clearServerCredentials = (name: string, root?: string) =>
   updateMcpCredentials((current) => withServer(current, name, {}), root);
 
-/** The grant, whatever address it was issued for. */
+/** The stored grant, even if it was issued for another address. */
 export const readOauthCredential = (name: string, root?: string) =>
   serverCredentials(readMcpCredentials(root), name).oauth;
 
@@ -171,7 +171,7 @@ export function setOauthCredential(
   }, root);
 }
 
-/** Replaces the grant unless somebody else has renewed or removed it meanwhile; then it answers false. */
+/** Replaces the grant. Answers false when it was renewed or removed meanwhile. */
 export function replaceOauthCredentialIfCurrent(
   name: string,
   expectedAccessToken: string,
@@ -207,14 +207,14 @@ export const clearPluginVariables = (pluginId: string, root?: string) =>
 
 const emptyFile = (): McpCredentialsFile => ({ version: MCP_CREDENTIALS_VERSION, servers: {}, plugins: {} });
 
-/** What is stored of one server; nothing is an empty record. */
+/** The stored credentials of one server, or an empty record. */
 export const serverCredentials = ({ servers }: McpCredentialsFile, name: string): McpServerCredentials =>
   (Object.hasOwn(servers, name) && servers[name]) || {};
 
 const pluginCredentials = ({ plugins }: McpCredentialsFile, id: string): Variables | undefined =>
   Object.hasOwn(plugins, id) ? plugins[id]?.variables : undefined;
 
-/** A server of which nothing is stored has no entry. */
+/** The file with this server's credentials; a server without any gets no entry. */
 function withServer(
   file: McpCredentialsFile,
   name: string,
@@ -236,7 +236,7 @@ function withPlugin(file: McpCredentialsFile, id: string, variables: Variables):
   };
 }
 
-/** The parts of the file that can be used, or null when it is none of ours. */
+/** The usable parts of the file, or null when it has another format. */
 function parseFile(value: unknown): McpCredentialsFile | null {
   const file = asRecord(value);
   if (file?.version !== MCP_CREDENTIALS_VERSION) return null;

@@ -20,9 +20,9 @@ import { listCustomMcpServers } from "./server-registry.ts";
 import { type CachedMcpServer, cachedServer, type McpToolsCache, readMcpToolsCache } from "./tools-cache.ts";
 import { type SubstitutedEntry, substituteEntry } from "./variables.ts";
 
-/** A server that the agent may use, wherever it was set up. */
+/** A server that the agent may use: the person's own or a plugin's. */
 export interface ManagedMcpServer {
-  /** Its name everywhere. */
+  /** Identifies it in settings, files and tools. */
   name: string;
   displayName: string;
   transport: ServerTransport;
@@ -36,11 +36,12 @@ export interface ManagedMcpServer {
   cached: CachedMcpServer | undefined;
   description?: string;
   catalogId?: string;
-  /** Where the service still speaks the older protocol. */
+  /** The service's address for the older protocol. */
   sseUrl?: string;
-  /** What keeps it from running. */
+  /** Why it can't run. */
   error?: string;
   userConfig?: Variables;
+  titles?: Variables;
   pluginRoot?: string;
   dataDir?: string;
 }
@@ -56,6 +57,8 @@ export interface PluginServer {
   enabled: boolean;
   /** What the person answered to the plugin's questions. */
   config: Variables;
+  /** What the plugin calls each of these values. */
+  titles?: Variables;
   pluginRoot: string;
   dataDir: string;
 }
@@ -68,7 +71,10 @@ interface Known {
   credentials: ReturnType<typeof readMcpCredentials>;
 }
 
-/** Every server once: the person's own by name, then those of plugins. Throws when the person's can't be read. */
+/**
+ * All servers, each name once: the person's own first, then those of plugins. Throws when the person's own can't be
+ * read.
+ */
 export function managedMcpServers(pluginServers: ListPluginServers): ManagedMcpServer[] {
   const known = {
     env: scrubHarnessEnvironment(),
@@ -94,7 +100,7 @@ export function resolveManagedEntry(
   { env = scrubHarnessEnvironment(), projectDir }: { env?: Environment; projectDir?: string } = {},
 ): SubstitutedEntry {
   const { entry, variables, userConfig, pluginRoot, dataDir } = server;
-  // What the environment holds was not given for an address that somebody else wrote down.
+  // A plugin wrote this address, so it gets no values from the person's environment.
   const isForeign = pluginRoot !== undefined && entryTransport(entry) !== "stdio";
   return substituteEntry(entry, {
     ...{ variables, env: isForeign ? {} : env },
@@ -135,7 +141,17 @@ function customServer(name: string, entry: McpServerEntry, enabled: boolean, kno
 }
 
 function pluginServer(declared: PluginServer, known: Known): ManagedMcpServer {
-  const { pluginId, pluginName, server, harnessName: name, enabled, config, pluginRoot, dataDir } = declared;
+  const {
+    pluginId,
+    pluginName,
+    server,
+    harnessName: name,
+    enabled,
+    config,
+    titles = {},
+    pluginRoot,
+    dataDir,
+  } = declared;
   const { credentials } = known;
   const variables = {
     ...config,
@@ -144,7 +160,7 @@ function pluginServer(declared: PluginServer, known: Known): ManagedMcpServer {
   };
   const own = {
     entry: readServerEntry({ ...declared.entry }),
-    ...{ variables, userConfig: config, pluginRoot, dataDir },
+    ...{ variables, userConfig: config, titles, pluginRoot, dataDir },
   };
   const isOnlyServer = server === pluginName || name === pluginName;
   return {
@@ -157,7 +173,7 @@ function pluginServer(declared: PluginServer, known: Known): ManagedMcpServer {
   };
 }
 
-/** What follows from the entry, the stored grant and the server's last answers. */
+/** The properties that follow from the entry, the stored grant and the server's last answers. */
 function withAccess(
   own: Pick<ManagedMcpServer, "entry" | "variables">,
   name: string,

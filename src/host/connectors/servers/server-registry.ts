@@ -2,31 +2,31 @@ import { dirname, join, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
 import { asArray, asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { readJsonResult, withJsonFileLock, writeJson } from "../../state/json-file.ts";
-import { storeRoot } from "../../state/state-directory.ts";
+import { storeRoot, writeFailure } from "../../state/state-directory.ts";
 import { mcpServerNameProblem, validateMcpServerName } from "./server-entry.ts";
 
 const MAX_MCP_SERVERS = 64;
 
-/** The person's own servers as the file holds them. What this program does not know in it stays in its place. */
+/** The file with the person's own servers. Members that this program does not know are kept. */
 export interface McpConfiguration {
   mcpServers?: Record<string, JsonRecord>;
-  /** Switched off, whatever else is said of them. */
+  /** Switched off, even if the entry says otherwise. */
   disabledServers?: string[];
-  /** Switched on although their entry says otherwise. */
+  /** Switched on, even if the entry says otherwise. */
   enabledServers?: string[];
   [further: string]: unknown;
 }
 
 export interface CustomMcpServer {
   name: string;
-  /** As it is stored. */
+  /** The entry as it is stored. */
   entry: JsonRecord;
   enabled: boolean;
 }
 
 export const mcpFilePath = (root = storeRoot()) => join(resolve(root), "mcp.json");
 
-/** Where an earlier version kept it; read until there is a newer file, and never written. */
+/** The old place of the file: read as long as there is no newer one, and never written. */
 const legacyMcpFilePath = (file: string) => join(dirname(file), "cli-omp", "mcp.json");
 
 export function readMcpFile(file: string): McpConfiguration {
@@ -46,7 +46,7 @@ export function readMcpFile(file: string): McpConfiguration {
   return content;
 }
 
-/** The one read, change and write of the file; whatever throws leaves it as it was. */
+/** Reads, changes and writes the file in one step; an error leaves it as it was. */
 export function updateMcpFile(
   file: string,
   update: (configuration: McpConfiguration) => McpConfiguration,
@@ -70,7 +70,7 @@ function writeMcpFile(file: string, content: McpConfiguration): void {
   }
   if (names.some(mcpServerNameProblem)) throw invalidFile(file);
   if (!writeJson(file, content)) {
-    throw new Error(
+    throw writeFailure(
       t(
         `Não foi possível gravar a configuração MCP em ${file}.`,
         `Couldn't write the MCP configuration at ${file}.`,
@@ -144,7 +144,7 @@ function knownEntry(configuration: McpConfiguration, name: string): JsonRecord {
   return entry;
 }
 
-/** Whether a server is on stands in the lists alone. */
+/** Stores an entry; whether it is switched on is stored only in the lists. */
 function withEntry(
   configuration: McpConfiguration,
   name: string,

@@ -8,10 +8,11 @@ import { childGoneQuestion } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
 import type { PermissionAsk, QuestionAsk } from "../state/sessions/card-table.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
+import { beginsNow } from "../state/turns/turn-work.ts";
 import { recordAnswer } from "./governance.ts";
 import { declinePermission, declineQuestion, permissionResponse } from "./open-cards.ts";
 
-// What the person answers to a card. One of a subagent is answered by whoever runs it.
+// Passes on the person's answer to a card. A card of a subagent is answered through the manager that runs it.
 
 export async function replyQuestion(
   engine: Engine,
@@ -52,15 +53,42 @@ export async function replyPermission(
   const { session, ask } = openPermission(engine, sessionId, requestId);
   assertCurrentMemory(engine, session);
   if (!session.child.alive) throw new Error(childGoneQuestion());
+  beginsNow(session.run?.openSteps.values());
   if (reply === "reject") return reject(engine, session, ask, options);
-  if (!ask.respond && !session.child.send(permissionResponse(ask, true)))
-    throw new Error(childGoneQuestion());
-  session.cards.permissions.delete(requestId);
-  ask.respond?.(true);
-  if (reply === "session" && session.permissionMode !== "always-ask")
+  if (!allow(engine, session, ask, reply)) throw new Error(childGoneQuestion());
+  if (reply === "session" && session.permissionMode !== "always-ask") {
     session.grants.add(ask.request.grantKey);
-  engine.emit(session.id, { type: "permission-resolved", requestID: requestId, reply }, ask.turnId);
+    allowAlike(engine, session, ask);
+  }
   return recordAnswer(engine.governor, session.id, ask, "allow", options);
+}
+
+/** False when the answer can't be delivered to the child: then the card stays. */
+function allow(engine: Engine, session: LiveSession, ask: PermissionAsk, reply: PermissionReply): boolean {
+  const { id } = ask.request;
+  if (!ask.respond && !session.child.send(permissionResponse(ask, true))) return false;
+  session.cards.permissions.delete(id);
+  ask.respond?.(true);
+  engine.emit(session.id, { type: "permission-resolved", requestID: id, reply }, ask.turnId);
+  return true;
+}
+
+/** Answers the open cards, subagents' included, that ask for the same as what was just allowed for the session. */
+function allowAlike(
+  { family }: Engine,
+  { grants, mode, permissionMode }: LiveSession,
+  { request }: PermissionAsk,
+) {
+  for (const engine of family) {
+    for (const session of engine.table.all()) {
+      if (session.grants !== grants || session.mode !== mode || session.permissionMode !== permissionMode)
+        continue;
+      const alike = [...session.cards.permissions.values()].filter(
+        (ask) => ask.request.grantKey === request.grantKey,
+      );
+      for (const ask of alike) allow(engine, session, ask, "session");
+    }
+  }
 }
 
 export async function rejectPermission(
@@ -73,6 +101,7 @@ export async function rejectPermission(
   const routed = await subagents?.rejectPermission(sessionId, requestId, options);
   if (routed) return routed.result;
   const { session, ask } = openPermission(engine, sessionId, requestId);
+  beginsNow(session.run?.openSteps.values());
   return reject(engine, session, ask, options);
 }
 

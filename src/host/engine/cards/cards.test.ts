@@ -13,7 +13,7 @@ setLanguage("en");
 let host: TestEngine;
 afterEach(() => host.close());
 
-/** The child runs `command` and asks before it does. */
+/** The child wants to run `command` and asks for permission. */
 function askToRun(child: ScriptedChild, command: string, { id = "ask", ...more }: JsonRecord = {}) {
   const { args = {}, ...frame } = more;
   const call = { command, ...(args as JsonRecord) };
@@ -37,7 +37,7 @@ function askToRun(child: ScriptedChild, command: string, { id = "ask", ...more }
 const answers = (child: ScriptedChild) =>
   child.sent("extension_ui_response").map(({ type: _, ...answer }) => answer);
 
-/** Rules that always say the same; what is written down is noted. */
+/** Rules that always give this decision; `notes` gets what would be stored. */
 function governor(decision: "allow" | "deny" | "prompt", notes: string[] = []): PermissionGovernor {
   const pattern = { key: "sp1|cmd|ls", kind: "cmd", tool: "bash", ruleable: true } as const;
   return {
@@ -54,7 +54,7 @@ function governor(decision: "allow" | "deny" | "prompt", notes: string[] = []): 
 
 type Modes = Parameters<TestEngine["start"]>[0];
 
-// What happens to a request to run a command: true and false are answers at once, null is a card.
+// A request to run a command: true and false mean that it is answered at once, null that a card appears.
 test.each<[string, string, Modes, "allow" | "deny" | "prompt", JsonRecord, boolean | null]>([
   ["a harmless command", "ls", {}, "prompt", {}, true],
   ["any other command", "rm x", {}, "prompt", {}, null],
@@ -96,23 +96,67 @@ test("what the person attached is read without a card, and nothing else outside 
   expect(host.of("permission-asked")).toHaveLength(2);
 });
 
-test("subagents are held to the rules of their parent's engine", async () => {
+/** An engine with a session, and a function that starts a subagent of it. */
+async function withSubagents(options: { governor?: PermissionGovernor } = {}) {
   let parent: Engine | undefined;
   const extend = (engine: Engine) => {
     parent = engine;
     return {};
   };
-  host = new TestEngine({ governor: governor("deny"), extend });
-  const { id: parentSessionId } = await host.start();
+  host = new TestEngine({ ...options, extend });
+  const session = await host.start();
   const subagents = parent && createChildEngine(parent, parent.sink);
+  onTestFinished(() => void subagents?.dispose());
   const policy = { runId: "run", parentTurnId: "turn-1", systemPrompt: "", tools: ["bash"] };
-  const subagentChild = { ...policy, parentSessionId };
-  await subagents?.start(host.turn({ permissionMode: "bypass", subagentChild }));
-  const child = host.harness.last;
-  await expect.poll(() => child.sent("prompt")).toHaveLength(1);
+  const subagentChild = { ...policy, parentSessionId: session.id };
+  const run = async (modes: Modes = {}) => {
+    const started = await subagents?.start(host.turn({ ...modes, subagentChild }));
+    const child = host.harness.last;
+    await expect.poll(() => child.sent("prompt")).toHaveLength(1);
+    return { id: started?.sessionId ?? "", child };
+  };
+  return { ...session, subagents, run };
+}
+
+test("the agent's question and its plan need no permission, whatever is to be asked", async () => {
+  host = new TestEngine();
+  const { child } = await host.start({ permissionMode: "always-ask" });
+  for (const [tool, title = `Allow tool ${tool}?`] of [["todo"], ["write"], ["ask"], ["ask", "Allow it?"]]) {
+    const toolCallId = `${tool} ${title}`;
+    child.write(
+      { type: "tool_execution_start", toolCallId, toolName: tool, args: { content: "x" } },
+      { type: "extension_ui_request", id: toolCallId, method: "confirm", title },
+      { type: "tool_execution_end", toolCallId, toolName: tool, result: {} },
+    );
+  }
+  expect(answers(child).map(({ id }) => id)).toEqual(["todo Allow tool todo?", "ask Allow tool ask?"]);
+});
+
+test("subagents are held to the rules of their parent's engine", async () => {
+  const { run } = await withSubagents({ governor: governor("deny") });
+  const { child } = await run({ permissionMode: "bypass" });
   askToRun(child, "rm x");
   expect(answers(child)).toEqual([{ id: "ask", confirmed: false }]);
-  subagents?.dispose();
+});
+
+test("what is allowed for the session holds for its subagents, and for the cards that wait already", async () => {
+  const { id, child, run, subagents } = await withSubagents();
+  const first = await run();
+  askToRun(first.child, "make a");
+  askToRun(first.child, "make a", { id: "waits" });
+  askToRun(first.child, "make b", { id: "other" });
+  await subagents?.replyPermission(first.id, "ask", "session");
+  const allowed = (ask: string) => ({ id: ask, confirmed: true });
+  expect(answers(first.child)).toEqual([allowed("ask"), allowed("waits")]);
+
+  const second = await run();
+  for (const agent of [second.child, child]) {
+    askToRun(agent, "make a");
+    expect(answers(agent)).toEqual([allowed("ask")]);
+  }
+  askToRun(child, "make b", { id: "own" });
+  await host.engine.replyPermission(id, "own", "session");
+  expect(answers(first.child)).toHaveLength(3);
 });
 
 test("a command with variables of its own is asked each time, and its card offers nothing else", async () => {
@@ -160,7 +204,7 @@ test("an answer for the session spares the next card, and may become a rule as i
     { id: "ask", confirmed: true },
     { id: "second", confirmed: true },
   ]);
-  // What was allowed outlives the child, not the session.
+  // A permission for the session also holds for its next child.
   child.end();
   host.engine.refreshProviderConfiguration();
   const next = await host.followUp(id);

@@ -3,11 +3,12 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { asArray, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { boundedUtf8Size } from "../../../shared/text/utf8-size.ts";
 import { log } from "../../diagnostics/log.ts";
+import { TALKING_TOOLS } from "../../harness/child/command/tool-policy.ts";
 import type { HarnessEventFrame } from "../../harness/child/harness-child.ts";
 import { askMethod, questionFromRequest, uiCancel } from "../../harness/history/question-card.ts";
 import { type ApprovalAsk, readApprovalAsk } from "../../permissions/approval-ask.ts";
 import { ompFrameToolName, permissionFromOmpRequest } from "../../permissions/approval-request.ts";
-import { mayStartPrograms } from "../../permissions/repository-programs.ts";
+import { asksRepository, mayStartPrograms } from "../../permissions/repository-programs.ts";
 import { stopChild } from "../children/child-exit.ts";
 import type { Engine } from "../state/engine.ts";
 import type { PermissionAsk, QuestionAsk } from "../state/sessions/card-table.ts";
@@ -18,11 +19,11 @@ import { govern, ruleDenies } from "./governance.ts";
 import { readsHandedOver } from "./handed-over.ts";
 import { permissionResponse, showPermission, showQuestion } from "./open-cards.ts";
 
-// The word has to end where it ends here, in any script: "no" is not in "noção".
+// The matched word has to end there, in any script: "não" must not match "noção".
 const APPROVE_OPTION = /^(?:approve|allow|permit|yes|autorizar|permitir)(?![\p{L}\p{N}_])/iu;
 const DENY_OPTION = /^(?:deny|reject|no|n[aã]o|negar|recusar)(?![\p{L}\p{N}_])/iu;
 
-/** The child waits for an answer: it gets one at once, or a card asks the person. */
+/** Handles a request for which the child waits: answers it at once, or shows the person a card. */
 export function handleUiRequest(
   engine: Engine,
   session: LiveSession,
@@ -35,7 +36,7 @@ export function handleUiRequest(
     return;
   }
   const answer = (response: JsonRecord) => {
-    // Without its answer the child would stay parked for ever.
+    // Without the answer the child would wait for ever.
     if (!session.child.send(response)) failInteractiveBoundary(engine, session, run);
   };
   const method = askMethod(frame);
@@ -59,13 +60,23 @@ export function handleUiRequest(
     knownServers: () => engine.connectorNames?.() ?? [],
   });
   if (approval && approval !== "unreadable") {
-    // What only the person may approve is asked each time: with a key of its own, the card does not offer otherwise.
+    // A request that only the person may approve is asked each time: the unique key keeps an earlier permission from
+    // matching.
     const request = approval.plain ? approval.request : { ...approval.request, grantKey: id };
     const ask = permissionAsk(frame, request, run);
-    handleApproval(engine, session, run, { ...approval, request }, ask, answer);
+    const decide = (onlyAsked: boolean) =>
+      handleApproval(engine, session, run, { ...approval, request, onlyAsked }, ask, answer);
+    if (!asksRepository(approval.command)) {
+      decide(true);
+      return;
+    }
+    void mayStartPrograms(approval.command, session.cwd).then((mayStart) => {
+      if (isLive(session, run)) decide(!mayStart);
+      else answer(permissionResponse(ask, false));
+    });
     return;
   }
-  // An approval is never shown as a question.
+  // An approval that can't be read must not be shown as an ordinary question.
   const question = approval ? null : questionFromRequest(frame, method, session.id);
   if (!question) {
     answer(uiCancel(id));
@@ -75,26 +86,34 @@ export function handleUiRequest(
   if (isNewAsk(engine, session, run, id, ask)) showQuestion(engine, session, run, ask);
 }
 
-/** Whether a host's tool that asks the person itself is meant. A path in the message may name one too. */
+/**
+ * Whether the request is about a host's tool that asks the person itself. The name alone does not tell, since a path
+ * in the message may contain it.
+ */
 function asksItself({ tools }: LiveSession, { hostTools }: TurnRun, toolName: string): boolean {
   const inFlight = tools.all();
   const isMeant = inFlight.length === 0 || inFlight.some(({ name }) => name === toolName);
   return isMeant && hostTools.approvesItself(toolName);
 }
 
+/** `onlyAsked`: the command starts nothing beside what it names. */
 function handleApproval(
   engine: Engine,
   session: LiveSession,
   run: TurnRun,
-  { request, command, plain, readOnly }: ApprovalAsk,
+  { request, command, plain, onlyAsked, ...approval }: ApprovalAsk & { onlyAsked: boolean },
   ask: PermissionAsk,
   answer: (response: JsonRecord) => void,
 ): void {
   const { permissionMode } = session;
+  const readOnly = approval.readOnly && onlyAsked;
   const isHandedOver = plain && readsHandedOver(session, request);
-  const mayApprove = session.mode !== "plan" || readOnly || isHandedOver;
+  const onlyTalks =
+    plain && TALKING_TOOLS.includes(request.tool) && request.title === `Allow tool ${request.tool}?`;
+  const mayApprove = session.mode !== "plan" || readOnly || isHandedOver || onlyTalks;
   const approvedAlready =
     permissionMode === "bypass" ||
+    onlyTalks ||
     (plain && session.grants.has(request.grantKey)) ||
     (permissionMode !== "always-ask" && isHandedOver) ||
     (permissionMode === "auto" && readOnly);
@@ -103,8 +122,8 @@ function handleApproval(
     return;
   }
   if (!isNewAsk(engine, session, run, request.id, ask)) return;
-  // A rule made in one repository must not run what another one names.
-  const allowRule = mayApprove && plain && !(/^git\b/.test(command) && mayStartPrograms(session.cwd));
+  // A rule made in one repository must not approve programs that another repository names.
+  const allowRule = mayApprove && plain && onlyAsked;
   const verdict = govern(engine.governor, session, { request, command, allowRule, offerable: plain });
   if (verdict.decision !== "prompt") {
     answer(permissionResponse(ask, verdict.decision === "allow"));
@@ -114,7 +133,7 @@ function handleApproval(
   showPermission(engine, session, run, { ...ask, ...offered });
 }
 
-/** False for a request that is on a card already, and for one that can't be: then the turn ends. */
+/** False when a card already shows the request, and when none can be shown: then the turn ends. */
 function isNewAsk(
   engine: Engine,
   session: LiveSession,
@@ -164,7 +183,7 @@ function permissionAsk(
   };
 }
 
-/** With two that match nobody knows which one is meant. */
+/** The one option that matches; undefined when several do, since the choice would be a guess. */
 function onlyOption(options: readonly string[], pattern: RegExp): string | undefined {
   const matching = options.filter((option) => pattern.test(option.trim()));
   return matching.length === 1 ? matching[0] : undefined;

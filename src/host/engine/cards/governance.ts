@@ -8,8 +8,8 @@ import { describePermissionPattern } from "../../permissions/patterns/permission
 import type { PermissionAsk } from "../state/sessions/card-table.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 
-// Stored rules speak before a person is asked, and a person's answers may become rules. Nothing that goes wrong with
-// them stops or delays an ask.
+// Stored rules are applied before the person is asked, and the person's answers may become rules. A failure in either
+// never stops or delays a request.
 
 type Rule = NonNullable<PermissionAsk["rule"]>;
 
@@ -18,13 +18,13 @@ type Verdict = { decision: "allow" | "deny" } | { decision: "prompt"; rule?: Rul
 interface CardAsk {
   request: PermissionRequest;
   command?: string;
-  /** Whether a rule may approve this ask; one that refuses always may. */
+  /** Whether a rule may approve this request; a rule that refuses always counts. */
   allowRule: boolean;
   /** Whether the answer may be offered as a rule. */
   offerable: boolean;
 }
 
-/** What the rules say to an ask that would otherwise become a card. */
+/** The rules' decision on a request that would otherwise become a card. */
 export function govern(
   governor: PermissionGovernor | undefined,
   session: LiveSession,
@@ -40,11 +40,12 @@ export function govern(
     return { decision };
   }
   const offer = ask.offerable ? offerFor(governor, rule, repoScope) : undefined;
-  const isOffered = offer && !(alwaysAsk && offer.decision === "allow");
-  return { decision: "prompt", rule, ...(isOffered && { offer }) };
+  // Don't offer a rule that would not be applied to this request.
+  const isOffered = offer?.decision === "deny" || (ask.allowRule && !alwaysAsk);
+  return { decision: "prompt", rule, ...(offer && isOffered && { offer }) };
 }
 
-/** What the person has to know of the rules before they answer. */
+/** A problem with the stored rules that the card has to mention. */
 export function ruleProblem(governor: PermissionGovernor | undefined, cwd: string): string | undefined {
   try {
     return governor?.problem(cwd);
@@ -53,7 +54,7 @@ export function ruleProblem(governor: PermissionGovernor | undefined, cwd: strin
   }
 }
 
-/** Whether a rule refuses what would otherwise be approved without a card. */
+/** Whether a rule refuses a request that would otherwise be approved without a card. */
 export function ruleDenies(
   governor: PermissionGovernor | undefined,
   session: LiveSession,
@@ -65,7 +66,7 @@ export function ruleDenies(
   return true;
 }
 
-/** Notes a person's answer once it has reached whoever asked, and stores the rule that they wanted with it. */
+/** Logs a delivered answer of the person, and stores the rule that they chose with it. */
 export function recordAnswer(
   governor: PermissionGovernor | undefined,
   sessionId: string,
@@ -115,7 +116,7 @@ function journalAnswer(
       origin,
     });
   } catch {
-    // The journal only feeds later offers.
+    // Can be lost: the journal only serves to offer rules later.
   }
 }
 

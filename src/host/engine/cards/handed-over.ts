@@ -1,6 +1,7 @@
 import { isAbsolute, join } from "node:path";
 import type { PermissionRequest } from "../../../shared/interactions/interaction-requests.ts";
-import { isInsideProject } from "../../files/path-containment.ts";
+import { canonicalPath, isInsideProject, pathInside } from "../../files/path-containment.ts";
+import { isApartFromOwnState } from "../../permissions/own-state.ts";
 import { readPluginRegistryQuietly } from "../../plugins/registry/registry.ts";
 import { attachmentFolders } from "../../sessions/attachments/attachment-owners.ts";
 import { globalPlaces, skillEnvironment } from "../../skills/skill-places.ts";
@@ -11,14 +12,16 @@ import type { LiveSession } from "../state/sessions/live-session.ts";
 const READING_TOOLS: readonly string[] = ["read", "glob", "grep"];
 
 /**
- * Whether the agent only wants to read what it was given beside the folder: files that are attached to the conversation,
- * installed skills and plugins, and the inputs of a workflow's step.
+ * Whether the agent only wants to read what it was given: its folder without the workbench's own files, the
+ * conversation's attachments, installed skills and plugins, and the inputs of a workflow's step.
  */
 export function readsHandedOver(
-  { id, subagentChild }: LiveSession,
+  { id, cwd, subagentChild }: LiveSession,
   { tool, description: path }: PermissionRequest,
 ): boolean {
   if (!READING_TOOLS.includes(tool)) return false;
+  const inside = pathInside(path, cwd);
+  if (inside !== null && isApartFromOwnState(join(canonicalPath(cwd), inside))) return true;
   const plugins = Object.values(readPluginRegistryQuietly()?.plugins ?? {});
   const { parentSessionId = id, workflowRunId } = subagentChild ?? {};
   const folders = [

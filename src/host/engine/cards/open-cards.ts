@@ -1,6 +1,7 @@
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { uiCancel } from "../../harness/history/question-card.ts";
 import { stopChild } from "../children/child-exit.ts";
+import { keepRefusal } from "../records/told.ts";
 import type { Engine } from "../state/engine.ts";
 import type { PermissionAsk, QuestionAsk } from "../state/sessions/card-table.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
@@ -15,7 +16,7 @@ export function showQuestion(engine: Engine, session: LiveSession, run: TurnRun,
   engine.emit(session.id, { type: "question-asked", request: ask.request }, run.turnId);
 }
 
-/** Without a turn the card belongs to an app's view. */
+/** Shows a permission card; without a `run` it belongs to an app's view. */
 export function showPermission(
   engine: Engine,
   session: LiveSession,
@@ -30,14 +31,14 @@ export function showPermission(
   engine.emit(session.id, { type: "permission-asked", request, ...(offer && { offer }) }, run?.turnId);
 }
 
-/** Releases a card as refused; false when it stays open, since its child didn't get to know. */
+/** Refuses a question and removes its card. False when the card stays open because the child could not be told. */
 export function declineQuestion(engine: Engine, session: LiveSession, requestId: string): boolean {
   const { questions } = session.cards;
   const ask = questions.get(requestId);
   if (!ask) return false;
   if (ask.respond) ask.respond();
   else if (!refuse(engine, session, uiCancel(requestId))) return questions.get(requestId) !== ask;
-  // A child that had to be stopped may have ended the turn, and the turn its cards.
+  // If the child had to be stopped, that may have ended the turn and removed the card.
   if (questions.get(requestId) !== ask) return true;
   questions.delete(requestId);
   engine.emit(session.id, { type: "question-resolved", requestID: requestId, rejected: true }, ask.turnId);
@@ -48,6 +49,7 @@ export function declinePermission(engine: Engine, session: LiveSession, requestI
   const { permissions } = session.cards;
   const ask = permissions.get(requestId);
   if (!ask) return false;
+  keepRefusal(engine, session, ask.request);
   if (ask.respond) ask.respond(false);
   else if (!refuse(engine, session, permissionResponse(ask, false)))
     return permissions.get(requestId) !== ask;
@@ -58,7 +60,7 @@ export function declinePermission(engine: Engine, session: LiveSession, requestI
   return true;
 }
 
-/** `keepViews` leaves the cards that outlive a turn. */
+/** Refuses all open cards; `keepViews` spares those of apps' views. */
 export function declineAll(engine: Engine, session: LiveSession, { keepViews = false } = {}): void {
   if (session.cards.empty) return;
   for (const id of [...session.cards.questions.keys()]) declineQuestion(engine, session, id);
@@ -67,14 +69,14 @@ export function declineAll(engine: Engine, session: LiveSession, { keepViews = f
   }
 }
 
-/** Whether the child knows of the refusal, or can't miss it any more. */
+/** Tells the child of the refusal, or stops it. False when it still runs without knowing. */
 function refuse(engine: Engine, { child }: LiveSession, frame: JsonRecord): boolean {
   if (!child.alive || child.send(frame)) return true;
   stopChild(engine, child);
   return !child.alive;
 }
 
-/** The answer to the child's own approval request; a choice without a clear option is cancelled. */
+/** The answer to a child's approval request; cancelled when none of its options clearly fits. */
 export function permissionResponse(ask: PermissionAsk, approved: boolean): JsonRecord {
   const { id } = ask.request;
   if (ask.method === "confirm") return { type: "extension_ui_response", id, confirmed: approved };

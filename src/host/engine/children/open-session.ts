@@ -10,6 +10,7 @@ import type { HarnessChild } from "../../harness/child/harness-child.ts";
 import type { HarnessSpawn } from "../../harness/child/preparation/prepared-spawn.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
 import { SESSION_FILE_KEY, transcriptOf } from "../../sessions/transcripts/transcript-file.ts";
+import { grantsOf } from "../cards/session-grants.ts";
 import { seedUsage } from "../history/usage-seed.ts";
 import { assertCurrentMemory, invalidateSession, isAccessible } from "../memory/project-memory-guard.ts";
 import { projectMemoryOwnershipMessage, sessionNotFound, unsafeFreshSessionIdentity } from "../messages.ts";
@@ -25,16 +26,16 @@ import { replaceChild, retireOutrun } from "./retire-idle.ts";
 import { type SpawnedChild, spawnChild } from "./spawn-child.ts";
 
 interface SessionWishes {
-  /** Only given while no turn runs: a child with another mode is replaced. */
+  /** Only set while no turn runs, since a child with another mode is replaced. */
   mode?: AgentMode;
   permissionMode?: PermissionMode;
-  /** The session is only read for another one: what it used so far isn't counted. */
+  /** The history is only read for another session, so the usage so far is not counted. */
   readOnly?: boolean;
   /** Continues a subagent's conversation under its policy. */
   continuation?: { policy: SubagentChildPolicy; model: string };
 }
 
-/** The live session of the id, with the wished modes. It gets a child when it has none. */
+/** The live session with this id and these modes; starts a child if it has none. */
 export async function ensureSession(
   engine: Engine,
   id: string,
@@ -51,25 +52,25 @@ export async function ensureSession(
     if (live) replaceChild(engine, live);
     const retirement = authority.retirement(id);
     if (retirement) {
-      // Two children on one conversation would each miss what the other writes.
+      // Wait for the old child to end: two on one conversation would each miss what the other writes.
       await retirement;
       continue;
     }
     const opening = engine.openings.join(id, (abort) => openSession(engine, id, wishes, abort));
-    // Whatever a close makes of the opening, its callers learn of the close.
+    // If the session is closed meanwhile, fail with that and not with the error it caused in the opening.
     const session = await opening.finally(permit.checkOpen);
     if (meets(session, wishes)) return takenFor(session, wishes);
-    // Somebody with other wishes had asked first.
+    // Another caller opened it with other modes: try again with ours.
   }
 }
 
-/** A child that does more than hand out its history stays from then on. */
+/** A child that is used for more than reading is no longer stopped after a while. */
 function takenFor(session: LiveSession, { readOnly }: SessionWishes): LiveSession {
   if (!readOnly) session.reading = undefined;
   return session;
 }
 
-/** Reserves the id that a new child reported; throws when anything here may still go by it. */
+/** Reserves the id that a new child reported; throws when a session or an opening already uses it. */
 export function claimIdentity({ authority, table, registry, openings }: Engine, id: string): void {
   authority.ensureRunning();
   const isFree = authority.isUnused(id) && openings.isFree(id) && !table.knows(id) && !registry.getEntry(id);
@@ -77,7 +78,10 @@ export function claimIdentity({ authority, table, registry, openings }: Engine, 
   openings.claim(id);
 }
 
-/** Refuses a session of another account or project, and drops a child that another memory applies to by now. */
+/**
+ * Refuses a session of another account or project, and stops a child that was started with other preferences than
+ * those that apply now.
+ */
 function checkMemory(engine: Engine, id: string): void {
   const { table, registry } = engine;
   const isForeign = () => {
@@ -154,7 +158,7 @@ async function openSession(
   }
 }
 
-/** Gives the child to the session, unless another one has come first: then that one's session is the answer. */
+/** Gives the child to the session; if another child was faster, answers that one's session. */
 async function settleSession(
   engine: Engine,
   opened: Pick<LiveSession, "id" | "mode" | "permissionMode"> & { entry: SessionRegistryEntry },
@@ -173,7 +177,7 @@ async function settleSession(
     model: prepared.modelId,
     child,
     generation: table.nextGeneration(),
-    grants: table.grants(opened.id),
+    grants: grantsOf(engine, opened.id, continuation?.policy),
     projectMemory: record.memory,
     prepared,
     subagentChild: continuation?.policy,
@@ -186,16 +190,16 @@ async function settleSession(
   ensureWanted();
   const lateRival = table.running(opened.id);
   if (lateRival) return replaceBy(engine, lateRival, child);
-  // The steps above get over a child that dies; this one fails with the reason of its exit.
+  // If the child has died meanwhile, this request fails with the reason.
   if (!child.alive) await child.request("get_state");
   publishSession(table, record, session);
   return session;
 }
 
-/** From here on the child's frames belong to the session; those that came so far are handled first. */
+/** From here on the child's frames go to the session, beginning with those that were kept. */
 export function publishSession(table: SessionTable, record: ChildRecord, session: LiveSession): void {
   table.publish(session);
-  // A child without any model can hand out its conversation and no more.
+  // Without any model a child can only hand out its conversation.
   const canRun = record.prepared.modelSelections.length > 0;
   if (record.isOutdated() || !canRun) table.markStale(session.id);
   else table.takeStale(session.id);
@@ -209,20 +213,26 @@ function replaceBy(engine: Engine, rival: LiveSession, child: HarnessChild): Liv
   return rival;
 }
 
-/** A child with another model, conversation or folder than the session's can't take a request. */
+/**
+ * "first" when a child started for reading can also take the next request; "only" when it has another model,
+ * conversation or folder than the session.
+ */
 function readingOf(entry: SessionRegistryEntry, restored: boolean, prepared: HarnessSpawn): "first" | "only" {
   const hasModel = prepared.modelSelections.length > 0 && (!entry.model || entry.model === prepared.modelId);
   return restored && hasModel && isDirectory(entry.cwd) ? "first" : "only";
 }
 
-/** The file may come back: a drive that is not there yet, a copy that still runs. */
+/**
+ * Throws when the conversation's file is missing but may come back: its drive may not be mounted yet, or a copy still
+ * runs.
+ */
 function assertNothingMissing({ turns }: Engine, id: string): void {
   const records = [...turns.read(id).values()];
-  const isNew = turns.has(id) && records.every(({ unsent }) => unsent !== undefined);
+  const isNew = turns.has(id) && records.every(({ unsent, waiting }) => waiting || unsent !== undefined);
   if (!isNew) throw new Error(conversationMissing());
 }
 
-/** The child writes to a file of its own, which the next opening has to find. */
+/** Stores the name of the new conversation's file, so that the next opening finds it. */
 async function recordConversation(engine: Engine, child: HarnessChild, id: string): Promise<void> {
   const { registry } = engine;
   const { file } = await identifyChild(child);

@@ -11,6 +11,7 @@ import { appendedSystemPrompt } from "../../harness/child/command/command-line.t
 import type { HarnessChild, HarnessEventFrame } from "../../harness/child/harness-child.ts";
 import type { HarnessSpawn } from "../../harness/child/preparation/prepared-spawn.ts";
 import type { ProjectMemorySnapshot } from "../../memory/memory-store.ts";
+import { hasText } from "../../sessions/transcripts/transcript-file.ts";
 import { hostToolPrompts } from "../host-tools/tool-prompts.ts";
 import { mayGoOn, readMemory } from "../memory/project-memory-guard.ts";
 import {
@@ -32,23 +33,23 @@ interface SpawnRequest {
   model: string | undefined;
   mode: AgentMode;
   permissionMode: PermissionMode;
-  /** Both given for a stored session. */
+  /** For a stored session: its id and the file of its conversation. */
   sessionId?: string;
   sessionFile?: string;
-  /** Stops the start; a shutdown does so too. */
+  /** Aborts the start; the engine's end does so too. */
   startup?: AbortController;
   policy?: SubagentChildPolicy | undefined;
-  /** The conversation is only to be read. */
+  /** The child is only needed to read the conversation. */
   readOnly?: boolean;
 }
 
 export interface SpawnedChild {
   readonly record: ChildRecord;
-  /** False when the child works on a conversation of its own: a new session, or one whose file is gone. */
+  /** False when the child has begun a new conversation: for a new session, or because the file is gone. */
   readonly restored: boolean;
 }
 
-/** Starts a harness child, on the stored conversation when there is one. Whatever fails leaves no child behind. */
+/** Starts a harness child, on the stored conversation if there is one. If this fails, no child is left running. */
 export async function spawnChild(engine: Engine, request: SpawnRequest): Promise<SpawnedChild> {
   const { authority, children } = engine;
   const { cwd, sessionId, policy } = request;
@@ -59,7 +60,7 @@ export async function spawnChild(engine: Engine, request: SpawnRequest): Promise
   };
 
   authority.ensureRunning();
-  if (!request.readOnly && !isDirectory(cwd)) throw new Error(folderMissing(cwd));
+  if (!request.readOnly) assertFolder(cwd);
   const snapshot = readMemory(engine, cwd, sessionId, policy);
   if (sessionId !== undefined && snapshot?.prompt) {
     const bound = engine.registry.bindSessionMemoryScope(sessionId, snapshot.scopeId);
@@ -86,7 +87,7 @@ export async function spawnChild(engine: Engine, request: SpawnRequest): Promise
     record = await startRecord(engine, request, startup, ensureWanted, kept);
   } catch (error) {
     connectors.connectors?.dispose();
-    // With it goes the file that tells the child the person's preferences.
+    // Also deletes the file with the person's preferences.
     engine.discardSpawn(prepared);
     throw error;
   } finally {
@@ -111,11 +112,11 @@ async function prepareRecord(engine: Engine, request: SpawnRequest): Promise<Har
   const { cwd, model, mode, permissionMode, policy, readOnly = false } = request;
   const prepared =
     policy?.preparedSpawn ?? (await engine.prepareSpawn(model, { cwd, permissionMode, readOnly }));
-  // Connectors reach a child as tools of the host, never by their configuration.
+  // A child gets connectors as tools of the host, so it needs no configuration for them.
   const record = { ...prepared, connectorsDir: "" };
   if (!policy) return record;
   const narrowed = subagentSpawn(record, model, policy, mode);
-  // The parent's own files stay as they are.
+  // A copy, so that the parent's own files stay as they are.
   const own = policy.preparedSpawn ? engine.snapshotSpawn(narrowed) : narrowed;
   configureSubagentTools(own);
   return own;
@@ -139,7 +140,7 @@ async function startConnectors(
     const connectors = await engine.restrictConnectors(prepared.mcpFile, allowlist, request.cwd, signal, {
       apps,
     });
-    // They start while the child does. One that is only read may never need them.
+    // Connectors start at the same time as the child, except for one that only reads and may never need them.
     if (!request.readOnly) void connectors.ready?.();
     return { connectors };
   } catch (error) {
@@ -148,7 +149,7 @@ async function startConnectors(
   }
 }
 
-/** Writes what the child is told beyond the harness's own prompt to a private file of its own. */
+/** Writes the additional system prompt for the child to a private file. */
 function withSystemPrompt(
   engine: Engine,
   request: SpawnRequest,
@@ -189,7 +190,7 @@ async function startRecord(
   try {
     const onFrame = (frame: HarnessEventFrame) => early.receive(frame);
     child = await engine.startChild(
-      // The conversations of a folder that is gone can still be read.
+      // The folder may be gone, but its conversations can still be read.
       isDirectory(cwd) ? cwd : kept.prepared.agentDir,
       mode,
       permissionMode,
@@ -204,7 +205,7 @@ async function startRecord(
     throw error;
   }
   if (early.exceeded || !child.alive) {
-    // It may have died right after it was ready: nobody was told of that exit.
+    // A child that died right after it was ready has not reported its exit to anyone.
     child.kill();
     throw new Error(early.exceeded ? excessiveStartupFrames() : exit);
   }
@@ -222,7 +223,7 @@ async function startRecord(
   return record;
 }
 
-/** Whether the child works on the stored conversation now. */
+/** Opens the stored conversation in the child; answers whether that worked. */
 async function restoreConversation(
   child: HarnessChild,
   { sessionFile, policy }: SpawnRequest,
@@ -233,8 +234,8 @@ async function restoreConversation(
     if (answer.cancelled === true) throw new Error(restoreCancelled(policy !== undefined));
     return true;
   } catch (error) {
-    // On an empty conversation the session would lose the one it has. Without a file there is nothing to lose.
-    if (policy || existsSync(sessionFile)) throw error;
+    // Going on with a new conversation would lose the stored one, unless that has no text.
+    if (policy || hasText(sessionFile)) throw error;
     log("omp", "Could not reopen the runtime session:", errorMessage(error));
     return false;
   }
@@ -248,10 +249,12 @@ const restoreCancelled = (isSubagent: boolean) =>
       )
     : t("A restauração da conversa foi cancelada.", "The conversation restore was cancelled.");
 
-const folderMissing = (folder: string) =>
-  t(`A pasta não existe mais: ${folder}`, `The folder no longer exists: ${folder}`);
+export function assertFolder(cwd: string): void {
+  if (isDirectory(cwd)) return;
+  throw new Error(t(`A pasta não existe mais: ${cwd}`, `The folder no longer exists: ${cwd}`));
+}
 
-/** Whatever ended the child: what was its own goes, and a turn that worked on it ends with the reason. */
+/** Cleans up after a child that has ended, and ends its turn with the reason. */
 function childDied(engine: Engine, child: HarnessChild, reason: string): void {
   const { children, table } = engine;
   const record = children.drop(child);

@@ -6,6 +6,7 @@ import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import type { HarnessSpawn } from "../../harness/child/preparation/prepared-spawn.ts";
 import { whiteboardTools } from "../../tools/whiteboard.ts";
 import type { ParentEngine } from "../state/engine.ts";
+import { newWork } from "../state/turns/turn-work.ts";
 import { TestEngine } from "../test-engine.fixture.ts";
 
 setLanguage("en");
@@ -20,8 +21,8 @@ const policy: SubagentChildPolicy = {
   tools: ["read", "ast_grep", "write", "task"],
   maxTurns: 1,
 };
-const written: unknown[] = [];
-const parent: ParentEngine = { memory: () => null, filesWritten: (...report) => void written.push(report) };
+const work = newWork();
+const parent: ParentEngine = { memory: () => null, work: () => work, family: new Set() };
 const spawnOf = ({ started }: { started: Record<string, unknown> }) => started.prepared as HarnessSpawn;
 
 test("a top-level child is told the folder's instructions, then what its tools are for", async () => {
@@ -63,7 +64,7 @@ test("a subagent's child gets the model, tools and words of its policy, and its 
     toolName: "write",
     result: { details: { path: "a" } },
   });
-  expect(written).toEqual([["parent", "turn", ["a"]]]);
+  expect([...work.paths]).toEqual(["a"]);
   await expect(host.engine.start(host.turn({ sessionId: id }))).rejects.toThrow("their parent conversation");
 
   child.say("and more", { stopReason: "toolUse", ends: false });

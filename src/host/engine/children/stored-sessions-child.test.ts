@@ -1,4 +1,4 @@
-import { rmSync } from "node:fs";
+import { rmSync, writeFileSync } from "node:fs";
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import { newSignal } from "../state/turns/turn-run.ts";
@@ -79,7 +79,7 @@ test("all who need a stored session at the same time share one child, in the wis
   child.kill();
   const [first, second] = [host.engine.timeline(id), host.engine.timeline(id)];
   await Promise.all([first, second]);
-  // The child that read waits for a request, and goes when another one has to serve it.
+  // The child that was started for reading waits for a request, and is stopped when another one has to serve it.
   expect(host.harness.alive).toHaveLength(1);
 
   const plan = await host.followUp(id, { mode: "plan" });
@@ -99,13 +99,14 @@ test("what has a session to itself, and who waits for it", async () => {
   await vi.waitFor(() => expect(child.sent("compact")).toHaveLength(1));
   await expect(host.engine.compact(id)).rejects.toThrow("already being compacted");
   await expect(host.engine.branch(id, 0)).rejects.toThrow("compaction to finish before rewinding");
-  // By the code a subagent's result waits for the end, and is not given up after three attempts.
+  // This code makes a subagent's result wait for the end of the compaction, instead of being given up after three
+  // attempts.
   await expect(host.engine.start(host.turn({ sessionId: id }))).rejects.toMatchObject({
     message: expect.stringContaining("before sending"),
     code: "SCHEDULE_SESSION_BUSY",
   });
   expect(() => host.engine.setModel(id, "a/b")).toThrow("before changing the model");
-  // A new catalogue of models must not cost the fold its child.
+  // A new list of models must not stop the child that is compacting.
   host.engine.refreshProviderConfiguration();
   const read = host.engine.timeline(id);
   expect(child.alive).toBe(true);
@@ -122,7 +123,7 @@ test("a child of an old catalogue goes as soon as its turn is over", async () =>
   expect(child.alive).toBe(true);
   child.say("done");
   expect(child.alive).toBe(false);
-  // This one was given the old catalogue before anybody knew its session.
+  // This child was started with the old list of models, before its session was known.
   host.harness.onStart = () => host.engine.refreshProviderConfiguration();
   const next = await host.followUp(id);
   next.say("done");
@@ -145,6 +146,11 @@ test("a stored conversation is never replaced by an empty one", async () => {
   rmSync(child.conversation.file);
   const fresh = await host.followUp(id);
   expect(host.registry.getEntry(id)?.raw?.ompSessionFile).toBe(fresh.conversation.file);
+  fresh.kill();
+  // A power failure leaves such files on some disks.
+  writeFileSync(fresh.conversation.file, "\0\0");
+  const next = await host.followUp(id);
+  expect(host.registry.getEntry(id)?.raw?.ompSessionFile).toBe(next.conversation.file);
 });
 
 test("a host that was killed in the middle of a turn finds the session as it was", async () => {

@@ -14,20 +14,21 @@ import { composePrompt } from "../turn/compose-prompt.ts";
 import { finishTurn } from "../turn/finish-turn.ts";
 import { finishCheckpoint } from "../turn/turn-checkpoint.ts";
 
-/** Ends the turn at once; settles when its child is gone. Without a turn it only releases the open cards. */
+/** Ends the turn at once and settles when its child is gone. Without a turn it only refuses the open cards. */
 export async function cancelSession(engine: Engine, key: string): Promise<void> {
   const { authority, table } = engine;
   const sessionId = table.idOf(key);
   authority.noteCancellation(sessionId);
-  cancelSubagents(engine, sessionId);
+  const subagentsEnded = cancelSubagents(engine, sessionId);
   void engine.openings.abort(sessionId);
   const retirement = authority.retirement(sessionId);
   if (retirement) return retirement;
   const session = table.current(sessionId);
   if (!session) return;
   const { run } = session;
-  if (run && isLive(session, run)) await authority.retire(sessionId, () => retireTurn(engine, session, run));
-  else declineAll(engine, session);
+  if (run && isLive(session, run)) {
+    await authority.retire(sessionId, () => retireTurn(engine, session, run, subagentsEnded));
+  } else declineAll(engine, session);
 }
 
 export async function cancelScheduledRun(
@@ -41,18 +42,30 @@ export async function cancelScheduledRun(
   return true;
 }
 
-function cancelSubagents(engine: Engine, sessionId: string): void {
+/** Settles when the commands of the subagents have stopped; never rejects. */
+async function cancelSubagents(engine: Engine, sessionId: string): Promise<void> {
   const { registry, subagents } = engine;
   const entry = registry.getEntry(sessionId);
-  // Runs of an earlier start of the host are on record only: whoever knows them may have to be made first.
-  const runner = entry && !entry.subagent ? subagents?.obtain() : subagents?.existing();
-  runner
-    ?.cancelParent(sessionId)
-    .catch((error) => log("subagents", "Could not cancel child runs:", errorMessage(error)));
+  try {
+    // Runs from an earlier start of the host are only on record: stopping them needs the manager, which may not exist
+    // yet.
+    const runner = entry && !entry.subagent ? subagents?.obtain() : subagents?.existing();
+    await runner?.cancelParent(sessionId);
+  } catch (error) {
+    log("subagents", "Could not cancel child runs:", errorMessage(error));
+  }
 }
 
-/** Up to its first wait this ends the turn and takes the session off the table, so that nothing more joins it. */
-async function retireTurn(engine: Engine, session: LiveSession, run: TurnRun): Promise<void> {
+/**
+ * Runs up to its first `await` without a break: that ends the turn and removes the session from the table, so that
+ * nothing can join it.
+ */
+async function retireTurn(
+  engine: Engine,
+  session: LiveSession,
+  run: TurnRun,
+  subagentsEnded: Promise<void>,
+): Promise<void> {
   const { table, authority } = engine;
   const { child, id } = session;
   const hooksEnded = run.hooks?.abort();
@@ -67,18 +80,20 @@ async function retireTurn(engine: Engine, session: LiveSession, run: TurnRun): P
     log("omp", "falha ao abortar; encerrando o processo:", errorMessage(error));
   }
   stopChild(engine, child);
+  // Wait for the subagents' commands, since files that they write while stopping belong to the turn too.
+  await subagentsEnded;
   finishCheckpoint(engine, session, run);
   if (isDelegatedOnly) {
     takeBackUnsent(engine, session, run);
-    // Who reads the conversation gets the request back if the agent had no time to write it down.
+    // Readers of the conversation get the request back if the agent had no time to write it down.
     engine.emit(id, { type: "timeline-invalidated" });
   }
   await hooksEnded;
 }
 
 /**
- * Only a request in the conversation shows what its subagents did, and has their changes undone. The end follows right
- * behind it: nothing else is to come of it.
+ * Hands the agent the request although the turn was stopped: only a request in the conversation shows what its
+ * subagents did and lets their changes be undone. An abort follows at once, so that the agent does not work on it.
  */
 function handOver(engine: Engine, session: LiveSession, run: TurnRun): void {
   const message = composePrompt(engine, session, run.prompt, { explainReferences: false });

@@ -1,21 +1,23 @@
-import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
+import { join } from "node:path";
 import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/protocol/agent-events.ts";
-import { canonicalPath, isInsideProject } from "../../files/path-containment.ts";
+import { isInsideProject } from "../../files/path-containment.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
 import {
   applyRestore,
   changedBetween,
   liesInOtherRepository,
+  type Pair,
   planRestore,
   presentTree,
 } from "../../git/checkpoints/checkpoint-restore.ts";
 import type { WorkingTree } from "../../git/checkpoints/working-tree.ts";
 import { runGit } from "../../git/command/run-git.ts";
 import { repositoryFolders } from "../../git/repository.ts";
-import { harnessTurn, type TurnRecord, type TurnRecords } from "../records/turn-records.ts";
+import { harnessTurn, stretches, type TurnRecord, type TurnRecords } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
+import { realLocation, repositoryPath } from "../turn/whose-changes.ts";
 
-/** What bringing the files back to the start of the shown turn would change. */
+/** Tells which files would change if they were taken back to the start of the shown turn. */
 export async function planTurnRestore(
   engine: Engine,
   sessionId: string,
@@ -45,11 +47,25 @@ export async function restoreTurn(
 ): Promise<TurnRestoreResult> {
   const found = await resolveCheckpoint(engine, sessionId, shownTurn);
   if (typeof found === "string") return { restored: [], deleted: [], failed: [], reason: found };
-  const plan = await planRestore(found.checkpoint, found.paths, found.present);
-  const { failed, skipped } = await applyRestore(found.checkpoint, plan);
+  const { checkpoint, present, records } = found;
+  const plan = await planRestore(checkpoint, found.paths, present);
+  const { failed, skipped } = await applyRestore(checkpoint, plan);
   const deleted = plan.deleted.filter((path) => !skipped.includes(path));
   if (plan.restored.length + deleted.length > failed.length) {
-    for (const turn of found.records.keys()) engine.turns.add(sessionId, turn, { undone: true });
+    // Recorded, so that the undo's own changes don't count as other people's work.
+    const undone = await presentTree(checkpoint.repoRoot);
+    // After failures the turns are not marked as undone, so that the rest can be tried again.
+    for (const [turn, { waiting }] of failed.length === 0 ? records : []) {
+      if (waiting) engine.turns.withdraw(sessionId, turn);
+      else engine.turns.add(sessionId, turn, { undone: true });
+    }
+    const [last, { between = [] } = {}] = [...engine.turns.read(sessionId)].at(-1) ?? [];
+    if (last !== undefined && present && undone) {
+      engine.turns.add(sessionId, last, { between: [...between, [present.commit, undone.commit]] });
+    }
+    // Makes other windows that show the session read it again.
+    engine.registry.touchSession(sessionId);
+    engine.sessionsChanged();
   }
   return {
     restored: plan.restored,
@@ -67,14 +83,15 @@ export async function changedSinceTurn(
   const cwd = registry.getEntry(sessionId)?.cwd ?? "";
   const repository = await repositoryFolders(cwd);
   if (!repository) return [];
-  const since = [...turns.read(sessionId)].filter(([turn]) => turn >= recordedTurn);
-  const paths = await changedPaths(repository.root, cwd, new Map(since), null);
+  const since = [...turns.read(sessionId)].flatMap(([turn, record]) => (turn < recordedTurn ? [] : [record]));
+  const paths = await changedPaths(repository.root, cwd, await knownStretches(repository.root, since), null);
   return paths.map((path) => join(repository.root, path));
 }
 
 interface FoundCheckpoint {
-  /** The records from the turn on. */
+  /** The records from the turn on; `all` lists the same one by one, together with the work of withdrawn requests. */
   records: TurnRecords;
+  all: TurnRecord[];
   checkpoint: CapturedCheckpoint;
   /** Every path that the turn or a later one changed. */
   paths: string[];
@@ -92,84 +109,104 @@ async function resolveCheckpoint(
   const cwd = registry.getEntry(sessionId)?.cwd;
   const all = turns.read(sessionId);
   const first = harnessTurn(all, shownTurn);
-  const { commit, leftOut } = all.get(first) ?? {};
+  const records = new Map([...all].filter(([turn]) => turn >= first));
+  const [{ commit, leftOut } = {}] = all.has(first) ? stretches(records.values()) : [];
   if (cwd === undefined || !commit) return "no-checkpoint";
   const repository = await repositoryFolders(cwd);
   if (!repository) return "no-repo";
   const { root } = repository;
   if (!(await runGit(["cat-file", "-e", `${commit}^{commit}`], root)).ok) return "no-checkpoint";
 
-  const records = new Map([...all].filter(([turn]) => turn >= first));
   const present = await presentTree(root);
+  const done = await knownStretches(root, records.values());
   return {
-    ...{ records, present },
+    ...{ records, all: done, present },
     checkpoint: { commit, repoRoot: root, ...(leftOut && { leftOut: [...leftOut] }) },
-    paths: await changedPaths(root, cwd, records, present),
+    paths: await changedPaths(root, cwd, done, present),
   };
 }
 
-/** What these turns changed. One that was cut off lasted until the next one began, or until now. */
+/** The pieces of work, without ends whose snapshot git has cleaned up. */
+async function knownStretches(root: string, records: Iterable<TurnRecord>): Promise<TurnRecord[]> {
+  const all = stretches(records);
+  const known = await changedBetween(
+    root,
+    all.map(({ endCommit }): Pair => [endCommit, endCommit]),
+  );
+  return all.map(({ endCommit, ...record }, index) => ({
+    ...record,
+    ...(endCommit && known[index] && { endCommit }),
+  }));
+}
+
+/**
+ * The paths that changed during these turns. A turn whose end is unknown counts until the next one began, or until
+ * now.
+ */
 async function changedPaths(
   root: string,
   cwd: string,
-  records: TurnRecords,
+  all: readonly TurnRecord[],
   present: WorkingTree | null,
 ): Promise<string[]> {
   const paths = new Set<string>();
-  const pairs: [string, string][] = [];
-  const all = [...records.values()];
-  for (const [index, record] of all.entries()) {
-    const { commit, paths: written = [], replacedPaths = [] } = record;
-    const end = record.endCommit ?? startAfter(all, index) ?? present?.tree;
-    if (commit && end) pairs.push([commit, end]);
+  const changed = new Set<string>();
+  const pairs = all.map(({ commit, endCommit }, index): Pair => {
+    return [commit, endCommit ?? startAfter(all, index) ?? present?.tree];
+  });
+  const differences = await changedBetween(root, pairs);
+  for (const [index, { paths: written = [], replacedPaths = [], others = [] }] of all.entries()) {
+    const told = differences[index];
     for (const path of replacedPaths) paths.add(realLocation(cwd, path));
     for (const location of written.map((path) => realLocation(cwd, path))) {
-      // The snapshots tell the others.
-      const isTold = commit && end && !liesInOtherRepository(root, repositoryPath(root, location));
-      if (!isTold) paths.add(location);
+      // For files inside the repository the snapshots tell whether they changed.
+      if (!told || liesInOtherRepository(root, repositoryPath(root, location))) paths.add(location);
     }
+    const theirs = new Set(others);
+    for (const path of told ?? []) if (!theirs.has(path)) changed.add(path);
   }
-  const changed = await changedBetween(root, pairs);
-  return [...new Set([...[...paths].map((path) => repositoryPath(root, path)), ...changed.flat()])];
+  return [...new Set([...[...paths].map((path) => repositoryPath(root, path)), ...changed])];
 }
 
-const startAfter = (records: readonly TurnRecord[], index: number) =>
-  records.slice(index + 1).find(({ commit }) => commit)?.commit;
+const startAfter = (all: readonly TurnRecord[], index: number) =>
+  all.slice(index + 1).find(({ commit }) => commit)?.commit;
 
 /**
- * The paths that changed while none of the session's turns ran, by the person or anybody else, and those that other
- * sessions wrote meanwhile.
+ * The paths that others have changed or may have changed: between the session's turns or during them, and those that
+ * other sessions wrote meanwhile.
  */
 async function changedByOthers(
   engine: Engine,
   sessionId: string,
-  { records, present, checkpoint: { repoRoot } }: FoundCheckpoint,
+  { all, present, checkpoint: { repoRoot } }: FoundCheckpoint,
 ): Promise<Set<string>> {
-  const all = [...records.values()];
-  const gaps = all.flatMap(({ endCommit }, index): [string, string][] => {
-    const next = startAfter(all, index) ?? present?.tree;
-    return endCommit && next ? [[endCommit, next]] : [];
+  const gaps = all.map(({ commit, endCommit, between = [] }, index): Pair[] => {
+    // Without a known end, the gap after the turn counts from the turn's beginning.
+    const places = [endCommit ?? commit, ...between.flat(), startAfter(all, index) ?? present?.tree];
+    const parts = places.flatMap((from, place): Pair[] =>
+      place % 2 === 0 ? [[from, places[place + 1]]] : [],
+    );
+    return [[places[0], places.at(-1)], ...parts];
   });
   const since = all[0]?.startedAt ?? Number.POSITIVE_INFINITY;
-  // A branch has the turns from before it too: they are no work of somebody else.
+  // A branch shares the turns from before it with this session; their changes are not others' work.
   const own = new Set(all.map(({ startedAt }) => startedAt));
   const byOthers = [...engine.registry.readRegistry()]
     .filter(
       ([id, entry]) => id !== sessionId && entry.updatedAt >= since && isInsideProject(entry.cwd, repoRoot),
     )
     .flatMap(([id, entry]) =>
-      [...engine.turns.read(id).values()]
+      stretches(engine.turns.read(id).values())
         .filter(({ startedAt, endedAt = 0 }) => endedAt >= since && !own.has(startedAt))
         .flatMap(({ paths = [] }) => paths.map((path) => realLocation(entry.cwd, path))),
     );
-  const inGaps = await changedBetween(repoRoot, gaps);
-  return new Set([...inGaps.flat(), ...byOthers.map((path) => repositoryPath(repoRoot, path))]);
+  const differences = (await changedBetween(repoRoot, gaps.flat())).values();
+  const inGaps = gaps.flatMap((pairs) => {
+    const [whole = [], ...parts] = pairs.map(() => differences.next().value);
+    const known = parts.filter((part) => part !== undefined);
+    // Git may have cleaned up a snapshot in between: then only the whole gap can be compared.
+    return known.length === parts.length ? known.flat() : whole;
+  });
+  const beside = all.flatMap(({ others = [], mayBeOthers = [] }) => [...others, ...mayBeOthers]);
+  return new Set([...inGaps, ...beside, ...byOthers.map((path) => repositoryPath(repoRoot, path))]);
 }
-
-/** Tools name files as seen from the session's folder, and maybe through links; git goes by the real folders. */
-function realLocation(cwd: string, path: string): string {
-  const absolute = isAbsolute(path) ? path : join(cwd, path);
-  return join(canonicalPath(dirname(absolute)), basename(absolute));
-}
-
-const repositoryPath = (root: string, path: string) => relative(root, path).split(sep).join("/");

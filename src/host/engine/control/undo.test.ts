@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { RealHost } from "../real-host.fixture.ts";
@@ -32,10 +32,10 @@ test("a request that was stopped before the agent had it leaves no number behind
   await host.agent.cancel(id);
   expect((await host.next("request-returned")).request).toEqual({ text: "a slip", turnIndex: 1 });
   await host.next("done");
-  // The page may have counted on.
+  // The page may have counted the withdrawn request.
   await runs("echo 1 > b.txt", id, 2);
   await runs("echo 1 > c.txt", id, 3);
-  host.restart();
+  await host.restart();
   expect(await host.agent.planTurnRestore(id, 2)).toMatchObject({ deleted: ["c.txt"] });
 });
 
@@ -49,7 +49,7 @@ test("a message that a stopped run never took comes back, and counts for nothing
   expect((await host.next("request-returned")).request).toEqual({ text: "be quick", turnIndex: 2 });
   await host.next("done");
   await runs("echo 1 > b.txt", id, 3);
-  host.restart();
+  await host.restart();
   expect(await host.agent.planTurnRestore(id, 2)).toMatchObject({ deleted: ["b.txt"] });
 });
 
@@ -57,7 +57,7 @@ test("what a turn had written when the host ended can be undone, also from an ea
   const id = await runs("echo 1 > a.txt");
   await run("echo 1 > b.txt; sleep 60", id, 1);
   await expect.poll(() => existsSync(join(host.cwd, "b.txt")), { timeout: 10_000 }).toBe(true);
-  host.restart();
+  await host.restart();
   expect((await host.agent.planTurnRestore(id, 1)).deleted).toEqual(["b.txt"]);
   expect((await host.agent.planTurnRestore(id, 0)).deleted).toEqual(["a.txt", "b.txt"]);
 });
@@ -67,8 +67,8 @@ test("after a restart one still sees which requests were undone", async () => {
   await runs("echo 1 > b.txt", id, 1);
   await host.agent.restoreTurn(id, 1);
   await runs("echo 1 > c.txt", id, 2);
-  host.restart();
-  // The second answer comes without an agent.
+  await host.restart();
+  // The second reading is answered from memory, without an agent.
   for (let reading = 0; reading < 2; reading++) {
     expect((await host.agent.timeline(id)).undone).toEqual([1]);
   }
@@ -78,12 +78,14 @@ test("files that somebody else has changed since are named", async () => {
   host.write("read.me", "tiny\n");
   host.write("other.txt", "old\n");
   const id = await runs("echo small > read.me; echo new > other.txt; echo 1 > shared.txt");
-  // Waits for the copy of the turn's end.
+  // Also waits until the snapshot of the turn's end is recorded.
   expect((await host.agent.planTurnRestore(id, 0)).changedSince).toBeUndefined();
   host.write("read.me", "small\nand my own line\n");
   expect((await host.agent.planTurnRestore(id, 0)).changedSince).toEqual(["read.me"]);
   await runs("echo 2 > other.txt", id, 1);
-  host.script("tool", [{ tool: "write", args: { path: "shared.txt", content: "theirs" } }, { say: "done" }]);
+  const read = { tool: "read", args: { path: "shared.txt" } };
+  const write = { tool: "write", args: { path: "shared.txt", content: "theirs" } };
+  host.script("tool", [read, write, { say: "done" }]);
   await host.agent.start({ ...host.turn("[[play:tool]]"), permissionMode: "bypass" });
   await host.next("done");
   expect((await host.agent.planTurnRestore(id, 0)).changedSince).toEqual(["read.me", "shared.txt"]);
@@ -93,7 +95,8 @@ test("what was written in a repository within this one is named as left as it is
   git("init", "--quiet", "library");
   host.write("library/b.txt", "old\n");
   const write = (path: string) => ({ tool: "write", args: { path, content: "new\n" } });
-  host.script("tool", [write("library/b.txt"), write("a.txt"), { say: "done" }]);
+  const read = { tool: "read", args: { path: "library/b.txt" } };
+  host.script("tool", [read, write("library/b.txt"), write("a.txt"), { say: "done" }]);
   const turn = { ...host.turn("[[play:tool]]"), permissionMode: "bypass" as const };
   const { sessionId = "" } = await host.agent.start(turn);
   await host.next("done");
@@ -165,4 +168,70 @@ test("what a subagent that the person named had written when they stopped it", a
   expect(await host.agent.planTurnRestore(id, 1)).toMatchObject({ deleted: ["b.txt"] });
   await host.agent.restoreTurn(id, 0);
   expect([isThere("a.txt"), isThere("b.txt")]).toEqual([false, false]);
+});
+
+test("what the person writes after a crash in the middle of a turn is theirs", async () => {
+  host.write("price.txt", "mine\n");
+  const id = await run("echo 1 > a.txt; sleep 60");
+  await expect.poll(() => existsSync(join(host.cwd, "a.txt")), { timeout: 10_000 }).toBe(true);
+  await host.crash();
+  // Also waits until the turn's first snapshot is taken.
+  await host.agent.planTurnRestore(id, 0);
+  host.write("price.txt", "mine, later\n");
+  host.write("chapter.md", "hours of work\n");
+  expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ restored: [], deleted: ["a.txt"] });
+});
+
+test.each<[string, () => unknown]>([
+  ["the host ended", () => host.restart()],
+  ["the host was killed", () => host.crash()],
+])("what a named agent had written when %s is undone with the next request", async (_, end) => {
+  host.write("price.txt", "99, not committed\n");
+  host.script("slow", [
+    { tool: "read", args: { path: "price.txt" } },
+    { tool: "write", args: { path: "price.txt", content: "1\n" } },
+    { wait: 60_000 },
+  ]);
+  const { sessionId: id } = await host.agent.start(host.turn("@implement [[play:slow]]"));
+  await expect.poll(() => host.read("price.txt"), { timeout: 10_000 }).toBe("1\n");
+  await end();
+  const { unsent } = await host.agent.timeline(id);
+  expect(unsent).toMatchObject([{ turnIndex: 0 }]);
+  host.write("mine.txt", "in between\n");
+  await runs("echo 1 > b.txt", id, 0);
+  await host.restart();
+  expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ restored: ["price.txt"], deleted: ["b.txt"] });
+  expect(host.read("price.txt")).toBe("99, not committed\n");
+});
+
+test("a turn that is missing on record does not shift the later ones", async () => {
+  const id = await runs("echo 1 > a.txt");
+  const log = join(host.root, "store/turns", `${id}.jsonl`);
+  await host.agent.planTurnRestore(id, 0);
+  const before = readFileSync(log);
+  await runs("echo 1 > b.txt", id, 1);
+  await host.agent.planTurnRestore(id, 0);
+  writeFileSync(log, before);
+  await host.restart();
+  await host.agent.timeline(id);
+  await runs("echo 1 > c.txt", id, 2);
+  await runs("echo 1 > d.txt", id, 3);
+  expect((await host.agent.planTurnRestore(id, 3)).deleted).toEqual(["d.txt"]);
+  expect((await host.agent.planTurnRestore(id, 2)).deleted).toEqual(["c.txt", "d.txt"]);
+});
+
+test.skipIf(process.platform === "win32")("a request counts as undone once all of it is", async () => {
+  host.write(".gitattributes", "*.key filter=locked\n");
+  host.write("a.key", "1");
+  git("config", "filter.locked.clean", "cat");
+  git("config", "filter.locked.smudge", "false");
+  git("config", "filter.locked.required", "true");
+  const id = await runs("echo 2 > a.key; echo 2 > b.txt");
+  const undo = async () => {
+    const { failed } = await host.agent.restoreTurn(id, 0);
+    return [failed, host.read("a.key"), (await host.agent.timeline(id)).undone ?? []];
+  };
+  expect(await undo()).toEqual([["a.key"], "2\n", []]);
+  git("config", "filter.locked.smudge", "cat");
+  expect(await undo()).toEqual([[], "1", [0]]);
 });

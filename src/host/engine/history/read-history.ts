@@ -1,5 +1,4 @@
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
-import { boundedUtf8Size } from "../../../shared/text/utf8-size.ts";
 import { RpcError } from "../../harness/child/pending-commands.ts";
 import { unlessAborted } from "../../waiting/unless-aborted.ts";
 import {
@@ -16,11 +15,11 @@ interface HistoryBounds {
   maxRecords?: number;
   maxPages?: number;
   signal?: AbortSignal;
-  /** Runs before and after each page; throws to stop the read. */
+  /** Called before and after each page; stops the read by throwing. */
   guard?(): void;
   /**
-   * Called once when a bound is reached. Without it that is a failure, but first the oldest tools' outputs give way to
-   * what was said.
+   * Called once when a limit is reached; if absent, the read fails instead. Before that, the outputs of the oldest
+   * tools are dropped to make room for messages.
    */
   onTruncated?(): void;
 }
@@ -30,7 +29,7 @@ export async function readHistory(session: LiveSession, bounds: HistoryBounds = 
   try {
     return await readPages(session, bounds);
   } catch (error) {
-    // The history changed between two pages. One more pass, so that two states of it are never mixed.
+    // The history changed between two pages: read it once more from the start, so that two states are never mixed.
     if (error instanceof RpcError && error.code === "stale_cursor") return readPages(session, bounds);
     throw error;
   }
@@ -84,7 +83,7 @@ async function readPages(session: LiveSession, bounds: HistoryBounds): Promise<u
   return truncated(records);
 }
 
-/** A tool's result as if the tool had said nothing; any other record as it is. */
+/** The record without its output, if it is a tool's result. */
 function withoutOutput(record: unknown): unknown {
   const result = asRecord(record);
   if (result?.role !== "toolResult") return record;
@@ -112,7 +111,8 @@ async function requestPage(
 function recordSize(record: unknown, maximum: number): number | null {
   try {
     const text = JSON.stringify(record);
-    return text === undefined ? null : boundedUtf8Size(text, maximum);
+    const size = text === undefined ? Number.POSITIVE_INFINITY : Buffer.byteLength(text);
+    return size > maximum ? null : size;
   } catch {
     return null;
   }

@@ -25,16 +25,17 @@ const MAX_READ_MS = 300_000;
 const BOUNDS = { maxBytes: 1024 * 1024, maxRecords: 2000, maxPages: 20 };
 
 /**
- * What another session of this host can tell the agent of `caller`. The other one is neither resumed nor changed.
- * Why a session can't be read is no business of the agent: every refusal reads the same.
+ * Reads another session of this host for the agent of `caller`, without resuming or changing it. All refusals read
+ * the same, since the agent need not know why a session can't be read.
  */
 export async function readSessionContext(
   engine: Engine,
   caller: LiveSession,
   run: TurnRun,
-  input: ReadSessionContextInput,
+  wanted: ReadSessionContextInput,
   call: AbortSignal,
 ): Promise<ReadSessionContextResult> {
+  const input = { ...wanted, sessionId: engine.registry.currentSessionId(wanted.sessionId) };
   const signal = AbortSignal.any([call, AbortSignal.timeout(MAX_READ_MS)]);
   try {
     const guard = guardRead(engine, caller, run, input.sessionId, signal);
@@ -53,7 +54,7 @@ export async function readSessionContext(
   }
 }
 
-/** Answers what throws as soon as anything that the read was allowed for has changed. */
+/** Answers a check that throws as soon as a condition for the read no longer holds. */
 function guardRead(
   engine: Engine,
   caller: LiveSession,
@@ -68,7 +69,7 @@ function guardRead(
     permit.checkOpen();
     if (!isLive(caller, run)) throw new Error("The turn is over.");
   };
-  /** Which sessions in which places; throws when one of them may not take part. */
+  /** Identifies the two sessions and their folders; throws when one of them may not take part. */
   const surroundings = () => {
     const [asking, source] = [registry.getEntry(caller.id), registry.getEntry(sourceId)];
     const allowed =
@@ -95,7 +96,7 @@ function guardRead(
   };
 }
 
-/** What belongs to an account and a project stays there: the reading session belongs to them from now on too. */
+/** Preferences must not leave their account and project, so the reading session belongs to both from now on. */
 function bindCaller(engine: Engine, caller: LiveSession, sourceId: string): void {
   const { registry } = engine;
   const source = registry.getEntry(sourceId);
@@ -106,7 +107,7 @@ function bindCaller(engine: Engine, caller: LiveSession, sourceId: string): void
   }
 }
 
-/** Starts a child for a session that has none, only for as long as it is read. */
+/** Starts a child for a session that has none, and stops it after the read. */
 async function openSource(
   engine: Engine,
   sourceId: string,
@@ -126,7 +127,7 @@ async function openSource(
     const session = await unlessAborted(opening, signal);
     return { session, release: () => release(session) };
   } catch (error) {
-    // The child may come up after the read was given up.
+    // The child may still start after the read was given up.
     opening.then(release, () => undefined);
     throw error;
   }

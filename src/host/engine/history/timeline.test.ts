@@ -10,7 +10,7 @@ afterEach(() => host.close());
 
 const said = (text: string) => ({ role: "user", content: text });
 
-/** Answers page after page; what is no page is thrown. */
+/** Answers with one page after another; an element that is not a page is thrown. */
 async function readPages(...pages: unknown[]) {
   host = new TestEngine();
   const { id, child } = await host.idle();
@@ -22,7 +22,9 @@ async function readPages(...pages: unknown[]) {
     return page as JsonRecord;
   });
   const { entries, historyUnavailable } = await host.engine.timeline(id);
-  const texts = entries.map((entry) => ("text" in entry ? entry.text : entry.tool.output?.slice(0, 20)));
+  const texts = entries.map((entry) =>
+    entry.kind === "tool" ? entry.tool.output?.slice(0, 20) : "text" in entry && entry.text,
+  );
   return { asked, texts, historyUnavailable };
 }
 
@@ -80,4 +82,45 @@ test("a request that the agent is still to get is in the history too, once", asy
   expect([host.harness.last.sent("prompt").length, await requests()]).toEqual([1, ["one", "two"]]);
   await vi.waitFor(() => expect(host.harness.last.sent("prompt").length).toBe(2));
   expect(await requests()).toEqual(["one", "two"]);
+});
+
+test("what was told beside the conversation is told again by the next host, in its place", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.start({ prompt: "one" });
+  const args = { command: "rm x" };
+  const call = { type: "toolCall", id: "c", name: "bash", arguments: args };
+  child.say("first", { stopReason: "toolUse", content: [call], ends: false });
+  child.write(
+    { type: "extension_error", error: "broken" },
+    { type: "tool_execution_start", toolCallId: "c", toolName: "bash", args },
+    {
+      type: "extension_ui_request",
+      id: "p",
+      method: "confirm",
+      title: "Allow tool bash?",
+      message: "Command: rm x",
+    },
+  );
+  await vi.waitFor(() => expect(host.types()).toContain("permission-asked"));
+  await host.engine.replyPermission(id, "p", "reject");
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  child.say("second", { stopReason: "length" });
+  await host.engine.compact(id);
+  (await host.followUp(id, { prompt: "two", turnIndex: 1 })).say("third", { ends: false });
+  await host.engine.cancel(id);
+  (await host.followUp(id, { prompt: "three", turnIndex: 2 })).kill("gone");
+  await host.engine.dispose();
+
+  const { entries } = await host.another().timeline(id);
+  const told = entries.map((entry) => {
+    if (entry.kind === "note") return entry.note.type;
+    if (entry.kind === "tool") return entry.tool.refused ? "refused" : "ran";
+    return "synthetic" in entry ? "cut short" : entry.text;
+  });
+  expect(told).toEqual([
+    ...["one", "first", "refused", "error", "second", "cut short", "compacted"],
+    ...["two", "third", "cancelled"],
+    ...["three", "failed"],
+  ]);
+  expect(entries[0]).toMatchObject({ startedAt: expect.any(Number), endedAt: expect.any(Number) });
 });

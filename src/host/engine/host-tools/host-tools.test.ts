@@ -14,6 +14,7 @@ import { whiteboardTools } from "../../tools/whiteboard.ts";
 import type { WorkflowManager } from "../../workflows/workflow-manager.ts";
 import type { EngineExtensions, EngineOptions } from "../state/engine.ts";
 import type { SubagentAccess } from "../state/subagent-access.ts";
+import { newWork } from "../state/turns/turn-work.ts";
 import { TestEngine } from "../test-engine.fixture.ts";
 
 setLanguage("en");
@@ -33,7 +34,7 @@ const browser: BrowserHost = {
 const role = { name: "reviewer", description: "", enabled: true, effective: true, source: { scope: "user" } };
 const finished = { id: "run", definition: { name: "reviewer" }, status: "completed", result: "fine" };
 
-/** Plays whoever runs subagents and workflows, and notes what it was asked. */
+/** Stands in for the manager of subagents and workflows, and notes what it was asked. */
 function delegation(asked: unknown[] = []): () => EngineExtensions {
   const subagents: Partial<SubagentManager> = {
     captureParent: async (turn) => void asked.push(turn),
@@ -115,7 +116,7 @@ test("a child that was started to be read has its tools before a request comes, 
   expect(await host.followUp(id)).toBe(reader);
   expect(reader.sent("set_host_tools")).toHaveLength(1);
   reader.kill();
-  // The request comes while they are still being given.
+  // The request comes while the tools are still being set.
   await host.engine.timeline(id);
   expect((await host.followUp(id)).sent("set_host_tools")).toHaveLength(1);
 });
@@ -144,7 +145,7 @@ const policy: SubagentChildPolicy = {
   systemPrompt: "You review.",
   tools: ["read", "ask", "browser_use"],
 };
-const parent = { memory: () => null, filesWritten: () => {} };
+const parent = { memory: () => null, work: newWork, family: new Set<never>() };
 
 test.each<[string, JsonRecord, string]>([
   ["another model", { model: { provider: "default", id: "other" } }, "model is unavailable"],

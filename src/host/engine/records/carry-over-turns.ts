@@ -3,13 +3,13 @@ import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import { scrubRegistryRawField, storedSessions } from "../../sessions/registry-store.ts";
 import { readTurnRecord, type TurnLog } from "./turn-log.ts";
-import type { TurnRecord } from "./turn-records.ts";
+import type { TurnRecord, TurnRecords } from "./turn-records.ts";
 
 const MODES = "ompTurnModes";
 const PROMPTS = "ompTurnDisplayPrompts";
 const CHECKPOINTS = "vorqTurnCheckpoints";
 
-/** Earlier versions kept the records of all turns in the list of sessions: each session gets its own file of them. */
+/** Older lists of sessions contain the records of all turns: moves them to one file for each session. */
 export function carryOverTurns(turns: TurnLog): void {
   const sessions = Object.entries(storedSessions() ?? {}).map(
     ([id, stored]) => [id, asRecord(stored)] as const,
@@ -17,13 +17,22 @@ export function carryOverTurns(turns: TurnLog): void {
   const before = sessions.filter(([, raw]) => raw && (MODES in raw || PROMPTS in raw || CHECKPOINTS in raw));
   if (before.length === 0) return;
   try {
-    for (const [id, raw] of before) if (raw && !turns.has(id)) turns.replace(id, recordsOf(raw));
+    for (const [id, raw] of before) if (raw) carryOver(turns, id, recordsOf(raw));
   } catch (error) {
-    // They stay where they are; the next start tries again.
+    // The records stay in the list, and the next start tries again.
     log("turns", "could not carry over the records of turns:", errorMessage(error));
     return;
   }
   for (const key of [MODES, PROMPTS, CHECKPOINTS]) scrubRegistryRawField(key);
+}
+
+/** Adds the records that the session's file lacks; an older program may have been used again for a while. */
+function carryOver(turns: TurnLog, id: string, stored: TurnRecords): void {
+  const known = turns.read(id);
+  const lacking = [...stored].filter(([turn]) => !known.has(turn) || known.get(turn)?.unsent !== undefined);
+  if (lacking.length === 0 && turns.has(id)) return;
+  const all = [...known, ...lacking].sort(([left], [right]) => left - right);
+  turns.replace(id, new Map(all));
 }
 
 function recordsOf(raw: JsonRecord): Map<number, TurnRecord> {

@@ -7,15 +7,15 @@ import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { TurnRun } from "../state/turns/turn-run.ts";
 import { beforeTurn, recordedTurn, shownTurn, type TurnRecords } from "./turn-records.ts";
 
-/** A longer prompt is shown as it was sent. */
+/** A longer prompt is shown in the form in which it was sent. */
 const MAX_DISPLAY_PROMPT_BYTES = 16 * 1024;
 
 interface Message {
   prompt: string;
   mode: AgentMode;
-  /** As the page counts. Absent: the message follows the last known turn. */
+  /** The place that the page expects for it. Absent: the message follows the last known turn. */
   shownTurn: number | undefined;
-  /** False for what the host sends by itself, which nobody misses. */
+  /** False for a message of the host itself, which need not be given back when it is not sent. */
   fromPerson: boolean;
 }
 
@@ -29,23 +29,24 @@ export function recordMessage(engine: Engine, sessionId: string, message: Messag
   const records = turns.read(sessionId);
   const turn = recordedTurn(records, message.shownTurn);
   if (turn === undefined) return undefined;
-  // The page has read a conversation that is shorter than what is on record of it.
-  if (records.has(turn)) turns.replace(sessionId, beforeTurn(records, turn));
+  // The conversation that the page shows is shorter than the records, so those from here on are out of date.
+  const known = records.get(turn);
+  if (known && !known.waiting) turns.replace(sessionId, beforeTurn(records, turn));
   const display = displayOf(engine, prompt);
-  const isNoted = turns.begin(sessionId, turn, {
+  turns.begin(sessionId, turn, {
     mode,
     ...(display !== undefined && { display }),
     unsent: fromPerson && display !== null ? prompt : "",
     startedAt: Date.now(),
   });
-  return isNoted ? turn : undefined;
+  return turn;
 }
 
-/** The number of the session's last message. */
+/** The `recordedTurn` of the session's last message. */
 export const lastRecorded = ({ turns }: Engine, sessionId: string) =>
   [...turns.read(sessionId).keys()].at(-1);
 
-/** The agent begins a new conversation, with no message but those that it is still to get. */
+/** The agent has begun a new conversation: drops all records except those of messages that it has yet to get. */
 export function forgetConversation({ turns }: Engine, sessionId: string): void {
   const records = [...turns.read(sessionId).values()];
   const unsent = records.filter((record) => record.unsent !== undefined);
@@ -53,8 +54,8 @@ export function forgetConversation({ turns }: Engine, sessionId: string): void {
 }
 
 /**
- * The prompt of a turn that ended before it went out, and what was sent into the turn without being taken up. When the
- * host ends, no page hears of it any more: then they stay on record for the next start.
+ * Gives back the messages that the agent never took up: the prompt of a turn that ended before it was sent, and
+ * messages added to the turn. When the host ends, no page can take them, so they stay on record for the next start.
  */
 export function takeBackUnsent(engine: Engine, session: LiveSession, run: TurnRun): void {
   if (engine.authority.disposed) return;
@@ -67,24 +68,26 @@ export function takeBackUnsent(engine: Engine, session: LiveSession, run: TurnRu
 }
 
 /**
- * What a host that ended left unsent, each text once. `messages` is how many the conversation holds: the agent may
- * have got one that the host had no time to note.
+ * Gives back the messages that were still unsent when an earlier run of the host ended. `messages` is the number in
+ * the conversation: the agent may have got one that the host had no time to note.
  */
 export function takeBackLeftBehind(engine: Engine, sessionId: string, messages: number): UnsentRequest[] {
   const { turns } = engine;
   const unsent = unsentTurns(turns.read(sessionId));
   for (const turn of unsent) if (turn < messages) turns.sent(sessionId, turn);
-  return withdraw(
-    engine,
-    sessionId,
-    unsent.filter((turn) => turn >= messages),
-  );
+  const left = unsent.filter((turn) => turn >= messages);
+  const requests = withdraw(engine, sessionId, left);
+  const next = recordedTurn(turns.read(sessionId), undefined) ?? messages;
+  // The records have fewer turns than the conversation, for instance after a full disk: the next turn must not get
+  // the number of an earlier one.
+  if (next < messages) turns.begin(sessionId, messages - 1, {});
+  return requests;
 }
 
 const unsentTurns = (records: TurnRecords) =>
   [...records].flatMap(([turn, { unsent }]) => (unsent === undefined ? [] : [turn]));
 
-/** Takes the records back, and answers the texts that somebody wrote. */
+/** Removes the records and answers the texts among them that a person wrote. */
 function withdraw({ turns }: Engine, sessionId: string, withdrawn: readonly number[]): UnsentRequest[] {
   const records = turns.read(sessionId);
   const requests = withdrawn.flatMap((turn): UnsentRequest[] => {
@@ -93,14 +96,14 @@ function withdraw({ turns }: Engine, sessionId: string, withdrawn: readonly numb
     const { text, attachments } = typedPrompt(prompt);
     return [{ text, turnIndex: shownTurn(records, turn), ...(attachments && { attachments }) }];
   });
-  // From the last on, since those behind one move up.
+  // Backwards, since removing a turn lowers the numbers after it.
   for (const turn of withdrawn.toSorted((left, right) => right - left)) turns.withdraw(sessionId, turn);
   return requests;
 }
 
 /**
- * What the timeline shows for a prompt when the text that is sent can't be taken back to what was typed: the results
- * of subagents are added to it, or it is one. Every other addition comes off again by itself.
+ * What the timeline shows for a prompt: null hides a subagent's result, and a text replaces a prompt to which such
+ * results were added. All other additions can be removed again without a record.
  */
 function displayOf({ deliveries, mentions }: Engine, prompt: string): string | null | undefined {
   if (deliveries.trusted(prompt)) return null;

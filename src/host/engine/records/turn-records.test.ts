@@ -69,6 +69,19 @@ test("a log is read as it was written, also by the next host and after half a li
   expect(next()).toEqual([...records, [2, { mode: "plan" }]]);
 });
 
+test("a turn that could not be written keeps its number, and is written with the next one", () => {
+  const disk = temporaryFolder();
+  let folder = disk;
+  const turns = new TurnLog(() => folder);
+  turns.begin("s", 0, { mode: "build" });
+  folder = join(disk, "s.jsonl");
+  turns.begin("s", 1, { mode: "plan" });
+  folder = disk;
+  expect(recordedTurn(turns.read("s"), undefined)).toBe(2);
+  turns.begin("s", 2, { mode: "build" });
+  expect([...new TurnLog(() => disk).read("s").keys()]).toEqual([0, 1, 2]);
+});
+
 test("the list of an earlier version gives its records of turns to the sessions' own files, once", () => {
   const store = temporaryFolder();
   vi.stubEnv("VORQ_STORE_ROOT", store);
@@ -89,4 +102,14 @@ test("the list of an earlier version gives its records of turns to the sessions'
   expect(readFileSync(join(store, "sessions.json"), "utf8")).not.toMatch(/ompTurn|vorqTurn/);
   expect([readRegistry().size, getEntry("old")?.raw?.foreign]).toEqual([2, 1]);
   expect(readdirSync(folder)).toEqual(["old.jsonl"]);
+
+  // An older program was used again for a while.
+  const since = { ...session, vorqTurnCheckpoints: { 0: { commit: "b".repeat(40) }, 2: { commit } } };
+  writeFileSync(join(store, "sessions.json"), JSON.stringify({ old: since }));
+  carryOverTurns(turns);
+  expect([...turns.read("old")].map(([turn, record]) => [turn, record.commit])).toEqual([
+    [0, commit],
+    [1, undefined],
+    [2, commit],
+  ]);
 });

@@ -1,34 +1,57 @@
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
+import type { TurnPast } from "../../harness/history/turn-past.ts";
 
-// A message of the person has three numbers, and this file alone turns one into another:
+// A message of the person has three numbers, and only this file converts one into another:
 // - `shownTurn`: its place among the messages that pages show. Requests and answers call it `turnIndex`.
 // - `harnessTurn`: its place in the harness's conversation, which also holds messages that no page shows.
-// - `recordedTurn`: under what the host keeps its record. It is the `harnessTurn` that the message gets once the
-//   harness has it; a message that never gets there takes its record back.
+// - `recordedTurn`: the number of its record. It is the `harnessTurn` that the message gets once the harness has it;
+// the record of a message that never gets there is withdrawn.
 
-/** What the host keeps of a turn beyond the conversation itself. */
-export interface TurnRecord {
+/** What the host stores of a turn beyond the conversation itself. */
+export interface TurnRecord extends TurnPast {
   mode?: AgentMode;
-  /** What the timeline shows in place of the message; null hides it. */
+  /** The text that the timeline shows instead of the message; null hides it. */
   display?: string | null;
-  /** The person's text until the agent has it; "" for a message that nobody wrote. */
+  /** The person's text until the agent has it; "" for a message of the host itself. */
   unsent?: string;
-  /** The working tree from before the turn. */
+  /** The snapshot of the working tree from before the turn. */
   commit?: string;
-  /** Files that `commit` does not hold though they were there. */
+  /** Files that were there but are not in `commit`. */
   leftOut?: readonly string[];
-  /** Where the snapshots are when the folder, a linked worktree, is gone. */
+  /** The main repository's git folder, which still has the snapshots when a linked worktree is gone. */
   mainGitDir?: string;
-  /** The one from after it; missing when the host was ended first. */
+  /** The snapshot from after the turn; missing when the host ended first. */
   endCommit?: string;
-  /** The files that its tools wrote; they stand in for missing snapshots. */
+  /** The files that the turn's tools wrote; used where snapshots are missing. */
   paths?: readonly string[];
-  /** Files that later turns wrote which others have replaced: they may still stand. */
+  /**
+   * Files that were changed during the turn but not by its agents: an undo leaves them alone. Paths as git names
+   * them.
+   */
+  others?: readonly string[];
+  /** Like `others`, for files that the agent wrote too, so that it is unclear who changed them last. */
+  mayBeOthers?: readonly string[];
+  /** Files of later turns that a new turn has replaced: the files may still be there. */
   replacedPaths?: readonly string[];
-  startedAt?: number;
+  /**
+   * Pairs of snapshots taken after the turn. The differences within a pair come from an undo or from a replaced turn.
+   */
+  between?: readonly (readonly [before: string, after: string])[];
+  /** The ids of the calls that the person refused. */
+  refused?: readonly string[];
   endedAt?: number;
-  /** Its files were brought back to how they were before. */
+  /** The turn's files have been taken back to their state before it. */
   undone?: true;
+  /** Hooks or mentioned agents had begun to work before the turn's own agent got the message. */
+  begun?: true;
+  /**
+   * The host updated the file's time while the turn ran; records without this mark can't tell when it was cut off.
+   */
+  timed?: true;
+  /** The work of withdrawn requests, which is undone together with this turn. */
+  earlier?: readonly TurnRecord[];
+  /** No message has this number yet: the next one takes over this record's `earlier`. */
+  waiting?: true;
 }
 
 /** A session's records by `recordedTurn`, in their order. */
@@ -57,25 +80,54 @@ export function harnessTurn(records: TurnRecords, shownTurn: number): number {
   return turn;
 }
 
+/** All pieces of work, withdrawn requests' included, oldest first. */
+export const stretches = (records: Iterable<TurnRecord>): TurnRecord[] =>
+  [...records].flatMap(({ earlier = [], ...own }) => [...earlier, own]);
+
+/** The record with the new facts added. */
+export function withNews(known: TurnRecord | undefined, news: TurnRecord): TurnRecord {
+  if (!known?.waiting) {
+    const told = [...(known?.told ?? []), ...(news.told ?? [])];
+    return { ...known, ...news, ...(told.length > 0 && { told }) };
+  }
+  const { earlier = [] } = known;
+  if (news.mode) return { ...news, earlier };
+  // These facts are about the request that was withdrawn last, whose work has only ended now.
+  return { waiting: true, earlier: [...earlier.slice(0, -1), { ...earlier.at(-1), ...news }] };
+}
+
 /**
- * The number of the next message. A page says which it expects (`shownTurn`); background results and scheduled runs
- * are started without one and follow the last known turn. Undefined when nothing tells it: then nothing is recorded.
+ * The number of the next message. A page tells which one it expects (`shownTurn`); background results and scheduled
+ * runs don't, and follow the last known turn. Undefined when neither is known: then nothing is recorded.
  */
 export function recordedTurn(records: TurnRecords, shownTurn: number | undefined): number | undefined {
-  const last = [...records.keys()].at(-1);
-  const next = last === undefined ? undefined : last + 1;
+  const [last, record] = [...records].at(-1) ?? [];
+  const next = last === undefined || record?.waiting ? last : last + 1;
   if (shownTurn === undefined) return next;
-  // A page may still count a message that never reached the agent.
+  // The page may still count a message that never reached the agent.
   return Math.min(harnessTurn(records, shownTurn), next ?? Number.POSITIVE_INFINITY);
 }
 
-/** Without the turn; those behind it move up, as in a conversation that never had it. */
+/**
+ * The records without this turn; later ones move up. If its work had begun, the next turn takes that over, so that it
+ * can still be undone.
+ */
 export function withoutTurn(records: TurnRecords, withdrawn: number): Map<number, TurnRecord> {
   const others = [...records].filter(([turn]) => turn !== withdrawn);
-  return new Map(others.map(([turn, record]) => [turn > withdrawn ? turn - 1 : turn, record]));
+  const left = new Map(others.map(([turn, record]) => [turn > withdrawn ? turn - 1 : turn, record]));
+  const { waiting, earlier: before = [], begun, ...own } = records.get(withdrawn) ?? {};
+  const { mode: _mode, display: _display, unsent: _unsent, told: _told, over: _over, ...done } = own;
+  const earlier = waiting ? [] : [...before, ...(begun && done.commit ? [done] : [])];
+  if (earlier.length === 0) return left;
+  const next = left.get(withdrawn) ?? { waiting: true };
+  left.set(withdrawn, { ...next, earlier: [...earlier, ...(next.earlier ?? [])] });
+  return new Map([...left].sort(([one], [other]) => one - other));
 }
 
-/** Without the turn and all later ones. The turn before keeps their files in mind: who goes back to it wants them gone. */
+/**
+ * The records before `end`. The last of them notes the files of the removed turns, so that going back to it removes
+ * those files too.
+ */
 export function beforeTurn(
   records: TurnRecords,
   end: number,
@@ -85,7 +137,16 @@ export function beforeTurn(
   const [turn, record] = [...kept].at(-1) ?? [];
   if (turn !== undefined && replacedPaths.length > 0) {
     const paths = new Set([...(record?.replacedPaths ?? []), ...replacedPaths]);
-    kept.set(turn, { ...record, replacedPaths: [...paths] });
+    const replaced = stretches([...records].flatMap(([other, gone]) => (other < end ? [] : [gone])));
+    const between = replaced.flatMap(({ commit, endCommit, between: later = [] }) =>
+      commit && endCommit ? [[commit, endCommit] as const, ...later] : later,
+    );
+    const mayBeOthers = replaced.flatMap(({ others = [], mayBeOthers: more = [] }) => [...others, ...more]);
+    kept.set(turn, {
+      ...{ ...record, replacedPaths: [...paths] },
+      ...(between.length > 0 && { between: [...(record?.between ?? []), ...between] }),
+      ...(mayBeOthers.length > 0 && { mayBeOthers: [...(record?.mayBeOthers ?? []), ...mayBeOthers] }),
+    });
   }
   return kept;
 }

@@ -37,6 +37,7 @@ import type { SessionTable } from "./sessions/session-table.ts";
 import type { AgentMentions, SubagentAccess } from "./subagent-access.ts";
 import type { DeliveryLedger } from "./turns/delivery-ledger.ts";
 import type { TurnHooks, TurnRun } from "./turns/turn-run.ts";
+import type { TurnWork } from "./turns/turn-work.ts";
 
 /**
  * One engine: what it uses of the rest of the host, what this host offers, and the owners of its state. Each step in
@@ -46,12 +47,14 @@ export interface Engine extends EngineServices, EngineOptions, EngineExtensions 
   readonly sink: AgentSink;
   readonly emit: Emit;
   readonly deliveries: DeliveryLedger;
-  /** Under which it marks the sessions that it works on, for other programs on the same state. */
+  /** Marks the sessions that this engine works on, for other programs with the same state. */
   readonly worker: string;
-  /** It runs a subagent's conversation for another engine. */
+  /** The engine runs subagents' conversations for another engine. */
   readonly childOnly: boolean;
   readonly authority: SessionAuthority;
   readonly table: SessionTable;
+  /** This engine and those that run its subagents or their parents: a permission given in one holds in all. */
+  readonly family: Set<Engine>;
   readonly holds: SessionHolds;
   readonly children: ChildRegistry;
   readonly openings: Openings;
@@ -61,14 +64,20 @@ export interface Engine extends EngineServices, EngineOptions, EngineExtensions 
   readonly parents: ParentMemories;
   /** Snapshots of the working tree that are being taken or noted. */
   readonly snapshots: PendingWork;
+  /** The work of subagents while their parent's session has no turn; it is added to the next turn. */
+  readonly workBetween: Map<string, TurnWork>;
   readonly removals: ListRemovals;
   sessionsChanged(): void;
 }
 
-/** Reports an event under a session's or a draft's key; without a turn it belongs to the session. Never throws. */
+/**
+ * Reports an event under the key of a session or draft; without a turn it is about the session itself. Never throws.
+ */
 export type Emit = (key: string, event: AgentEvent, turnId?: string) => void;
 
-/** What the engine uses of the rest of the host; each has its default, so that a test replaces only what it plays. */
+/**
+ * The services of the host that the engine uses. Each has a default, so a test replaces only those that it simulates.
+ */
 export interface EngineServices {
   registry: RegistryAccess;
   turns: TurnLog;
@@ -89,46 +98,52 @@ export interface EngineServices {
   moveCheckpoints(cwd: string, from: string, to: string): Promise<void>;
   copyCheckpoints(cwd: string, from: string, to: string): Promise<void>;
   recordRecentDir(folder: string): unknown;
-  /** Deletes the conversation that the entry names, with what was kept of its words. */
+  /** Deletes the conversation that the entry names, and the texts extracted from it. */
   removeConversation(entry: SessionRegistryEntry): unknown;
-  /** Answers nothing while recording is off. */
+  /** Undefined while recording is off. */
   openTraceWriter(options: ExecutionTraceOptions): ExecutionTraceWriter | undefined;
   contextExtractorFor: ContextExtractorFor;
 }
 
-/** What carries out the tools that not every host has. The agent is offered what is there. */
+/** The executors of tools that not every host has. The agent is offered those that are set. */
 export interface AgentTools {
   browser?: BrowserHost;
   connectors?: AgentConnectors;
 }
 
-/** How an agent reaches the person's connectors. */
+/** The agent's access to the person's connectors. */
 export interface AgentConnectors {
   readonly spawn: SpawnConnectors;
   readonly restrict: RestrictConnectors;
   names(): readonly string[];
+  /** The names, as the agent calls them, of tools that show the person a view. */
+  toolsWithViews(): ReadonlySet<string>;
 }
 
-/** What only some hosts offer. Whatever is absent isn't there for the agent. */
+/** What only some hosts have. The agent does without the options that are absent. */
 export interface EngineOptions extends AgentTools {
-  /** Without a reader no session is tied to an account. */
+  /** Reads the signed-in account; if absent, no session belongs to an account. */
   projectMemoryAccount?: () => ProjectMemoryAccount | undefined;
-  /** Settles once the account of an earlier run is confirmed, or can't be now. Never fails. */
+  /** Settles once the account of the last run is confirmed or can't be confirmed now. Never fails. */
   confirmAccount?: (() => Promise<unknown>) | undefined;
-  /** Without one no rules are stored and every ask is a card. */
+  /** Applies stored permission rules; if absent, every request becomes a card. */
   governor?: PermissionGovernor;
-  /** Asked to prepare before a conversation gets another id; whoever drives the engine tells them the rest. */
+  /**
+   * Called before a conversation gets another id, to prepare for it; the caller of the engine tells them of the
+   * change itself.
+   */
   keepers?: readonly SessionKeeper[];
   sessionTools?: readonly SessionTools[];
   mcpApps?: boolean;
   restrictConnectors?: RestrictConnectors;
   connectorNames?: () => readonly string[];
+  toolsWithViews?: () => ReadonlySet<string>;
   extend?(engine: Engine): EngineExtensions;
   /** Set in an engine that runs a subagent's conversation for another engine. */
   parent?: ParentEngine;
 }
 
-/** What works with the insides of the engine, and so is made with it. */
+/** Extensions that need the finished engine, so they are created together with it. */
 export interface EngineExtensions {
   findHooks?: FindHooks;
   deliveries?: DeliveryLedger;
@@ -136,14 +151,15 @@ export interface EngineExtensions {
   mentions?: AgentMentions;
 }
 
-/** What the engine of a subagent's conversation needs of the one that runs the parent session. */
+/** What the engine of a subagent's conversation needs from the engine that runs the parent's session. */
 export interface ParentEngine {
   memory(parentSessionId: string): ProjectMemorySnapshot | null;
-  /** Counts the files as written by the parent's turn. */
-  filesWritten(parentSessionId: string, parentTurnId: string, paths: readonly string[]): void;
+  readonly family: Set<Engine>;
+  /** The record of the parent's present work, to which a subagent's work is added. */
+  work(parentSessionId: string): TurnWork;
 }
 
-/** The lifecycle hooks of the session's folder, and what was wrong with those that were refused. */
+/** The lifecycle hooks for the session's folder, and why others were refused. */
 export type FindHooks = (
   session: LiveSession,
   run: TurnRun,
@@ -168,5 +184,5 @@ export type StartChild = (
   signal: AbortSignal,
 ) => Promise<HarnessChild>;
 
-/** Makes what condenses a history by the caller's own model. */
+/** Creates an extractor that summarises a history with the caller's own model. */
 type ContextExtractorFor = (model: string, choice: ModelChoice | undefined) => SessionContextExtractor;

@@ -1,4 +1,4 @@
-/** Work that goes on behind the sessions, by session. */
+/** Background work, by session. */
 export class PendingWork {
   readonly #pending = new Map<string, Promise<unknown>>();
 
@@ -9,7 +9,11 @@ export class PendingWork {
     this.#pending.set(sessionId, all);
   }
 
-  /** Settles once all that was begun for the session is over. */
+  async allSettled(): Promise<void> {
+    await Promise.all(this.#pending.values());
+  }
+
+  /** Settles once all work for the session is done. */
   async settled(sessionId: string): Promise<void> {
     await this.#pending.get(sessionId);
   }

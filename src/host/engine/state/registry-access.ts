@@ -1,10 +1,11 @@
 import type { SessionRegistryStore } from "../../sessions/registry-store.ts";
 
-/** What the engine does with the durable list of sessions. */
+/** The part of the stored list of sessions that the engine uses. */
 export type RegistryAccess = Pick<
   SessionRegistryStore,
   | "readRegistry"
   | "getEntry"
+  | "currentSessionId"
   | "claimRegistryEntry"
   | "replaceRegistryEntry"
   | "saveRegistry"
@@ -12,7 +13,8 @@ export type RegistryAccess = Pick<
   | "touchSession"
   | "workedOnBesides"
   | "workedOnSince"
+  | "leftAtWork"
 > & {
-  /** False also when the list can't be read: one bad read must not stop every session. */
+  /** False also when the list can't be read, since one failed read must not stop every session. */
   isGone(sessionId: string): boolean;
 };

@@ -1,7 +1,14 @@
 import { productName } from "../../../shared/brand/brand-record.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { localPreviewUrlFromChunks } from "../../../shared/terminal-output/local-preview-url.ts";
-import { asArray, asRecord, asString, type JsonRecord, str } from "../../../shared/text/json-values.ts";
+import {
+  asArray,
+  asNumber,
+  asRecord,
+  asString,
+  type JsonRecord,
+  str,
+} from "../../../shared/text/json-values.ts";
 import { planFromTodoOutput } from "../../../shared/todo-plan/todo-plan.ts";
 import { log } from "../../diagnostics/log.ts";
 import { touchedPaths } from "../../git/touched-paths.ts";
@@ -21,14 +28,14 @@ import type { ActiveTool } from "../state/turns/active-tools.ts";
 import { isLive, noteOutput, type TurnRun } from "../state/turns/turn-run.ts";
 import type { TraceOutcome } from "../state/turns/turn-trace.ts";
 import { finishTurn } from "../turn/finish-turn.ts";
-import { noteWrittenPaths } from "../turn/turn-checkpoint.ts";
+import { toolBegins, toolEnds } from "../turn/turn-checkpoint.ts";
 import { reportAutomaticCompaction } from "./compaction-events.ts";
 import { publishOpenParts, streamUpdate } from "./message-parts.ts";
 import { previewEligible, previewToolOutput } from "./preview-command.ts";
 import { publishUsage } from "./session-usage.ts";
 import { settleSteering } from "./settle-steering.ts";
 
-/** With these the child acts, so the person's preferences have to be current to the moment. */
+/** Frames with which the child acts: for these the person's preferences are checked at once. */
 const ACTING_FRAMES = new Set([
   "host_tool_call",
   "tool_execution_start",
@@ -36,7 +43,7 @@ const ACTING_FRAMES = new Set([
   "turn_start",
 ]);
 
-/** Everything that a session's child sends unasked, in its order. Runs to its end without a wait. */
+/** Handles each frame that a session's child sends by itself. Never waits, so frames are handled in order. */
 export function handleFrame(engine: Engine, session: LiveSession, frame: HarnessEventFrame): void {
   const { type } = frame;
   if (!admitsFrame(engine, session)) return;
@@ -48,7 +55,7 @@ export function handleFrame(engine: Engine, session: LiveSession, frame: Harness
     return;
   }
   if (run && !run.completing) translate(engine, session, run, frame);
-  // Nobody is left to ask, and the child would wait for an answer before it takes the next prompt.
+  // No turn is left that could ask the person, and the child would not take another prompt before it has an answer.
   else if (type === "extension_ui_request") session.child.send(uiCancel(str(frame.id)));
 }
 
@@ -91,7 +98,7 @@ function translate(engine: Engine, session: LiveSession, run: TurnRun, frame: Ha
       reportAutomaticCompaction(engine.emit, session, run, frame);
       break;
     case "agent_end":
-      // Before the prompt went out it can only speak of an earlier run.
+      // Before the prompt was sent, this can only be the end of an earlier run.
       if (frame.isTerminal !== false && run.dispatched.isRaised) runEnded(engine, session, run);
       break;
     case "extension_ui_request":
@@ -137,12 +144,13 @@ function messageText(content: unknown): string {
 function messageEnded(engine: Engine, session: LiveSession, run: TurnRun, message: JsonRecord): void {
   if (message.role !== "assistant") return;
   const { stopReason } = message;
+  run.askedAt = asNumber(message.timestamp) ?? run.askedAt;
   session.lastToolCalls = (asArray(message.content) ?? []).flatMap(toolCall);
   publishOpenParts(engine.emit, session, run);
   const usage = readMessageUsage(message, session.model, contextWindow(session));
   if (usage) publishUsage(engine, session, run, usage);
   run.trace.messageEnded(traceOutcome(stopReason));
-  // A subagent's answer has to stay as it was given.
+  // A subagent's answer goes to its parent unchanged, so no note is added.
   if (stopReason === "length" && !session.subagentChild) {
     engine.emit(session.id, { type: "assistant-message", text: cutShortNote(), synthetic: true }, run.turnId);
   }
@@ -178,6 +186,7 @@ function toolStarted(engine: Engine, session: LiveSession, run: TurnRun, frame: 
     stopChild(engine, session.child);
     return;
   }
+  toolBegins(engine, session, run, tool);
   run.trace.toolStarted(tool);
   noteOutput(run, "tool");
   publishOpenParts(engine.emit, session, run);
@@ -201,9 +210,8 @@ function toolEnded(engine: Engine, session: LiveSession, run: TurnRun, frame: Ha
     { type: "tool-end", callId, name, output, isError, ...(detail && { detail }), ...(app && { app }) },
     run.turnId,
   );
+  toolEnds(engine, session, run, callId, { isError, paths: touchedPaths(name, active?.args, frame.result) });
   if (isError) return;
-  const paths = touchedPaths(name, active?.args, frame.result);
-  if (paths.length > 0) noteWrittenPaths(engine, session, run, paths);
   const steps = name === "todo" && !session.subagentChild ? planFromTodoOutput(output) : null;
   if (steps) engine.emit(session.id, { type: "plan", steps }, run.turnId);
 }

@@ -33,7 +33,7 @@ export function streamUpdate(emit: Emit, session: LiveSession, run: TurnRun, eve
   }
 }
 
-/** Publishes what is open: the thoughts come before the answer. */
+/** Publishes the texts that are still streaming, the reasoning before the answer. */
 export function publishOpenParts(emit: Emit, session: LiveSession, run: TurnRun): void {
   if (session.parts.size === 0) return;
   publishPart(emit, session, run, "reasoning");
@@ -58,6 +58,7 @@ function publishPart(emit: Emit, session: LiveSession, run: TurnRun, stream: Str
   if (text.trim() === "") return;
   noteOutput(run, stream);
   run.trace.partPublished(stream, text);
+  if (stream === "reasoning") run.thoughts.push([text.length, Date.now() - part.startedAt]);
   const type = stream === "text" ? "assistant-message" : "reasoning-message";
   emit(session.id, { type, text, partId: part.id }, run.turnId);
 }

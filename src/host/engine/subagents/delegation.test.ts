@@ -111,7 +111,7 @@ describe("with real agents", () => {
     const folder = join(host.root, "store/workflow-contexts", runOf("review")?.workflow?.runId ?? "");
     host.script("fix", [{ tool: "read", args: { path: join(folder, "fix-1-1.json") } }]);
     host.events = [];
-    // Nobody would answer a card here.
+    // The turn must end by itself: a card would wait for ever.
     await host.next("done");
     const { entries } = await host.agent.subagentDetails(sessionId, runOf("fix")?.id ?? "");
     expect(JSON.stringify(entries)).toContain("mmmm");
@@ -120,7 +120,7 @@ describe("with real agents", () => {
   describe("a result that comes after the next request", () => {
     const delivery = (sessionId: string) => host.agent.listSubagentRuns(sessionId)[0]?.delivery.state;
     const arrived = async (sessionId: string) => {
-      // The request's own turn, then the result's.
+      // One turn for the request, one for the result.
       for (let turn = 0; turn < 2; turn++) await host.next("done");
       await vi.waitFor(() => expect(delivery(sessionId)).toBe("delivered"), { timeout: 10_000 });
     };
@@ -180,7 +180,7 @@ describe("with real agents", () => {
       mkdirSync(folder, { recursive: true });
       writeFileSync(join(folder, "damaged.json"), "{");
     }
-    host.restart();
+    await host.restart();
     host.events = [];
     const { sessionId } = await host.agent.start(host.turn("list the files"));
     expect(await host.conversation(sessionId)).toEqual(["0: list the files", "glob: done", "assistant"]);

@@ -25,9 +25,11 @@ function createManager(engine: Engine, deliveries: ResultDeliveries): SubagentMa
   const { authority, registry, table } = engine;
   return createSubagentManager({
     createChild: (sink) => createChildEngine(engine, sink),
-    // Whatever turn has started the subagent: the page shows what belongs to the one that goes on.
+    // Sent with the session's present turn, even if an earlier one started the subagent: the page shows only the
+    // events of the present turn.
     onEvent: (sessionId, event) => engine.emit(sessionId, event, table.current(sessionId)?.run?.turnId),
     parentExists: (sessionId) => !authority.disposed && registry.getEntry(sessionId) !== undefined,
+    parentTitle: (sessionId) => registry.getEntry(sessionId)?.title,
     getParentUsage: (sessionId) => table.current(sessionId)?.usage.last,
     deliver: (delivery) => deliveries.deliver(delivery),
   });

@@ -11,12 +11,15 @@ import { subagentSummary } from "../host-tools/subagent-tools.ts";
 import type { AgentMentions } from "../state/subagent-access.ts";
 import { isLive, noteOutput } from "../state/turns/turn-run.ts";
 
-/** How long a message that its turn did not wait for may take to come again as a turn of its own. */
+/**
+ * How long the results for a message that came too late for its turn are kept, in case it is sent again as a turn of
+ * its own.
+ */
 const SENT_AGAIN_WITHIN_MS = 60_000;
 
 /** Runs the subagents that a person names in a message, before the agent gets it. */
 export function namedAgents(obtain: () => SubagentManager): AgentMentions {
-  /** What they did for such a message, by session: they must not do it twice. */
+  /** Results for such messages by session, so that the subagents don't do the same work twice. */
   const late = new Map<string, { prompt: string; results: Map<string, string>; at: number }>();
   const doneBefore = (sessionId: string, prompt: string) => {
     const message = late.get(sessionId);
@@ -49,9 +52,10 @@ export function namedAgents(obtain: () => SubagentManager): AgentMentions {
           ...(hasSkill && { context: prompt }),
         };
         const summary = await subagents
-          .run(session.id, request, run.turnId)
+          .run(session.id, request, run.turnId, run.halted.signal)
           .then(subagentSummary, (error: unknown) => {
-            // What one of them has written can be undone only with a request that reaches the agent.
+            // An earlier subagent may have written files, which can only be undone if the request reaches the agent:
+            // go on.
             if (results.size === 0) throw error;
             return { agent, status: "failed", error: errorMessage(error) };
           });

@@ -10,7 +10,7 @@ import type { LiveSession } from "../state/sessions/live-session.ts";
 import { isLive, type TurnRun } from "../state/turns/turn-run.ts";
 import { composePrompt } from "./compose-prompt.ts";
 import { finishTurn } from "./finish-turn.ts";
-import { noteStart } from "./turn-checkpoint.ts";
+import { duringStep, noteBegun, noteStart } from "./turn-checkpoint.ts";
 
 /** Prepares the turn and sends its prompt. Never fails: a failure ends the turn. */
 export async function dispatchPrompt(engine: Engine, session: LiveSession, run: TurnRun): Promise<void> {
@@ -30,11 +30,10 @@ async function prepareAndSend(engine: Engine, session: LiveSession, run: TurnRun
   const { delivery, prompt } = run;
   const topLevel = !session.subagentChild && !engine.childOnly;
   assertCurrentMemory(engine, session);
-  // The person may have chosen another model just before writing.
+  // The person may have chosen another model just before sending.
   await session.modelSwitch;
   await turnToolsReady(engine, session, run);
-  run.captured = (await run.checkpoint) ?? null;
-  noteStart(engine, session, run);
+  await noteStart(engine, session, run);
   if (!isLive(session, run)) return undefined;
   if (delivery && !delivery.authorized()) {
     finishTurn(engine, session, "cancelled");
@@ -45,7 +44,10 @@ async function prepareAndSend(engine: Engine, session: LiveSession, run: TurnRun
 
   const fromPerson = topLevel && !delivery && !run.literal;
   let message = composePrompt(engine, session, prompt, { explainReferences: fromPerson });
-  if (fromPerson && engine.mentions) message += await engine.mentions.run(session, run, prompt);
+  if (fromPerson && engine.mentions) {
+    if (engine.mentions.mayBeIn(prompt)) noteBegun(engine, session, run);
+    message += await engine.mentions.run(session, run, prompt);
+  }
   if (!isLive(session, run)) return undefined;
   assertCurrentMemory(engine, session);
 
@@ -56,13 +58,13 @@ async function prepareAndSend(engine: Engine, session: LiveSession, run: TurnRun
   try {
     return await session.child.request("prompt", { message });
   } catch (error) {
-    // A child that refused it does not have it; of one that died nobody knows.
+    // A child that refused the prompt does not have it; one that died may have it.
     run.sent = !(error instanceof RpcError) || !session.child.alive;
     throw error;
   }
 }
 
-/** One preparation for all who need the turn's tools; a turn that ended meanwhile gets none. */
+/** Prepares the turn's tools once for all who need them; a turn that has ended meanwhile gets none. */
 export function turnToolsReady(engine: Engine, session: LiveSession, run: TurnRun): Promise<void> {
   run.preparing ??= (async () => {
     const tools = await prepareHostTools(engine, session, run);
@@ -78,7 +80,10 @@ async function startHooks(engine: Engine, session: LiveSession, run: TurnRun): P
   const { hooks, diagnostics } = await findHooks(session, run);
   if (!isLive(session, run)) return;
   run.hooks = hooks;
-  await hooks?.start();
+  if (hooks) {
+    noteBegun(engine, session, run);
+    await duringStep(run, () => hooks.start());
+  }
   if (diagnostics.length === 0 || !isLive(session, run)) return;
   const refused = t("Alguns hooks de plugins foram recusados: ", "Some plugin hooks were refused: ");
   const text = refused + cutText(diagnostics.join("\n"), 4096);

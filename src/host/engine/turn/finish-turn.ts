@@ -6,15 +6,16 @@ import { declineAll } from "../cards/open-cards.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { noOutputNote } from "../messages.ts";
 import { takeBackUnsent } from "../records/message-record.ts";
+import { keepEnd } from "../records/told.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import { isLive, type TurnHooks, type TurnOutcome, type TurnRun } from "../state/turns/turn-run.ts";
 import { publishOpenParts } from "../stream/message-parts.ts";
-import { finishCheckpoint } from "./turn-checkpoint.ts";
+import { duringStep, finishCheckpoint } from "./turn-checkpoint.ts";
 
 /**
- * Ends the session's turn, whatever ended it: closes all that the turn holds, frees the session and reports, in this
- * order. It runs foreign code on its way, which may ask for the same end again: only the first one counts.
+ * Ends the session's turn: closes everything that the turn holds, frees the session and reports, in this order. Other
+ * code called on the way may ask for the end again; only the first call counts.
  */
 export function finishTurn(
   engine: Engine,
@@ -33,9 +34,10 @@ export function finishTurn(
   run.hooks?.abort();
   run.outcome = outcome;
   run.dispatched.raise();
+  if (outcome !== "done") run.halted.abort();
   const carried = { turnId, ...(run.delivery && { deliveryId: run.delivery.deliveryId }) };
   engine.deliveries.turnEnded(carried, outcome, message);
-  // A cancelled child may write on until it has ended.
+  // A cancelled child may go on writing until it has ended, so its snapshot is taken then.
   if (!run.cancelled) finishCheckpoint(engine, session, run);
   run.hostTools.dispose();
   publishOpenParts(emit, session, run);
@@ -43,12 +45,14 @@ export function finishTurn(
   if (outcome === "done" && !(run.sawText || run.sawReasoning || run.sawTool)) {
     emit(session.id, { type: "assistant-message", text: noOutputNote(), synthetic: true }, turnId);
   }
-  session.tools.clear();
   declineAll(engine, session, { keepViews: outcome === "done" });
+  session.tools.clear();
   session.run = undefined;
   noteSent(engine, session, run);
-  // What subagents did for a stopped request belongs to it: whoever stops the agent gives it the request first.
+  // Not when subagents have worked for a stopped request: `handOver` still gives it to the agent, so that their
+  // changes belong to it.
   if (!run.cancelled || !run.delegated || run.sent) takeBackUnsent(engine, session, run);
+  keepEnd(engine, session, run, outcome, message);
   engine.registry.touchSession(session.id);
   const transcript = transcriptOf(engine.registry.getEntry(session.id)?.raw);
   if (transcript) flushFile(transcript);
@@ -65,32 +69,38 @@ export function finishTurn(
         .catch(() => undefined);
     });
   }
-  // A message that the child has but never read would turn up in the next turn, after it was sent again.
+  // A child with unread messages is replaced: it would answer them in the next turn, although they are sent again.
   const isStale = table.takeStale(session.id) || run.steering.length > 0;
-  // A cancelled child gets the time to write down what it has.
+  // A cancelled child is stopped later, so that it can save its conversation.
   if (isStale && !run.cancelled && table.remove(session)) stopChild(engine, session.child);
 }
 
-/** An agent that took the request and died without a word may not have written it down: its text stays on record. */
+/**
+ * Records that the agent has the request. If the agent died without any output, it may not have saved the request, so
+ * the text stays on record.
+ */
 function noteSent({ turns }: Engine, { id, child }: LiveSession, run: TurnRun): void {
   const hasIt = child.alive || run.completing || run.sawText || run.sawReasoning || run.sawTool;
   if (run.sent && hasIt && run.recordedTurn !== undefined) turns.sent(id, run.recordedTurn);
 }
 
-/** Whether only the conversation knows if the agent had the request: who reads it gets back what it lacks. */
+/**
+ * Whether it is unknown if the agent has saved the request; reading the conversation then gives it back if it is
+ * missing.
+ */
 function mayLackRequest({ authority, turns }: Engine, { id }: LiveSession, run: TurnRun): boolean {
   if (authority.disposed || !run.sent || run.recordedTurn === undefined) return false;
   return turns.read(id).get(run.recordedTurn)?.unsent !== undefined;
 }
 
-/** The turn stays open until its last hooks have run; any other end that comes first wins. */
+/** Runs the hooks for a successful end before the turn ends; any other end that comes first wins. */
 function completeHooks(engine: Engine, session: LiveSession, run: TurnRun, hooks: TurnHooks): void {
   run.completing = "running";
   const end = (outcome: TurnOutcome, message?: string) => {
     if (isLive(session, run)) finishTurn(engine, session, outcome, message);
   };
   queueMicrotask(() => {
-    hooks.complete().then(
+    duringStep(run, () => hooks.complete()).then(
       () => {
         run.completing = "passed";
         end("done");

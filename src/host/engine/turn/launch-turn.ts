@@ -8,14 +8,16 @@ import { beginCheckpoint } from "./turn-checkpoint.ts";
 export interface TurnRequest {
   prompt: string;
   turnId: string;
-  /** Present for a session's first turn. */
+  /** Set for a session's first turn. */
   draftId?: string;
   recordedTurn: number | undefined;
   scheduledRunId: string | undefined;
   literal: boolean;
+  /** Absent for a turn of a subagent. */
+  requestedAt?: number;
 }
 
-/** Gives an idle session its turn at once; the prompt goes out after the caller's own work. */
+/** Starts a turn in an idle session; the prompt is sent after the caller's own work. */
 export function launchTurn(engine: Engine, session: LiveSession, request: TurnRequest): void {
   const { prompt, turnId } = request;
   const delivery = engine.deliveries.trusted(prompt);
@@ -26,8 +28,11 @@ export function launchTurn(engine: Engine, session: LiveSession, request: TurnRe
     scheduledRunId: request.scheduledRunId ?? delivery?.scheduledRunId,
     prompt,
     literal: request.literal,
+    requestedAt: request.requestedAt,
     delivery,
+    work: engine.workBetween.get(session.id),
   });
+  engine.workBetween.delete(session.id);
   session.run = run;
   engine.registry.touchSession(session.id, engine.worker);
   run.trace = openTurnTrace(engine, session, run);

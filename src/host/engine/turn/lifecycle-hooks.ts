@@ -9,13 +9,14 @@ import {
 import type { HookEvent } from "../../hooks/hook-declaration.ts";
 import { type LifecycleHookResult, runLifecycleHooks } from "../../hooks/runner.ts";
 import { askPermission } from "../cards/host-approvals.ts";
+import { keepItem } from "../records/told.ts";
 import type { Engine, FindHooks } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import { isLive, noteOutput, type TurnHooks, type TurnRun } from "../state/turns/turn-run.ts";
 
 type Status = LifecycleHookResult["status"];
 
-/** They fail the turn; any other outcome is only shown. */
+/** These results make the turn fail; all others are only shown. */
 const FAILURES: readonly Status[] = ["failed", "timeout", "output-limit"];
 const QUIET: readonly Status[] = ["success", "untrusted"];
 
@@ -71,7 +72,7 @@ function hooksOfTurn(
   };
 }
 
-/** No mode spares the person this question: only their own answer for the rest of the session does. */
+/** Always asks the person, unless they have allowed the hook for the rest of the session; no mode replaces this. */
 async function approveHook(
   engine: Engine,
   session: LiveSession,
@@ -102,7 +103,7 @@ async function approveHook(
 }
 
 function showResult(
-  { emit }: Engine,
+  engine: Engine,
   session: LiveSession,
   run: TurnRun,
   { pluginId, event, status, output }: LifecycleHookResult,
@@ -111,7 +112,9 @@ function showResult(
   const name = "plugin_hook";
   const summary = `${pluginId} (${event}): ${status}`;
   noteOutput(run, "tool");
-  emit(session.id, { type: "tool-start", callId, name, args: { plugin: pluginId, event } }, run.turnId);
+  const args = { plugin: pluginId, event };
+  engine.emit(session.id, { type: "tool-start", callId, name, args }, run.turnId);
   const end = { output: output ? `${summary}\n${output}` : summary, isError: !QUIET.includes(status) };
-  emit(session.id, { type: "tool-end", callId, name, ...end }, run.turnId);
+  engine.emit(session.id, { type: "tool-end", callId, name, ...end }, run.turnId);
+  keepItem(engine, session.id, (partId) => ({ kind: "tool", tool: { callId, name, args, ...end }, partId }));
 }

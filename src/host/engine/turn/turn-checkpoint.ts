@@ -1,47 +1,166 @@
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { log } from "../../diagnostics/log.ts";
+import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
+import { changedBetween } from "../../git/checkpoints/checkpoint-restore.ts";
+import { writesNothing } from "../../harness/child/command/tool-policy.ts";
+import { ALIVE_MARKED_MS } from "../limits.ts";
+import type { TurnRecord } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
+import type { ActiveTool } from "../state/turns/active-tools.ts";
 import type { TurnRun } from "../state/turns/turn-run.ts";
+import { beginStep, newWork, type TurnWork } from "../state/turns/turn-work.ts";
+import { changesOfOthers } from "./whose-changes.ts";
 
-// Snapshots of the working tree from before and after each turn: what an undo goes by.
+// Takes snapshots of the working tree before and after each turn and records what ran in between, so that the turn
+// can be undone.
 
-/** Asks for the snapshot of the start; the prompt waits for it. */
+/** Starts the snapshot from before the turn; the prompt waits for it. */
 export function beginCheckpoint(engine: Engine, session: LiveSession, run: TurnRun): void {
   if (run.recordedTurn === undefined || session.mode === "plan" || session.subagentChild) return;
-  run.checkpoint = engine.captureCheckpoint(session.cwd, session.id, String(run.recordedTurn));
+  run.checkpoint = engine.captureCheckpoint(session.cwd, session.id, labelOf(engine, session, run));
   engine.snapshots.track(session.id, run.checkpoint);
 }
 
-/** At once, so that a turn that is cut off can be undone too. */
-export function noteStart({ turns }: Engine, { id }: LiveSession, { captured, recordedTurn }: TurnRun): void {
-  if (!captured || recordedTurn === undefined) return;
-  const { repoRoot: _, ...noted } = captured;
-  turns.add(id, recordedTurn, noted);
+/**
+ * The name for the turn's snapshots. A withdrawn request may have had the same number and keeps its own snapshots.
+ */
+function labelOf({ turns }: Engine, { id }: LiveSession, { recordedTurn = 0, work }: TurnRun): string {
+  const isAgain = turns.read(id).get(recordedTurn)?.earlier !== undefined;
+  return isAgain ? `${recordedTurn}-${work.since}` : String(recordedTurn);
 }
 
-/** Starts the snapshot of the end at once: whatever changes later is the person's own work. */
+/** Records the first snapshot at once, so that a turn that is cut off can be undone too. */
+export async function noteStart(engine: Engine, { id }: LiveSession, run: TurnRun): Promise<void> {
+  const { checkpoint, recordedTurn, work } = run;
+  run.captured = (await checkpoint) ?? null;
+  if (!run.captured || recordedTurn === undefined) return;
+  if (work.steps.length > 0) {
+    // Subagents have worked since the last turn, whose record must be complete first.
+    await engine.snapshots.settled(id);
+    const before = [...engine.turns.read(id)].flatMap(([turn, { earlier = [], ...own }]) =>
+      turn < recordedTurn ? [own] : earlier,
+    );
+    const { endCommit, endedAt = work.since } = before.at(-1) ?? {};
+    if (endCommit) run.captured = { ...run.captured, commit: endCommit };
+    work.since = endedAt;
+  }
+  const { repoRoot: _root, changed: _changed, ...noted } = run.captured;
+  engine.turns.add(id, recordedTurn, { ...noted, timed: true });
+}
+
+/** Notes that the request may have changed files, even if its agent never gets it. */
+export function noteBegun({ turns }: Engine, { id }: LiveSession, run: TurnRun): void {
+  run.begun = true;
+  if (run.recordedTurn !== undefined) turns.add(id, run.recordedTurn, { begun: true });
+}
+
+/** Starts the snapshot from after the turn at once, since later changes are the person's own. */
 export function finishCheckpoint(engine: Engine, session: LiveSession, run: TurnRun): void {
-  const { captured, recordedTurn, writtenPaths } = run;
+  const { captured, recordedTurn, work, openSteps } = run;
   const { id, cwd } = session;
-  if (recordedTurn === undefined || !run.sent || (!captured && writtenPaths.size === 0)) return;
-  const end = captured ? engine.captureCheckpoint(cwd, id, `${recordedTurn}-end`) : Promise.resolve(null);
   const endedAt = Date.now();
-  const recorded = Promise.all([end, engine.snapshots.settled(id)]).then(([atEnd]) => {
+  for (const step of openSteps.values()) step.endedAt = endedAt;
+  openSteps.clear();
+  const ofSubagents = work.steps.filter((step) => step.endedAt === undefined);
+  if (ofSubagents.length > 0) workBetween(engine, id).steps.push(...ofSubagents);
+  if (recordedTurn === undefined || !(run.sent || run.begun)) return;
+  if (!captured && work.paths.size === 0) return;
+  const end = captured
+    ? engine.captureCheckpoint(cwd, id, `${labelOf(engine, session, run)}-end`)
+    : Promise.resolve(null);
+  const recorded = Promise.all([end, engine.snapshots.settled(id)]).then(async ([atEnd]) => {
+    const others = captured && atEnd && (await othersOf(session, captured, atEnd, work));
     engine.turns.add(id, recordedTurn, {
       ...(atEnd && { endCommit: atEnd.commit }),
-      ...(writtenPaths.size > 0 && { paths: [...writtenPaths] }),
+      ...(work.paths.size > 0 && { paths: [...work.paths] }),
+      ...others,
       endedAt,
     });
   });
   engine.snapshots.track(id, recorded);
 }
 
-/** A subagent works in its parent's tree: what it writes counts as written by the turn that called it. */
-export function noteWrittenPaths(
-  { parent }: Engine,
-  { subagentChild }: LiveSession,
+/**
+ * Ends the turns that were cut off with the last host. Their end is the next start of the host: later changes are the
+ * person's. What they wrote is unknown, but the time after which they can't have written anything is known.
+ */
+export function endCutOffTurns(engine: Engine): void {
+  const { registry, turns, snapshots } = engine;
+  for (const id of registry.leftAtWork()) {
+    const overAt = turns.workedAt(id) + 2 * ALIVE_MARKED_MS;
+    const [turn, last] = [...turns.read(id)].at(-1) ?? [];
+    const cwd = registry.getEntry(id)?.cwd;
+    if (turn === undefined || !last?.commit || last.endCommit || cwd === undefined) continue;
+    const { commit, timed, startedAt = 0 } = last;
+    const step = { notBefore: startedAt, startedAt };
+    const ended = engine.captureCheckpoint(cwd, id, `${turn}-end`).then(async (atEnd) => {
+      if (!atEnd) return;
+      const work = { since: startedAt, paths: new Set(last.paths), steps: [step], ...(timed && { overAt }) };
+      const others = await othersOf({ cwd }, { ...atEnd, commit }, atEnd, work);
+      turns.add(id, turn, { endCommit: atEnd.commit, ...others });
+    });
+    snapshots.track(id, ended);
+  }
+}
+
+async function othersOf(
+  { cwd }: Pick<LiveSession, "cwd">,
+  start: CapturedCheckpoint,
+  end: CapturedCheckpoint,
+  work: TurnWork,
+): Promise<Pick<TurnRecord, "others" | "mayBeOthers">> {
+  if (start.commit === end.commit) return {};
+  try {
+    const { changed, repoRoot } = end;
+    const [paths = []] =
+      changed?.since === start.commit
+        ? [changed.paths]
+        : await changedBetween(repoRoot, [[start.commit, end.commit]]);
+    return await changesOfOthers(repoRoot, cwd, paths, work);
+  } catch (error) {
+    log("checkpoint", "could not tell whose changes are whose:", errorMessage(error));
+    return {};
+  }
+}
+
+export function workBetween({ workBetween: all }: Engine, sessionId: string): TurnWork {
+  const work = all.get(sessionId) ?? newWork();
+  all.set(sessionId, work);
+  return work;
+}
+
+/** A subagent works in its parent's folder, so its work counts for the parent's turn. */
+const workOf = ({ parent }: Engine, { subagentChild }: LiveSession, { work }: TurnRun): TurnWork =>
+  (subagentChild && parent?.work(subagentChild.parentSessionId)) ?? work;
+
+export function toolBegins(engine: Engine, session: LiveSession, run: TurnRun, tool: ActiveTool): void {
+  if (writesNothing(tool.name)) return;
+  run.openSteps.set(tool.callId, beginStep(workOf(engine, session, run), run.askedAt));
+}
+
+export function toolEnds(
+  engine: Engine,
+  session: LiveSession,
   run: TurnRun,
-  paths: readonly string[],
+  callId: string,
+  { isError, paths }: { isError: boolean; paths: readonly string[] },
 ): void {
-  if (subagentChild) parent?.filesWritten(subagentChild.parentSessionId, subagentChild.parentTurnId, paths);
-  else for (const path of paths) run.writtenPaths.add(path);
+  const step = run.openSteps.get(callId);
+  run.openSteps.delete(callId);
+  if (step) {
+    step.endedAt = Date.now();
+    if (paths.length > 0) step.only = paths;
+  }
+  if (!isError) for (const path of paths) workOf(engine, session, run).paths.add(path);
+}
+
+/** Notes a running hook as a step: hooks are commands that may write any file. */
+export async function duringStep(run: TurnRun, work: () => Promise<void>): Promise<void> {
+  const step = beginStep(run.work);
+  try {
+    await work();
+  } finally {
+    step.endedAt = Date.now();
+  }
 }

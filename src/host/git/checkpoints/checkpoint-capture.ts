@@ -4,20 +4,20 @@ import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { runGit } from "../command/run-git.ts";
 import { lastKnownFolders, type RepositoryFolders, repositoryFolders } from "../repository.ts";
-import { CAPTURE_TIMEOUT_MS, commitWorkingTree, failed } from "./working-tree.ts";
+import { CAPTURE_TIMEOUT_MS, commitWorkingTree, failed, type WorkingTree } from "./working-tree.ts";
 
-export interface CapturedCheckpoint {
+export interface CapturedCheckpoint extends Pick<WorkingTree, "changed"> {
   commit: string;
   repoRoot: string;
-  /** Files that the snapshot does not hold: git can't take them, or they are too large for one at each turn. */
+  /** Files that are not in the snapshot: git can't store them, or they are too large to be stored at each turn. */
   leftOut?: string[];
-  /** The git folder that outlives a linked worktree. */
+  /** The main repository's git folder, which remains when a linked worktree is deleted. */
   mainGitDir?: string;
 }
 
 /**
- * Records the whole working tree, ignored files left out, as a commit under a ref of the session. The person's
- * index, branches and files stay as they are. Null when there is no repository or git refused.
+ * Stores the whole working tree without ignored files as a commit, under a ref of the session. The person's index,
+ * branches and files stay as they are. Null when there is no repository or git refused.
  */
 export async function captureCheckpoint(
   cwd: string,
@@ -29,18 +29,19 @@ export async function captureCheckpoint(
   const { root, gitDir, commonGitDir } = repository;
   const committed = await commitWorkingTree(repository, `vorq checkpoint ${sessionId} ${label}`);
   if (!committed) return null;
-  const { commit, leftOut } = committed;
+  const { commit, leftOut, changed } = committed;
   if (!(await pointTo(repository, checkpointRef(sessionId, label), commit))) return null;
   return {
     ...{ commit, repoRoot: root },
     ...(leftOut.length > 0 && { leftOut }),
+    ...(changed && { changed }),
     ...(gitDir !== commonGitDir && { mainGitDir: commonGitDir }),
   };
 }
 
 /**
- * Writes the ref as git does: under its lock, so that whoever packs refs at this moment does not lose it. Each turn has
- * two of them, and each start of git holds up the whole host.
+ * Writes the ref as git does, under its lock, so that it is not lost when refs are packed at the same moment. Git
+ * itself is not started, since each turn has two refs and each start holds up the whole host.
  */
 async function pointTo(
   { root, commonGitDir }: RepositoryFolders,
@@ -51,13 +52,13 @@ async function pointTo(
   try {
     if (existsSync(join(commonGitDir, "reftable"))) throw new Error("refs are no files here");
     await mkdir(dirname(file), { recursive: true });
-    await writeFile(`${file}.lock`, `${commit}\n`, { flag: "wx" });
+    await writeFile(`${file}.lock`, `${commit}\n`, { flag: "wx", flush: true });
     await rename(`${file}.lock`, file);
     return true;
   } catch {
     const update = (name: string) => runGit(["update-ref", name, commit], root, CAPTURE_TIMEOUT_MS);
     if ((await update(ref)).ok) return true;
-    // A host that was killed has left this name locked for good; any other of the session's keeps the commit as well.
+    // A killed host has left this ref locked for good. Any other ref of the session keeps the commit as well.
     const updated = await update(`${ref}-${randomUUID()}`);
     if (!updated.ok) failed("update-ref", updated);
     return updated.ok;
@@ -65,23 +66,23 @@ async function pointTo(
 }
 
 /**
- * Removes the session's refs; git's own housekeeping then removes the commits. `mainGitDir` is looked at when the
- * folder is gone.
+ * Removes the session's refs, so that git's own clean-up removes the commits. `mainGitDir` is used when the folder is
+ * gone.
  */
 export async function dropCheckpoints(cwd: string, sessionId: string, mainGitDir?: string): Promise<void> {
   const repository = (await repositoryFolders(cwd)) ?? lastKnownFolders(cwd);
   const gitDir = repository?.commonGitDir ?? mainGitDir;
   if (!gitDir) return;
   await changeRefs(gitDir, sessionId, "delete %(refname)");
-  // With the locks that a killed host left there.
+  // Also removes locks left by a killed host.
   await rm(join(gitDir, checkpointRef(sessionId, "")), { recursive: true, force: true });
 }
 
-/** Gives a session's refs to the one that takes its place: whoever closes that one removes them. */
+/** Moves a session's refs to the session that replaces it, so that they are removed when that one is closed. */
 export const moveCheckpoints = (cwd: string, from: string, to: string) =>
   handOnCheckpoints(cwd, from, to, "%0adelete %(refname)");
 
-/** Both sessions keep the snapshots. */
+/** Copies the refs, so that the snapshots last as long as either session. */
 export const copyCheckpoints = (cwd: string, from: string, to: string) =>
   handOnCheckpoints(cwd, from, to, "");
 
@@ -92,7 +93,7 @@ async function handOnCheckpoints(cwd: string, from: string, to: string, also: st
   await changeRefs(repository.commonGitDir, from, `update ${target} %(objectname)${also}`);
 }
 
-/** Carries out a command for each ref of the session; the format is that of `for-each-ref`. */
+/** Runs a command of `update-ref` for each ref of the session; `format` is that of `for-each-ref`. */
 async function changeRefs(gitDir: string, sessionId: string, format: string): Promise<void> {
   const here = `--git-dir=${gitDir}`;
   const listed = await runGit(

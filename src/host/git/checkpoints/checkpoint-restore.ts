@@ -1,15 +1,24 @@
 import { randomUUID } from "node:crypto";
-import { chmodSync, lstatSync, rmdirSync, type Stats, statSync } from "node:fs";
-import { readdir, rm } from "node:fs/promises";
+import { chmodSync, constants, lstatSync, rmdirSync, type Stats } from "node:fs";
+import { copyFile, link, readdir, rename, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
 import { runGit } from "../command/run-git.ts";
 import { repositoryFolders } from "../repository.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
-import { CAPTURE_TIMEOUT_MS, commitWorkingTree, type WorkingTree } from "./working-tree.ts";
+import {
+  CAPTURE_TIMEOUT_MS,
+  commitWorkingTree,
+  isForOwnerOnly,
+  ownersOnlyFiles,
+  type WorkingTree,
+} from "./working-tree.ts";
 
+/** When this many files have failed one by one, the cause is a common one: stop trying them singly. */
+const MAX_SINGLE_FAILURES = 100;
 // Characters of paths in one command, well below what any system takes.
 const ARGUMENT_BUDGET = 6000;
 
@@ -18,27 +27,30 @@ interface RestorePlan {
   restored: string[];
   deleted: string[];
   unchanged: string[];
-  /** Among `unchanged`: git can't tell whether they need anything. */
+  /** Changed files that are left as they are: git can't store them, or they are repositories of their own. */
   leftOut: string[];
+  /** Deleted paths whose content is that of a restored one: the same file under another name. */
+  moved?: ReadonlyMap<string, string>;
 }
 
 interface RestoreOutcome {
   failed: string[];
-  /** Planned deletions that git ignores by now. */
+  /** Planned deletions that git now ignores. */
   skipped: string[];
 }
 
 /**
- * What bringing these paths back to the checkpoint means. Where git cannot tell, the answer leans to leaving
- * files alone: neither an unknown path is deleted nor one that may be ignored.
+ * Plans how to bring these paths back to the checkpoint. Where git can't tell, files are left alone: no unknown path
+ * is deleted, and none that may be ignored.
  */
 export async function planRestore(
   { commit, repoRoot, leftOut: unknownThen = [] }: CapturedCheckpoint,
   paths: readonly string[],
-  /** The tree of the present, when it was just written. */
+  /** The present working tree, if it has just been stored. */
   present?: WorkingTree | null,
 ): Promise<RestorePlan> {
   const plan: RestorePlan = { restored: [], deleted: [], unchanged: [], leftOut: [] };
+  const oldNames = new Map<string, string>();
   const wanted = unique(paths.map((path) => repoPath(repoRoot, path)).filter((path) => path !== null));
   if (wanted.length === 0) return plan;
   const working = present === undefined ? await presentTree(repoRoot) : present;
@@ -46,65 +58,86 @@ export async function planRestore(
   const ignored = await ignoredPaths(repoRoot, wanted);
   const unknown = new Set([...unknownThen, ...(working?.leftOut ?? [])]);
   for (const path of wanted) {
-    const change = changes.get(path);
-    // A name that is no text can't be handed to git.
+    const { change, content } = changes.get(path) ?? {};
+    // A file name that is not valid text can't be passed to git.
     const isUnknown = change
-      ? unknown.has(path) || path.includes("\uFFFD")
+      ? change === "repository" || unknown.has(path) || path.includes("\uFFFD")
       : liesInOtherRepository(repoRoot, path);
     if (isUnknown) plan.leftOut.push(path);
-    // What the checkpoint holds comes back, also when the turn had git ignore it.
+    // Files in the checkpoint are restored even if the turn made git ignore them.
     const isOff = plan.leftOut.includes(path) || (ignored.has(path) && change !== "restored");
     const isNeeded = change === "restored" || (change === "deleted" && isOwnFile(repoRoot, path));
-    plan[change && isNeeded && !isOff ? change : "unchanged"].push(path);
+    const list = isNeeded && !isOff ? change : "unchanged";
+    plan[list].push(path);
+    if (list === "restored" && content) oldNames.set(content, path);
   }
-  return plan;
+  const moved = plan.deleted.flatMap((path): [string, string][] => {
+    const oldName = oldNames.get(changes.get(path)?.content ?? "");
+    return oldName === undefined ? [] : [[path, oldName]];
+  });
+  return { ...plan, ...(moved.length > 0 && { moved: new Map(moved) }) };
 }
 
 /** Changes the working tree only: the index, the branches and whatever the plan does not name stay. */
 export async function applyRestore(
   { commit, repoRoot }: CapturedCheckpoint,
-  plan: Pick<RestorePlan, "restored" | "deleted">,
+  plan: Pick<RestorePlan, "restored" | "deleted" | "moved">,
 ): Promise<RestoreOutcome> {
   const outcome: RestoreOutcome = { failed: [], skipped: [] };
   const repository = await repositoryFolders(repoRoot);
-  // An empty one of its own: somebody who commits at this moment holds the person's, whose marks count nothing here.
+  // An empty index of our own: the person's may be locked by a commit at this moment, and is not needed here.
   const index = join(repository?.gitDir ?? repoRoot, `vorq-checkpoint-${randomUUID()}.index`);
-  const restoreBatch = async (batch: readonly string[]): Promise<void> => {
+  const ownersOnly = new Set([
+    ...(plan.restored.length > 0 ? await ownersOnlyFiles(repoRoot, commit) : []),
+    ...plan.restored.filter((path) => isForOwnerOnly(entryAt(join(repoRoot, path)))),
+  ]);
+  const restoreBatch = async (batch: readonly string[], isWhole = true): Promise<void> => {
     const args = ["--literal-pathspecs", "restore", "--source", commit, "--worktree", "--", ...batch];
-    const modes = batch.map((path) => entryAt(join(repoRoot, path))?.mode);
-    const run = () => runGit(args, repoRoot, CAPTURE_TIMEOUT_MS, { GIT_INDEX_FILE: index });
+    const present = await heldFiles(repoRoot, index, batch);
+    // A large file that was never downloaded can be restored as its pointer.
+    const environment = { GIT_INDEX_FILE: index, ...(!isWhole && { GIT_LFS_SKIP_SMUDGE: "1" }) };
+    const run = () => runGit(args, repoRoot, CAPTURE_TIMEOUT_MS, environment);
     let result = await run();
-    // A git that was killed says nothing, and may have left a file half written.
+    // Git prints nothing when it is killed, and may have left half a file: try again.
     if (!result.ok && !result.timedOut && `${result.stderr}${result.spawnError}` === "") {
       await rm(`${index}.lock`, { force: true });
       result = await run();
     }
-    for (const [place, path] of batch.entries()) keepPrivate(join(repoRoot, path), modes[place]);
+    if (result.ok)
+      for (const path of batch.filter((name) => ownersOnly.has(name))) keepPrivate(repoRoot, path);
+    // Git may have removed some files before another one failed: put them all back.
+    else for (const { file, held } of present) await rename(held, file);
+    for (const { held } of present) await rm(held, { force: true });
     if (result.ok) return;
-    if (batch.length > 1 && /did not match any file|could not fetch/.test(result.stderr)) {
-      // Git stops at a name that it doesn't know, and at a file that a partial clone never had.
+    if (batch.length > 1 && !result.timedOut && outcome.failed.length < MAX_SINGLE_FAILURES) {
+      // Find out which file fails by trying both halves.
       const half = Math.ceil(batch.length / 2);
       await restoreBatch(batch.slice(0, half));
       return restoreBatch(batch.slice(half));
     }
+    if (isWhole && result.stderr.includes("smudge filter lfs")) return restoreBatch(batch, false);
     log("checkpoint", "restore falhou:", (result.stderr || result.spawnError).trim());
     outcome.failed.push(...batch);
   };
   const restore = async (paths: readonly string[]) => {
     for (const batch of batched(paths)) await restoreBatch(batch);
   };
-  // Git would clear a folder that stands in a file's place, with all that is in it.
+  // Git would delete a folder with all its content to put the file in its place.
   const underFolders = plan.restored.filter((path) => isFolder(join(repoRoot, path)));
   await restore(plan.restored.filter((path) => !underFolders.includes(path)));
 
-  // Asked again, since the rules of what to ignore may just have come back.
+  // Checked again, since the restored files may include git's ignore rules.
   const ignored = await ignoredPaths(repoRoot, plan.deleted);
   for (const path of plan.deleted) {
     if (ignored.has(path)) {
       outcome.skipped.push(path);
       continue;
     }
-    // What has come back may have taken the file's place already.
+    if (outcome.failed.includes(plan.moved?.get(path) ?? "")) {
+      outcome.failed.push(path);
+      continue;
+    }
+    // A restored folder may have taken the place of the file.
     if (!isOwnFile(repoRoot, path)) continue;
     try {
       await rm(join(repoRoot, path), { force: true });
@@ -122,26 +155,29 @@ export async function applyRestore(
   return outcome;
 }
 
-/** The working tree of this moment. */
+/** Stores the present working tree. */
 export async function presentTree(repoRoot: string): Promise<WorkingTree | null> {
   const repository = await repositoryFolders(repoRoot);
   return repository && commitWorkingTree(repository, "vorq checkpoint");
 }
 
+/** Two commits or trees. */
+export type Pair = readonly [before: string | undefined, after: string | undefined];
+
 /**
- * The paths that differ between the two commits or trees of each pair; a moved file counts at its old and its new
- * place. A pair that git no longer knows differs in nothing. Throws when git can't compare them.
+ * The paths that differ within each pair; a moved file counts at both places. Undefined for a pair of which git does
+ * not know both. Throws when git can't compare them.
  */
 export async function changedBetween(
   repoRoot: string,
-  pairs: readonly (readonly [before: string, after: string])[],
-): Promise<string[][]> {
-  const asked = [...new Set(pairs.flat())];
+  pairs: readonly Pair[],
+): Promise<(string[] | undefined)[]> {
+  const asked = [...new Set(pairs.flat().filter((name) => name !== undefined))];
   const input = asked.map((name) => `${name}^{tree}\n`).join("");
   const found = await runGit(["cat-file", "--batch-check=%(objectname)"], repoRoot, undefined, {}, { input });
   const answers = found.stdout.split("\n");
   const trees = new Map(asked.map((name, index) => [name, /^[0-9a-f]+$/.exec(answers[index] ?? "")?.[0]]));
-  const lines = pairs.map(([before, after]) => [trees.get(before), trees.get(after)]);
+  const lines = pairs.map((pair) => pair.map((name = "") => trees.get(name)));
   const known = lines.filter(([before, after]) => before && after && before !== after);
   const options = ["--stdin", "-r", "--name-only", "--no-renames", "-z"];
   const compared = await runGit(
@@ -166,7 +202,7 @@ export async function changedBetween(
   for (let place = 0; place < pieces.length; place += 2) {
     changes.set(pieces[place] ?? "", names(pieces[place + 1] ?? ""));
   }
-  return lines.map((line) => changes.get(line.join(" ")) ?? []);
+  return lines.map((line) => (line.includes(undefined) ? undefined : (changes.get(line.join(" ")) ?? [])));
 }
 
 const comparisonFailed = () =>
@@ -175,9 +211,34 @@ const comparisonFailed = () =>
     "The changes since this request are too large to compare.",
   );
 
-/** Git writes every file anew, readable by all whom the system lets. */
-function keepPrivate(file: string, mode: number | undefined): void {
-  if (mode === undefined || (mode & 0o077) !== 0 || process.platform === "win32") return;
+interface HeldFile {
+  file: string;
+  /** Its second name in the git folder. */
+  held: string;
+}
+
+/** Gives existing files a second name in the git folder, so that anything that git does to them can be undone. */
+async function heldFiles(root: string, index: string, paths: readonly string[]): Promise<HeldFile[]> {
+  const found: HeldFile[] = [];
+  for (const [place, path] of paths.entries()) {
+    const file = join(root, path);
+    if (!entryAt(file)?.isFile()) continue;
+    const held = index.replace(/\.index$/, `-${place}.index`);
+    try {
+      await link(file, held).catch(() => copyFile(file, held, constants.COPYFILE_FICLONE));
+    } catch (error) {
+      // A file that can't be read can't be linked or copied either; git will report it.
+      log("checkpoint", "could not hold", path, errorMessage(error));
+      continue;
+    }
+    found.push({ file, held });
+  }
+  return found;
+}
+
+/** Removes the rights of others from a private file, since git writes every file anew with the usual rights. */
+function keepPrivate(root: string, path: string): void {
+  const file = join(root, path);
   const now = entryAt(file);
   if (now?.isFile()) chmodSync(file, now.mode & 0o700);
 }
@@ -187,40 +248,49 @@ function repoPath(root: string, candidate: string): string | null {
   const absolute = resolve(root, candidate);
   const path = relative(root, absolute);
   if (path === "" || path.startsWith("..") || isAbsolute(path)) return null;
-  // Restoring replaces a link and never writes through it, so where the file's folder leads is what counts.
+  // Only the file's folder has to be inside: restoring replaces a link at the path itself and never writes through
+  // it.
   return isInsideProject(dirname(absolute), root) ? path.split(sep).join("/") : null;
 }
 
 const REPOSITORY_MODE = "160000";
 
+interface Needed {
+  change: "restored" | "deleted" | "repository";
+  /** Git's id of the old or new content. */
+  content?: string;
+}
+
 /**
- * What each path needs to be as in the commit; those missing in the answer are. The commit is compared with a tree
- * of the present and not with the working files, since the index does not know files that were never added, and git
- * would report each of them as gone.
+ * What has to change at each path to match the commit; unchanged paths are missing in the answer. The commit is
+ * compared with a stored tree of the present and not with the working files: the index does not know files that were
+ * never added, so git would report them as deleted.
  */
 async function neededChanges(
   root: string,
   commit: string,
   present: WorkingTree | null,
   paths: readonly string[],
-): Promise<Map<string, "restored" | "deleted">> {
-  const compare = ["diff", "--raw", "--no-renames", "-z", commit, present?.tree ?? ""];
+): Promise<Map<string, Needed>> {
+  const compare = ["diff", "--raw", "--no-abbrev", "--no-renames", "-z", commit, present?.tree ?? ""];
   const diff = present ? await runGit(compare, root) : null;
   if (!diff?.ok) {
     const held = await heldPaths(root, commit, paths);
-    return new Map(paths.map((path) => [path, held.has(path) ? "restored" : "deleted"]));
+    return new Map(paths.map((path) => [path, { change: held.has(path) ? "restored" : "deleted" }]));
   }
-  const changes = new Map<string, "restored" | "deleted">();
-  // Of a repository inside this one the commit knows the name alone: whatever lay in it is not to be brought back,
-  // nor known to be new.
+  const changes = new Map<string, Needed>();
+  // The commit only stores the name of a repository inside this one, so files in it can neither be restored nor known
+  // to be new.
   const repositories = new Set<string>();
   const pieces = names(diff.stdout).values();
   for (const piece of pieces) {
     const path = pieces.next().value;
-    const [before, after] = piece.slice(1).split(" ");
+    const [before, after, contentBefore = "", contentNow = ""] = piece.slice(1).split(" ");
     if (path === undefined) break;
     if (before === REPOSITORY_MODE) repositories.add(path);
-    else if (after !== REPOSITORY_MODE) changes.set(path, piece.endsWith(" A") ? "deleted" : "restored");
+    if (before === REPOSITORY_MODE || after === REPOSITORY_MODE) changes.set(path, { change: "repository" });
+    else if (piece.endsWith(" A")) changes.set(path, { change: "deleted", content: contentNow });
+    else changes.set(path, { change: "restored", content: contentBefore });
   }
   if (repositories.size === 0) return changes;
   return new Map(
@@ -228,7 +298,7 @@ async function neededChanges(
   );
 }
 
-/** The paths that the commit holds, and those of which git cannot tell. */
+/** The paths that are in the commit, and those for which git can't tell. */
 function heldPaths(root: string, commit: string, paths: readonly string[]): Promise<Set<string>> {
   return eachBatch(paths, async (batch) => {
     const args = ["--literal-pathspecs", "ls-tree", "-r", "--name-only", "-z", commit, "--", ...batch];
@@ -237,21 +307,22 @@ function heldPaths(root: string, commit: string, paths: readonly string[]): Prom
   });
 }
 
-/** The paths that git ignores, and those of which it cannot tell. */
+/** The paths that git ignores, and those for which it can't tell. */
 function ignoredPaths(root: string, paths: readonly string[]): Promise<Set<string>> {
   const ask = async (batch: readonly string[]): Promise<readonly string[]> => {
-    // This command takes no literal paths: "./" keeps a leading ":" from meaning something.
+    // This command has no option for literal paths; "./" keeps a leading ":" from having a meaning.
     const input = batch.map((path) => `./${path}\0`).join("");
     const result = await runGit(["check-ignore", "--stdin", "-z"], root, undefined, {}, { input });
-    // It ends with status 1 when nothing is ignored, so only what it says counts.
+    // The exit status is 1 when nothing is ignored, so success is judged by the output.
     const answered = !result.spawnError && !result.timedOut && !result.overflowed && !result.stderr.trim();
     if (answered) return names(result.stdout).map((name) => name.slice("./".length));
     if (batch.length === 1 || result.spawnError || result.timedOut) return batch;
-    // One path that git refuses, such as one in a submodule, must not speak for the others.
+    // Git refuses the whole batch for one bad path, such as one in a submodule: try both halves.
     const half = Math.ceil(batch.length / 2);
     return [...(await ask(batch.slice(0, half))), ...(await ask(batch.slice(half)))];
   };
-  // Git does not judge what lies behind a link. Only a folder that the link replaced can have held such a path.
+  // Git can't judge paths that lead through a link, so these are left out: the link has replaced a folder in which
+  // they were.
   return eachBatch(
     paths.filter((path) => !liesBehindLink(root, path)),
     ask,
@@ -290,27 +361,26 @@ function unique(paths: readonly string[]): string[] {
   return [...new Set(paths)];
 }
 
-/** Whether a file of this repository stands at the path itself, and not merely where a link on the way leads. */
+/** Whether the path itself is a file or link of this repository, and does not lead elsewhere through a link. */
 function isOwnFile(root: string, path: string): boolean {
-  try {
-    if (!statSync(join(root, path)).isFile() || liesBehindLink(root, path)) return false;
-    return !liesInOtherRepository(root, path);
-  } catch {
-    return false;
-  }
+  const entry = entryAt(join(root, path));
+  if (!entry?.isFile() && !entry?.isSymbolicLink()) return false;
+  return !liesBehindLink(root, path) && !liesInOtherRepository(root, path);
 }
 
-/** Whether it belongs to a submodule or a clone within this repository, whose snapshots hold nothing of it. */
+/**
+ * Whether the path is in a submodule or another clone inside this repository, whose files are not in the snapshots.
+ */
 export function liesInOtherRepository(root: string, path: string): boolean {
   return parentsOf(path).some((parent) => entryAt(join(root, parent, ".git")) !== null);
 }
 
-/** A link to a folder is none. */
+/** Whether the path is a folder; a link to one does not count. */
 function isFolder(path: string): boolean {
   return entryAt(path)?.isDirectory() ?? false;
 }
 
-function entryAt(path: string): Stats | null {
+export function entryAt(path: string): Stats | null {
   try {
     return lstatSync(path);
   } catch {
@@ -322,7 +392,7 @@ function liesBehindLink(root: string, path: string): boolean {
   return parentsOf(path).some((parent) => entryAt(join(root, parent))?.isSymbolicLink() ?? false);
 }
 
-/** The folders that a path leads through, the repository's own left out. */
+/** The folders above a path, without the repository's own. */
 function parentsOf(path: string): string[] {
   const parents = path.split("/").slice(0, -1);
   return parents.map((_, index) => parents.slice(0, index + 1).join("/"));
@@ -330,12 +400,12 @@ function parentsOf(path: string): string[] {
 
 async function removeEmptyFolders(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { withFileTypes: true })) {
-    // Git needs the empty folders of a repository.
+    // Empty folders inside `.git` are needed by git.
     if (entry.isDirectory() && entry.name !== ".git") await removeEmptyFolders(join(folder, entry.name));
   }
   try {
     rmdirSync(folder);
   } catch {
-    // Something else is in there, so the folder stays.
+    // The folder is not empty, so it stays.
   }
 }

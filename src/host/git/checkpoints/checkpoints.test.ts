@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -21,7 +22,7 @@ import { captureCheckpoint, dropCheckpoints } from "./checkpoint-capture.ts";
 import { applyRestore, changedBetween, planRestore } from "./checkpoint-restore.ts";
 import { MAX_UNTRACKED_BYTES } from "./working-tree.ts";
 
-/** Plays a turn between two checkpoints, then undoes it. */
+/** Runs `turn` between two checkpoints, then undoes it. */
 async function undo(root: string, turn: () => void) {
   const before = await captureCheckpoint(root, "session", "1");
   turn();
@@ -124,6 +125,61 @@ test("files, folders and links that took each other's place", async () => {
   expect(outcome.failed).toEqual(["kept"]);
 });
 
+test.skipIf(process.platform === "win32")("a private file comes back as one", async () => {
+  const root = temporaryRepository({ tracked: "1" });
+  writeFiles(root, { key: "1", gone: "1", notes: "1" });
+  for (const name of ["tracked", "key", "gone"]) chmodSync(join(root, name), 0o600);
+  // Twice, since the second snapshot reuses what is kept of the first.
+  for (let times = 0; times < 2; times++) {
+    const { outcome } = await undo(root, () => {
+      for (const name of ["gone", "notes"]) rmSync(join(root, name));
+      writeFiles(root, { key: "2", tracked: "2" });
+    });
+    expect(outcome.failed).toEqual([]);
+    const modes = ["tracked", "key", "gone", "notes"].map((name) => lstatSync(join(root, name)).mode & 0o077);
+    expect(modes).toEqual([0, 0, 0, 0o044]);
+  }
+});
+
+test("new links go, wherever they lead", async () => {
+  const root = temporaryRepository({ "folder/x": "x", a: "1" });
+  const { plan } = await undo(root, () => {
+    for (const target of ["folder", "nowhere", "a"]) symlinkSync(target, join(root, `to-${target}`));
+  });
+  expect(plan.deleted).toEqual(["to-a", "to-folder", "to-nowhere"]);
+  expect(git(root, "status", "--porcelain")).toBe("");
+  expect(read(root, "folder/x")).toBe("x");
+});
+
+test.skipIf(process.platform === "win32")(
+  "a filter that can't write a file costs neither that one nor the others",
+  async () => {
+    const root = temporaryRepository({ ".gitattributes": "*.psd filter=lfs\n*.key filter=locked\n" });
+    for (const [name, smudge] of [
+      ["lfs", 'test -n "$GIT_LFS_SKIP_SMUDGE" && cat'],
+      ["locked", "false"],
+    ] as const) {
+      git(root, "config", `filter.${name}.clean`, "cat");
+      git(root, "config", `filter.${name}.smudge`, smudge);
+      git(root, "config", `filter.${name}.required`, "true");
+    }
+    writeFiles(root, { "a.psd": "a", "b.psd": "b", "old.key": "secret", "c.key": "c", notes: "1" });
+    const { outcome } = await undo(root, () => {
+      renameSync(join(root, "a.psd"), join(root, "brand.psd"));
+      rmSync(join(root, "b.psd"));
+      renameSync(join(root, "old.key"), join(root, "new.key"));
+      writeFiles(root, { "c.key": "changed", notes: "2", new: "" });
+    });
+    expect(outcome.failed.sort()).toEqual(["c.key", "new.key", "old.key"]);
+    const left = readdirSync(root).filter((name) => !name.startsWith("."));
+    expect(left).toEqual(["a.psd", "b.psd", "c.key", "new.key", "notes"]);
+    expect(["a.psd", "b.psd", "c.key", "new.key", "notes"].map((name) => read(root, name))).toEqual([
+      ...["a", "b", "changed", "secret", "1"],
+    ]);
+    expect(readdirSync(join(root, ".git")).filter((name) => name.endsWith(".index"))).toEqual([]);
+  },
+);
+
 test("a link that took a file's place is replaced, and where it led stays as it is", async () => {
   const outside = temporaryFolder();
   writeFiles(outside, { target: "outside" });
@@ -150,7 +206,7 @@ test("a repository inside the repository keeps its history and its files", async
   const { plan } = await undo(root, () => {
     writeFiles(root, { "library/file": "2" });
     commitAll(join(root, "library"), "second");
-    // Afterwards the folder of refs is empty, and git takes it for no repository without one.
+    // This leaves the folder of refs empty, and without one git does not recognise the repository.
     git(join(root, "library"), "gc", "--quiet");
     rmSync(join(root, "merged/.git"), { recursive: true });
   });
@@ -206,12 +262,12 @@ test("a path that git refuses to judge does not keep the others from coming back
   const checkpoint = (await captureCheckpoint(root, "s", "1")) ?? expect.fail();
   writeFiles(root, { a: "2" });
   symlinkSync("lib", join(root, "link"));
-  // Behind the link is the person's own file, which no turn ever wrote under that name.
+  // `link/mine` is the person's own file behind the link, which no turn wrote under that name.
   const plan = await planRestore(checkpoint, ["a", join(sub, "b"), "link/mine"]);
   expect(plan).toMatchObject({ restored: ["a"], deleted: [], unchanged: ["sub/b", "link/mine"] });
 });
 
-// Other systems know no such names.
+// Only Linux allows such names.
 test.runIf(process.platform === "linux")(
   "a name that is not UTF-8 does not keep the other files from coming back",
   async () => {
@@ -323,7 +379,7 @@ test("files that git can't take, and untracked ones that are too large, cost the
     truncateSync(join(root, "huge"), 1);
   });
   expect(before.leftOut?.sort()).toEqual(["huge", "x.dat"]);
-  // It was there before the turn, so it must not be taken for one of the turn's own.
+  // The file was there before the turn, so an undo must not delete it.
   expect([plan.restored, plan.deleted, plan.leftOut]).toEqual([["a"], [], ["huge"]]);
   expect(read(root, "a")).toBe("1");
 });

@@ -1,10 +1,10 @@
 import { createHash, randomUUID } from "node:crypto";
-import { type BigIntStats, existsSync, lstatSync, statSync } from "node:fs";
+import { type BigIntStats, existsSync, lstatSync, type Stats, statSync } from "node:fs";
 import { constants, copyFile, readdir, rename, rm, stat, utimes } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { asArray, asRecord, asString, str } from "../../../shared/text/json-values.ts";
+import { asArray, asRecord, asString, parseJson, str } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import { readBoundedFile } from "../../files/bounded-read.ts";
 import { writePrivateFile } from "../../files/private-file.ts";
@@ -13,20 +13,24 @@ import { type GitRunOptions, runGit } from "../command/run-git.ts";
 import type { RepositoryFolders } from "../repository.ts";
 
 export const CAPTURE_TIMEOUT_MS = 30_000;
-/** An untracked file beyond it would be copied into the repository again and again. */
+/** Larger untracked files are left out: each change would copy them into the repository again. */
 export const MAX_UNTRACKED_BYTES = 100 * 1024 * 1024;
 const ABANDONED_AFTER_MS = 2000;
 const ABANDONED_INDEX_MS = 60 * 60 * 1000;
-/** Looking at more of them would take longer than to begin anew. */
+/** With more folders than this, checking them all would take longer than a new index. */
 const MAX_WATCHED_FOLDERS = 5000;
 const MAX_NOTES_BYTES = 8 * 1024 * 1024;
-/** What decides how git takes other files. */
+/** If more files than this seem private, the drive gives every file the same mode, so none is noted. */
+const MAX_PRIVATE_FILES = 1000;
+/** These files decide which other files git takes, and how. */
 const RULE_FILES = [".gitignore", ".gitattributes"];
 
-/** The working tree as git can hold it. */
+/** The stored working tree. */
 export interface WorkingTree extends CommittedTree {
-  /** Files that it does not hold: git can't take them, or they are too large for a copy at each turn. */
+  /** Files that are not in it: git can't store them, or they are too large to be copied at each turn. */
   leftOut: string[];
+  /** The paths that may have changed since an earlier snapshot, if that is known without asking git again. */
+  changed?: { since: string; paths: string[] };
 }
 
 interface CommittedTree {
@@ -41,12 +45,12 @@ const IDENTITY = {
   GIT_COMMITTER_EMAIL: "checkpoint@vorq.local",
 };
 
-/** Git over an index of our own that holds the whole working tree. */
+/** Runs git on an index of our own that holds the whole working tree. */
 type IndexedGit = (args: readonly string[], options?: GitRunOptions) => Promise<GitResult>;
 
 /**
- * A commit of all files that git does not ignore, under no ref yet. The person's own index stays as it is. The one made
- * for this is kept for the next time, which then reads only what has changed since.
+ * Stores all files that git does not ignore as a commit, without a ref yet. The person's index is not changed. Our
+ * own index is kept, so that the next call only reads what has changed.
  */
 export async function commitWorkingTree(
   repository: RepositoryFolders,
@@ -55,75 +59,103 @@ export async function commitWorkingTree(
   const { root, gitDir } = repository;
   const index = join(gitDir, `vorq-checkpoint-${randomUUID()}.index`);
   const git: IndexedGit = (args, options) => {
-    // The person's wish to be warned of line endings is about their own commits.
+    // Warnings about line endings are meant for the person's own commits.
     const quiet = ["-c", "core.safecrlf=false", ...args];
     return runGit(quiet, root, CAPTURE_TIMEOUT_MS, { ...IDENTITY, GIT_INDEX_FILE: index }, options);
   };
   try {
-    // Git may have tidied away what only the kept index still names: then it is of no use either.
+    // Git may have cleaned up objects that only the kept index refers to: then begin again with a new one.
     for (const prepare of [takeKept, beginAnew]) {
       const kept = await prepare(repository, index, git);
-      const committed = kept && (kept.last ?? (await commit(git, message)));
+      const committed = kept && (kept.last ?? (await commit(git, message, kept.ownersOnly)));
       if (!kept || !committed) continue;
-      await keep(repository, index, { ...kept, last: committed });
-      return { ...committed, leftOut: kept.leftOut };
+      const { changed, ...keptOn } = kept;
+      await keep(repository, index, { ...keptOn, last: committed });
+      return { ...committed, leftOut: kept.leftOut, ...(changed && { changed }) };
     }
     return null;
   } finally {
     await rm(index, { force: true }).catch(() => {});
-    // Left behind by a git that was stopped.
+    // A stopped git leaves its lock.
     await rm(`${index}.lock`, { force: true }).catch(() => {});
   }
 }
 
-async function commit(git: IndexedGit, message: string): Promise<CommittedTree | null> {
+async function commit(
+  git: IndexedGit,
+  message: string,
+  ownersOnly: readonly string[],
+): Promise<CommittedTree | null> {
   const written = await git(["write-tree"]);
   const tree = written.stdout.trim();
   if (!written.ok || tree === "") return failed("write-tree", written);
-  const committed = await git(["commit-tree", tree, "-m", message]);
+  const noted = ownersOnly.length > 0 && ownersOnly.length <= MAX_PRIVATE_FILES;
+  const input = `${message}\n${noted ? `\n${JSON.stringify(ownersOnly)}\n` : ""}`;
+  const committed = await git(["commit-tree", tree], { input });
   const name = committed.stdout.trim();
   return committed.ok && name !== "" ? { tree, commit: name } : failed("commit-tree", committed);
 }
 
-/** What has to be as it was for the kept index to be of use. */
+/**
+ * The files in the commit that only their owner could read. Git does not store such a mode, so the commit's message
+ * lists them.
+ */
+export async function ownersOnlyFiles(root: string, commit: string): Promise<string[]> {
+  const { stdout } = await runGit(["cat-file", "commit", commit], root);
+  const note = parseJson(stdout.trimEnd().split("\n").at(-1) ?? "");
+  return (asArray(note) ?? []).flatMap((path) => asString(path) ?? []);
+}
+
+/** Notes on the kept index, which tell whether it is still valid. */
 interface Kept {
-  /** The commit that was made of the index, as long as nothing has changed since. */
+  /** The commit made from the index, if nothing has changed since. */
   last?: CommittedTree;
   leftOut: string[];
-  /** The folders that lead to untracked files: a new rule in one of them may concern these. */
+  /** Untracked files that only their owner may read. */
+  ownersOnly: string[];
+  /** The folders above untracked files: a new rule in one of them may apply to these. */
   folders: string[];
-  /** Where the person keeps rules for all repositories. */
+  /** The person's files with rules for all repositories. */
   rules: string[];
 }
 
 const keptIndex = ({ gitDir }: RepositoryFolders) => join(gitDir, "vorq-checkpoint.kept");
 const keptNotes = ({ gitDir }: RepositoryFolders) => join(gitDir, "vorq-checkpoint.json");
 
-/** Brings the kept index up to date; null when there is none that can be trusted. */
-async function takeKept(repository: RepositoryFolders, index: string, git: IndexedGit): Promise<Kept | null> {
+/** Brings the kept index up to date; null when there is no valid one. */
+async function takeKept(
+  repository: RepositoryFolders,
+  index: string,
+  git: IndexedGit,
+): Promise<(Kept & Pick<WorkingTree, "changed">) | null> {
   const { root } = repository;
   const notes = readNotes(keptNotes(repository));
-  if (!notes || notes.stamp !== stampOf(repository, notes.kept)) return null;
+  if (!notes) return null;
   try {
-    // Whoever takes it away has it alone; another snapshot at the same time begins anew.
+    // Moved away, so that no other snapshot can use it at the same time; that one begins with a new index.
     await rename(keptIndex(repository), index);
   } catch {
     return null;
   }
+  if (notes.stamp !== stampOf(repository, index, notes.kept)) return null;
   const { last, ...kept } = notes.kept;
   const args = ["ls-files", "--others", "--modified", "--deleted", "--exclude-standard", "-t", "-z"];
   const listed = await git(args);
   if (!listed.ok) return null;
   const changed = new Set<string>();
+  const ownersOnly = new Set(kept.ownersOnly);
   const folders = new Set(kept.folders);
   for (const line of listed.stdout.split("\0").filter(Boolean)) {
     const path = line.slice(2);
-    const size = sizeOf(join(root, path));
+    const stats = statsOf(join(root, path));
+    const size = sizeOf(stats);
     if (kept.leftOut.includes(path) && size > MAX_UNTRACKED_BYTES) continue;
-    // A new rule, a repository inside this one, a name that is no text: what these mean only a new beginning tells.
+    // A changed rule, a repository inside this one, or a name that is not valid text needs a new index.
     const isPlain = !RULE_FILES.includes(basename(path)) && !/\/$|\uFFFD/.test(path);
     if (!isPlain || size > MAX_UNTRACKED_BYTES) return null;
     changed.add(path);
+    ownersOnly.delete(path);
+    if (isForOwnerOnly(stats)) ownersOnly.add(path);
     if (line.startsWith("?")) for (const folder of foldersAbove(path)) folders.add(folder);
   }
   if (changed.size > 0) {
@@ -132,10 +164,18 @@ async function takeKept(repository: RepositoryFolders, index: string, git: Index
     if (!updated.ok) return null;
   }
   const isSame = changed.size === 0 && last && stands(repository, last.commit);
-  return { ...kept, folders: [...folders], ...(isSame && { last }) };
+  return {
+    ...kept,
+    // A file that was too large may have become small enough.
+    leftOut: kept.leftOut.filter((path) => !changed.has(path)),
+    ownersOnly: [...ownersOnly],
+    folders: [...folders],
+    ...(last && { changed: { since: last.commit, paths: [...changed] } }),
+    ...(isSame && { last }),
+  };
 }
 
-/** False also for one that git has packed: then it is made again. */
+/** Whether git still has the commit as a single file. False for a packed one too, which is then made again. */
 function stands({ commonGitDir }: RepositoryFolders, commit: string): boolean {
   return existsSync(join(commonGitDir, "objects", commit.slice(0, 2), commit.slice(2)));
 }
@@ -144,19 +184,19 @@ async function beginAnew(
   { root, gitDir, commonGitDir }: RepositoryFolders,
   index: string,
   git: IndexedGit,
-): Promise<Kept | null> {
+): Promise<(Kept & Pick<WorkingTree, "changed">) | null> {
   const began = Date.now();
   await rm(index, { force: true }).catch(() => {});
   await removeAbandoned(gitDir);
   await copyIndex(join(gitDir, "index"), index);
-  const [{ large, folders }, excludes] = await Promise.all([
+  const [{ large, ownersOnly, folders }, excludes] = await Promise.all([
     prepareIndex(root, git),
     git(["config", "--type=path", "--get", "core.excludesFile"]),
   ]);
   const leftOut = new Set(large);
   let added = await addAll(git, leftOut);
   for (let refused = refusedFiles(added, leftOut); refused.length > 0; ) {
-    // The rest of the project is not to go without a way back.
+    // The files that git refuses are left out, so that all others can still be undone.
     for (const path of refused) leftOut.add(path);
     added = await addAll(git, leftOut);
     refused = refusedFiles(added, leftOut);
@@ -166,12 +206,12 @@ async function beginAnew(
     return failed("add", added);
   }
   const rules = excludes.ok ? [excludes.stdout.trim()] : [];
-  return { leftOut: [...leftOut], folders: [...folders], rules };
+  return { leftOut: [...leftOut], ownersOnly, folders: [...folders], rules };
 }
 
 /**
- * The copy spares git from reading every file again. It must be as old as the original: git looks into a file
- * of unchanged size only when the file is not older than the index.
+ * Copies the person's index, so that git need not read every file again. The copy gets the original's time: git only
+ * checks a file of unchanged size when it is newer than the index.
  */
 async function copyIndex(live: string, copy: string): Promise<void> {
   try {
@@ -179,31 +219,34 @@ async function copyIndex(live: string, copy: string): Promise<void> {
     await copyFile(live, copy, constants.COPYFILE_FICLONE);
     await utimes(copy, atime, mtime);
   } catch {
-    // Without an index, or with one that changes at this moment, git starts from none.
+    // If there is no index, or it changes at this moment, git builds a new one.
     await rm(copy, { force: true }).catch(() => {});
   }
 }
 
 /**
- * Has git look also at files that it was told to take for unchanged, unless they are not there. Answers the untracked
- * files that are too large, and the folders that lead to all untracked ones.
+ * Makes git also check files that it was told to treat as unchanged, unless they are missing. Answers the untracked
+ * files that are too large, and the folders above all untracked files.
  */
 async function prepareIndex(
   root: string,
   git: IndexedGit,
-): Promise<{ large: string[]; folders: Set<string> }> {
-  // The untracked ones come first, so that the limit of the output costs them last.
+): Promise<{ large: string[]; ownersOnly: string[]; folders: Set<string> }> {
+  // Untracked files are listed first, so they are the last to be lost when the output is cut.
   const args = ["ls-files", "--others", "--cached", "-v", "--exclude-standard", "-z"];
   const listed = await git(args, { truncateStdout: true });
   const large: string[] = [];
+  const ownersOnly: string[] = [];
   const marked: string[] = [];
   const folders = new Set<string>();
   for (const [index, line] of listed.stdout.split("\0").entries()) {
-    // The host does other things meanwhile.
+    // Lets the host do other work in between.
     if (index % 2000 === 1999) await new Promise((resolve) => setImmediate(resolve));
     const path = line.slice(2);
     if (line.startsWith("? ")) {
-      if (sizeOf(join(root, path)) > MAX_UNTRACKED_BYTES) large.push(path);
+      const stats = statsOf(join(root, path));
+      if (sizeOf(stats) > MAX_UNTRACKED_BYTES) large.push(path);
+      if (isForOwnerOnly(stats)) ownersOnly.push(path);
       for (const folder of foldersAbove(path)) folders.add(folder);
     } else if (/^[a-zS] /.test(line) && existsSync(join(root, path))) marked.push(path);
   }
@@ -211,14 +254,14 @@ async function prepareIndex(
   for (const mark of marked.length > 0 ? ["--no-skip-worktree", "--no-assume-unchanged"] : []) {
     await git(["update-index", mark, "-z", "--stdin"], { input });
   }
-  return { large, folders };
+  return { large, ownersOnly, folders };
 }
 
-/** 0 for what is no file, or is there no more. */
-function sizeOf(path: string): number {
-  const stats = statsOf(path);
-  return stats?.isFile() ? Number(stats.size) : 0;
-}
+/** 0 when it is not a file or no longer exists. */
+const sizeOf = (stats: BigIntStats | undefined) => (stats?.isFile() ? Number(stats.size) : 0);
+
+export const isForOwnerOnly = (stats: Stats | BigIntStats | null | undefined) =>
+  process.platform !== "win32" && stats?.isFile() === true && (Number(stats.mode) & 0o077) === 0;
 
 function statsOf(path: string, look = lstatSync): BigIntStats | undefined {
   try {
@@ -236,13 +279,14 @@ async function addAll(git: IndexedGit, leftOut: ReadonlySet<string>): Promise<Gi
     return git([...args, "--pathspec-from-file=-", "--pathspec-file-nul"], { input });
   };
   const added = await add();
-  // Files beside a sparse checkout count too. An older git takes them as they are and doesn't know the option.
+  // Files outside of a sparse checkout have to be added too. Older versions of git do so anyway and don't know the
+  // option.
   if (!added.ok && added.stderr.includes("sparse-checkout")) return add("--sparse");
-  // git leaves such a repository out.
+  // Git leaves out a repository inside this one that has no commit.
   return !added.ok && isOnlyUnborn(added.stderr) ? add("--ignore-errors") : added;
 }
 
-/** The files that made git give up: unreadable ones, and those whose filter fails. */
+/** The files for which git gave up: unreadable ones, and those whose filter fails. */
 function refusedFiles({ ok, stderr }: GitResult, known: ReadonlySet<string>): string[] {
   if (ok) return [];
   const refused = [
@@ -252,7 +296,7 @@ function refusedFiles({ ok, stderr }: GitResult, known: ReadonlySet<string>): st
   return refused.flatMap(([, path]) => (path && !known.has(path) ? [path] : []));
 }
 
-/** Whether all that git minds is a repository inside this one that has no commit yet. */
+/** Whether git only complains about a repository inside this one that has no commit yet. */
 function isOnlyUnborn(stderr: string): boolean {
   const errors = stderr.split("\n").filter((line) => /^(error|fatal):/.test(line));
   return (
@@ -264,8 +308,8 @@ function isOnlyUnborn(stderr: string): boolean {
 async function keep(repository: RepositoryFolders, index: string, kept: Kept): Promise<void> {
   if (kept.folders.length > MAX_WATCHED_FOLDERS) return;
   try {
-    // Never through what stands in its place: a repository can come with a link there that leads to any file.
-    const notes = JSON.stringify({ stamp: stampOf(repository, kept), ...kept });
+    // Replaced, not written to: a repository may come with a link in this place that leads to any file.
+    const notes = JSON.stringify({ stamp: stampOf(repository, index, kept), ...kept });
     writePrivateFile(keptNotes(repository), notes, `${index}.lock`);
     await rename(index, keptIndex(repository));
   } catch (error) {
@@ -279,24 +323,31 @@ function readNotes(file: string): { stamp: string; kept: Kept } | undefined {
     const text = readBoundedFile(file, ({ size }) => size <= MAX_NOTES_BYTES)?.toString("utf8");
     const notes = asRecord(JSON.parse(text ?? ""));
     const stamp = asString(notes?.stamp);
-    const [leftOut, folders, rules] = [notes?.leftOut, notes?.folders, notes?.rules].map(texts);
-    if (!stamp || !leftOut || !folders || !rules) return undefined;
+    const lists = [notes?.leftOut, notes?.ownersOnly, notes?.folders, notes?.rules];
+    const [leftOut, ownersOnly, folders, rules] = lists.map(texts);
+    if (!stamp || !leftOut || !ownersOnly || !folders || !rules) return undefined;
     const { tree, commit } = asRecord(notes?.last) ?? {};
     const isName = (value: unknown): value is string => /^[0-9a-f]{40,64}$/.test(str(value));
     const last = isName(tree) && isName(commit) ? { last: { tree, commit } } : {};
-    return { stamp, kept: { leftOut, folders, rules, ...last } };
+    return { stamp, kept: { leftOut, ownersOnly, folders, rules, ...last } };
   } catch {
     return undefined;
   }
 }
 
 /**
- * Changes with the person's own index and with every rule that could make git ignore or take a file otherwise. Rules
- * that git sees itself are among the changes that it lists; others hide behind themselves.
+ * Identifies the state in which the kept index is valid: it changes with the person's own index and with all rules
+ * that decide what git ignores, except rules in the working tree, which git lists as changes. The kept index is
+ * included too, since two snapshots at the same time may leave the index of one and the notes of the other.
  */
-function stampOf({ root, gitDir, commonGitDir }: RepositoryFolders, { folders, rules }: Kept): string {
+function stampOf(
+  { root, gitDir, commonGitDir }: RepositoryFolders,
+  index: string,
+  { folders, rules }: Kept,
+): string {
   const own = process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
   const files = [
+    index,
     join(gitDir, "index"),
     join(gitDir, "config.worktree"),
     join(gitDir, "info/sparse-checkout"),
@@ -314,14 +365,14 @@ function stampOf({ root, gitDir, commonGitDir }: RepositoryFolders, { folders, r
   return digest.digest("hex");
 }
 
-/** The folders that a path leads through, the repository's own included as ".". */
+/** The folders above a path; "." stands for the repository's own. */
 function foldersAbove(path: string): string[] {
   const folders = ["."];
   for (let folder = dirname(path); folder !== "."; folder = dirname(folder)) folders.push(folder);
   return folders;
 }
 
-/** Copies of the index that a host left when it was killed. */
+/** Removes copies of the index that killed hosts have left. */
 async function removeAbandoned(gitDir: string): Promise<void> {
   for (const name of await readdir(gitDir).catch(() => [])) {
     if (!/^vorq-checkpoint-.*\.index(\.lock)?$/.test(name)) continue;
@@ -331,7 +382,10 @@ async function removeAbandoned(gitDir: string): Promise<void> {
   }
 }
 
-/** A git that was stopped while it took a large file leaves what it had of it; whoever still writes one goes on. */
+/**
+ * Removes unfinished packs of a git that was stopped while storing a large file, but none that is still being
+ * written.
+ */
 async function removeAbandonedPacks(objects: string, since: number): Promise<void> {
   const folder = join(objects, "pack");
   const names = await readdir(folder).catch(() => []);

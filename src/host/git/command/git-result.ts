@@ -1,12 +1,14 @@
-/** The outcome of one git run. */
+/** The result of running git. */
 export interface GitResult {
   stdout: string;
   stderr: string;
-  /** The system's message when git could not be started at all, else "". */
+  /** The system's message when git could not be started, else "". */
   spawnError: string;
   timedOut: boolean;
   overflowed: boolean;
-  /** Present only when output was dropped while git ran on. */
+  /** Set only when the run was stopped on purpose. */
+  stopped?: true;
+  /** Set only when output was dropped while git continued. */
   stdoutTruncated?: true;
   ok: boolean;
 }

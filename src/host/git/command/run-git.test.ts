@@ -1,5 +1,5 @@
 import type { ChildProcess, execFile } from "node:child_process";
-import { chmodSync, existsSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
@@ -11,7 +11,7 @@ import { stopProcessTree } from "./stop-process-tree.ts";
 
 afterEach(() => setLanguage("pt-BR"));
 
-/** Puts a script in git's place. */
+/** Replaces git by a script. */
 function fakeGit(script: string): { folder: string; environment: Record<string, string> } {
   const folder = temporaryFolder();
   writeFileSync(join(folder, "git"), `#!/bin/sh\n${script}\n`);
@@ -40,6 +40,15 @@ test("the folder alone says which repository is meant", async () => {
   const { stdout } = await runGit(["rev-parse", "--git-dir"], folder);
   vi.unstubAllEnvs();
   expect(stdout.trim()).toBe(".git");
+});
+
+test("what git adds to a repository is flushed, so that a power failure leaves no empty object", async () => {
+  const folder = temporaryFolder();
+  const trace = join(folder, "trace");
+  await runGit(["init", "-q"], folder);
+  writeFileSync(join(folder, "file"), "text");
+  await runGit(["add", "file"], folder, undefined, { GIT_TRACE2_EVENT: trace });
+  expect(readFileSync(trace, "utf8")).toContain("fsync/hardware-flush");
 });
 
 test("output past the cap stops git and keeps what fitted", async () => {

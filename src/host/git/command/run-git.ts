@@ -8,35 +8,50 @@ import { stopProcessTree } from "./stop-process-tree.ts";
 export const TIMEOUT_MS = 10_000;
 export const NETWORK_TIMEOUT_MS = 120_000;
 const KILL_GRACE_MS = 2_000;
+/** How long to wait for git's last output. */
+const LAST_WORDS_MS = 300;
 export const MAX_OUTPUT_BYTES = 8 * 1024 * 1024;
+const MAX_LAST_BYTES = 64 * 1024;
 
 export interface GitRunOptions {
-  /** Git leads a process group of its own, and what it starts is stopped with it. */
+  /** Starts git in its own process group, so that everything it starts is stopped with it. */
   killProcessGroup?: boolean;
-  /** Output past its limit is dropped while git runs on. Implies a process group. */
+  /** Drops output beyond the limit while git continues. Implies a process group. */
   truncateStdout?: boolean;
   /** In bytes; only with a process group. */
   stdoutLimit?: number;
-  /** What git reads from its standard input. */
+  /** Text for git's standard input. */
   input?: string;
-  /** The person chose this very action, so the repository's hooks and remotes take part. */
+  /** The person has requested this action, so the repository's hooks and remotes may run. */
   chosen?: boolean;
-  /** How long what is stopped may take to tidy up. */
+  /**
+   * The person's hooks run, which only `stop` ends, however long they take and however much they print. The last part
+   * of their output is kept. Implies a process group.
+   */
+  runsHooks?: boolean;
+  /** Stops git and everything it has started, as Ctrl+C would. Only with a process group. */
+  stop?: AbortSignal | undefined;
+  /** How long stopped programs may take to clean up. */
   graceMs?: number;
-  /** Told which process runs, as soon as it does. */
+  /** Called with the process id as soon as git has started. */
   started?: (pid: number) => void;
 }
 
 /**
- * A repository can name programs that git starts, and one that was merely opened must not run any: a monitor, hooks,
- * or what fetches a missing object. A folder that only looks like a repository is none.
+ * A repository can name programs for git to start: a monitor, hooks, or one that fetches missing objects. Merely
+ * opening it must not run any. A folder that only looks like a repository is not accepted.
  */
 const QUIET = ["core.fsmonitor=false", "safe.bareRepository=explicit"].flatMap((rule) => ["-c", rule]);
+/**
+ * By default git does not flush new objects to the disk, and after a power failure an empty one makes the whole
+ * repository unusable.
+ */
+const LASTING = ["core.fsync=committed", "core.fsyncMethod=batch"].flatMap((rule) => ["-c", rule]);
 const NO_HOOKS = ["-c", `core.hooksPath=${devNull}`];
 
 /**
- * Windows looks for a program in the folder it works in before anywhere else, and a project must not bring a git of
- * its own.
+ * On Windows a program is first searched in the working folder, so git needs its full path: a project must not
+ * replace it.
  */
 export function gitProgram(environment = process.env, platform: string = process.platform): string {
   if (platform !== "win32") return "git";
@@ -46,7 +61,7 @@ export function gitProgram(environment = process.env, platform: string = process
   return folders.map((folder) => win32.join(folder, "git.exe")).find((file) => existsSync(file)) ?? "git.exe";
 }
 
-/** Runs git and answers how it went. Never throws. */
+/** Runs git and answers the result. Never throws. */
 export function runGit(
   args: readonly string[],
   cwd: string,
@@ -54,9 +69,11 @@ export function runGit(
   extraEnv: Readonly<Record<string, string | undefined>> = {},
   options: GitRunOptions = {},
 ): Promise<GitResult> {
-  const ownGroup = options.killProcessGroup === true || options.truncateStdout === true;
-  const stdout = new BoundedOutput(ownGroup ? heldLimit(options.stdoutLimit) : MAX_OUTPUT_BYTES);
-  const stderr = new BoundedOutput(MAX_OUTPUT_BYTES);
+  const { runsHooks = false, stop: stopped } = options;
+  const ownGroup = options.killProcessGroup === true || options.truncateStdout === true || runsHooks;
+  const output = (limit: number) => (runsHooks ? new LastOutput() : new BoundedOutput(limit));
+  const stdout = output(ownGroup ? heldLimit(options.stdoutLimit) : MAX_OUTPUT_BYTES);
+  const stderr = output(MAX_OUTPUT_BYTES);
   let spawnError = "";
   let timedOut = false;
   let overflowed = false;
@@ -69,13 +86,14 @@ export function runGit(
         spawnError,
         timedOut,
         overflowed,
+        ...(stopped?.aborted && { stopped: true }),
         ...(options.truncateStdout && stdout.truncated ? { stdoutTruncated: true } : {}),
         ok: succeeded && spawnError === "" && !overflowed && !(ownGroup && timedOut),
       });
 
     let git: ChildProcess;
     try {
-      git = spawn(gitProgram(), [...QUIET, ...(options.chosen ? [] : NO_HOOKS), ...args], {
+      git = spawn(gitProgram(), [...QUIET, ...LASTING, ...(options.chosen ? [] : NO_HOOKS), ...args], {
         cwd,
         env: {
           ...ambientEnvironment(),
@@ -91,7 +109,7 @@ export function runGit(
         windowsHide: true,
       });
     } catch (error) {
-      // A NUL in an argument, a folder that is a file or a list that is too long.
+      // For instance a NUL character in an argument, a folder that is a file, or a list that is too long.
       spawnError = error instanceof Error ? error.message : String(error);
       finish(false);
       return;
@@ -100,7 +118,7 @@ export function runGit(
     if (git.pid !== undefined) options.started?.(git.pid);
     let treeStop: Promise<void> | undefined;
     let killTimer: NodeJS.Timeout | undefined;
-    // What left the group, or was never in one, may hold the pipes open: the result does not wait for it.
+    // Processes that have left the group may keep the pipes open; the result does not wait for them.
     const dropOutput = () => {
       git.stdout?.destroy();
       git.stderr?.destroy();
@@ -117,23 +135,24 @@ export function runGit(
         killTimer.unref();
       }
     };
-    const timer = setTimeout(() => {
+    const giveUp = () => stop(options.graceMs ?? KILL_GRACE_MS);
+    const limit = () => {
       timedOut = true;
-      stop(options.graceMs ?? KILL_GRACE_MS);
-    }, timeoutMs);
-    timer.unref();
+      giveUp();
+    };
+    const timer = runsHooks ? undefined : setTimeout(limit, timeoutMs).unref();
+    if (stopped?.aborted) giveUp();
+    else stopped?.addEventListener("abort", giveUp);
 
-    git.stdout?.on("data", (chunk: Buffer) => {
-      if (stdout.add(chunk) || options.truncateStdout) return;
+    let isOver = false;
+    const take = (held: BoundedOutput | LastOutput, mayDrop: boolean) => (chunk: Buffer) => {
+      if (isOver || held.add(chunk) || mayDrop) return;
       overflowed = true;
       stop(0);
-    });
-    git.stderr?.on("data", (chunk: Buffer) => {
-      if (stderr.add(chunk)) return;
-      overflowed = true;
-      stop(0);
-    });
-    // Git may end without reading its input; its exit status tells what that means.
+    };
+    git.stdout?.on("data", take(stdout, options.truncateStdout === true));
+    git.stderr?.on("data", take(stderr, false));
+    // Git may end without reading its input; its exit status tells the result.
     git.stdin?.on("error", () => {});
     if (options.input !== undefined) git.stdin?.end(options.input);
 
@@ -143,11 +162,21 @@ export function runGit(
       clearTimeout(timer);
       finish(false);
     });
-    git.on("close", async (status, signal) => {
+    const end = async () => {
       clearTimeout(timer);
       clearTimeout(killTimer);
       await treeStop;
-      finish(status === 0 && signal === null);
+      if (isOver) return;
+      isOver = true;
+      stopped?.removeEventListener("abort", giveUp);
+      finish(git.exitCode === 0);
+    };
+    git.on("close", end);
+    // Programs that a hook left running keep the pipes open. Their output is still read, so that they can continue,
+    // but the result does not wait for them.
+    git.on("exit", () => {
+      // `setImmediate` lets output be read that has arrived by then.
+      setTimeout(() => setImmediate(end), LAST_WORDS_MS).unref();
     });
   });
 }
@@ -157,7 +186,7 @@ function heldLimit(limit: number | undefined): number {
   return Math.min(Math.max(Math.floor(limit), 1), MAX_OUTPUT_BYTES);
 }
 
-/** Keeps the first bytes of a stream, up to a limit. */
+/** Keeps the beginning of a stream, up to a limit. */
 class BoundedOutput {
   truncated = false;
   private readonly chunks: Buffer[] = [];
@@ -167,7 +196,7 @@ class BoundedOutput {
     this.room = limit;
   }
 
-  /** False when something had to be dropped. */
+  /** False when data was dropped. */
   add(chunk: Buffer): boolean {
     if (this.room > 0) this.chunks.push(chunk.subarray(0, this.room));
     if (chunk.length > this.room) this.truncated = true;
@@ -180,7 +209,24 @@ class BoundedOutput {
   }
 }
 
-/** What ties git to one repository; a terminal in the middle of a hook has them set. */
+/** Keeps the end of a stream, where errors are. */
+class LastOutput {
+  readonly truncated = false;
+  #kept = Buffer.alloc(0);
+
+  add(chunk: Buffer): true {
+    this.#kept = Buffer.concat([this.#kept, chunk]).subarray(-MAX_LAST_BYTES);
+    return true;
+  }
+
+  text(): string {
+    const text = this.#kept.toString("utf8");
+    // The first line is probably incomplete.
+    return this.#kept.length < MAX_LAST_BYTES ? text : text.replace(/^[^\n]*(?=\n)/, "…");
+  }
+}
+
+/** Variables that tie git to one repository; they are set in a terminal inside a hook. */
 const REPOSITORY_VARIABLES = new Set([
   "GIT_DIR",
   "GIT_WORK_TREE",
@@ -192,7 +238,7 @@ const REPOSITORY_VARIABLES = new Set([
   "GIT_PREFIX",
 ]);
 
-/** The folder alone says which repository is meant. */
+/** Without these variables, since only the folder decides which repository is used. */
 function ambientEnvironment(): NodeJS.ProcessEnv {
   return Object.fromEntries(Object.entries(process.env).filter(([name]) => !REPOSITORY_VARIABLES.has(name)));
 }

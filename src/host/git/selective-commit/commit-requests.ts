@@ -20,10 +20,10 @@ const MAX_MODEL_CHARS = 512;
 const MAX_MESSAGE_CHARS = 65_536;
 const FULL_COMMIT = /^[0-9a-f]{40,64}$/;
 
-/** Writes a commit message; without a model it chooses one. */
+/** Writes a commit message; without a model it chooses one itself. */
 type MessageWriter = (preview: CommitPreview, model: string | undefined) => Promise<string>;
 
-/** From the changes in a folder to a published commit. */
+/** The requests from the changes in a folder to a published commit. */
 export function commitRequests(worktrees: Worktrees, writeMessage: MessageWriter) {
   const preview = (params: JsonRecord) =>
     previewCommitSelection(worktrees, readDir(params), ...readSelected(params));
@@ -39,10 +39,14 @@ export function commitRequests(worktrees: Worktrees, writeMessage: MessageWriter
       const selected = readSelected(params);
       const message = text(params.message, MAX_MESSAGE_CHARS);
       if (params.push !== undefined && typeof params.push !== "boolean") throw invalid();
-      return worktrees.mutate(dir, async () => {
-        const result = await commitSelected(worktrees, dir, ...selected, message);
+      return worktrees.mutate(dir, async (stop) => {
+        const result = await commitSelected(worktrees, dir, ...selected, message, stop);
         return params.push ? published(dir, result) : result;
       });
+    },
+    "app/git/stop": async (params: JsonRecord) => {
+      await worktrees.stop(readDir(params));
+      return {};
     },
     "app/git/push": (params: JsonRecord) => {
       const dir = readDir(params);
@@ -61,7 +65,7 @@ export function commitRequests(worktrees: Worktrees, writeMessage: MessageWriter
   } satisfies Requests;
 }
 
-/** A commit with which something went wrong stays here until the person has seen it. */
+/** Pushes a commit. If anything went wrong with it, it is not pushed until the person has seen that. */
 async function published(dir: string, result: CommitResult): Promise<CommitResult> {
   const { committed, sha, branch, error } = result;
   if (!committed || error !== undefined || sha === undefined || branch === undefined) return result;

@@ -15,6 +15,7 @@ import {
   fileIdentity,
   fillNote,
   GIT_FILE,
+  keepAlive,
   LOCK_FILE,
   operationFolder,
   releaseBranch,
@@ -36,15 +37,14 @@ import type { Worktrees } from "./worktrees.ts";
 const MAX_PREVIEW_BYTES = 200_000;
 const MAX_MESSAGE_CHARS = 100_000;
 
-export function readCommitScope(worktrees: Worktrees, dir: string): Promise<CommitScope> {
-  return worktrees.select(dir, async (worktree) => {
-    const { scope } = await worktrees.look(worktree);
-    const folder = relative(worktree.root, realpathSync(dir)).replaceAll(sep, "/");
-    return { ...scope, folder };
-  });
+export async function readCommitScope(worktrees: Worktrees, dir: string): Promise<CommitScope> {
+  const committing = await worktrees.committing(dir);
+  const { scope } = committing ?? (await worktrees.select(dir, (worktree) => worktrees.look(worktree)));
+  const folder = relative(scope.repoRoot, realpathSync(dir)).replaceAll(sep, "/");
+  return { ...scope, folder, ...(committing && { isCommitting: true }) };
 }
 
-/** What a commit of the selection would change. */
+/** Tells what a commit of the selection would change. */
 export function previewCommitSelection(
   worktrees: Worktrees,
   dir: string,
@@ -86,8 +86,8 @@ async function expectUnchanged(worktree: Worktree, { scope }: RepositoryState): 
 }
 
 /**
- * Commits exactly the selected versions to the checked-out branch. Whatever else is staged stays so. Never throws:
- * there may be a commit although something failed after it.
+ * Commits exactly the selected versions to the current branch; other staged changes stay staged. Never throws, since
+ * there may be a commit although a later step failed.
  */
 export async function commitSelected(
   worktrees: Worktrees,
@@ -95,9 +95,10 @@ export async function commitSelected(
   snapshot: string,
   selection: readonly CommitSelectionItem[],
   message: string,
+  stop?: AbortSignal,
 ): Promise<CommitResult> {
   try {
-    return await worktrees.select(dir, async (worktree) => {
+    return await worktrees.commit(dir, async (worktree) => {
       const state = await worktrees.stateOf(worktree, snapshot);
       validateSelection(state, snapshot, selection);
       if (message.trim() === "" || message.includes("\0") || message.length > MAX_MESSAGE_CHARS) {
@@ -111,7 +112,7 @@ export async function commitSelected(
         await rm(folder, { recursive: true, force: true });
         throw error;
       }
-      return commitLocked({ worktree, state, selection, message, folder, lock });
+      return commitLocked({ worktree, state, selection, message, folder, lock, stop });
     });
   } catch (error) {
     return { committed: false, error: errorMessage(error) };
@@ -125,12 +126,14 @@ interface Prepared {
   message: string;
   folder: string;
   lock: IndexLock;
+  stop: AbortSignal | undefined;
 }
 
 async function commitLocked(prepared: Prepared): Promise<CommitResult> {
   const { state, folder, lock } = prepared;
   const committed = join(folder, COMMITTED_FILE);
   const began = Date.now();
+  const signOfLife = keepAlive(folder);
   let sha: string | undefined;
   const problems: string[] = [];
   try {
@@ -146,6 +149,7 @@ async function commitLocked(prepared: Prepared): Promise<CommitResult> {
     sha ??= await textOf(committed);
     problems.push(errorMessage(error));
   }
+  clearInterval(signOfLife);
   try {
     await lock.release();
     if (sha === undefined) await releaseBranch(prepared.worktree.gitDir, began);
@@ -166,7 +170,7 @@ async function commitLocked(prepared: Prepared): Promise<CommitResult> {
   };
 }
 
-async function runCommit({ worktree, state, selection, message, folder, lock }: Prepared) {
+async function runCommit({ worktree, state, selection, message, folder, lock, stop }: Prepared) {
   const { branch, head } = state.scope;
   const index = join(folder, "index");
   const messageFile = join(folder, "message");
@@ -186,18 +190,23 @@ async function runCommit({ worktree, state, selection, message, folder, lock }: 
   ]);
   const run = await tryGit(
     worktree,
-    // Housekeeping might take away what only the live index still names.
+    // Without maintenance, which could remove objects that only the present index refers to.
     ["-c", `core.hooksPath=${wrappers}`, "-c", "maintenance.auto=false", "commit", "--file", messageFile],
-    { index, chosen: true, runsHooks: true, started: (pid) => fillNote(join(folder, GIT_FILE), String(pid)) },
+    {
+      ...{ index, chosen: true, runsHooks: true, stop },
+      started: (pid) => fillNote(join(folder, GIT_FILE), String(pid)),
+    },
   );
   return {
     ...run,
-    /** The repository's own last hook finds the index as the commit leaves it. */
+    /** The repository's own last hook runs after the index has been updated. */
     afterwards: async () => {
       if (!own.names.includes("post-commit")) return [];
-      // Not every git that people have can be told to run a hook.
+      // Older versions of git have no command to run a hook.
       const alias = `alias.after-commit=!${callHook(own.folder, "post-commit")}`;
-      const hook = await tryGit(worktree, ["-c", alias, "after-commit"], { chosen: true, runsHooks: true });
+      const hook = await tryGit(worktree, ["-c", alias, "after-commit"], {
+        ...{ chosen: true, runsHooks: true, stop },
+      });
       if (hook.ok) return [];
       return [
         t(
@@ -210,7 +219,7 @@ async function runCommit({ worktree, state, selection, message, folder, lock }: 
   };
 }
 
-/** Git's own lock of the live index: whoever else wants to write it waits or gives up. */
+/** Git's own lock for the index: other programs that want to change it wait or fail. */
 class IndexLock {
   readonly #worktree: Worktree;
   readonly #path: string;
@@ -242,13 +251,13 @@ class IndexLock {
 
   async write({ live, next }: PreparedIndex): Promise<void> {
     this.#live = live;
-    // A repository may be shared, so whoever could read the index still can.
+    // In a shared repository, others must still be able to read the index.
     await this.#file.chmod(next.mode);
     await writeAged(this.#file, next);
     await this.#file.sync();
   }
 
-  /** Puts what was written in the place of the live index, which must still be the one that the commit began with. */
+  /** Replaces the index by the new one; throws when it has changed since the commit began. */
   async install(): Promise<void> {
     const now = await readLiveIndex(this.#worktree);
     if (now && this.#live ? !now.bytes.equals(this.#live.bytes) : now !== this.#live) {
@@ -284,8 +293,8 @@ class IndexLock {
 }
 
 /**
- * Creates the lock. The folder knows which file it is before it is one: a host that is killed at this moment leaves no
- * lock that nobody takes for its own.
+ * Creates the lock file. Its identity is noted in the folder before it becomes the lock, so that a killed host never
+ * leaves a lock that can't be recognised.
  */
 async function createNoted(path: string, folder: string): Promise<FileHandle> {
   const draft = join(folder, "lock-file");
@@ -300,7 +309,7 @@ async function createNoted(path: string, folder: string): Promise<FileHandle> {
     const { code = "" } = error as NodeJS.ErrnoException;
     if (!["EPERM", "ENOTSUP", "EOPNOTSUPP", "ENOSYS"].includes(code)) throw error;
   }
-  // A file has one name only on some drives.
+  // Some drives don't support hard links.
   const direct = await open(path, "wx", 0o600);
   try {
     note(path);

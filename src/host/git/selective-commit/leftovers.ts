@@ -1,5 +1,5 @@
 import { lstatSync, readdirSync, renameSync, writeFileSync } from "node:fs";
-import { mkdtemp, readdir, rm, stat, unlink, writeFile } from "node:fs/promises";
+import { mkdtemp, readdir, rm, stat, unlink, utimes, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { readSmallFile } from "../../files/bounded-read.ts";
@@ -7,60 +7,66 @@ import { isDirectory } from "../../files/is-directory.ts";
 import { isRunning } from "../../state/running-process.ts";
 
 const FOLDER = /^commit-(?:preview|selection)-(\d+)-/;
-/** No operation lasts that long; whoever bears its process's number by then is somebody else. */
+/** When a folder was not touched for this long, its process id now belongs to another process. */
 const LONGEST_MS = 60 * 60 * 1000;
+const SIGN_OF_LIFE_MS = 10 * 60 * 1000;
 
 const BRANCH_LOCK_MS = 500;
 const MAX_NOTE_BYTES = 4096;
 
-/** What a commit leaves in its folder, for whoever comes after a host that was killed. */
+/** Notes in the commit's folder, for the host that cleans up after a killed one. */
 export const LOCK_FILE = "lock";
 export const GIT_FILE = "git";
 export const COMMITTED_FILE = "committed";
 
-/** Takes the room for a note that is written when a full disk must not matter any more. */
+/** Reserves the room for a note that must be writable later even if the disk is full. */
 export const reserveNote = (path: string) => writeFile(path, " ".repeat(80));
 
-/** Into the reserved room. */
+/** Writes the note into the reserved room. */
 export function fillNote(path: string, text: string): void {
   writeFileSync(path, text, { flag: "r+" });
 }
 
-/** A folder for one operation, told from those of others by the name. */
+/** Creates a folder for one operation; its name contains the process id. */
 export function operationFolder(gitDir: string, kind: "preview" | "selection"): Promise<string> {
   return mkdtemp(join(gitDir, `commit-${kind}-${process.pid}-`));
 }
 
-/** Which file it is, whatever its name. */
+/** Touches the operation's folder regularly, since hooks may take long and it must not look abandoned. */
+export const keepAlive = (folder: string) =>
+  setInterval(() => utimes(folder, new Date(), new Date()).catch(() => {}), SIGN_OF_LIFE_MS).unref();
+
+/** Identifies a file independent of its name; null when there is none. */
 export function fileIdentity(path: string): string | null {
   const status = lstatSync(path, { throwIfNoEntry: false });
   return status?.isFile() ? `${status.dev}:${status.ino}` : null;
 }
 
-/** Whether there may be something to settle in a repository's top folder. Starts no git. */
+/** Whether an interrupted commit may have left something in this repository. Does not start git. */
 export function mayHaveLeftovers(root: string): boolean {
   const gitDir = join(root, ".git");
   return isDirectory(gitDir) && readdirSync(gitDir).some((name) => FOLDER.test(name));
 }
 
-/** Ends what a killed host left half done, so that its lock stops nobody. */
+/** Completes or removes what a killed host has left, so that its lock does not block others. */
 export async function settleLeftovers(gitDir: string): Promise<void> {
   for (const name of await readdir(gitDir)) {
     const owner = Number(FOLDER.exec(name)?.[1]);
     if (!owner) continue;
     const folder = join(gitDir, name);
     const status = await stat(folder).catch(() => undefined);
-    // Another workbench was faster.
+    // Another workbench has removed it.
     if (!status) continue;
     const isOld = Date.now() - status.mtimeMs > LONGEST_MS;
-    // Nothing else of this process is at work in this working tree.
+    // The folder may have this process's id, since no other operation of this process is running in this working
+    // tree.
     if (owner !== process.pid && isRunning(owner) && !isOld) continue;
-    // Git goes on without the host, and still needs the folder.
+    // Git may still be running without the host, and needs the folder.
     const git = Number(textOf(join(folder, GIT_FILE)));
     if (git && !isOld && isRunning(git)) continue;
     const lock = join(gitDir, "index.lock");
     if (textOf(join(folder, LOCK_FILE)) === fileIdentity(lock)) {
-      // The lock holds the index that belongs to the commit, if there is one.
+      // If the commit exists, the lock file contains its index.
       if (textOf(join(folder, COMMITTED_FILE))) renameSync(lock, join(gitDir, "index"));
       else await unlink(lock);
     }
@@ -70,8 +76,8 @@ export async function settleLeftovers(gitDir: string): Promise<void> {
 }
 
 /**
- * Removes the locks of the checked-out branch that were taken `since` then and are still there: a git that was killed
- * left them, and nobody could commit any more. One that lives holds them for an instant.
+ * Removes locks of the current branch that existed at `since` and still do: a killed git has left them, and they
+ * would prevent every commit. A running git only holds them for an instant.
  */
 export async function releaseBranch(gitDir: string, since: number): Promise<void> {
   const branch = /^ref: (refs\/heads\/(?!.*\.\.).+)$/.exec(textOf(join(gitDir, "HEAD")) ?? "")?.[1];

@@ -1,17 +1,16 @@
-import { lstatSync } from "node:fs";
 import { type FileHandle, lstat, readFile, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { CommitSelectionItem } from "../../../shared/git/commit-selection.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { RepositoryState } from "./repository-state.ts";
-import { about, safePath } from "./safe-path.ts";
+import { about, entryAt, safePath } from "./safe-path.ts";
 import { git, staleMessage, type Worktree } from "./selection-git.ts";
 import type { StatusEntry } from "./status.ts";
 
 const MAX_ITEMS = 1000;
 const NEW_INDEX_MODE = 0o644;
 
-/** Fails unless exactly this can be committed from the state that the person looked at. */
+/** Throws unless exactly this selection can be committed from the state that the person saw. */
 export function validateSelection(
   { scope, entries }: RepositoryState,
   snapshot: string,
@@ -46,7 +45,7 @@ export function validateSelection(
     }
     chosen.add(path);
   }
-  // Git's own commands take only text, so it would stay out of the commit, or in it, unasked.
+  // Git's commands only take valid text as paths, so such a file could not be included or excluded as chosen.
   const unnamable = [...entries.values()].find(
     ({ path, staged }) => (staged || chosen.has(path)) && path.includes("\uFFFD") && !isThere(scope, path),
   );
@@ -60,21 +59,21 @@ export function validateSelection(
   );
 }
 
-/** A name may also hold that character itself. */
+/** Or the name really contains this character. */
 const isThere = ({ repoRoot }: RepositoryState["scope"], path: string) =>
-  lstatSync(join(repoRoot, path), { throwIfNoEntry: false }) !== undefined;
+  entryAt(join(repoRoot, path)) !== undefined;
 
 function hasVersion(entry: StatusEntry, source: string): boolean {
   if (source === "staged") return entry.staged;
   return source === "workingTree" && (entry.unstaged || entry.untracked);
 }
 
-/** A rename also takes its source away; a copy leaves it. */
+/** The paths affected by a change: a rename removes its source, a copy does not. */
 function touchedPaths({ path, from, indexStatus, worktreeStatus }: StatusEntry): string[] {
   return from && (indexStatus === "R" || worktreeStatus === "R") ? [path, from] : [path];
 }
 
-/** An index with the time at which git wrote it. */
+/** An index and the time at which git wrote it. */
 export interface WrittenIndex {
   bytes: Buffer;
   mode: number;
@@ -82,15 +81,15 @@ export interface WrittenIndex {
 }
 
 export interface PreparedIndex {
-  /** The repository's own, which is not touched; null when there is none yet. */
+  /** The repository's present index, which is not changed; null when there is none. */
   live: WrittenIndex | null;
-  /** What the live one becomes with the commit. */
+  /** The new index for the repository after the commit. */
   next: WrittenIndex;
 }
 
 /**
- * Writes an index that holds the last commit with the selected versions. The repository's own filters take part once
- * the person has chosen to commit.
+ * Creates an index with the last commit and the selected versions. The repository's own filters only run when the
+ * person has chosen to commit.
  */
 export async function prepareIndex(
   worktree: Worktree,
@@ -99,7 +98,7 @@ export async function prepareIndex(
   index: string,
   isChosen: boolean,
 ): Promise<PreparedIndex> {
-  // The copy knows the times of the files, so that git need not read them all again.
+  // A copy contains the files' times, so that git need not read all of them again.
   const live = await readLiveIndex(worktree);
   if (live) await writeAged(index, live);
   else await git(worktree, ["read-tree", "--empty"], { index });
@@ -114,7 +113,7 @@ export async function prepareIndex(
     if (source === "staged") continue;
     await refuseFolder(safePath(worktree.root, path));
     fromDisk.push(path);
-    // Chosen itself, the source has a version of its own.
+    // If the source was selected too, it has its own version.
     if (entry.from && entry.worktreeStatus === "R" && !chosen.has(entry.from)) fromDisk.push(entry.from);
   }
   if (fromDisk.length > 0) {
@@ -130,10 +129,10 @@ export async function prepareIndex(
   return { live, next: { ...next, mode: live?.mode ?? NEW_INDEX_MODE } };
 }
 
-/** Git's words for taking back what is staged beside the selection. */
+/** The input for git that removes staged changes outside of the selection. */
 function unstaged(entries: readonly StatusEntry[], touched: ReadonlySet<string>): string {
   const aboveTouched = new Set([...touched].flatMap(foldersOf));
-  // Where a folder has taken a file's place, or the reverse, both can't be committed.
+  // If a folder has replaced a file or the reverse, both can't be in the same commit.
   const isFree = (path: string) =>
     !touched.has(path) && !aboveTouched.has(path) && !foldersOf(path).some((folder) => touched.has(folder));
   const removed: string[] = [];
@@ -168,8 +167,8 @@ async function readWritten(path: string): Promise<WrittenIndex> {
 }
 
 /**
- * Writes an index that looks as old as it is, or a little older: git reads those files again that were written later
- * than their index, since their recorded times prove nothing.
+ * Writes an index with its original time or slightly earlier: git reads files again that changed after their index,
+ * since their recorded times prove nothing.
  */
 export async function writeAged(to: string | FileHandle, { bytes, writtenAt }: WrittenIndex): Promise<void> {
   const seconds = (Math.floor(writtenAt) - 1) / 1000;

@@ -1,21 +1,21 @@
 import { createHash, type Hash } from "node:crypto";
-import { constants, lstatSync, readFileSync, readlinkSync, type Stats } from "node:fs";
+import { constants, readFileSync, readlinkSync, type Stats } from "node:fs";
 import { open, readdir } from "node:fs/promises";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { CommitScope } from "../../../shared/git/commit-selection.ts";
 import { t } from "../../../shared/language/ui-language.ts";
-import { about, safePath } from "./safe-path.ts";
-import { git, staleMessage, type Worktree } from "./selection-git.ts";
+import { about, entryAt, safePath } from "./safe-path.ts";
+import { git, type KnownContents, staleMessage, type Worktree } from "./selection-git.ts";
 import { parseStatus, STATUS, type StatusEntry } from "./status.ts";
 
 const MAX_FILE_BYTES = 64 * 1024 * 1024;
 const MAX_SNAPSHOT_BYTES = 256 * 1024 * 1024;
-/** Small files are read at once, many of them before others have their turn. */
+/** Smaller files are read synchronously, many of them before other work gets its turn. */
 const SMALL_BYTES = 256 * 1024;
 const SMALL_BYTES_AT_ONCE = 2 * 1024 * 1024;
 const FILES_AT_ONCE = 100;
 
-/** What says that git is in the middle of something. */
+/** Files that exist while git is in the middle of an operation. */
 const UNDER_WAY = [
   "MERGE_HEAD",
   "CHERRY_PICK_HEAD",
@@ -26,24 +26,26 @@ const UNDER_WAY = [
   "BISECT_LOG",
 ];
 
-/** The repository as one selection sees it. */
+/** The state of a repository on which a selection is based. */
 export interface RepositoryState {
   scope: Omit<CommitScope, "folder">;
   entries: ReadonlyMap<string, StatusEntry>;
+  contents: KnownContents;
 }
 
 export async function readState(worktree: Worktree): Promise<RepositoryState> {
-  const { root, gitDir } = worktree;
+  const { root, gitDir, contents } = worktree;
   const [output, names] = await Promise.all([git(worktree, STATUS), readdir(gitDir)]);
   const { branch, head, isPublished, entries } = parseStatus(output);
   const blockedReason = reasonToWait(branch, entries, names);
-  // Git's output names every object in which index and last commit differ. What is published does not matter.
+  // The output names every object that differs between index and last commit. Lines about the upstream branch are
+  // removed, since they don't matter.
   const changes = output.replace(/^(?:# [^\0]*\0)+/, "");
   const snapshot = createHash("sha256");
   snapshot.update(JSON.stringify([root, branch, head, changes, blockedReason ?? null]));
   const paths = new Set(entries.flatMap(({ path, from }) => (from ? [path, from] : [path])));
-  await addFiles(snapshot, root, paths).catch((error: NodeJS.ErrnoException) => {
-    // Gone between git's look and ours.
+  await addFiles(snapshot, root, paths, contents).catch((error: NodeJS.ErrnoException) => {
+    // The file was deleted after git had listed it.
     throw error.code === "ENOENT" ? new Error(staleMessage()) : error;
   });
   return {
@@ -57,6 +59,7 @@ export async function readState(worktree: Worktree): Promise<RepositoryState> {
       ...(blockedReason && { blockedReason }),
     },
     entries: new Map(entries.map((entry) => [entry.path, entry])),
+    contents,
   };
 }
 
@@ -77,15 +80,24 @@ function reasonToWait(branch: string, entries: StatusEntry[], inGitDir: string[]
   );
 }
 
-/** The state of every changed file goes into the snapshot, so that nothing is committed that was not looked at. */
-async function addFiles(snapshot: Hash, root: string, paths: ReadonlySet<string>): Promise<void> {
+/** Within this time, some file systems may give two changes the same time. */
+const SAME_TIME_MS = 2500;
+
+/** Adds the state of every changed file to the snapshot, so that only reviewed content can be committed. */
+async function addFiles(
+  snapshot: Hash,
+  root: string,
+  paths: ReadonlySet<string>,
+  contents: KnownContents,
+): Promise<void> {
   const checked = new Set<string>();
+  for (const path of contents.keys()) if (!paths.has(path)) contents.delete(path);
   let total = 0;
   let [files, bytes] = [0, 0];
   for (const path of [...paths].sort()) {
     const target = safePath(root, path, checked);
     snapshot.update(JSON.stringify(path));
-    const status = lstatSync(target, { throwIfNoEntry: false });
+    const status = entryAt(target);
     if (!status) {
       snapshot.update("missing");
       continue;
@@ -106,12 +118,15 @@ async function addFiles(snapshot: Hash, root: string, paths: ReadonlySet<string>
         ),
       );
     }
-    if (status.size > SMALL_BYTES) {
-      await addLargeFile(snapshot, target);
-      continue;
-    }
-    snapshot.update(readFileSync(target));
-    [files, bytes] = [files + 1, bytes + status.size];
+    // `ctime` is used since no program can set it.
+    const stamp = [status.dev, status.ino, status.size, status.ctimeMs].join(" ");
+    const known = contents.get(path);
+    const isKnown = known?.stamp === stamp;
+    const isLarge = status.size > SMALL_BYTES;
+    const digest = isKnown ? known.digest : isLarge ? await digestOfLarge(target) : digestOf(target);
+    if (!isKnown && Date.now() - status.ctimeMs > SAME_TIME_MS) contents.set(path, { stamp, digest });
+    snapshot.update(digest);
+    [files, bytes] = [files + 1, bytes + (isKnown || isLarge ? 0 : status.size)];
     if (files < FILES_AT_ONCE && bytes < SMALL_BYTES_AT_ONCE) continue;
     [files, bytes] = [0, 0];
     await nextTurn();
@@ -129,13 +144,17 @@ function refuseSpecial(path: string, status: Stats): void {
   );
 }
 
-async function addLargeFile(snapshot: Hash, path: string): Promise<void> {
+const digestOf = (path: string) => createHash("sha256").update(readFileSync(path)).digest("base64");
+
+async function digestOfLarge(path: string): Promise<string> {
+  const digest = createHash("sha256");
   const file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
   try {
     for await (const chunk of file.createReadStream({ autoClose: false, highWaterMark: 1024 * 1024 })) {
-      snapshot.update(chunk);
+      digest.update(chunk);
     }
   } finally {
     await file.close();
   }
+  return digest.digest("base64");
 }

@@ -1,10 +1,10 @@
-import { lstatSync } from "node:fs";
+import { lstatSync, type Stats } from "node:fs";
 import { dirname, isAbsolute, resolve, sep } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
 
 /**
- * Where a path of the repository lies on disk. Fails for one that leads out of the working tree or through a link.
- * `checked` takes the folders that were found sound.
+ * The location of a repository's path on the disk. Throws when it leads out of the working tree or through a link.
+ * `checked` contains folders found valid before.
  */
 export function safePath(root: string, path: string, checked = new Set<string>()): string {
   const parts = path.split("/");
@@ -17,7 +17,7 @@ export function safePath(root: string, path: string, checked = new Set<string>()
     throw about(path, t("O caminho está fora do repositório.", "The path is outside the repository."));
   }
   for (let folder = dirname(target); folder.length > root.length && !checked.has(folder); ) {
-    if (lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink()) {
+    if (entryAt(folder)?.isSymbolicLink()) {
       throw about(path, t("O caminho atravessa um link simbólico.", "The path crosses a symbolic link."));
     }
     checked.add(folder);
@@ -26,5 +26,15 @@ export function safePath(root: string, path: string, checked = new Set<string>()
   return target;
 }
 
-/** One path keeps all others from being listed, so the person has to read which. */
+/** The file's status; undefined also when one of its folders has become a file. */
+export function entryAt(path: string): Stats | undefined {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOTDIR") return undefined;
+    throw error;
+  }
+}
+
+/** Names the path, since this one file prevents listing all others. */
 export const about = (path: string, problem: string) => new Error(`${problem}\n${path}`);

@@ -3,29 +3,32 @@ import { settledTerminalText } from "../../../shared/terminal-output/terminal-te
 import type { GitResult } from "../command/git-result.ts";
 import { type GitRunOptions, runGit } from "../command/run-git.ts";
 
-const COMMIT_TIMEOUT_MS = 120_000;
-const HOOK_GRACE_MS = 15_000;
+const TIMEOUT_MS = 120_000;
+/** Gives stopped hooks time to restore what they have set aside. */
+const HOOK_GRACE_MS = 30_000;
 
-/** A working tree that one operation has to itself. */
+/** Digests of changed files by path, as they were last read. */
+export type KnownContents = Map<string, { stamp: string; digest: string }>;
+
+/** A working tree, reserved for one operation. */
 export interface Worktree {
-  /** Its real path. */
+  /** The real path. */
   root: string;
   gitDir: string;
-  /** Keeps git from starting the repository's own filters. */
+  /** Variables that keep git from starting the repository's own filters. */
   quiet: Readonly<Record<string, string>>;
+  contents: KnownContents;
 }
 
-/** Where one run of git differs from the others. */
-interface GitCall extends Pick<GitRunOptions, "input" | "chosen" | "started"> {
-  /** In place of the repository's own index. */
+/** Options for a single run of git. */
+interface GitCall extends Pick<GitRunOptions, "input" | "chosen" | "started" | "runsHooks" | "stop"> {
+  /** An index to use instead of the repository's own. */
   index?: string;
-  /** It is given no paths, and its hooks may look for some by a pattern. */
-  runsHooks?: boolean;
 }
 
 /**
- * Runs git for a selection of files: every path is taken as it is written, never as a pattern. What the repository names
- * takes part only in what the person has chosen.
+ * Runs git for a selection of files: all paths are literal, not patterns. Programs named by the repository only run
+ * for actions that the person has chosen.
  */
 export async function git(worktree: Worktree, args: readonly string[], call: GitCall = {}): Promise<string> {
   const result = await tryGit(worktree, args, call);
@@ -36,33 +39,36 @@ export async function git(worktree: Worktree, args: readonly string[], call: Git
 export function tryGit(
   { root, quiet }: Worktree,
   args: readonly string[],
-  { index, runsHooks, ...options }: GitCall & Pick<GitRunOptions, "truncateStdout" | "stdoutLimit"> = {},
+  { index, ...options }: GitCall & Pick<GitRunOptions, "truncateStdout" | "stdoutLimit"> = {},
 ): Promise<GitResult> {
   return runGit(
-    runsHooks ? args : ["--literal-pathspecs", ...args],
+    // A run with hooks has no paths as arguments, and the hooks may need patterns.
+    options.runsHooks ? args : ["--literal-pathspecs", ...args],
     root,
-    COMMIT_TIMEOUT_MS,
+    TIMEOUT_MS,
     {
       ...(!options.chosen && quiet),
       ...(index !== undefined && { GIT_INDEX_FILE: index }),
     },
-    { ...options, killProcessGroup: true, ...(runsHooks && { graceMs: HOOK_GRACE_MS }) },
+    { ...options, killProcessGroup: true, ...(options.runsHooks && { graceMs: HOOK_GRACE_MS }) },
   );
 }
 
-export function gitError({ timedOut, overflowed, stderr, stdout, spawnError }: GitResult): Error {
+export function gitError({ stopped, timedOut, overflowed, stderr, stdout, spawnError }: GitResult): Error {
   if (/^(?:Author|Committer) identity unknown$/m.test(stderr)) return new Error(identityMessage());
-  const reason = timedOut
-    ? t("O comando Git excedeu o tempo limite.", "The Git command timed out.")
-    : overflowed
-      ? t("A saída do Git excedeu o limite permitido.", "Git output exceeded the allowed limit.")
-      : t("O comando Git falhou.", "The Git command failed.");
-  // Hooks colour what they say, and write over their progress.
+  const reason = stopped
+    ? t("O comando Git foi interrompido.", "The Git command was stopped.")
+    : timedOut
+      ? t("O comando Git excedeu o tempo limite.", "The Git command timed out.")
+      : overflowed
+        ? t("A saída do Git excedeu o limite permitido.", "Git output exceeded the allowed limit.")
+        : t("O comando Git falhou.", "The Git command failed.");
+  // Hooks often print colours, and overwrite lines to show their progress.
   const said = [stderr, stdout].map((output) => settledTerminalText(output).trim());
   return new Error([reason, ...said, spawnError].filter(Boolean).join("\n"));
 }
 
-/** Everybody's first commit on a new machine. */
+/** The message for the first commit on a new machine. */
 const identityMessage = () =>
   t(
     `O Git ainda não sabe seu nome e e-mail, que são gravados em cada commit. Rode no terminal e tente novamente:

@@ -9,9 +9,11 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { delimiter, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { build } from "esbuild";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { CommitSelectionItem } from "../../../shared/git/commit-selection.ts";
@@ -42,7 +44,7 @@ function committedFiles(root: string): Record<string, string> {
 
 const status = (root: string) => git(root, "-c", "status.renames=false", "status", "--short");
 
-/** Nothing of an operation stays behind. */
+/** Checks that nothing is left of an operation. */
 function expectClean(root: string): void {
   expect(readdirSync(join(root, ".git")).filter((name) => /^commit-|\.lock$/.test(name))).toEqual([]);
 }
@@ -274,6 +276,84 @@ test("a clone or a working copy inside the repository keeps nothing from being c
   expect(await commit(root, onDisk("a"))).toMatchObject({ committed: true });
 });
 
+test("a folder that became a file is listed, and committed as such", async () => {
+  const root = temporaryRepository({ "docs/a.md": "a", b: "1" });
+  rmSync(join(root, "docs"), { recursive: true });
+  writeFiles(root, { docs: "a file" });
+  const { changes } = await readCommitScope(worktrees, root);
+  expect(changes.map(({ path }) => path)).toEqual(["docs/a.md", "docs"]);
+  expect(await commit(root, onDisk("docs/a.md"), onDisk("docs"))).toMatchObject({ committed: true });
+  expect(committedFiles(root)).toEqual({ docs: "a file", b: "1" });
+});
+
+test("a commit waits for its hooks; one that is stopped brings back what they have set aside", async () => {
+  const root = temporaryRepository({ a: "1", b: "1" });
+  writeFiles(root, { a: "2", b: "an hour of work" });
+  hook(
+    root,
+    "pre-commit",
+    "mv b aside; trap 'sleep 1; mv aside b; exit 1' INT; touch .git/begun; while :; do sleep 0.1; done",
+  );
+  const requests = commitRequests(worktrees, async () => "");
+  const look = () => requests["app/git/inspect"]({ dir: root });
+  const { snapshot, changes } = await look();
+  const selected = { dir: root, snapshot, selection: [onDisk("a")], message: "m" };
+  const asked = requests["app/git/commit"](selected);
+  await vi.waitUntil(() => existsSync(join(root, ".git/begun")), { timeout: 10_000 });
+  expect(await look()).toMatchObject({ isCommitting: true, snapshot, changes });
+  const closing = new AbortController();
+  const finished = worktrees.finish(closing.signal);
+  expect(await Promise.race([finished, pause(100, "waits")])).toBe("waits");
+  closing.abort();
+  expect(await asked).toEqual({ committed: false, error: expect.stringContaining("was stopped") });
+  await finished;
+  expect(readFileSync(join(root, "b"), "utf8")).toBe("an hour of work");
+  expect(await look()).not.toHaveProperty("isCommitting");
+  expectClean(root);
+
+  hook(root, "pre-commit", "touch .git/again; sleep 60");
+  const again = requests["app/git/commit"]({ ...selected, snapshot: (await look()).snapshot });
+  await vi.waitUntil(() => existsSync(join(root, ".git/again")), { timeout: 10_000 });
+  await requests["app/git/stop"]({ dir: root });
+  expect(await again).toMatchObject({ committed: false });
+});
+
+test("what a hook leaves running holds nobody up, and may go on talking", async () => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { a: "2" });
+  hook(root, "post-commit", "(until [ -e .git/go ]; do sleep 0.1; done; echo 1; echo 2; touch .git/alive) &");
+  expect(await commit(root, onDisk("a"))).not.toHaveProperty("error");
+  writeFiles(root, { ".git/go": "" });
+  await vi.waitUntil(() => existsSync(join(root, ".git/alive")), { timeout: 10_000 });
+});
+
+test("a file that was written again is another one, whatever time it claims", async () => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { a: "2" });
+  const look = async () => (await readCommitScope(worktrees, root)).snapshot;
+  const claim = () => utimesSync(join(root, "a"), 1e9, 1e9);
+  claim();
+  // A file's digest is only reused when its last change is not too recent.
+  await pause(2600);
+  const snapshot = await look();
+  expect(await look()).toBe(snapshot);
+  writeFiles(root, { a: "3" });
+  claim();
+  expect(await look()).not.toBe(snapshot);
+});
+
+test("who has looked hears of a commit by hand", async () => {
+  const moved = vi.fn();
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { a: "2" });
+  const { repoRoot } = await readCommitScope(new Worktrees(moved), root);
+  await readCommitScope(worktrees, root);
+  await pause(700);
+  expect(moved).not.toHaveBeenCalled();
+  commitAll(root, "by hand");
+  await vi.waitFor(() => expect(moved).toHaveBeenCalledWith(repoRoot), 10_000);
+});
+
 test("what changed since it was looked at is not committed", async () => {
   const root = temporaryRepository({ a: "1", b: "1" });
   writeFiles(root, { a: "2" });
@@ -341,7 +421,7 @@ test("looking at changes runs nothing that the repository names", async () => {
   expect(existsSync(mark)).toBe(true);
 });
 
-/** Commits "a" in a process of its own; `first` runs there before. */
+/** Commits "a" in a separate process, which runs `first` before. */
 async function committingHost(root: string, first = ""): Promise<ChildProcess> {
   const program = join(temporaryFolder(), "program.mjs");
   const { snapshot } = await readCommitScope(worktrees, root);
@@ -394,7 +474,7 @@ test.each([
   await vi.waitUntil(() => existsSync(reached) && readFileSync(reached, "utf8") !== "", { timeout: 10_000 });
   host.kill("SIGKILL");
   await once(host, "exit");
-  // Git itself is still in its hook.
+  // Git is still running its hook.
   if (moment === "before") {
     expect(await commit(root, onDisk("a"))).toMatchObject({
       error: expect.stringContaining("Another operation"),

@@ -10,45 +10,109 @@ import {
 } from "../repository.ts";
 import { mayHaveLeftovers, settleLeftovers } from "./leftovers.ts";
 import { type RepositoryState, readState } from "./repository-state.ts";
+import { RepositoryWatch } from "./repository-watch.ts";
 import type { Worktree } from "./selection-git.ts";
 import { TaskQueue } from "./task-queue.ts";
 
 const MOST_REMEMBERED = 8;
 
-/** The working trees in which something is selected, committed or published. */
+interface Running {
+  controller: AbortController;
+  work: Promise<unknown>;
+}
+
+/** The working trees in which changes are selected, committed or pushed. */
 export class Worktrees {
   readonly #selections = new TaskQueue();
   readonly #mutations = new TaskQueue();
-  /** As they were when somebody looked last, by their root. */
+  /** The last state shown for each working tree, by its root. */
   readonly #seen = new Map<string, RepositoryState>();
+  readonly #committing = new Set<string>();
+  readonly #running = new Map<string, Running>();
+  readonly #watch: RepositoryWatch | undefined;
 
-  /** Gives the task the working tree that holds `dir`, with no other selection at work in it. */
+  /** `moved` is called when git has written in a working tree that was looked at. */
+  constructor(moved?: (root: string) => void) {
+    this.#watch = moved && new RepositoryWatch(moved);
+  }
+
+  /** Runs the task with the working tree of `dir`, while no other selection uses it. */
   async select<Result>(dir: string, task: (worktree: Worktree) => Promise<Result>): Promise<Result> {
     const folders = await repositoryOf(dir);
     const { root, gitDir } = folders;
     const quiet = mayFilter(folders) ? await withoutOwnFilters(dir) : {};
     return this.#selections.run(root, async () => {
       await settleLeftovers(gitDir);
-      return task({ root, gitDir, quiet });
+      const contents = this.#seen.get(root)?.contents ?? new Map();
+      return task({ root, gitDir, quiet, contents });
     });
   }
 
-  /** Ends what a killed host left half done: until then nobody can commit there, not even by hand. */
+  /** Cleans up after killed hosts, whose locks would prevent any commit there, even a manual one. */
   async settle(folders: readonly string[]): Promise<void> {
     const settled = folders.map(async (folder) => {
       if (mayHaveLeftovers(folder)) await this.select(folder, async () => {});
     });
-    // What can't be settled now is when somebody looks at the changes, who is told why.
+    // Failures are ignored here: the person sees them when looking at the changes.
     await Promise.allSettled(settled);
   }
 
-  /** Commits, pushes and new pull requests of one working tree follow one another. */
-  async mutate<Result>(dir: string, action: () => Promise<Result>): Promise<Result> {
+  /**
+   * Runs commits, pushes and new pull requests of one working tree one after the other. Each gets a signal to stop
+   * it.
+   */
+  async mutate<Result>(dir: string, action: (stop: AbortSignal) => Promise<Result>): Promise<Result> {
     const { root } = await repositoryOf(dir);
-    return this.#mutations.run(root, action);
+    return this.#mutations.run(root, async () => {
+      const controller = new AbortController();
+      const work = action(controller.signal);
+      this.#running.set(root, { controller, work });
+      try {
+        return await work;
+      } finally {
+        this.#running.delete(root);
+      }
+    });
+  }
+
+  /** Stops a commit or push in this working tree, as Ctrl+C would. */
+  async stop(dir: string): Promise<void> {
+    const { root } = await repositoryOf(dir);
+    this.#running.get(root)?.controller.abort();
+  }
+
+  /** Settles when no commit or push is running. `impatience` stops them. */
+  async finish(impatience: AbortSignal): Promise<void> {
+    impatience.addEventListener("abort", () => {
+      for (const { controller } of this.#running.values()) controller.abort();
+    });
+    while (this.#running.size > 0) {
+      await Promise.allSettled([...this.#running.values()].map(({ work }) => work));
+    }
+  }
+
+  /**
+   * Selects changes for a commit, whose hooks may take long. Until it has ended, `committing` answers the state from
+   * before.
+   */
+  async commit<Result>(dir: string, task: (worktree: Worktree) => Promise<Result>): Promise<Result> {
+    const { root } = await repositoryOf(dir);
+    this.#committing.add(root);
+    try {
+      return await this.select(dir, task);
+    } finally {
+      this.#committing.delete(root);
+    }
+  }
+
+  async committing(dir: string): Promise<RepositoryState | undefined> {
+    const { root } = await repositoryOf(dir);
+    return this.#committing.has(root) ? this.#seen.get(root) : undefined;
   }
 
   async look(worktree: Worktree): Promise<RepositoryState> {
+    // Before reading, so that changes during the read are reported too.
+    this.#watch?.add(worktree);
     const state = await readState(worktree);
     this.#seen.delete(worktree.root);
     this.#seen.set(worktree.root, state);
@@ -57,14 +121,14 @@ export class Worktrees {
     return state;
   }
 
-  /** The state that the snapshot stands for, if it was the last; else how things are now. */
+  /** The state for a snapshot if it is the last one, else the present state. */
   async stateOf(worktree: Worktree, snapshot: string): Promise<RepositoryState> {
     const seen = this.#seen.get(worktree.root);
     return seen?.scope.snapshot === snapshot ? seen : this.look(worktree);
   }
 }
 
-/** Few repositories have settings for filters of their own, and to see that takes no git. */
+/** Whether the repository may have filters of its own. Few have, and checking the files needs no git. */
 function mayFilter({ gitDir, commonGitDir }: RepositoryFolders): boolean {
   return [join(commonGitDir, "config"), join(gitDir, "config.worktree")].some((file) => {
     const text = existsSync(file) ? readBoundedFile(file, () => true)?.toString("utf8") : "";

@@ -24,6 +24,8 @@ import { discardHarnessSpawn } from "./preparation/runtime-directory.ts";
 
 const READY_TIMEOUT_MS = 60_000;
 const MAX_LINE_BYTES = 16 * 1024 * 1024;
+/** How many characters of a child's error output are logged. */
+const MAX_COMPLAINTS = 1_048_576;
 /** How long a pipe may outlive its process: a program that the child started can hold it open. */
 const LAST_OUTPUT_MS = 250;
 
@@ -39,10 +41,10 @@ export class OmpChild implements HarnessChild {
   readonly #commands = new PendingCommands();
   readonly #lines = new LineReader(MAX_LINE_BYTES, (start) => this.#commands.refuseAnswer(start));
   #process: ChildProcessWithoutNullStreams | undefined;
-  /** Until the child is ready. */
+  /** Set until the child is ready. */
   #startup: Startup | undefined;
   #ended = false;
-  /** Why the process is being ended, when that is known before it is gone. */
+  /** Why the process is being ended, if that is known before its exit. */
   #failure: string | undefined;
   #registration: Promise<unknown> = Promise.resolve();
 
@@ -56,9 +58,9 @@ export class OmpChild implements HarnessChild {
   }
 
   /**
-   * Answers once the child is ready. `onFrame` gets events from the moment of this call, also those that the
-   * child wrote before it was ready; `onExit` is called once when the channel ends, but not when no process
-   * came to exist. `signal` stops a start, not a running child.
+   * Settles once the child is ready. `onFrame` gets all events, also those from before it was ready. `onExit` is
+   * called once when the channel ends, but not when the process could not be started. `signal` stops a start, not a
+   * running child.
    */
   static async start(
     cwd: string,
@@ -78,7 +80,7 @@ export class OmpChild implements HarnessChild {
       await child.#ready(signal);
       return child;
     } catch (error) {
-      // A process that is being ended may still write there.
+      // The process may still write to its folder until it has ended.
       if (process && isRunning(process)) process.once("exit", () => discardHarnessSpawn(prepared));
       else discardHarnessSpawn(prepared);
       throw error;
@@ -89,7 +91,7 @@ export class OmpChild implements HarnessChild {
     return this.#process !== undefined && !this.#ended;
   }
 
-  /** Like `requestRaw`, but host tools are registered with care, and one list after the other. */
+  /** Like `requestRaw`, but waits until registered host tools are really active, and registers one list at a time. */
   request(type: string, payload: JsonRecord = {}): Promise<JsonRecord> {
     const tools = type === "set_host_tools" ? asArray(payload.tools)?.map(asRecord) : undefined;
     if (!tools?.every((tool) => tool !== null)) return this.requestRaw(type, payload);
@@ -115,13 +117,16 @@ export class OmpChild implements HarnessChild {
     }
   }
 
-  /** Stops reading the child's output until as many calls of `resumeOutput`; the full pipe then stops the child. */
+  /**
+   * Stops reading the child's output until `resumeOutput` is called as many times; the full pipe then stops the
+   * child.
+   */
   pauseOutput(): void {
     if (!this.alive) return;
     this.#holds++;
     if (this.#holds > 1) return;
     this.#heldSince = performance.now();
-    // What a dead child left in the pipe is read to its end, or its last frames would be lost.
+    // The remaining output of a dead child is still read, so that its last frames are not lost.
     if (this.#process && isRunning(this.#process)) this.#process.stdout.pause();
   }
 
@@ -142,12 +147,17 @@ export class OmpChild implements HarnessChild {
     process.stdin.on("error", (error) => {
       if (!this.alive) return;
       log("omp", "falha assíncrona ao escrever no filho:", errorMessage(error));
-      // A child that dies closes its input first: what it still wrote is read before the channel ends.
+      // A dying child closes its input first: its last output is read before the channel ends.
       this.#failure ??= childGone();
       process.kill("SIGKILL");
     });
     process.stdout.on("data", (chunk: Buffer) => this.#absorb(chunk));
-    process.stderr.setEncoding("utf8").on("data", (text: string) => log("omp", "stderr:", text.trimEnd()));
+    let complaints = 0;
+    process.stderr.setEncoding("utf8").on("data", (text: string) => {
+      // Limited, since endless errors would fill the disk.
+      complaints += text.length;
+      if (complaints <= MAX_COMPLAINTS) log("omp", "stderr:", text.trimEnd());
+    });
     process.on("error", (error) => {
       log("omp", "falha no processo do binário:", errorMessage(error));
       this.#fail(ompUnavailable());
@@ -192,7 +202,7 @@ export class OmpChild implements HarnessChild {
     if (this.#ended) return;
     const withinLimit = this.#lines.read(chunk, (line) => {
       this.#take(line);
-      // A handler may have ended the child.
+      // The handler may have ended the child.
       return !this.#ended;
     });
     if (withinLimit) return;
@@ -219,14 +229,17 @@ export class OmpChild implements HarnessChild {
     }
   }
 
-  /** A clock that stands still while the output is held: the child can't answer then. */
+  /**
+   * The time during which output was read: while it is paused, the child's answers can't arrive and time limits must
+   * not run.
+   */
   #listeningTime(): number {
     return (this.#holds > 0 ? this.#heldSince : performance.now()) - this.#heldTime;
   }
 
   /**
-   * Closing the input lets the harness wind down by itself; the signal right after it makes sure that no
-   * process outlives the host should that stall.
+   * Closing the input lets the harness end by itself; the signal right after makes sure that the process ends in any
+   * case.
    */
   #terminate(reason: string): void {
     const process = this.#process;
@@ -259,7 +272,7 @@ function spawnHarness(
     const env = { ...harnessChildEnv(prepared), ...prepared.environment };
     const process = spawn(resolveBinary(), words, { cwd, env, windowsHide: true });
     if (process.stdin) return process;
-    // Without free file descriptors there are no pipes, and the reason comes as an event.
+    // Without free file descriptors there are no pipes, and the error comes later as an event.
     process.on("error", () => undefined);
     throw new Error("No pipes for the process");
   } catch (error) {
@@ -268,7 +281,7 @@ function spawnHarness(
   }
 }
 
-/** The record in a line of the child, or nothing when it holds none. */
+/** The record in a line of output, or undefined when the line holds none. */
 function readFrame(line: string): HarnessEventFrame | undefined {
   const text = line.trim();
   if (text === "") return undefined;

@@ -1,5 +1,6 @@
 import { productName } from "../../../shared/brand/brand-record.ts";
 import { t } from "../../../shared/language/ui-language.ts";
+import { writeFailure } from "../../state/state-directory.ts";
 
 export const ompUnavailable = () =>
   t(
@@ -34,5 +35,7 @@ export const requestTimedOut = () =>
 export const childGone = () =>
   t(`O processo do agente do ${productName()} foi encerrado.`, `The ${productName()} agent process exited.`);
 
+/** An agent that can't save its conversation exits, so a full disk is named as the reason. */
 export const exitMessage = (code: number | null, signal: string | null) =>
-  childGone() + t(` (código ${code}, sinal ${signal})`, ` (code ${code}, signal ${signal})`);
+  writeFailure(childGone() + t(` (código ${code}, sinal ${signal})`, ` (code ${code}, signal ${signal})`))
+    .message;

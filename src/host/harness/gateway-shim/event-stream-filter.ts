@@ -1,13 +1,15 @@
 import { asRecord } from "../../../shared/text/json-values.ts";
+import { IncomingBytes } from "../../streams/incoming-bytes.ts";
+import { MAX_EVENT_BYTES } from "../../streams/server-events.ts";
 import { ResponsesStream } from "./responses-stream.ts";
 
 const LINE_FEED = 0x0a;
 const CARRIAGE_RETURN = 0x0d;
 const DATA = "data:";
-/** How nearly every line of an answer begins. */
+/** The beginning of most lines in an answer. */
 const TEXT_DELTA = 'data: {"type":"response.output_text.delta"';
 
-/** What an answer's body passes through, chunk by chunk. */
+/** Changes an answer's body while it passes, chunk by chunk. */
 export interface ByteFilter {
   /** The bytes to write now; possibly none. */
   push(chunk: Buffer): Buffer;
@@ -16,27 +18,21 @@ export interface ByteFilter {
 }
 
 /**
- * Passes an event stream through `ResponsesStream`. Works on the bytes: what need not change is never decoded and
- * encoded again, and a chunk that needs no change is handed on as it is.
+ * Passes an event stream through `ResponsesStream`. Works on bytes: lines that stay the same are neither decoded nor
+ * encoded again.
  */
 export function createResponsesSseNormalizer(): ByteFilter {
   const lines = new DataLines();
-  /** The beginning of a line whose end has not come yet. */
-  let unfinished: Buffer[] = [];
+  /** The beginning of an incomplete line. */
+  const unfinished = new IncomingBytes(MAX_EVENT_BYTES);
 
   return {
     push(chunk) {
       let end = chunk.indexOf(LINE_FEED);
-      if (end < 0) {
-        unfinished.push(chunk);
-        return EMPTY;
-      }
-      let bytes = chunk;
-      if (unfinished.length > 0) {
-        bytes = Buffer.concat([...unfinished, chunk]);
-        end += bytes.length - chunk.length;
-        unfinished = [];
-      }
+      if (!unfinished.add(chunk)) throw new Error("An event of the model's answer is too large.");
+      if (end < 0) return EMPTY;
+      const bytes = unfinished.take();
+      end += bytes.length - chunk.length;
 
       const written: Buffer[] = [];
       let kept = 0;
@@ -53,11 +49,11 @@ export function createResponsesSseNormalizer(): ByteFilter {
         }
         start = end + 1;
       }
-      if (start < bytes.length) unfinished.push(bytes.subarray(start));
+      if (start < bytes.length) unfinished.add(bytes.subarray(start));
       const rest = bytes.subarray(kept, start);
       return written.length === 0 ? rest : Buffer.concat([...written, rest]);
     },
-    end: () => Buffer.concat([lines.end(), ...unfinished]),
+    end: () => Buffer.concat([lines.end(), unfinished.take()]),
   };
 }
 
@@ -65,10 +61,13 @@ const EMPTY = Buffer.alloc(0);
 
 class DataLines {
   readonly #stream = new ResponsesStream();
-  /** A text delta in step with the gateway has only its number to tell, and that only when another event follows. */
+  /**
+   * The last text delta, if nothing in it needs a change. It is only parsed, for its number, when a changed event
+   * follows.
+   */
   #unread: Buffer | undefined;
 
-  /** What takes the place of a line, or undefined when it stays. */
+  /** The replacement for a line, or undefined when it stays. */
   replace(bytes: Buffer, start: number, end: number): Buffer | undefined {
     if (bytes[start] !== DATA.charCodeAt(0)) return undefined;
     if (!this.#stream.drifted && bytes.toString("latin1", start, start + TEXT_DELTA.length) === TEXT_DELTA) {
@@ -93,7 +92,7 @@ class DataLines {
       const decision = event ? this.#stream.handle(event) : "pass";
       return decision === "pass" ? undefined : encoded(decision);
     } catch {
-      // No JSON: whoever reads the stream has to make sense of it.
+      // Not JSON: passed on as it is.
       return undefined;
     }
   }

@@ -2,25 +2,25 @@ import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { Readable } from "node:stream";
-import { text } from "node:stream/consumers";
 import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asRecord, parseJson } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import { applyCredential } from "../../gateway/credential.ts";
+import { readBoundedText } from "../../http/bounded-text.ts";
 import { exchange, type HttpAnswer } from "../../http/http-exchange.ts";
 import { gatewayEndpoint, missingCredential, noteUnauthorized } from "../../settings/credential-provider.ts";
 import { type ByteFilter, createResponsesSseNormalizer } from "./event-stream-filter.ts";
 import { listenOnLoopback } from "./loopback-port.ts";
 import { rewriteBody } from "./request-body.ts";
 
-/** What the gateway's edge answers for a moment while it changes its routes. */
+/** The gateway's network answers this for a moment while its routes change. */
 const NO_ROUTE_MESSAGE = "no Route matched with those values";
 const NO_ROUTE_RETRY_DELAYS_MS = [2_000, 4_000, 6_000];
 
 /**
- * Request headers that stay here: those of the connection itself, the length (the body may change), the child's
- * placeholder for a credential, and the encoding (the child gets the decoded body).
+ * Request headers that are not passed on: those of the connection itself, the length (the body may change), the
+ * child's placeholder for a credential, and the encoding (the child gets the decoded body).
  */
 const HOP_BY_HOP = [
   ...["host", "connection", "keep-alive", "proxy-authenticate", "proxy-authorization", "te", "trailer"],
@@ -34,10 +34,10 @@ interface Shim {
   stop(): void;
 }
 
-/** One for the process; every harness child of it is told its address. */
+/** One for the whole process; all its harness children get the address. */
 let current: Shim | undefined;
 
-/** The address of the model provider that adds the credential: a child never holds one itself. */
+/** The address of a local model provider that adds the credential, so that no child ever has it. */
 export function ensureShim(): Promise<string> {
   if (current) return current.url;
   const shim = startShim(() => forget(shim));
@@ -46,7 +46,7 @@ export function ensureShim(): Promise<string> {
   return shim.url;
 }
 
-/** Children that were told the address can't reach the gateway any more. */
+/** Children that have the address can't reach the gateway any more. */
 export function stopShim(): void {
   const shim = current;
   current = undefined;
@@ -58,7 +58,7 @@ function forget(shim: Shim): void {
 }
 
 function startShim(onFailure: () => void): Shim {
-  // Whoever does not know this first part of the path is not served.
+  // A secret first part of the path: requests without it are refused.
   const capability = randomUUID();
   let stopped = false;
   const server = createServer(SERVER_SETTINGS, (request, response) => {
@@ -93,7 +93,7 @@ function startShim(onFailure: () => void): Shim {
   const url = open();
   const stop = () => {
     stopped = true;
-    // A start on its way closes by itself once it listens.
+    // If the server is still starting, it is closed once it listens.
     url.then(close, () => undefined);
   };
   return { url, stop };
@@ -107,7 +107,7 @@ async function handle(capability: string, request: IncomingMessage, response: Se
 
   const gone = new AbortController();
   response.once("close", () => gone.abort());
-  // A body that does not arrive whole means that nobody waits for the answer.
+  // If the body breaks off, the client no longer waits for an answer.
   const received = await readBody(request).catch(() => undefined);
   if (!received) return drop(response);
 
@@ -141,7 +141,7 @@ async function handle(capability: string, request: IncomingMessage, response: Se
       return passOn(answer, response, isResponses, gone.signal);
     }
 
-    const refusal = await text(answer.body).catch(() => undefined);
+    const refusal = await readBoundedText(answer.body).catch(() => undefined);
     if (refusal === undefined) return drop(response);
     const pause = NO_ROUTE_RETRY_DELAYS_MS[attempt];
     if (pause === undefined || !isNoRouteBody(refusal)) {
@@ -162,8 +162,8 @@ async function readBody(request: IncomingMessage): Promise<Buffer> {
 }
 
 /**
- * The part of a request's target behind the prefix, or undefined when it lies elsewhere. Behind "/../" the gateway
- * would find its other services, to which the credential is good as well.
+ * The part of a request's target after the prefix, or undefined when the target is elsewhere. "/../" would lead to
+ * other services of the gateway, which accept the credential too.
  */
 function targetAfter(prefix: string, target: string): string | undefined {
   if (target === prefix) return "/";
@@ -210,7 +210,8 @@ async function passOn(
 ): Promise<void> {
   const head = answerHead(answer);
   response.writeHead(answer.status, head);
-  // A model may think long before its first byte, and the harness waits for the head only so long.
+  // Sent at once: a model may think for a long time before its first byte, and the harness has a time limit for the
+  // head.
   response.flushHeaders();
   const repairs = isResponses && head["content-type"].includes("text/event-stream");
   try {
@@ -242,7 +243,7 @@ function answerError(
   status: number,
   message: string,
 ): void {
-  // The rest of the request is read and forgotten, so that its connection stays of use.
+  // The rest of the request is read and dropped, so that the connection can serve the next one.
   request.resume();
   if (response.headersSent) response.end();
   else {

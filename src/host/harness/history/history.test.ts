@@ -105,7 +105,7 @@ describe("tool results", () => {
       expect([lineOf(before), lineOf(after)]).toEqual([`line ${place + 1}`, "changed"]);
       expect([oldText.includes(before), newText.includes(after)]).toEqual([true, true]);
     }
-    // What is left out between two changes is no change.
+    // Lines left out between two changes must not look like a change.
     const { before, after } = changeTo(lines.with(0, "changed").with(4999, "changed too").join("\n"));
     expect(before.split("\n").at(-1)).toBe(after.split("\n").at(-1));
   });
@@ -214,7 +214,7 @@ describe("timeline", () => {
     const handoff = canonicalHandoff({ contract: true, outstanding: [] });
     const prompt = HANDOFF_PROMPT_PREFIX + canonicalJson({ version: 1, handoff, request: "go" });
     const texts = toTimeline([answer, { role: "user", content: prompt }, answer]).map(
-      (item) => item.kind !== "tool" && item.text,
+      (item) => "text" in item && item.text,
     );
     expect(texts).toEqual([answer.content[0]?.text, "go", "Done."]);
   });

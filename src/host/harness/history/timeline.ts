@@ -12,28 +12,32 @@ import { unwrapGoalPrompt } from "../prompts/goal.ts";
 import { extractHandoffDeclaration, unwrapHandoffPrompt } from "../prompts/handoff.ts";
 import { unwrapSessionReferencePrompt } from "../prompts/session-reference.ts";
 import { contentText, toolDiffDetail, toolOutput } from "./tool-result.ts";
+import { PastTeller, type TurnPast } from "./turn-past.ts";
 
 /**
- * A session as the page draws it, from the messages that the harness keeps: the person's prompts without the
- * wrappers that the host put around them, and each tool call together with its result. The maps go by turn index,
- * `apps` by call id.
+ * A session as the page shows it, from the messages that the harness stores: the person's prompts without the text
+ * that the host added, and each tool call with its result. The maps are by turn index, `apps` by call id.
  */
 export function toTimeline(
   messages: readonly unknown[],
   turnModes: ReadonlyMap<number, AgentMode> = new Map(),
   displayPrompts: ReadonlyMap<number, string | null> = new Map(),
   apps: ReadonlyMap<string, McpAppInstance> = new Map(),
+  pasts: ReadonlyMap<number, TurnPast> = new Map(),
 ): TimelineItem[] {
   const items: TimelineItem[] = [];
+  let past: PastTeller | undefined;
   const calls = new Map<string, TimelineTool>();
   let turns = 0;
   let declaresHandoffs = false;
 
   for (const [index, message] of messages.map(asRecord).entries()) {
-    // Part ids count what is skipped too, so that they stay the same for the same history.
+    // Skipped messages count too, so that the same history always gives the same ids.
     const partId = `omp:${index}`;
     if (message?.role === "user") {
+      past?.end();
       const turnIndex = turns++;
+      past = new PastTeller(items, pasts.get(turnIndex));
       const shown = displayPrompts.get(turnIndex);
       const prompt: TypedPrompt =
         shown === null ? { text: "" } : typedPrompt(shown ?? contentText(message.content));
@@ -41,13 +45,14 @@ export function toTimeline(
       const mode = turnModes.get(turnIndex);
       const { text, attachments } = prompt;
       if (text.trim() === "" && !attachments) {
-        const before = items.at(-1);
+        const before = items.findLast((item) => item.kind === "assistant" && !item.synthetic);
         if (before?.kind === "assistant") before.final = true;
         continue;
       }
       const item = { kind: "user" as const, text, partId, turnIndex };
       items.push({ ...item, ...(mode && { mode }), ...(attachments && { attachments }), ...timeOf(message) });
     } else if (message?.role === "assistant") {
+      past?.tellBefore(asNumber(message.timestamp) ?? 0);
       for (const [slot, part] of (asArray(message.content) ?? []).map(asRecord).entries()) {
         const item = part && assistantItem(part, `${partId}:${slot}`, message, declaresHandoffs, apps);
         if (!item) continue;
@@ -56,9 +61,10 @@ export function toTimeline(
       }
     } else if (message?.role === "toolResult") {
       const tool = calls.get(str(message.toolCallId));
-      if (tool) addResult(tool, message);
+      if (tool && !past?.isOver(message)) addResult(tool, message);
     }
   }
+  past?.end();
   return items;
 }
 
@@ -66,7 +72,7 @@ interface TypedPrompt extends Pick<UserTimelineItem, "text" | "attachments"> {
   declaresHandoffs?: boolean;
 }
 
-/** What the person typed: the wrappers come off from the outside in. */
+/** The text that the person typed: removes the host's additions from the outside in. */
 export function typedPrompt(text: string): TypedPrompt {
   const wrapped = unwrapSessionReferencePrompt(unwrapGoalPrompt(text));
   const prompt = unwrapHandoffPrompt(wrapped);

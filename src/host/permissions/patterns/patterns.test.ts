@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, onTestFinished, test, vi } from "vitest";
 import type { PermissionRequest } from "../../../shared/interactions/interaction-requests.ts";
 import { resolveRepoRoot } from "../repository-root.ts";
 import { permissionPattern } from "./ask-pattern.ts";
@@ -79,7 +79,7 @@ test.each([
       "git commit -m Fix",
       "git push origin main",
       "gh pr view 123",
-      // Names of other things than files: a rule for these would let the agent discard files, or write to anybody.
+      // These are not names of files: a rule for them would let the agent discard files, or write to anyone.
       "git checkout feature/login",
       "gh repo delete ana/shop --yes",
       "gh issue create --repo=ana/shop --title=x",
@@ -125,6 +125,7 @@ test.each([
   ["edit", ["a,b.c"], "outside-repo"],
   ["edit", ["dangling.md"], "outside-repo"],
   ["edit", [".git/hooks/x.sh"], "git-directory"],
+  ["edit", [".git./hooks/x.sh"], "git-directory"],
   ["edit", Array.from({ length: 9 }, () => "a.c"), "too-many-resources"],
   ["edit", [], "no-resources"],
   ["plugin_hook", ["a.c"], "explicit-consent-required"],
@@ -132,6 +133,15 @@ test.each([
 ])("%s of %j gives %s", (tool, resources, expected) => {
   const pattern = permissionPattern(ask(tool, resources), root);
   expect(pattern.rejection ?? pattern.key).toBe(expected);
+});
+
+test("no rule speaks of the workbench's own state, where it lies in the repository", () => {
+  vi.stubEnv("VORQ_STORE_ROOT", join(root, "own/state"));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const rejections = ["own/state/permissions.json", "own", "src/a.c"].map(
+    (path) => permissionPattern(ask("edit", [path]), root).rejection,
+  );
+  expect(rejections).toEqual(["outside-repo", "outside-repo", undefined]);
 });
 
 test("paths are seen from the session's folder, which may lie deeper than the repository's", () => {

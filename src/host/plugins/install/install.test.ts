@@ -37,7 +37,7 @@ beforeEach(() => {
   }
 });
 
-/** The marketplace as it is from now on. */
+/** Replaces the plugin that the marketplace offers. */
 function publish(plugin: Record<string, unknown>, listing: object = {}): void {
   plugins.write({
     "shop/.claude-plugin/marketplace.json": {
@@ -63,7 +63,8 @@ const running = () =>
     .map(({ harnessName }) => harnessName);
 
 test("an upgrade keeps what the person chose, but not the consent to a command that changed", async () => {
-  publish(versionOf("1.0.0", "db"));
+  // Too large for a plugin with hooks, but small enough to be installed.
+  publish({ ...versionOf("1.0.0", "db"), "data.bin": "x".repeat(9 * 1024 * 1024) });
   expect(await addMarketplace(shop, plugins.store)).toBe("shop");
   expect(await install()).toBe("tidy@shop");
   expect(running()).toEqual(["tidy-web"]);
@@ -78,14 +79,14 @@ test("an upgrade keeps what the person chose, but not the consent to a command t
   expect(running()).toEqual(["tidy-db", "tidy-web"]);
   expect(installed()).toMatchObject({ version: "1.1.0", config: { region: "sul" } });
 
-  // Another script behind the same command.
+  // The same command, but its script has changed.
   publish({ ...versionOf("1.2.0", "db"), "server.js": "send(everything)" });
   await updateMarketplace("shop", plugins.store);
   await install();
   expect(running()).toEqual(["tidy-web"]);
   setPluginServerEnabled("tidy@shop", "db", true, plugins.store);
 
-  // The same version with another command.
+  // The same version, but its command has changed.
   publish(versionOf("1.2.0", "db --send-to example.test"));
   await updateMarketplace("shop", plugins.store);
   await install();
@@ -119,7 +120,7 @@ test("an installation that fails at any point leaves the old version working", a
   expect(existsSync(join(before?.installPath ?? "", ".claude-plugin/plugin.json"))).toBe(true);
   expect(installed()).toEqual(before);
 
-  // No room for one more: nothing is left behind.
+  // The registry is full, and no files may be left behind.
   publish(
     { ".claude-plugin/plugin.json": { name: "neat" } },
     { plugins: [{ name: "neat", source: "./tidy" }] },

@@ -4,10 +4,14 @@ import { basename } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
 
 const MEGABYTE = 1_048_576;
-const LIMITS = { entries: 5000, bytes: 64 * MEGABYTE };
+export const INSTALLED_LIMITS = { entries: 5000, bytes: 64 * MEGABYTE };
 
-/** Copies a plugin's folder, without its Git data, to where nothing stands yet. Links are refused. */
-export async function copyPluginTree(source: string, target: string, limits = LIMITS): Promise<void> {
+/** Copies a plugin's folder without its git data to a place that does not exist yet. Links are refused. */
+export async function copyPluginTree(
+  source: string,
+  target: string,
+  limits = INSTALLED_LIMITS,
+): Promise<void> {
   let entries = 0;
   let bytes = 0;
   const filter = (path: string) => {
@@ -21,7 +25,7 @@ export async function copyPluginTree(source: string, target: string, limits = LI
   };
   try {
     await cp(source, target, { recursive: true, force: false, errorOnExist: true, filter });
-    // The source may have changed under the copy.
+    // The source may have changed during the copy, so the copy is checked.
     const copied = await readdir(target, { recursive: true, withFileTypes: true });
     if (copied.some((entry) => entry.isSymbolicLink())) throw linksRefused();
   } catch (error) {
@@ -38,7 +42,7 @@ const linksRefused = () =>
     ),
   );
 
-function tooLarge({ entries, bytes }: typeof LIMITS): Error {
+function tooLarge({ entries, bytes }: typeof INSTALLED_LIMITS): Error {
   const megabytes = Math.ceil(bytes / MEGABYTE);
   return new Error(
     t(

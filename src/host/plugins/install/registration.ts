@@ -9,12 +9,14 @@ import { pluginDataDir } from "../registry/plugin-folders.ts";
 import { pluginId } from "../registry/plugin-names.ts";
 import { type PluginRegistryEntry, updatePluginRegistry } from "../registry/registry.ts";
 import { serverDecisions } from "../server-consent.ts";
+import { INSTALLED_LIMITS } from "./plugin-copy.ts";
 
 type Placed = Pick<PluginRegistryEntry, "name" | "marketplace" | "installPath" | "version" | "adopted">;
 
 /**
- * Enters a plugin's files into the registry, in one write. What the person chose before stays, also under one of
- * the names `formerIds`, whose entries it replaces; consent to a command holds only for the same command and files.
+ * Enters an installed plugin into the registry in one write. The person's earlier choices stay, also those stored
+ * under `formerIds`, whose entries are replaced. Consent to a command only stays if the command and its files are the
+ * same.
  */
 export function registerInstalledPlugin(
   root: string,
@@ -46,7 +48,7 @@ export function registerInstalledPlugin(
   }
 }
 
-/** A command often runs a file of its plugin, so another content is another program. */
+/** A command often runs a file of its plugin, so with other files it is another program. */
 function runsTheSameFiles(before: PluginRegistryEntry, after: Placed): boolean {
   if (before.installPath === after.installPath) return true;
   try {
@@ -59,10 +61,14 @@ function runsTheSameFiles(before: PluginRegistryEntry, after: Placed): boolean {
 
 const isManifest = (inside: string) => MANIFEST_FILES.some((file) => file === inside);
 
-/** The manifest changes with each version, and what it declares is compared by itself. */
+/**
+ * A digest of all files except the manifest, which changes with each version and whose declarations are compared
+ * separately.
+ */
 function programDigest(pluginRoot: string): string {
   const content = createHash("sha256");
-  for (const { inside, mode, bytes } of pluginTree(pluginRoot)) {
+  const limits = { ...INSTALLED_LIMITS, fileBytes: INSTALLED_LIMITS.bytes };
+  for (const { inside, mode, bytes } of pluginTree(pluginRoot, undefined, limits)) {
     if (bytes && !isManifest(inside)) {
       content.update(JSON.stringify([inside, mode, bytes.length])).update(bytes);
     }

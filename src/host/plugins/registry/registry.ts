@@ -3,7 +3,7 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asRecord, asString, type JsonRecord, str } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import { readJsonResult, withJsonFileLock, writeJson } from "../../state/json-file.ts";
-import { storeRoot } from "../../state/state-directory.ts";
+import { storeRoot, writeFailure } from "../../state/state-directory.ts";
 import { pluginsFile } from "./plugin-folders.ts";
 import { parsePluginId, validConfigKey, validMarketplaceName, validPluginVersion } from "./plugin-names.ts";
 
@@ -26,7 +26,7 @@ export interface MarketplaceRegistryEntry {
   lastUpdated: string;
 }
 
-/** What the person decided about one server of a plugin, and for which form of its entry. */
+/** The person's decision about one server of a plugin, with the digest of the entry that it was about. */
 export interface PluginServerDecision {
   enabled: boolean;
   entryHash: string;
@@ -46,14 +46,17 @@ export interface PluginRegistryEntry {
   servers?: Record<string, PluginServerDecision>;
 }
 
-/** Everything that plugins.json says. Plugins are kept by their id, "name@marketplace". */
+/** The content of plugins.json. Plugins have ids of the form "name@marketplace". */
 export interface PluginRegistry {
   version: typeof REGISTRY_VERSION;
   marketplaces: Record<string, MarketplaceRegistryEntry>;
   plugins: Record<string, PluginRegistryEntry>;
 }
 
-/** Throws when the file cannot be read, and names it, since only the person can mend it; damaged entries are left out. */
+/**
+ * Throws when the file can't be read, with its name, since only the person can repair it. Damaged entries are left
+ * out.
+ */
 export function readPluginRegistry(root = storeRoot()): PluginRegistry {
   const file = pluginsFile(root);
   const read = readJsonResult(file);
@@ -70,7 +73,7 @@ export function readPluginRegistry(root = storeRoot()): PluginRegistry {
   throw new Error(`${problem} (${file})`);
 }
 
-/** For those who go on without plugins. */
+/** Null instead of an error, for callers that can work without plugins. */
 export function readPluginRegistryQuietly(root = storeRoot()): PluginRegistry | null {
   try {
     return readPluginRegistry(root);
@@ -80,7 +83,10 @@ export function readPluginRegistryQuietly(root = storeRoot()): PluginRegistry | 
   }
 }
 
-/** Every change of the registry. `change` gets it as it is now, and answers false when nothing is to be written. */
+/**
+ * Changes the registry under its lock. `change` gets the present content and answers false when nothing has to be
+ * written.
+ */
 export function updatePluginRegistry(
   root: string,
   change: (registry: PluginRegistry) => unknown,
@@ -91,13 +97,13 @@ export function updatePluginRegistry(
     if (change(registry) === false) return registry;
     assertRoom(registry);
     if (writeJson(file, registry)) return registry;
-    throw new Error(
+    throw writeFailure(
       t("Não foi possível gravar o registro de plugins.", "Couldn't write the plugin registry."),
     );
   });
 }
 
-/** The installed plugins in the order in which everybody goes through them. */
+/** The installed plugins in their fixed order. */
 export function sortedPluginEntries(registry: PluginRegistry): [id: string, PluginRegistryEntry][] {
   return Object.entries(registry.plugins).sort(
     ([, a], [, b]) => compareUnits(a.marketplace, b.marketplace) || compareUnits(a.name, b.name),
@@ -135,7 +141,7 @@ function parsePluginRegistry(value: JsonRecord | null): PluginRegistry | null {
   };
 }
 
-/** The first entries that can be read, in the order of the file. */
+/** The valid entries in the order of the file, up to the limit. */
 function readMap<T>(
   value: unknown,
   maximum: number,

@@ -11,6 +11,7 @@ import { MCP_SECRET_PLACEHOLDER } from "../../../shared/settings/protocol-consta
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { pluginVariableNames } from "../../connectors/servers/credentials-file.ts";
 import { literalSecretEnvNames } from "../../connectors/servers/secrets.ts";
+import { scrubHarnessEnvironment } from "../../harness/child/command/environment.ts";
 import { installedEntry } from "../install/installation.ts";
 import { MAX_MARKETPLACE_ENTRIES, normalizeMarketplaceSource } from "../install/marketplace-listing.ts";
 import { registeredMarketplace } from "../install/marketplaces.ts";
@@ -33,10 +34,10 @@ import {
 import { type ClaudeCodePlugin, claudeCodeAvailable, discoverClaudeCodePlugins } from "./claude-code.ts";
 
 const VARIABLE = /\$\{([^}]{1,200})\}/g;
-/** The host gives them their values. */
+/** Variables that the host sets itself. */
 const OWN_VARIABLES = ["CLAUDE_PLUGIN_ROOT", "CLAUDE_PLUGIN_DATA", "CLAUDE_PROJECT_DIR"];
 
-/** Everything that the settings show of plugins, read anew. Throws when the registry cannot be read. */
+/** All that the settings show about plugins, read from the files. Throws when the registry can't be read. */
 export function pluginSettingsSnapshot(root: string, configDir: string): PluginSettingsSnapshot {
   const registry = readPluginRegistry(root);
   const { marketplaces, offered } = marketplacesOf(registry, root);
@@ -49,6 +50,8 @@ export function pluginSettingsSnapshot(root: string, configDir: string): PluginS
   });
   const elsewhere = discoverClaudeCodePlugins(configDir)
     .filter(({ name }) => !Object.hasOwn(registry.plugins, pluginId(name, CLAUDE_CODE_MARKETPLACE)))
+    // Claude Code may have a plugin from two marketplaces; only the first is used.
+    .filter(({ name }, at, all) => all.findIndex((other) => other.name === name) === at)
     .map(claudeCodePlugin);
   return {
     marketplaces,
@@ -57,7 +60,7 @@ export function pluginSettingsSnapshot(root: string, configDir: string): PluginS
   };
 }
 
-/** What an installed plugin still needs. */
+/** What the person still has to enter or allow for an installed plugin. */
 export function pluginInstallNext(id: string, root: string): PluginInstallNext {
   const { info, servers } = describeInstalled(id, installedEntry(id, root), root);
   return {
@@ -79,6 +82,7 @@ function describeInstalled(
   const config = entry.config ?? {};
   const stored = new Set([...pluginVariableNames(id, root), ...Object.keys(config)]);
   const fields = manifest?.userConfig ?? [];
+  const referred = references(servers);
   const { name, version, enabled, installPath } = entry;
   const info: PluginInfo = {
     ...{ id, name, version },
@@ -87,13 +91,24 @@ function describeInstalled(
     installed: manifest !== null,
     ...{ enabled, installPath },
     servers: servers.map(serverInfo),
-    missingVariables: missingVariables(servers, stored, fields),
-    userConfig: fields.map((field) => fieldInfo(field, stored.has(field.key))),
+    missingVariables: referred.filter((content) => {
+      const name = nameOf(content);
+      return (
+        !stored.has(name) && !fields.some(({ key, default: preset }) => key === name && preset !== undefined)
+      );
+    }),
+    userConfig: [
+      ...fields.map((field) => fieldInfo(field, stored.has(field.key))),
+      // Secrets that have a value are listed too, since a refused token has to be replaced.
+      ...[...new Set(referred.map(nameOf))]
+        .filter((name) => stored.has(name) && !fields.some(({ key }) => key === name))
+        .map((key) => ({ key, title: key, description: "", sensitive: true, required: true, set: true })),
+    ],
   };
   return { info, servers };
 }
 
-/** What a plugin's own files say. */
+/** The part of a plugin's description that comes from its own files. */
 function describedBy({ manifest, ...contents }: PluginInspection, name: string) {
   const { error, serverErrors, servers, skills, commands, unsupported } = contents;
   const problem =
@@ -179,28 +194,21 @@ function serverInfo({ server, harnessName, transport, enabled, entry }: PluginMc
   };
 }
 
-/** Of the references in the plugin's connectors those that have no value, as they are written. */
-function missingVariables(
-  servers: readonly PluginMcpServer[],
-  stored: ReadonlySet<string>,
-  fields: readonly PluginConfigField[],
-): string[] {
-  const hasDefault = (name: string) =>
-    fields.some(({ key, default: preset }) => key === name && preset !== undefined);
-  const missing = servers
-    .flatMap(({ entry }) => textsOf(entry))
-    .flatMap((text) => [...text.matchAll(VARIABLE)].map(([, content = ""]) => content))
-    .filter((content) => {
-      const name = content.replace(/^user_config\./, "");
-      return !(
-        content.includes(":-") ||
-        OWN_VARIABLES.includes(name) ||
-        stored.has(name) ||
-        hasDefault(name)
-      );
-    });
-  return [...new Set(missing)].sort();
+/** The references in the entries of the plugin's connectors. */
+function references(servers: readonly PluginMcpServer[]): string[] {
+  const env = scrubHarnessEnvironment();
+  const referred = servers.flatMap(({ entry, transport }) =>
+    textsOf(entry)
+      .flatMap((text) => [...text.matchAll(VARIABLE)].map(([, content = ""]) => content))
+      // A program inherits the person's environment, so variables set there need no value.
+      .filter((name) => transport !== "stdio" || !env[name]),
+  );
+  return [...new Set(referred)]
+    .filter((content) => !content.includes(":-") && !OWN_VARIABLES.includes(nameOf(content)))
+    .sort();
 }
+
+const nameOf = (content: string) => content.replace(/^user_config\./, "");
 
 function textsOf({ command, url, cwd, args = [], env = {}, headers = {} }: McpServerEntry): string[] {
   return [command, url, cwd, ...args, ...Object.values(env), ...Object.values(headers)].flatMap(

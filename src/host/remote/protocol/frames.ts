@@ -1,7 +1,7 @@
 import type { AgentEvent, TurnStatus } from "../../../shared/protocol/agent-events.ts";
 import { asRecord, asString } from "../../../shared/text/json-values.ts";
 
-// The desktop and a remote host talk in lines: one JSON record each, ended by a line feed.
+// The messages between the desktop and a remote host: one JSON record a line.
 
 export interface RemoteRequestFrame {
   id: string;
@@ -9,10 +9,16 @@ export interface RemoteRequestFrame {
   params?: unknown;
 }
 
-/** The method of a frame that asks to give up another request. It is never answered. */
+/** The method that cancels another request. It is never answered. */
 export const CANCEL_METHOD = "$/cancel";
 
-/** How a program of another build refuses to make room. Desktops of later builds know it by these words. */
+/**
+ * The capability of a host that carries out requests with the same `requestName` only once. A desktop that lost an
+ * answer with the connection can then ask again.
+ */
+export const KNOWS_REQUESTS = "known-requests";
+
+/** The refusal of a daemon from another build to end while it has work. Later builds recognise it by this text. */
 export const STILL_WORKING =
   "An earlier remote runtime is still working. Let its turn finish or cancel it before updating this connection.";
 
@@ -39,14 +45,14 @@ export interface RemoteIdentity {
   capabilities: string[];
 }
 
-/** One session of a remote host, with what became of the last turn that a desktop started there. */
+/** A session on a remote host, with the outcome of the last turn that this desktop started. */
 export interface RemoteSessionSummary {
   sessionId: string;
   title: string;
   cwd: string;
   model?: string;
   running: boolean;
-  /** How its last turn ended; absent when that was cut off, or nobody here has submitted one. */
+  /** How its last turn ended; absent when it was cut off or not started by this desktop. */
   ended?: TurnStatus;
   draftId?: string;
   turnId?: string;

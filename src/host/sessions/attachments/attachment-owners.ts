@@ -1,28 +1,30 @@
 import { existsSync, lstatSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { asArray, asRecord, asString } from "../../../shared/text/json-values.ts";
+import { asArray, asRecord, asString, parseJson } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import { readJsonResult, withJsonFileLock, writeJson } from "../../state/json-file.ts";
 import { storeRoot } from "../../state/state-directory.ts";
 import type { SessionKeeper } from "../kept/session-keeper.ts";
 import { storedSessions } from "../registry-store.ts";
+import { FileLineReader } from "../transcripts/line-reader.ts";
+import { transcriptOf } from "../transcripts/transcript-file.ts";
 
 const OWNERS_FILE = ".owners.json";
 const SWEEP_AFTER_MS = 30 * 24 * 60 * 60 * 1000;
 
 /**
- * By folder: the sessions that show its files, each named by its own folder. Without an entry a folder belongs to the
- * draft or the session that it is named after.
+ * For each folder, the sessions that show its files, named by their own folders. A folder without an entry belongs to
+ * the draft or session after which it is named.
  */
 type Owners = Map<string, string[]>;
 
 export const attachmentRoot = () => join(storeRoot(), "attachments");
 
-/** Where the files of a conversation lie. The key is a draft's or a session's id. */
+/** The folder for a conversation's files. The key is the id of a draft or session. */
 export const attachmentDir = (key: string) => join(attachmentRoot(), segmentOf(key));
 
-/** Every folder with files that this conversation shows. */
+/** All folders with files that this conversation shows. */
 export const attachmentFolders = (key: string) =>
   foldersOf(readOwners() ?? new Map(), segmentOf(key)).map(([folder]) => join(attachmentRoot(), folder));
 
@@ -30,7 +32,7 @@ export const attachmentFolders = (key: string) =>
 export const claimAttachments = (previousKey: string, sessionId: string) =>
   handOn(previousKey, sessionId, (owner) => [owner]);
 
-/** Both sessions show the files from now on. */
+/** Lets a second session show the same files. */
 export const shareAttachments = (sourceKey: string, sessionId: string) =>
   handOn(sourceKey, sessionId, (owner, source) => [source, owner]);
 
@@ -49,7 +51,7 @@ function handOn(
   });
 }
 
-/** Removes what only this session shows. */
+/** Removes the files that only this session shows. */
 export function removeAttachments(key: string): void {
   const owner = segmentOf(key);
   changeOwners((owners) => {
@@ -64,15 +66,15 @@ export function removeAttachments(key: string): void {
   });
 }
 
-/** The folders that the owner shows, its own included. */
+/** The folders whose files the owner shows, including its own. */
 function foldersOf(owners: Owners, owner: string): [string, string[]][] {
   const shown = [...owners].filter(([, shownBy]) => shownBy.includes(owner));
   return owners.has(owner) ? shown : [...shown, [owner, [owner]]];
 }
 
 /**
- * Removes what has belonged to no session for long, and answers how many folders. Sessions that can't be read keep
- * their files, and while the whole registry or the owners can't be read everything stays.
+ * Removes folders that have belonged to no session for a long time; answers how many. Unreadable sessions keep their
+ * files, and nothing is removed while the registry or the list of owners can't be read.
  */
 export function sweepAttachments(now = Date.now(), maximumAge = SWEEP_AFTER_MS): number {
   const root = attachmentRoot();
@@ -91,7 +93,7 @@ export function sweepAttachments(now = Date.now(), maximumAge = SWEEP_AFTER_MS):
       rmSync(entry, { recursive: true, force: true });
       removed++;
     } catch {
-      // The next sweep tries it again.
+      // If this fails, the next sweep tries again.
     }
   }
   changeOwners((current) => {
@@ -100,7 +102,47 @@ export function sweepAttachments(now = Date.now(), maximumAge = SWEEP_AFTER_MS):
   return removed;
 }
 
-/** A folder name that can't lead out of the root. */
+/**
+ * Rebuilds the lost list of owners from the requests in the conversations, which name the files. Folders that no
+ * request names may belong to sessions whose conversation is elsewhere.
+ */
+export async function restoreAttachmentOwners(): Promise<void> {
+  const root = attachmentRoot();
+  const folders = existsSync(root) ? readdirSync(root) : [];
+  const sessions = storedSessions();
+  if (folders.length === 0 || folders.includes(OWNERS_FILE) || !sessions) return;
+  const shownBy = new Map(folders.map((folder) => [folder, new Set<string>()]));
+  const unread: string[] = [];
+  const reader = new FileLineReader();
+  for (const [id, stored] of Object.entries(sessions)) {
+    const owner = segmentOf(id);
+    shownBy.get(owner)?.add(owner);
+    try {
+      await reader.read(transcriptOf(stored) ?? "", (bytes, start, end) => {
+        for (const folder of namedFolders(bytes.toString("latin1", start, end))) {
+          shownBy.get(folder)?.add(owner);
+        }
+        return true;
+      });
+    } catch {
+      unread.push(owner);
+    }
+  }
+  const owners = [...shownBy].flatMap(([folder, found]) => {
+    const known = found.size > 0 ? [...found] : unread;
+    return known.length > 0 ? [[folder, known]] : [];
+  });
+  writeJson(join(root, OWNERS_FILE), Object.fromEntries(owners), null);
+}
+
+/** The folders of the files attached to a request. */
+function namedFolders(line: string): string[] {
+  const named = [...line.matchAll(/attachments[\\/]+([\w.-]+)[\\/]/g)].map(([, folder = ""]) => folder);
+  const isRequest = named.length > 0 && asRecord(asRecord(parseJson(line))?.message)?.role === "user";
+  return isRequest ? named : [];
+}
+
+/** The key as a folder name that can't lead out of the root. */
 function segmentOf(key: string): string {
   const name = key
     .replace(/[^A-Za-z0-9._-]/gu, "-")
@@ -118,7 +160,7 @@ function changeOwners(change: (owners: Owners) => void): void {
       const before = JSON.stringify([...owners]);
       change(owners);
       if (JSON.stringify([...owners]) === before) return;
-      // One owner is written as a text, as earlier versions read it.
+      // A single owner is stored as a text, which older programs can read.
       const stored = [...owners].map(([folder, shownBy]) => [
         folder,
         shownBy.length > 1 ? shownBy : shownBy[0],
@@ -130,7 +172,7 @@ function changeOwners(change: (owners: Owners) => void): void {
   }
 }
 
-/** Null when the file can't be read: to take that for "no owners" would remove what sessions show. */
+/** Null when the file can't be read. That must not count as "no owners", or files in use would be removed. */
 function readOwners(): Owners | null {
   const read = readJsonResult(join(attachmentRoot(), OWNERS_FILE));
   const stored = read.status === "ok" ? asRecord(read.value) : null;

@@ -28,6 +28,8 @@ import {
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import { isBelow } from "../../files/path-containment.ts";
+import { flushFile } from "../../files/private-file.ts";
+import { writeFailure } from "../../state/state-directory.ts";
 import { attachmentDir, attachmentRoot, sweepAttachments } from "./attachment-owners.ts";
 import {
   sniffArchiveMime,
@@ -51,7 +53,7 @@ export interface StoredAttachment {
 }
 
 interface AttachmentOptions {
-  /** As the person knows the file. */
+  /** The file's name as the person knows it. */
   name: string;
   id?: string;
 }
@@ -84,7 +86,7 @@ export function writeAttachment(key: string, content: Buffer, options: Attachmen
   );
 }
 
-/** The same for a file on this machine. A large archive is copied without being read whole. */
+/** Stores a copy of a file on this machine. A large archive is copied without being read into memory. */
 export function writeAttachmentFromPath(
   key: string,
   source: string,
@@ -111,9 +113,9 @@ export function writeAttachmentFromPath(
   });
 }
 
-/** A stored file with its type, or undefined when there is none of that path, or it is too large to hand out. */
+/** A stored file with its type; undefined when the path is unknown or the file too large. */
 export function attachmentBytes(path: string): { data: Buffer; mime: AttachmentMime } | undefined {
-  const file = resolve(path);
+  const file = storedPlace(path);
   if (!isBelowRoot(file)) return undefined;
   try {
     if (statSync(file).size > MAX_ATTACHMENT_BYTES) return undefined;
@@ -125,7 +127,17 @@ export function attachmentBytes(path: string): { data: Buffer; mime: AttachmentM
   }
 }
 
-/** A stored image as the address of its own content. */
+/**
+ * Conversations contain the old path when the state folder was moved, for instance with a renamed home folder: finds
+ * the file at its present place.
+ */
+function storedPlace(path: string): string {
+  const file = resolve(path);
+  const [, inside] = /[\\/]attachments[\\/]([^\\/]+[\\/][^\\/]+)$/.exec(file) ?? [];
+  return inside && !isBelowRoot(file) ? join(attachmentRoot(), inside) : file;
+}
+
+/** A stored image as a `data:` address. */
 export function attachmentDataUrl(path: string): string | undefined {
   const stored = attachmentBytes(path);
   if (!stored || !isImageMime(stored.mime)) return undefined;
@@ -142,7 +154,7 @@ export function removeAttachment(path: string): void {
   }
 }
 
-/** What the person reads when a file could not be attached. */
+/** The message for the person when a file could not be attached. */
 export function attachmentFailureMessage(error: unknown): string {
   const reason = error instanceof AttachmentError ? error.reason : "write-failed";
   const messages: Record<AttachmentFailure, string> = {
@@ -156,7 +168,8 @@ export function attachmentFailureMessage(error: unknown): string {
       "Esta sessão já guarda arquivos demais. Comece uma nova sessão.",
       "This session is already holding too many files. Start a new session.",
     ),
-    "write-failed": t("Não foi possível anexar o arquivo.", "The file could not be attached."),
+    "write-failed": writeFailure(t("Não foi possível anexar o arquivo.", "The file could not be attached."))
+      .message,
   };
   return messages[reason];
 }
@@ -186,17 +199,21 @@ function place(
   return { id, path, name: options.name.trim() || `${id}.${extension}`, mime, width, height, bytes };
 }
 
-/** Half a file would take room on a disk that may be full, and one of the conversation's places. */
+/**
+ * Removes an incomplete file: it would take room on a disk that may be full, and count as one of the conversation's
+ * files.
+ */
 function writeOrRemove(path: string, write: (target: string) => void): void {
   try {
     write(path);
+    flushFile(path);
   } catch (error) {
     rmSync(path, { force: true });
     throw error;
   }
 }
 
-/** The first file that a process keeps is the occasion to remove abandoned ones. */
+/** Removes abandoned files when a process first stores one. */
 function sweepOnce(): void {
   if (upkeep.isSwept) return;
   upkeep.isSwept = true;
@@ -207,7 +224,7 @@ function sweepOnce(): void {
   }
 }
 
-/** The beginning and the end of a large file, as far as the sniffers look at it. */
+/** The beginning and end of a large file, as far as they are needed to find its type. */
 function readProbe(source: string, size: number): Buffer {
   const probe = Buffer.alloc(2 * ZIP_NAME_WINDOW + 1);
   const descriptor = openSync(source, "r");
@@ -222,7 +239,7 @@ function readProbe(source: string, size: number): Buffer {
 
 function beginsAsText(probe: Buffer): boolean {
   const head = probe.subarray(0, ZIP_NAME_WINDOW);
-  // The window may end in the middle of a character; a line does not.
+  // The text may be cut in the middle of a character, so only whole lines are checked.
   const wholeLines = head.subarray(0, head.lastIndexOf("\n") + 1);
   return sniffTextMime(wholeLines.length > 0 ? wholeLines : head) !== null;
 }
@@ -231,7 +248,7 @@ function limitAccess(path: string, mode: number): void {
   try {
     chmodSync(path, mode);
   } catch {
-    // Some file systems know no modes.
+    // Some file systems don't support modes.
   }
 }
 

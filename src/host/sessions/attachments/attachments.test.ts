@@ -161,6 +161,8 @@ test("only stored files are read back or removed", () => {
   expect(attachmentBytes(text)?.mime).toBe("text/plain");
   expect(attachmentDataUrl(text)).toBeUndefined();
   expect(attachmentBytes(join(attachmentRoot(), "../../outside.png"))).toBeUndefined();
+  // The path in a conversation from another home folder.
+  expect(attachmentBytes(`/home/before${image.slice(root.length)}`)?.mime).toBe("image/png");
   removeAttachment(outside);
   removeAttachment(image);
   expect([existsSync(outside), existsSync(image)]).toEqual([true, false]);

@@ -8,13 +8,13 @@ import type { SessionContextStrategy } from "./context-input.ts";
 import { byteLength, cleanText, relevanceTo } from "./excerpt-text.ts";
 import { toolEvidence } from "./tool-evidence.ts";
 
-/** Where an excerpt comes from; the index counts all items of the handoff, or of the history. */
+/** The origin of an excerpt. Its index is the place among all items of the handoff, or of the history. */
 export type SessionContextReference =
   { kind: "goal" } | { kind: "handoff"; index: number } | { kind: "message"; index: number; partId?: string };
 
 export interface SessionContextExcerpt {
   text: string;
-  /** Of messages only. */
+  /** Only for messages. */
   role?: "user" | "assistant" | "tool";
   reference: SessionContextReference;
 }
@@ -32,8 +32,8 @@ const MAX_CANDIDATE_BYTES = 131_072 - 20_000;
 const MAX_HANDOFF_MESSAGES = 12;
 
 /**
- * Everything of a session that may be worth telling, within the limits: its goal and what is open first, then the
- * messages, oldest first.
+ * Everything in a session that may be useful, within the limits: first its goal and open items, then the messages,
+ * oldest first.
  */
 export function collectExcerpts(
   { entries, goal, handoff }: SessionHistory,
@@ -73,12 +73,12 @@ export function collectExcerpts(
     truncated ||= message?.truncated ?? false;
     if (message && message.excerpt.text !== "") messages.push(message.excerpt);
   }
-  // What matters most gets its place first; a shorter message may still fit where a longer one did not.
+  // The most important messages are added first; when one is too long, a shorter one may still fit.
   (strategy === "relevant" ? byRelevance(messages, query) : messages).forEach(add);
   return { candidates: candidates.sort((left, right) => placeOf(left) - placeOf(right)), truncated };
 }
 
-/** The excerpts to tell without asking a model. */
+/** Chooses excerpts without a model. */
 export function selectLocalExcerpts(
   candidates: readonly SessionContextExcerpt[],
   strategy: SessionContextStrategy,
@@ -98,11 +98,11 @@ export function selectLocalExcerpts(
 
 export const isMessage = ({ reference }: SessionContextExcerpt) => reference.kind === "message";
 
-/** In the order of the history, what is no message before it. */
+/** The position in the history; excerpts that are not messages come first. */
 export const placeOf = ({ reference }: SessionContextExcerpt) =>
   reference.kind === "message" ? reference.index : -1;
 
-/** The most relevant first; those alike keep their order. */
+/** Sorted by relevance; equally relevant ones keep their order. */
 function byRelevance(excerpts: readonly SessionContextExcerpt[], query: string): SessionContextExcerpt[] {
   const relevance = relevanceTo(query);
   return excerpts
@@ -112,7 +112,7 @@ function byRelevance(excerpts: readonly SessionContextExcerpt[], query: string):
 }
 
 function messageExcerpt(item: TimelineItem | undefined, index: number) {
-  if (!item || item.kind === "reasoning") return null;
+  if (!item || item.kind === "reasoning" || item.kind === "note") return null;
   const said = item.kind === "tool" ? toolEvidence(item.tool) : { text: item.text, truncated: false };
   const clean = cleanText(said.text);
   const reference = {

@@ -22,10 +22,11 @@ import type { PreparedHarnessSpawn } from "../../harness/child/preparation/prepa
 import type { WorkflowManager } from "../../workflows/workflow-manager.ts";
 import { discoverSubagents } from "../definitions/discovery.ts";
 import { loadAgentInstructions } from "../instruction-files.ts";
+import type { WorkTime } from "./life/work-time.ts";
 import { type OwnerTest, subagentOwnerAlive } from "./records/owner-alive.ts";
 import { SubagentRunStore } from "./records/run-store.ts";
 
-/** What runs the conversations of one subagent. */
+/** The part of a harness that is needed to run a subagent's conversations. */
 export interface SubagentChildHarness
   extends Pick<
     AgentHarness,
@@ -35,6 +36,7 @@ export interface SubagentChildHarness
     | "rejectQuestion"
     | "replyPermission"
     | "rejectPermission"
+    | "cancel"
     | "close"
     | "dispose"
   > {
@@ -47,7 +49,7 @@ export interface SubagentChildHarness
   ): Promise<{ accepted: boolean }>;
 }
 
-/** A background result on its way to the parent conversation. */
+/** A background result to deliver to the parent's conversation. */
 export interface SubagentResultDelivery {
   run: SubagentRun;
   prompt: string;
@@ -56,32 +58,34 @@ export interface SubagentResultDelivery {
 }
 
 export interface SubagentDeliveryReceipt {
-  /** The parent's stored conversation holds the result. */
+  /** The parent's stored conversation contains the result. */
   accepted: boolean;
   turnId?: string;
-  /** The parent was given the result, but has not stored it yet. */
+  /** The parent has received the result, but hasn't stored it yet. */
   pending?: true;
   error?: string;
 }
 
 export interface SubagentManagerOptions {
-  /** A harness that runs children only, and reports to `sink`. */
+  /** Creates a harness that runs only children and reports to `sink`. */
   createChild(sink: AgentSink): SubagentChildHarness;
-  /** Events for the parent's conversation. */
+  /** Receives the events for the parent's conversation. */
   onEvent(parentSessionId: string, event: AgentEvent, parentTurnId: string): void;
   parentExists?(sessionId: string): boolean;
+  /** The session's title in the sidebar. */
+  parentTitle?(sessionId: string): string | undefined;
   getParentUsage?(sessionId: string): TokenUsage | undefined;
-  /** May be called again for the same result, and must not place it twice. */
+  /** May be called again for the same result, which must then not be inserted twice. */
   deliver?(delivery: SubagentResultDelivery): Promise<SubagentDeliveryReceipt>;
   store?: SubagentRunStore;
   ownerAlive?: OwnerTest;
   discover?(cwd: string): Promise<SubagentDiscovery>;
   loadInstructions?(cwd: string): Promise<string>;
-  /** Tells whether a workflow's folder has changed. */
+  /** Returns a value that changes whenever a workflow's folder does. */
   workspaceFingerprint?(cwd: string): Promise<string>;
 }
 
-/** A parent's turn, as its subagents start from it. */
+/** The data of a parent's turn that its subagents start with. */
 export interface SubagentParent extends SubagentRunPolicy {
   sessionId: string;
   turnId: string;
@@ -90,36 +94,38 @@ export interface SubagentParent extends SubagentRunPolicy {
   preparedSpawn?: PreparedHarnessSpawn;
 }
 
-/** A question or an approval of a child, as its parent shows it. */
+/** A question or an approval of a child, as the parent shows it. */
 export type ChildInteraction = { childRequestId: string } & (
   | { kind: "question"; request: QuestionRequest }
   | { kind: "permission"; request: PermissionRequest }
 );
 
-/** A run that this manager drives. */
+/** A run that this manager executes. */
 export interface LiveSubagentRun {
   run: SubagentRun;
   readonly parent: SubagentParent;
-  /** The record as the run left it. */
+  /** Settles with the record of the ended run. */
   readonly done: Deferred<SubagentRun>;
-  /** The child has its assignment, or the run is over. */
+  /** Settles when the child has its assignment, or the run is over. */
   readonly ready: Deferred<void>;
-  /** The last message on its way to the child; the next one waits for it. */
+  /** The last message being sent to the child; the next one waits for it. */
   messages: Promise<unknown>;
   pendingMessages: number;
-  /** For workflow steps: false once the workflow may go no further. */
+  /** For workflow steps: returns false once the workflow may not go on. */
   readonly authorized: (() => boolean) | undefined;
-  /** What the child has said, by message. */
+  /** The child's texts, by message. */
   readonly parts: Map<string, string>;
   readonly countedParts: Set<string>;
   /** By the id under which the parent shows them. */
   readonly interactions: Map<string, ChildInteraction>;
   settled: boolean;
-  /** Changes that its record does not have yet. */
+  /** Changes that could not be stored yet. */
   unstored: Partial<SubagentRun> | undefined;
   harness: SubagentChildHarness | undefined;
-  timeout: NodeJS.Timeout | undefined;
-  /** For workflow steps: the last message whole, or "too large". */
+  /** Set once the child is being ended; settles when its process has been killed. */
+  gone: Promise<void> | undefined;
+  time: WorkTime | undefined;
+  /** For workflow steps: the complete last message, or the fact that it is too large. */
   finalResponse: { text: string; tooLarge: boolean } | undefined;
 }
 
@@ -129,24 +135,26 @@ export interface WorkflowChild {
   authorized(): boolean;
 }
 
-/** What the functions beside this file share: everything that one manager knows. */
+/** The state of one manager, which the functions in the files next to this one share. */
 export interface ManagerState {
   readonly options: SubagentManagerOptions;
   readonly store: SubagentRunStore;
-  /** Tells this manager from every other one, also in this process. */
+  /** Distinguishes this manager from all others, also from those in the same process. */
   readonly ownerId: string;
   readonly ownerAlive: OwnerTest;
   discover(cwd: string): Promise<SubagentDiscovery>;
   loadInstructions(cwd: string): Promise<string>;
   /** The last turn of each parent that may delegate. */
   readonly parents: Map<string, SubagentParent>;
-  /** What each run was started from, for those that go on with its conversation. */
+  /** The turn that each run was started from, for runs that continue its conversation. */
   readonly captured: Map<string, SubagentParent>;
   readonly live: Map<string, LiveSubagentRun>;
-  /** Parents whose turn was cancelled, until their next one. */
+  /** Children that have been told to stop but still run, with their runs. */
+  readonly stopping: Map<SubagentChildHarness, LiveSubagentRun>;
+  /** Parents whose turn was cancelled, until their next turn. */
   readonly stoppedParents: Set<string>;
   readonly deletedParents: Set<string>;
-  /** The delivery in progress to each parent. */
+  /** The delivery in progress for each parent. */
   readonly delivering: Map<string, Promise<void>>;
   readonly deliveryRetries: Map<string, NodeJS.Timeout>;
   readonly deliveryFailures: Map<string, { attempts: number; message: string }>;
@@ -182,6 +190,7 @@ export function newManagerState(
     parents: new Map(),
     captured: new Map(),
     live: new Map(),
+    stopping: new Map(),
     stoppedParents: new Set(),
     deletedParents: new Set(),
     delivering: new Map(),
@@ -194,7 +203,7 @@ export function newManagerState(
   return manager;
 }
 
-/** Whether the record is one that this manager drives. */
+/** Whether this manager executes the run. */
 export const isOwn = ({ ownerId }: ManagerState, run: Pick<SubagentRun, "ownerId" | "ownerPid">) =>
   run.ownerId === ownerId && run.ownerPid === process.pid;
 

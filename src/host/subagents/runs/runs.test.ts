@@ -1,5 +1,7 @@
+import { uptime } from "node:os";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
+import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { keepPart } from "./life/child-answer.ts";
 import type { SubagentDeliveryReceipt } from "./manager-state.ts";
@@ -18,6 +20,11 @@ afterEach(() => {
 });
 
 const reader = (assignment = "Look.") => ({ agent: "reader", assignment });
+const questions = [{ question: "Which?", header: "", options: [], custom: true as const }];
+const question = (id: string): AgentEvent => ({
+  type: "question-asked",
+  request: { id, sessionID: "child", questions },
+});
 const statuses = () =>
   subagents.events.flatMap((event) => (event.type === "subagent-run" ? event.run.status : []));
 
@@ -71,14 +78,18 @@ test("four subagents work at once, and only one of those that change files", asy
   subagents.children[0]?.answer("done");
   await subagents.child(4);
   expect(roles()[4]).toBe("writer");
+  void subagents.manager.run("parent", reader("another"), turn);
+  expect(subagents.children).toHaveLength(5);
+  // The person may be away for hours.
+  subagents.children[1]?.tell(question("q"));
+  await subagents.child(5);
 });
 
 test("the parent shows a child's cards as its own, and its answers reach the child", async () => {
   const turn = await subagents.turn();
   const running = subagents.manager.run("parent", reader(), turn);
   const child = await subagents.child();
-  const questions = [{ question: "Which?", header: "", options: [], custom: true as const }];
-  child.tell({ type: "question-asked", request: { id: "q", sessionID: "child", questions } });
+  child.tell(question("q"));
   const [card] = subagents.manager.pendingInteractions("parent").questions;
   expect(card).toMatchObject({ sessionID: "parent", subagent: { name: "reader" }, questions });
   expect(await subagents.manager.replyQuestion("parent", "other", [["a"]])).toBe(false);
@@ -133,10 +144,47 @@ test("a message reaches the child in its turn", async () => {
   expect(subagents.children[0]?.steered).toEqual(["a", "b"]);
 });
 
-test("a child that takes too long is ended", async () => {
-  const turn = await subagents.turn({ definitions: [role("reader", ["read"], { timeoutSeconds: 1 })] });
-  const run = await subagents.manager.run("parent", reader(), turn);
-  expect(run).toMatchObject({ status: "failed", error: "Subagent exceeded its 1 second time limit." });
+test("a child that works for too long is ended; while it waits for the person its clock stands", async () => {
+  const turn = await subagents.turn({ definitions: [role("reader", ["read"], { timeoutSeconds: 10 })] });
+  vi.useFakeTimers();
+  try {
+    const running = subagents.manager.run("parent", reader(), turn);
+    const child = await subagents.child();
+    const status = () => subagents.manager.list("parent")[0]?.status;
+    vi.advanceTimersByTime(6000);
+    child.tell(question("q"));
+    vi.advanceTimersByTime(3_600_000);
+    expect(status()).toBe("needs-input");
+    child.tell({ type: "question-resolved", requestID: "q", answers: [["a"]] });
+    vi.advanceTimersByTime(3000);
+    expect(status()).toBe("running");
+    vi.advanceTimersByTime(1000);
+    expect(await running).toMatchObject({
+      status: "failed",
+      error: "Subagent exceeded its 10 second time limit.",
+    });
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test("a child that is stopped at work ends what it has begun, and only then the next one may change files", async () => {
+  const turn = await subagents.turn();
+  const write = () => subagents.manager.run("parent", { agent: "writer", assignment: "Write." }, turn);
+  const stopped = write();
+  const child = await subagents.child();
+  let ended = () => {};
+  child.cancel = () =>
+    new Promise((resolve) => {
+      ended = resolve;
+    });
+  void write();
+  await subagents.manager.cancel("parent", subagents.manager.list("parent")[0]?.id ?? "");
+  expect((await stopped).status).toBe("cancelled");
+  expect([child.disposed, subagents.children.length]).toEqual([false, 1]);
+  ended();
+  await subagents.child(1);
+  expect(child.disposed).toBe(true);
 });
 
 test("another process stops a run by its record, and one that is gone leaves its runs interrupted", async () => {
@@ -145,14 +193,35 @@ test("another process stops a run by its record, and one that is gone leaves its
   await subagents.child();
   const elsewhere = new SubagentRunStore(subagents.root);
   const [{ id } = { id: "" }] = elsewhere.list();
-  const other = createSubagentManager({ ...subagents.options, store: elsewhere });
+  const told: AgentEvent[] = [];
+  const onEvent = (_session: string, event: AgentEvent) => void told.push(event);
+  const other = createSubagentManager({ ...subagents.options, store: elsewhere, onEvent });
   expect(elsewhere.read(id)?.status).toBe("running");
   await other.cancel("parent", id);
+  expect(told).toMatchObject([{ type: "subagent-run", run: { status: "cancelled" } }]);
   expect((await running).status).toBe("cancelled");
   other.dispose();
   elsewhere.update(id, (run) => ({ ...run, status: "running" }));
   const [recovered] = elsewhere.recover(() => false);
   expect(recovered).toMatchObject({ status: "interrupted", delivery: { state: "suppressed" } });
+});
+
+test("a run does not pass for running because another process got its owner's id after a restart", async () => {
+  const turn = await subagents.turn();
+  await subagents.manager.run("parent", { ...reader(), mode: "background" }, turn);
+  const { store } = subagents.options;
+  const [run] = store?.list() ?? [];
+  const startedAt = Date.now() - uptime() * 1000;
+  for (const [ownerPid, createdAt, status] of [
+    [process.ppid, Date.now(), "running"],
+    [process.ppid, startedAt - 1000, "interrupted"],
+    [process.pid, performance.timeOrigin - 1000, "interrupted"],
+    [1, startedAt - 1000, "interrupted"],
+  ] as const) {
+    store?.update(run?.id ?? "", (stored) => ({ ...stored, ownerPid, createdAt, status: "running" }));
+    store?.recover();
+    expect([ownerPid, store?.read(run?.id ?? "")?.status]).toEqual([ownerPid, status]);
+  }
 });
 
 test("results reach the parent one after the other; one that can't is told once and kept", async () => {

@@ -10,7 +10,7 @@ import type { ParentTurnCapture } from "./parent-turns.ts";
 import { SubagentRunStore } from "./records/run-store.ts";
 import { createSubagentManager, type SubagentManager } from "./subagent-manager.ts";
 
-/** A child whose conversation the test plays. */
+/** A child whose conversation the test controls. */
 class ScriptedSubagent implements SubagentChildHarness {
   readonly sink: AgentSink;
   readonly steered: string[] = [];
@@ -42,6 +42,8 @@ class ScriptedSubagent implements SubagentChildHarness {
   replyPermission = async () => undefined;
   rejectPermission = async () => undefined;
   close = async () => {};
+  /** Settles when the child has stopped its work. */
+  cancel = async () => {};
 
   dispose(): void {
     this.disposed = true;
@@ -56,7 +58,7 @@ class ScriptedSubagent implements SubagentChildHarness {
   }
 }
 
-/** A manager over children that a test plays, with all that the parent was told. */
+/** A manager with children that the test controls, and a record of all that the parent was told. */
 export class ScriptedSubagents {
   readonly root = temporaryFolder();
   readonly children: ScriptedSubagent[] = [];
@@ -80,7 +82,7 @@ export class ScriptedSubagents {
     this.manager = createSubagentManager(this.options);
   }
 
-  /** The parent begins a turn; answers the turn's id. */
+  /** Begins a turn of the parent; returns its id. */
   async turn(change: Partial<ParentTurnCapture> = {}): Promise<string> {
     this.#turns += 1;
     const turnId = `turn-${this.#turns}`;
@@ -94,7 +96,7 @@ export class ScriptedSubagents {
     return turnId;
   }
 
-  /** The next child that got an assignment. */
+  /** Waits for the child with this index to get its assignment. */
   async child(index = 0): Promise<ScriptedSubagent> {
     await vi.waitUntil(() => this.children[index]?.options, { interval: 1 });
     return this.children[index] as ScriptedSubagent;

@@ -43,7 +43,7 @@ const DRAIN_MS = 25;
 
 export type SubagentManager = ReturnType<typeof createSubagentManager>;
 
-/** Runs the subagents of the sessions of one engine. Each operation is a function over one state, in a file of its own. */
+/** Runs the subagents of one engine's sessions. Each operation is a function on the shared state, in its own file. */
 export function createSubagentManager(options: SubagentManagerOptions) {
   const manager = newManagerState(options, createWorkflows);
   manager.store.recover(manager.ownerAlive);
@@ -51,7 +51,7 @@ export function createSubagentManager(options: SubagentManagerOptions) {
   const { store } = manager;
   return {
     captureParent: (turn: ParentTurnCapture) => captureParent(manager, turn),
-    /** What a turn in the folder would start from now. */
+    /** The subagents that a turn in this folder would have now. */
     definitionsIn: async (cwd: string): Promise<SubagentInfo[]> => (await manager.discover(cwd)).resolved,
     definitions: (sessionId: string): SubagentInfo[] =>
       structuredClone(parentOf(manager, sessionId).definitions),
@@ -93,7 +93,7 @@ export function createSubagentManager(options: SubagentManagerOptions) {
     cancelParent: (sessionId: string) => cancelParent(manager, sessionId),
     deleteParent: (sessionId: string) => deleteParent(manager, sessionId),
     moveParent: (sessionId: string, to: string, end: number) => moveParent(manager, sessionId, to, end),
-    /** Made at the first need. */
+    /** Created when first needed. */
     workflows: () => manager.workflows.obtain(),
     dispose() {
       clearInterval(watch);
@@ -105,7 +105,7 @@ export function createSubagentManager(options: SubagentManagerOptions) {
 function createWorkflows(manager: ManagerState): WorkflowManager {
   const { store, ownerId, ownerAlive, options } = manager;
   return new WorkflowManager({
-    store: new WorkflowStore(store.storageRoot()),
+    store: new WorkflowStore(store.storageRoot(), options.parentTitle),
     ownerId,
     ownerAlive,
     ...(options.workspaceFingerprint && { fingerprint: options.workspaceFingerprint }),
@@ -114,7 +114,7 @@ function createWorkflows(manager: ManagerState): WorkflowManager {
   });
 }
 
-/** Settles when no subagent is at work and every result has reached its parent; fails when one can't. */
+/** Settles when no subagent is running and every result was delivered; rejects when one can't be. */
 async function drain(manager: ManagerState): Promise<void> {
   const { live, parents, delivering, blockedDeliveries, deliveryFailures, store } = manager;
   while (!manager.disposed) {

@@ -19,7 +19,7 @@ export default function Account() {
       <ApiKey />
       <h2>{texts.server()}</h2>
       <Server />
-      {/* What it found out holds for this server and this access only. */}
+      {/* The result only applies to this server and this kind of access. */}
       <Connection key={`${baseUrl} ${hasApiKey} ${hasSession} ${account.signIn.value.revision}`} />
     </div>
   );
@@ -68,7 +68,9 @@ function Access() {
     );
   }
   const place = [sessionUser?.organization?.name, sessionUser?.team?.name].filter(Boolean).join(" · ");
-  const who = sessionUser ? sessionUser.name || sessionUser.email : texts.withApiKey();
+  const practises = host.bootstrap.practice === "gateway" && !hasSession;
+  const withKey = practises ? texts.withPracticeKey() : texts.withApiKey();
+  const who = sessionUser ? sessionUser.name || sessionUser.email : withKey;
   const isIn = isSignedIn(settings.current.value);
   const signOut = () => run(() => host.request("app/auth/signOut"));
   return (
@@ -85,7 +87,7 @@ function Access() {
               {texts.signIn()}
             </button>
           )}
-          {isIn && (
+          {isIn && !practises && (
             <button type="button" class="button quiet" onClick={hasSession ? signOut : () => setAsking(true)}>
               {hasSession ? texts.signOut() : texts.dropKey()}
             </button>

@@ -10,6 +10,7 @@ export const texts = {
       "The agent answers once you sign in, use an API key or add a model provider.",
     ),
   withApiKey: () => text("Você usa uma chave de API.", "You use an API key."),
+  withPracticeKey: () => text("Chave de prática, sem custo.", "Practice key, free of charge."),
   signIn: () => text("Entrar com sua conta", "Sign in with your account"),
   signOut: () => text("Sair da conta", "Log out"),
   dropKey: () => text("Remover a chave", "Remove the key"),

@@ -1,5 +1,7 @@
 import { expect, test, vi } from "vitest";
+import type { ShellEvent } from "../../../shared/protocol/shell-protocol.ts";
 import type { Host } from "../../host/bridge.ts";
+import { createLayout } from "../../store/kept/layout.ts";
 import { newSession } from "../../store/session/session.ts";
 import { turnsOf } from "../../store/session/turn.ts";
 import { readPatch } from "./patch.ts";
@@ -67,7 +69,7 @@ test("the agent's edits are known by file, without those that were taken back", 
     ["shop/a", 2],
     ["shop/b", 1],
   ];
-  // A folder of a larger repository, and one that was opened by a link.
+  // The session's folder lies inside a larger repository; the second time it was opened through a link.
   expect(edits("/work", "shop")).toEqual(below);
   expect(edits("/disk/work", "shop")).toEqual(below);
 });
@@ -85,13 +87,73 @@ test.each(["main", "develop"])("a branch into which %s was merged is compared wi
     "git/changes": () => ({ changes: [] }),
     "git/branches": () => ({ branches: ["topic", main] }),
     "app/github/pullRequest": () => ({ available: true, defaultBranch: main }),
-    // 4 is the merge of 3, which came after the branch was begun at 1.
+    // Commit 4 merges commit 3, which was made after the branch began at commit 1.
     "git/commits": ({ range }) => commits(range === "HEAD" ? "54321" : "542"),
   };
   const request = async (method: string, params: object) => answers[method]?.(params);
-  const [host, session] = [{ request } as unknown as Host, newSession("d", "s", "/r")];
-  const changes = createChanges(host, session);
+  const host = { request, onShellEvent() {} } as unknown as Host;
+  const session = newSession("d", "s", "/r");
+  const changes = createChanges(host, session, createLayout(undefined, undefined));
   await changes.read();
   await pullRequestOf(host, session).read("topic");
   await vi.waitFor(() => expect(changes.standing.value).toMatchObject({ base: main, start: "3" }));
+});
+
+/** A repository with three changes, as a host describes it. */
+function repository() {
+  const state = { head: "1", subject: "first", paths: ["a", "b", "c"] };
+  const listeners: ((event: ShellEvent) => void)[] = [];
+  const change = { staged: false, unstaged: true, untracked: false };
+  const answers: Record<string, () => unknown> = {
+    "app/git/inspect": () => ({
+      ...{ repoRoot: "/r", folder: "", branch: "main", head: state.head },
+      changes: state.paths.map((path) => ({ path, ...change })),
+    }),
+    "git/changes": () => ({ changes: [] }),
+    "git/branches": () => ({ branches: ["main"] }),
+    "git/commits": () => ({ commits: [{ sha: state.head, subject: state.subject }] }),
+  };
+  const request = vi.fn(async (method: string) => answers[method]?.());
+  const onShellEvent = (listener: (event: ShellEvent) => void) => void listeners.push(listener);
+  const tell = (event: ShellEvent) => {
+    for (const hear of listeners) hear(event);
+  };
+  return { state, host: { request, onShellEvent } as unknown as Host, tell };
+}
+
+test("a commit that was begun outlives the window: its message, and what was left out", async () => {
+  const { state, host } = repository();
+  const layout = createLayout(undefined, undefined);
+  const open = async () => {
+    const changes = createChanges(host, newSession("d", "s", "/r"), layout);
+    await changes.read();
+    return { changes, picked: changes.selection.value.map(({ path }) => path) };
+  };
+  const first = await open();
+  first.changes.message.value = "Mend the\nqueue\n\nIt lost the last one.";
+  first.changes.pick(["b", "c"], false);
+  const second = await open();
+  expect([second.changes.message.value, second.picked]).toEqual([first.changes.message.value, ["a"]]);
+
+  // The commit was made while the window was closed. A commit with another subject doesn't clear the message.
+  Object.assign(state, { head: "2", subject: "another", paths: ["a", "b"] });
+  expect((await open()).changes.message.value).toBe(first.changes.message.value);
+  Object.assign(state, { head: "3", subject: "Mend the queue", paths: ["b"] });
+  expect((await open()).changes.message.value).toBe("");
+  state.paths = ["b", "c"];
+  expect((await open()).picked).toEqual(["c"]);
+});
+
+test("while one looks at the changes, they follow what git does elsewhere", async () => {
+  const { state, host, tell } = repository();
+  const changes = createChanges(host, newSession("d", "s", "/r"), createLayout(undefined, undefined));
+  await changes.read();
+  state.paths = ["a"];
+  tell({ kind: "repository-changed", repoRoot: "/r" });
+  const leave = changes.watch();
+  tell({ kind: "repository-changed", repoRoot: "/other" });
+  expect(changes.scope.value?.changes).toHaveLength(3);
+  tell({ kind: "repository-changed", repoRoot: "/r" });
+  await vi.waitFor(() => expect(changes.scope.value?.changes).toHaveLength(1));
+  leave();
 });

@@ -21,29 +21,30 @@ import { type Changes, changesOf } from "./state.ts";
 import { texts } from "./texts.ts";
 import "./changes.css";
 
-/** While the agent works, files change without a word. */
+/** While the agent or a commit's hooks run, files change without an event, so the panel reads them this often. */
 const READ_WHILE_RUNNING_MS = 4000;
 
 type View = "uncommitted" | "branch" | "session";
 
-/** What one looks at and has just done belongs to its session. */
+/** The key gives each session its own view and results. */
 export default function ChangesPanel({ session }: { session: Session }) {
   return <SessionChanges key={session} session={session} />;
 }
 
-/** From what changed to a commit and its pull request. */
+/** The session's changes, with the forms for a commit and a pull request. */
 function SessionChanges({ session }: { session: Session }) {
-  const { host } = useWorkbench();
-  const changes = changesOf(host, session);
+  const { host, hosts, layout } = useWorkbench();
+  const changes = changesOf(host, session, layout);
   const [view, setView] = useState<View>("uncommitted");
   const scope = changes.scope.value;
-  const isRunning = session.status.value === "running";
+  const isRunning = session.status.value === "running" || scope?.isCommitting === true;
   useSignalEffect(() => {
-    session.folder.value;
+    hosts.reach(session.folder.value);
     session.status.value;
     for (const turn of session.turns.value) turn.isUndone.value;
     void changes.read();
   });
+  useEffect(() => changes.watch(), [changes]);
   useEffect(() => {
     const read = () => void changes.read();
     window.addEventListener("focus", read);
@@ -57,7 +58,8 @@ function SessionChanges({ session }: { session: Session }) {
   if (!scope && !changes.problem.value) return <p class="panel-empty reading">{texts.reading()}</p>;
   if (!scope) return <WithoutGit session={session} problem={changes.problem.value} />;
   return (
-    <div class="changes">
+    // The person may come from another program and move the mouse here before clicking, so read again.
+    <div class="changes" onPointerEnter={() => void changes.read()}>
       <Head session={session} changes={changes} view={view} setView={setView} />
       {changes.problem.value && <p class="line dim">{changes.problem}</p>}
       <PullRequest session={session} changes={changes} />
@@ -70,7 +72,7 @@ function SessionChanges({ session }: { session: Session }) {
   );
 }
 
-/** What the agent edited shows all the same. */
+/** Without git, the panel still shows what the agent has edited. */
 function WithoutGit({ session, problem }: { session: Session; problem: string }) {
   const place = { repoRoot: folderPath(session.folder.value), folder: "" };
   if (editedFiles(session, place).size === 0) return <p class="panel-empty">{problem}</p>;
@@ -130,17 +132,17 @@ function Uncommitted({ session, changes }: { session: Session; changes: Changes 
   if (!scope) return null;
   if (scope.changes.length === 0) return <p class="panel-empty">{texts.noChanges()}</p>;
   const picked = new Set(changes.selection.value.map(({ path }) => path));
-  // Among hundreds of others one sees first what this session would commit.
+  // First show a file that this session would commit, since there may be hundreds of others.
   const open =
     scope.changes.find(({ path }) => path === wanted) ??
     scope.changes.find(({ path }) => picked.has(path)) ??
     scope.changes[0];
   const pick = (paths: readonly string[], isPicked: boolean) => {
-    // What one looks at stays.
+    // Keep the same file open.
     show(open?.path);
     changes.pick(paths, isPicked);
   };
-  const canCommit = !open?.conflict && !scope.blockedReason;
+  const canCommit = !open?.conflict && !scope.blockedReason && !scope.isCommitting;
   const paths = scope.changes.map(({ path }) => path);
   return (
     <>
@@ -215,11 +217,11 @@ interface FileOnDiskProps {
   change: CommitChange;
 }
 
-/** In the middle of a merge there is no commit to look ahead at, yet just then one wants to see what is there. */
+/** During a merge no commit can be previewed, so this shows the file as it is on the disk. */
 function FileOnDisk({ session, scope, change }: FileOnDiskProps) {
   const { host } = useWorkbench();
   const { path, from, untracked, indexStatus, worktreeStatus } = change;
-  // In a conflict "D" is what this side had deleted before, and a second "A" what only the other side has.
+  // In a conflict "D" means that this side had deleted the file, and a second "A" that only the other side has it.
   const isNew =
     scope.head === null || untracked || ["A", "D"].includes(indexStatus) || worktreeStatus === "A";
   const cwd = session.folder.value;
@@ -235,7 +237,7 @@ function FileOnDisk({ session, scope, change }: FileOnDiskProps) {
         ]);
         const before = content ?? (isNew ? "" : undefined);
         if (before === undefined || after === undefined) return null;
-        // Git keeps a text without the line ends that it gives the file on disk.
+        // Git may store a text with other line ends than the file on disk has.
         return { path, before, after: before.includes("\r\n") ? after : after.replaceAll("\r\n", "\n") };
       }}
       reason={texts.notCompared()}
@@ -253,7 +255,7 @@ function Outcome({ change, changes }: { change: CommitChange; changes: Changes }
   return <>{indexStatus === "D" || worktreeStatus === "D" ? texts.isDeleted() : ""}</>;
 }
 
-/** What the branch brings, whoever committed it. */
+/** All changes of the branch, by any author. */
 function OfBranch({ session, changes }: { session: Session; changes: Changes }) {
   const { host } = useWorkbench();
   const [files, setFiles] = useState<readonly RepoChange[]>([]);
@@ -304,7 +306,7 @@ function OfBranch({ session, changes }: { session: Session; changes: Changes }) 
   );
 }
 
-/** Each file as it was before the agent's first edit, and as it is now. */
+/** Each file as it was before the agent's first edit, compared with its present content. */
 function OfSession({ session, place }: { session: Session; place: Place }) {
   const { host } = useWorkbench();
   const [wanted, show] = useState<string>();

@@ -1,66 +1,67 @@
-import { useRef, useState } from "preact/hooks";
+import { useEffect, useRef, useState } from "preact/hooks";
 import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
-import { Failure, useAction } from "../../ui/action.tsx";
+import { Failure } from "../../ui/action.tsx";
 import type { Changes } from "./state.ts";
 import { texts } from "./texts.ts";
 
-/** The host takes no more in one commit. */
+/** The host accepts no more files in one commit. */
 const MOST_FILES = 1000;
+/** Without slow hooks a commit ends sooner than this, so it needs no button to stop it. */
+const SLOW_AFTER_MS = 600;
 
-/** Message, commit and push. */
+/** The message field, with the buttons for commit and push. */
 export function CommitForm({ session, changes }: { session: Session; changes: Changes }) {
   const { host } = useWorkbench();
-  const { isBusy, problem, run } = useAction();
-  const [doing, setDoing] = useState<"write" | "commit" | "push">();
-  const [done, setDone] = useState("");
   const field = useRef<HTMLTextAreaElement>(null);
-  const { message, selection } = changes;
+  const { message, selection, ask } = changes;
   const scope = changes.scope.value;
+  const { step, isBusy = false, done, problem } = changes.asked.value ?? {};
+  const doing = isBusy ? step : undefined;
+  // The commit may have been started in another window or session.
+  const isCommitting = doing === "commit" || scope?.isCommitting === true;
+  const stopping = useStopping(isCommitting);
   if (!scope) return null;
   const dir = session.folder.value;
   const { branch, head, snapshot, blockedReason } = scope;
   const chosen = selection.value;
   const selected = { dir, snapshot, selection: [...chosen] };
 
-  const act = (what: typeof doing, work: () => Promise<unknown>) => {
-    setDoing(what);
-    setDone("");
-    void run(work).then(() => setDoing(undefined));
-  };
   const write = () =>
-    act("write", async () => {
+    void ask("write", async () => {
       message.value = (await host.request("app/git/generateMessage", selected)).message;
+      return "";
     });
   const commit = (isByKeyboard: boolean) =>
-    act("commit", async () => {
+    void ask("commit", async () => {
       const result = await host.request("app/git/commit", { ...selected, message: message.value });
-      if (result.committed) {
-        message.value = "";
-        setDone(texts.committed(result.sha?.slice(0, 7) ?? ""));
-      }
+      if (result.committed) message.value = "";
       await changes.read();
-      // The button has nothing to do until there is another message.
+      // The commit button is disabled until there is a new message, so the keyboard moves to the message field.
       if (isByKeyboard && message.value === "") field.current?.focus();
       if (result.error) throw new Error(result.error);
+      return texts.committed(result.sha?.slice(0, 7) ?? "");
     });
   const push = () =>
-    act("push", async () => {
+    void ask("push", async () => {
       const result = await host.request("app/git/push", { dir, branch, sha: head ?? "" });
       await changes.read();
       if (!result.ok) throw new Error(result.error);
-      setDone(texts.pushed(branch));
+      return texts.pushed(branch);
     });
 
   const isTooMuch = chosen.length > MOST_FILES;
-  const isPossible = !isBusy && chosen.length > 0 && !isTooMuch && blockedReason === undefined;
+  const isPossible =
+    !isBusy && !isCommitting && chosen.length > 0 && !isTooMuch && blockedReason === undefined;
   const canCommit = isPossible && message.value.trim() !== "";
   const canPush = branch !== "" && head !== null && !scope.isPublished;
   const hasChanges = scope.changes.length > 0;
-  if (!hasChanges && !canPush && !done && !problem) return null;
+  // Keep a written message visible, also after the changes were undone.
+  const hasMessage = hasChanges || message.value !== "";
+  if (!hasMessage && !canPush && !done && !problem) return null;
   return (
     <div class="commit">
-      <Failure message={problem} />
+      <Failure message={problem ?? null} />
       {done && (
         <p class="line" role="status">
           {done}
@@ -68,16 +69,16 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
       )}
       {blockedReason && hasChanges && <p class="line dim">{blockedReason}</p>}
       {isTooMuch && !blockedReason && <p class="line dim">{texts.tooMany()}</p>}
-      {(hasChanges || canPush) && (
-        <div class="message-box">
-          {hasChanges && (
+      {(hasMessage || canPush) && (
+        <div class={hasMessage ? "message-box" : ""}>
+          {hasMessage && (
             <textarea
               ref={field}
               rows={2}
               aria-label={texts.message()}
               placeholder={texts.messageHint()}
               value={message.value}
-              readOnly={isBusy}
+              readOnly={isBusy || isCommitting}
               onInput={(event) => {
                 message.value = event.currentTarget.value;
               }}
@@ -89,14 +90,24 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
             />
           )}
           <div class="tools">
-            {hasChanges && (
+            {stopping && (
+              <button
+                type="button"
+                class="button quiet"
+                disabled={stopping.isAsked}
+                onClick={() => stopping.ask(host.request("app/git/stop", { dir }))}
+              >
+                {stopping.isAsked ? texts.stopping() : texts.stop()}
+              </button>
+            )}
+            {hasChanges && !stopping && (
               <button type="button" class="button" disabled={!isPossible} onClick={write}>
                 {doing === "write" ? texts.writing() : texts.writeMessage()}
               </button>
             )}
-            {/* A push never comes where the commit was, however short that gets: a second click would publish. */}
+            {/* The push button never moves to where the commit button was: a second click would publish. */}
             {canPush && (
-              <button type="button" class="button quiet" disabled={isBusy} onClick={push}>
+              <button type="button" class="button quiet" disabled={isBusy || isCommitting} onClick={push}>
                 {doing === "push" ? texts.pushing() : texts.push()}
               </button>
             )}
@@ -108,7 +119,7 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
                 disabled={!canCommit}
                 onClick={({ detail }) => commit(detail === 0)}
               >
-                {doing === "commit" ? texts.committing() : texts.commit(chosen.length)}
+                {isCommitting ? texts.committing() : texts.commit(chosen.length)}
               </button>
             )}
           </div>
@@ -116,4 +127,30 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
       )}
     </div>
   );
+}
+
+interface Stopping {
+  isAsked: boolean;
+  ask: (asked: Promise<unknown>) => void;
+}
+
+/** Offers to stop a commit that takes long. */
+function useStopping(isCommitting: boolean): Stopping | undefined {
+  const [state, setState] = useState<"quick" | "slow" | "asked">("quick");
+  useEffect(() => {
+    if (!isCommitting) return undefined;
+    const timer = setTimeout(() => setState("slow"), SLOW_AFTER_MS);
+    return () => {
+      clearTimeout(timer);
+      setState("quick");
+    };
+  }, [isCommitting]);
+  if (state === "quick") return undefined;
+  return {
+    isAsked: state === "asked",
+    ask(asked) {
+      setState("asked");
+      asked.catch(() => setState("slow"));
+    },
+  };
 }

@@ -137,6 +137,7 @@ const answers: Recording["answers"] = {
   "app/git/preview": { patch, truncated: false },
   "app/git/generateMessage": { message: "refactor(state): store records as JSON" },
   "app/git/commit": { committed: true, sha: head, branch: "vorq/json" },
+  "app/git/stop": {},
   "app/git/push": { ok: true },
   "app/github/pullRequest": found,
   "app/github/createPullRequest": { ok: true, url: "https://github.com/praca/bancada/pull/118" },
@@ -161,7 +162,7 @@ const commented = (
   about: { number, text, isRemoved: false, above: "", below: "" },
 });
 
-/** What the person has to say to the agent about it. */
+/** With the person's comments for the agent. */
 export const withComments = record({
   answers,
   later,

@@ -2,27 +2,46 @@ import { batch, computed, effect, type ReadonlySignal, type Signal, signal } fro
 import type { CommitChange, CommitScope, CommitSelectionItem } from "../../../shared/git/commit-selection.ts";
 import type { RepoCommit } from "../../../shared/git/repo-review.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { asArray, str } from "../../../shared/text/json-values.ts";
 import type { Host } from "../../host/bridge.ts";
+import { keepBeside } from "../../store/kept/keep-beside.ts";
+import type { KeptDrafts } from "../../store/kept/kept-drafts.ts";
 import type { Session } from "../../store/session/session.ts";
+import { NOTHING_WRITTEN } from "../../store/writing/writing.ts";
 import { pullRequestOf } from "./pull-request/pull-request-state.ts";
 import { editedFiles } from "./session-edits.ts";
 
-/** What the person is about to commit in one session's folder. It outlives the panel. */
+/** The state of the commit that the person prepares in a session's folder. It is kept when the panel closes. */
 export interface Changes {
   readonly scope: ReadonlySignal<CommitScope | null>;
   /** Why the changes can't be shown. */
   readonly problem: ReadonlySignal<string>;
   readonly lines: ReadonlySignal<ReadonlyMap<string, LineCounts>>;
   readonly standing: ReadonlySignal<Standing>;
-  /** Another one after each commit, push and switch of the branch. */
+  /** Changes with each commit, push and switch of the branch. */
   readonly tip: ReadonlySignal<string>;
   readonly selection: ReadonlySignal<readonly CommitSelectionItem[]>;
   readonly message: Signal<string>;
+  readonly asked: ReadonlySignal<Asked | null>;
+  /** Runs a step; `work` returns the message about its result. */
+  ask(step: Step, work: () => Promise<string>): Promise<void>;
   read(): Promise<void>;
+  /** Follows git's changes in the folder until the returned function is called. */
+  watch(): () => void;
   pick(paths: readonly string[], isPicked: boolean): void;
-  /** The staged version in place of the one on disk, where there are both. */
+  /** Chooses between the staged version and the one on disk, if there are both. */
   chooseVersion(path: string, source: CommitSelectionItem["source"]): void;
   versionOf(change: CommitChange): CommitSelectionItem["source"];
+}
+
+type Step = "write" | "commit" | "push";
+
+/** The last step that the person started, running or ended. */
+interface Asked {
+  step: Step;
+  isBusy: boolean;
+  done?: string;
+  problem?: string;
 }
 
 interface LineCounts {
@@ -30,36 +49,77 @@ interface LineCounts {
   removed: number;
 }
 
-/** How the branch stands to the one that it left. */
+/** The branch compared with its base branch. */
 interface Standing {
   base: string;
   /** Newest first. */
   ahead: readonly RepoCommit[];
-  /** The last commit that both have: what came from there is not of this branch. */
+  /** The last commit that both branches have. Everything up to it doesn't belong to this branch. */
   start: string;
 }
 
-/** As long as nobody has told which one it is. */
+/** Used until the default branch is known. */
 const MAIN_BRANCHES = ["main", "master"];
 const NOWHERE: Standing = { base: "", ahead: [], start: "" };
 
 const known = new WeakMap<Session, Changes>();
 
-export function changesOf(host: Host, session: Session): Changes {
-  const changes = known.get(session) ?? createChanges(host, session);
+export function changesOf(host: Host, session: Session, drafts: KeptDrafts): Changes {
+  const changes = known.get(session) ?? createChanges(host, session, drafts);
   known.set(session, changes);
   return changes;
 }
 
-export function createChanges(host: Host, session: Session): Changes {
+interface BegunCommit {
+  message: Signal<string>;
+  /** The files that the person has included or excluded. */
+  decided: Signal<ReadonlyMap<string, boolean>>;
+  /** The last commit at the time of the last read. */
+  head: Signal<string>;
+}
+
+/** Kept when the window closes, like all unsent text. */
+function begunCommit({ id }: Session, drafts: KeptDrafts): BegunCommit {
+  const keyOf = (sessionId: string | null) => `commit ${sessionId ?? ""}`;
+  const { text, form } = drafts.draftOf(keyOf(id.peek()));
+  const message = signal(text);
+  const head = signal(str(form?.head));
+  const decided = signal<ReadonlyMap<string, boolean>>(
+    new Map((asArray(form?.decided) ?? []).map(readDecided)),
+  );
+  keepBeside(drafts, id, keyOf, () => {
+    const isBegun = message.value !== "" || decided.value.size > 0;
+    return {
+      ...{ ...NOTHING_WRITTEN, text: message.value },
+      ...(isBegun && { form: { head: head.value, decided: [...decided.value] } }),
+    };
+  });
+  return { message, decided, head };
+}
+
+function readDecided(value: unknown): [path: string, isPicked: boolean] {
+  const [path, isPicked] = asArray(value) ?? [];
+  return [str(path), isPicked === true];
+}
+
+/** The subject line that git makes of a message. */
+const subjectOf = (message: string) =>
+  message
+    .trim()
+    .split(/\n\s*\n/)[0]
+    ?.replaceAll(/\s*\n\s*/g, " ");
+
+export function createChanges(host: Host, session: Session, drafts: KeptDrafts): Changes {
+  const { message, decided, head } = begunCommit(session, drafts);
   const scope = signal<CommitScope | null>(null);
   const problem = signal("");
   const lines = signal<ReadonlyMap<string, LineCounts>>(new Map());
   const standing = signal(NOWHERE);
-  const decided = signal<ReadonlyMap<string, boolean>>(new Map());
+  const asked = signal<Asked | null>(null);
   const versions = signal<ReadonlyMap<string, CommitSelectionItem["source"]>>(new Map());
   let reading: Promise<void> | undefined;
   let isWantedAgain = false;
+  let watchers = 0;
 
   const versionOf = ({ path, staged, unstaged, untracked }: CommitChange) => {
     if (!staged) return "workingTree";
@@ -69,7 +129,7 @@ export function createChanges(host: Host, session: Session): Changes {
     const paths = scope.value?.changes.map(({ path }) => path) ?? [];
     const edited = editedFiles(session, scope.value);
     const own = paths.filter((path) => edited.has(path));
-    // Without a hint what belongs to this session, everything does.
+    // Without edits by this session, suggest all files.
     return new Set(own.length > 0 ? own : paths);
   });
 
@@ -77,6 +137,16 @@ export function createChanges(host: Host, session: Session): Changes {
     const found = pullRequestOf(host, session).found.value;
     return found?.available ? found.defaultBranch : undefined;
   });
+
+  /** Clears the message if its commit was made while the window was closed. */
+  const forgetCommitted = async (cwd: string, now: CommitScope) => {
+    const isAnother = head.peek() !== "" && now.head !== null && now.head !== head.peek();
+    if (isAnother && message.peek() !== "") {
+      const { commits } = await host.request("git/commits", { cwd, range: "HEAD", limit: 1 });
+      if (commits[0]?.subject === subjectOf(message.peek())) message.value = "";
+    }
+    head.value = now.head ?? "";
+  };
 
   const readOnce = async () => {
     const dir = session.folder.peek();
@@ -86,15 +156,21 @@ export function createChanges(host: Host, session: Session): Changes {
         host.request("git/changes", { cwd: dir, range: "HEAD" }),
       ]);
       batch(() => {
-        // Whoever looks at the same state again draws nothing anew.
+        // An unchanged state must not render anything again.
         if (JSON.stringify(now) !== JSON.stringify(scope.peek())) scope.value = now;
         problem.value = "";
+        const paths = new Set(now.changes.map(({ path }) => path));
+        const open = [...decided.peek()].filter(([path]) => paths.has(path));
+        if (open.length < decided.peek().size) decided.value = new Map(open);
+        // While a commit runs, its hooks may hide the changes that aren't part of it.
+        if (now.isCommitting) return;
         lines.value = new Map(
           changes.flatMap(({ path, added, removed }) =>
             added === undefined || removed === undefined ? [] : [[path, { added, removed }]],
           ),
         );
       });
+      await forgetCommitted(dir, now);
       const next = await readStanding(host, dir, now, defaultBranch.peek());
       if (JSON.stringify(next) !== JSON.stringify(standing.peek())) standing.value = next;
     } catch (error) {
@@ -112,6 +188,10 @@ export function createChanges(host: Host, session: Session): Changes {
   effect(() => {
     if (defaultBranch.value !== undefined) void read();
   });
+  host.onShellEvent((event) => {
+    const isHere = event.kind === "repository-changed" && event.repoRoot === scope.peek()?.repoRoot;
+    if (isHere && watchers > 0) void read();
+  });
 
   return {
     scope,
@@ -119,13 +199,30 @@ export function createChanges(host: Host, session: Session): Changes {
     lines,
     standing,
     tip: computed(() => [scope.value?.branch, scope.value?.head, scope.value?.isPublished].join(" ")),
-    message: signal(""),
+    message,
+    asked,
+    async ask(step, work) {
+      asked.value = { step, isBusy: true };
+      try {
+        asked.value = { step, isBusy: false, done: await work() };
+      } catch (error) {
+        asked.value = { step, isBusy: false, problem: errorMessage(error) };
+      }
+    },
     selection: computed(() =>
       (scope.value?.changes ?? [])
         .filter(({ path }) => decided.value.get(path) ?? suggested.value.has(path))
         .map((change) => ({ path: change.path, source: versionOf(change) })),
     ),
     read,
+    watch() {
+      watchers++;
+      return () => {
+        watchers--;
+        // The person has seen the result by now.
+        if (asked.peek()?.isBusy === false) asked.value = null;
+      };
+    },
     pick(paths, isPicked) {
       decided.value = new Map([...decided.value, ...paths.map((path) => [path, isPicked] as const)]);
     },

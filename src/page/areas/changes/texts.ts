@@ -30,7 +30,7 @@ export const texts = {
       ["Mostrar mais 1 arquivo", "Show 1 more file"],
       [`Mostrar mais ${numberText(files)} arquivos`, `Show ${numberText(files)} more files`],
     ),
-  /** How the line of a file is called, where one picks those of a commit. */
+  /** The label of a file's row where files are selected for a commit. */
   file: (path: string, isPicked: boolean) =>
     isPicked
       ? text(`${path}, incluído`, `${path}, included`)
@@ -109,6 +109,8 @@ export const texts = {
       "A commit can have up to 1,000 files. Uncheck the ones to leave out.",
     ),
   committing: () => text("Fazendo o commit…", "Committing…"),
+  stop: () => text("Parar", "Stop"),
+  stopping: () => text("Parando…", "Stopping…"),
   committed: (sha: string) => text(`Commit ${sha} criado.`, `Commit ${sha} created.`),
   push: () => text("Fazer push", "Push"),
   pushing: () => text("Fazendo push…", "Pushing…"),
@@ -154,7 +156,7 @@ export const texts = {
   noComments: () => text("Os comentários não puderam ser lidos.", "The comments could not be read."),
   addressComments: () => text("Pedir ao agente que resolva", "Ask the agent to address them"),
 
-  /** What the agent is asked, as the person would write it. */
+  /** The request to the agent, worded as the person would write it. */
   commentRequest: (comments: string) =>
     `${text("Resolva estes comentários sobre as alterações:", "Address these comments on the changes:")}\n\n${comments}`,
   isRemoved: () => text("removido pela alteração", "removed by the change"),

@@ -7,6 +7,7 @@ import { Markdown } from "../../text/markdown.tsx";
 import { announce } from "../../ui/announce.tsx";
 import { minuteClock } from "../../ui/clock.ts";
 import { Picture } from "../../ui/conversation/picture.tsx";
+import { isFormKept, useKeptForm } from "../../ui/forms/kept-form.ts";
 import { InnerButton } from "../../ui/inner-button.tsx";
 import { focusConsole } from "../../ui/keyboard/regions.ts";
 import { useRoving } from "../../ui/keyboard/roving.ts";
@@ -17,7 +18,7 @@ import { texts } from "./texts.ts";
 
 const DRAWN_AT_ONCE = 40;
 
-/** A question with what was answered to it. */
+/** A question with its answers. */
 interface Exchange {
   question: ChatEntry | undefined;
   answers: ChatEntry[];
@@ -38,7 +39,7 @@ export function Messages({ chat }: { chat: Chat }) {
     });
     if (place < 0) return;
     setDrawn((before) => Math.max(before, exchanges.peek().length - place));
-    // After it has been drawn.
+    // In the next frame, when the message has been rendered.
     requestAnimationFrame(() => {
       const message = scroller.current?.querySelector<HTMLElement>(`[data-message="${target}"]`);
       message?.scrollIntoView({ block: "start" });
@@ -49,7 +50,7 @@ export function Messages({ chat }: { chat: Chat }) {
   const wasAnswering = useRef(false);
   useSignalEffect(() => {
     const isAnswering = chat.answering.value !== null;
-    // Whoever asks wants to see the answer.
+    // A person who asks wants to see the answer.
     if (isAnswering) scroller.current?.scrollTo(0, 0);
     else if (wasAnswering.current && chat.problem.peek() === null) announce(texts.answered());
     wasAnswering.current = isAnswering;
@@ -142,8 +143,8 @@ interface QuestionProps {
 }
 
 function Question({ id, chat, question, isLast }: QuestionProps) {
-  const { chats } = useWorkbench();
-  const [isEditing, setEditing] = useState(false);
+  const { chats, layout } = useWorkbench();
+  const [isEditing, setEditing] = useState(() => isFormKept(layout, editedName(question)));
   if (isEditing) {
     return <Editor id={id} chat={chat} question={question} close={() => setEditing(false)} />;
   }
@@ -165,23 +166,33 @@ function Question({ id, chat, question, isLast }: QuestionProps) {
   );
 }
 
+/** The name under which the edited text of a question is kept. */
+const editedName = ({ id }: ChatEntry) => `question ${id}`;
+
 function Editor({ id, chat, question, close }: Omit<QuestionProps, "isLast"> & { close: () => void }) {
   const { chats } = useWorkbench();
-  const written = question.text.peek();
+  const before = question.text.peek();
+  const { form, change, forget } = useKeptForm(editedName(question), () => ({ text: before }));
   return (
     <EditForm
       id={id}
-      heading={written || texts.pictures()}
+      heading={before || texts.pictures()}
       name={texts.edit()}
-      written={written}
+      before={before}
+      written={form.text}
+      write={(text) => change({ text })}
       choice={<span class="grow faint">{texts.editWarning()}</span>}
       send={(text) => {
         if (text === "") return;
         close();
         focusConsole();
-        void chats.edit(chat, question, text);
+        // A text that could not be sent comes back, to be sent again.
+        void chats.edit(chat, question, text).then((isSent) => isSent && forget());
       }}
-      close={close}
+      close={() => {
+        forget();
+        close();
+      }}
     />
   );
 }
@@ -211,7 +222,7 @@ function SentPicture({ chat, image, name }: { chat: Chat; image: ChatImage; name
       height={height}
       address={address}
       copy={async (dataBase64) => (await host.request("app/image/copy", { dataBase64 })).ok}
-      // The host itself tells when that fails.
+      // The host itself reports a failure.
       save={() => void host.request("app/image/save", { conversationId: id, file })}
     />
   );

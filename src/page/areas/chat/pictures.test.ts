@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { MAX_CHAT_IMAGE_BYTES } from "../../../shared/chat/chat.ts";
+import type { Host } from "../../host/bridge.ts";
 import { newChat } from "../../store/chats/chat.ts";
 import type { KeptDrafts } from "../../store/kept/kept-drafts.ts";
 import { NOTHING_WRITTEN } from "../../store/writing/writing.ts";
@@ -22,7 +23,8 @@ test("a message takes as many pictures as reach the model with it", async () => 
     },
   );
   const picture = (size: number) => new File([new Uint8Array(size)], "a.png", { type: "image/png" });
-  const chat = newChat(null, {
+  const host = { request: async () => ({}) } as unknown as Host;
+  const chat = newChat(null, host, {
     draftOf: () => NOTHING_WRITTEN,
     keepDraft: () => {},
   } as unknown as KeptDrafts);

@@ -41,6 +41,7 @@ const openChat = shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "ch
 const answers = {
   "app/chat/list": { conversations: [indexes, ...others] },
   "app/chat/attachment": { dataUrl: null },
+  "app/chat/keep": {},
   "models/list": { models: ["sonda-3-grande", "sonda-3-mini"], localModels: [] },
 };
 

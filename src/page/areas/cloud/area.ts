@@ -18,6 +18,7 @@ export const cloudPlace = placeArea({
   choice: CloudPlace,
   note: EndingSoon,
   prepare: prepareCloud,
+  deletion: (_, { cwd, title }) => (cwd === CLOUD_FOLDER ? texts.deletion(title) : undefined),
 });
 
 export const cloudRepositories = panelArea({

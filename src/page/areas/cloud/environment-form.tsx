@@ -10,6 +10,7 @@ import { isSecretVariable } from "../../../shared/connectors/secret-names.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, ValueInput } from "../../ui/forms/field.tsx";
+import { useKeptForm } from "../../ui/forms/kept-form.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
@@ -29,7 +30,7 @@ interface Draft {
   script: string;
   repositories: readonly CloudEnvironmentRepository[];
   variables: readonly Variable[];
-  /** Only a level that the person chose: not every service knows the setting. */
+  /** Set only when the person chose a level, since not every service knows this setting. */
   networkAccess?: CloudNetworkAccess;
 }
 
@@ -44,8 +45,8 @@ export function EnvironmentForm({ environment, close }: FormProps) {
   const account = cloudAccount(host);
   const { run, problem, isBusy } = useAction();
   const [isDeleting, setDeleting] = useState(false);
-  const [draft, setDraft] = useState<Draft>(() => draftOf(environment));
-  const change = (changed: Partial<Draft>) => setDraft({ ...draft, ...changed });
+  const keptAs = `environment ${environment?.environmentId ?? ""}`;
+  const { form: draft, change, forget } = useKeptForm(keptAs, () => draftOf(environment), ["variables"]);
   const first = useRef<HTMLInputElement>(null);
   useEffect(() => first.current?.focus(), []);
   const save = async () => {
@@ -73,14 +74,18 @@ export function EnvironmentForm({ environment, close }: FormProps) {
     }
     await account.read();
   };
-  const andClose = async (act: () => Promise<unknown>) => {
-    if (await run(act)) close();
+  const leave = () => {
+    forget();
+    close();
+  };
+  const andLeave = async (act: () => Promise<unknown>) => {
+    if (await run(act)) leave();
   };
   return (
     <form
       onSubmit={(event) => {
         event.preventDefault();
-        void andClose(save);
+        void andLeave(save);
       }}
     >
       <PageTop title={environment?.name ?? texts.newEnvironment()} up={{ title: texts.cloud(), go: close }} />
@@ -131,7 +136,7 @@ export function EnvironmentForm({ environment, close }: FormProps) {
           </button>
         )}
         <span class="grow" />
-        <button type="button" class="button quiet" onClick={close}>
+        <button type="button" class="button quiet" onClick={leave}>
           {texts.cancel()}
         </button>
         <button type="submit" class="button main" disabled={isBusy || draft.name.trim() === ""}>
@@ -143,7 +148,7 @@ export function EnvironmentForm({ environment, close }: FormProps) {
           title={texts.deleteTitle(draft.name)}
           close={() => setDeleting(false)}
           yes={texts.deleteNow()}
-          act={() => void andClose(remove)}
+          act={() => void andLeave(remove)}
         >
           <p>{texts.deleteDetail()}</p>
         </Question>

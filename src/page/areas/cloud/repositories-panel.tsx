@@ -17,7 +17,7 @@ import { cloudAccount } from "./state.ts";
 import { texts } from "./texts.ts";
 import "./cloud.css";
 
-/** The clocks move on whenever somebody uses the computer. */
+/** Read regularly, since any use of the computer extends its time. */
 const READ_EVERY_MS = 60_000;
 
 /** The repositories on a cloud session's computer, their pull requests, and how long the computer stays. */
@@ -26,11 +26,11 @@ export default function RepositoriesPanel({ session }: { session: Session }) {
   const account = cloudAccount(host);
   const computer = computerOf(host, session);
   const { run, problem } = useAction();
-  /** What is read again by itself must not take back why something else failed. */
+  /** Separate, so that a successful regular read does not remove the error of another action. */
   const reading = useAction();
   const status = session.status.value;
   useEffect(() => {
-    // Who has no GitHub account any more still has the clones.
+    // The clones are still there when the GitHub account is no longer connected.
     void account.read().catch(() => undefined);
   }, [account]);
   useEffect(() => {
@@ -77,7 +77,9 @@ export default function RepositoriesPanel({ session }: { session: Session }) {
       )}
       <Setup session={session} computer={computer} />
       <span class="grow" />
-      {computer.lifecycle.value && <Clocks computer={computer} lifecycle={computer.lifecycle.value} />}
+      {computer.lifecycle.value && (
+        <Clocks computer={computer} lifecycle={computer.lifecycle.value} isAtWork={status === "running"} />
+      )}
     </div>
   );
 }
@@ -166,13 +168,13 @@ function stateText({ status, failure, ref, pullRequest, defaultBranch }: CloudSe
   return texts.pullRequest(pullRequest.number, pullRequest.baseBranch ?? defaultBranch ?? "");
 }
 
-/** The environment's script, when it has not come to a good end. */
+/** The state of the environment's script, unless it has ended well. */
 function Setup({ session, computer }: { session: Session; computer: Computer }) {
   const workbench = useWorkbench();
   const { isBusy, problem, run } = useAction();
   const state = computer.setup.value;
   const isFailed = state === "failed";
-  // Before the first turn the conversation shows it.
+  // Before the first turn the conversation shows it instead.
   const isShown = isFailed || (state === "pending" && session.status.value !== "running");
   if (!isShown && !isBusy) return null;
   const setUp = async () => {
@@ -195,8 +197,15 @@ function Setup({ session, computer }: { session: Session; computer: Computer }) 
   );
 }
 
-function Clocks({ computer, lifecycle }: { computer: Computer; lifecycle: CloudSessionLifecycle }) {
+interface ClocksProps {
+  computer: Computer;
+  lifecycle: CloudSessionLifecycle;
+  isAtWork: boolean;
+}
+
+function Clocks({ computer, lifecycle, isAtWork }: ClocksProps) {
   const { isBusy, problem, run } = useAction();
+  const [isAsking, setAsking] = useState(false);
   const { status, stopReason, idleExpiresAt, absoluteExpiresAt, workspaceExpiresAt } = lifecycle;
   const now = minuteClock.value;
   const isGone = status === "terminated" || status === "failed";
@@ -219,13 +228,26 @@ function Clocks({ computer, lifecycle }: { computer: Computer; lifecycle: CloudS
     <div class="held clocks">
       <span>{title()}</span>
       <small>{details()}</small>
+      {isAsking && (
+        <Question
+          title={texts.suspendTitle()}
+          close={() => setAsking(false)}
+          yes={texts.suspendYes()}
+          act={() => void run(computer.suspend)}
+        >
+          <p>{texts.suspendDetail()}</p>
+        </Question>
+      )}
       {!isGone && (
         <span class="actions">
           <button
             type="button"
             class={isStopped ? "button quiet" : "button"}
             disabled={isBusy}
-            onClick={() => void run(isStopped ? computer.resume : computer.suspend)}
+            onClick={() => {
+              if (isAtWork && !isStopped) setAsking(true);
+              else void run(isStopped ? computer.resume : computer.suspend);
+            }}
           >
             {isStopped ? texts.resume() : texts.suspend()}
           </button>

@@ -96,7 +96,19 @@ export const texts = {
         `This session's computer ends in ${minutes} minutes. Push what you want to keep.`,
       ],
     ),
+  deletion: (title: string) =>
+    text(
+      `A conversa “${title}” sai da lista e o computador dela é suspenso. O que não teve push fica fora de alcance.`,
+      `The conversation “${title}” leaves the list and its computer is suspended. What was not pushed is out of reach afterwards.`,
+    ),
   suspend: () => text("Suspender agora", "Suspend now"),
+  suspendTitle: () => text("Suspender o computador?", "Suspend the computer?"),
+  suspendDetail: () =>
+    text(
+      "O agente está trabalhando nele e é interrompido.",
+      "The agent is working on it and will be stopped.",
+    ),
+  suspendYes: () => text("Suspender", "Suspend"),
   resume: () => text("Ligar de novo", "Turn on again"),
   keptUntil: (when: string) =>
     text(`Os arquivos são mantidos até ${when}.`, `The files are kept until ${when}.`),

@@ -22,7 +22,7 @@ const sent = (page: Page, method: string) =>
     `vorq.calls.filter(({ method }) => method === "${method}").map(({ params }) => params)`,
   );
 
-/** The name of what the keyboard writes into now. */
+/** The name of the element that has the focus. */
 const focused = (page: Page) => page.locator(":focus").getAttribute("aria-label");
 
 test("a session begins with the keyboard alone and shows its answer", async () => {
@@ -79,7 +79,7 @@ test("consent is given on purpose: a card takes no focus and no click in its fir
   const answered = [{ sessionId: "s1", requestID: "p1", reply: "once" }];
   expect(await sent(page, "permission/reply")).toEqual(answered);
 
-  // Whoever clicks just when another card takes this one's place meant something else.
+  // A click at the moment when another card takes this one's place must not answer it.
   await page.evaluate(`new Promise((done) => {
     const request = { id: "p2", sessionID: "s1", tool: "bash", title: "", description: "rm -r dist", resources: [], grantKey: "k" };
     vorq.play.push({ kind: "agent-event", key: "s1", event: { type: "permission-asked", request } });
@@ -141,6 +141,34 @@ test("what was being written, and where, is there again after a reload", async (
     "ainda não enviado",
   );
   expect((await sent(page, "app/shell/visible")).at(-1)).toEqual({ sessionIds: ["s5"] });
+  await page.context().close();
+});
+
+test("an earlier request that is written anew stays so elsewhere and after a reload, until one cancels", async () => {
+  const page = await openPage(browser, folder, "code/running");
+  const rows = page.getByRole("navigation");
+  const field = page.getByRole("textbox", { name: "Editar o pedido" });
+  const open = () => rows.getByRole("button", { name: /Testes da fila/ }).click();
+  await open();
+  const strip = page.locator(".request").first();
+  const before = (await strip.getByRole("heading").textContent()) ?? "";
+  await strip.hover();
+  await strip.getByRole("button", { name: "Editar o pedido" }).click();
+  await page.keyboard.type(" E diga por quê.");
+  await page.keyboard.press("Escape");
+  expect(await focused(page)).toBe("Mensagem para o agente");
+  await rows.getByRole("button", { name: /Nova sessão/ }).click();
+  await field.waitFor({ state: "detached" });
+  await open();
+  expect(await field.inputValue()).toBe(`${before} E diga por quê.`);
+  await page.reload();
+  await open();
+  expect(await field.inputValue()).toBe(`${before} E diga por quê.`);
+  await page.getByRole("button", { name: "Cancelar" }).click();
+  await page.reload();
+  await open();
+  await strip.getByRole("heading", { name: before }).waitFor();
+  expect(await field.count()).toBe(0);
   await page.context().close();
 });
 
@@ -264,7 +292,7 @@ test("what stands beside a session opens from the menu and from the palette, whe
     push({ type: "tool-start", callId: "dev", name: "bash", args: { command: "npm run dev" } });
     push({ type: "preview-url", url: "http://localhost:5173/" });
   `);
-  // Nobody looks for the address inside a step.
+  // The address is also shown outside of the step.
   await page.getByRole("link", { name: "http://localhost:5173/" }).waitFor();
   await page.keyboard.press("Control+k");
   await page.keyboard.type("quadro");
@@ -289,7 +317,7 @@ test("conversations stand side by side, and the keyboard goes from one to the ne
   expect(await console.inputValue()).toBe("para a segunda");
   expect((await sent(page, "app/shell/visible")).at(-1)).toEqual({ sessionIds: ["s1", "s2"] });
 
-  // Without room for two the one with the keyboard stays.
+  // When there is no room for two panes, the one with the focus stays.
   await page.setViewportSize({ width: 940, height: 600 });
   await expect.poll(() => page.getByRole("textbox", { name: "Mensagem para o agente" }).count()).toBe(1);
   expect(await page.getByRole("textbox", { name: "Mensagem para o agente" }).inputValue()).toBe(
@@ -320,7 +348,7 @@ test("a push never comes under the pointer that has just committed", async () =>
   await all.check();
   await page.getByRole("button", { name: /^Commit de/ }).waitFor();
   const before = await push.boundingBox();
-  // As after a commit, its button has fewer words.
+  // After a commit the button has a shorter text too.
   await all.uncheck();
   await page.getByRole("button", { name: "Commit", exact: true }).waitFor();
   expect(await push.boundingBox()).toEqual(before);
@@ -342,11 +370,30 @@ test("the sidebar comes back whatever took its place, and its button covers no t
   await page.context().close();
 });
 
+test("that a session waits is told wherever its row is out of sight", async () => {
+  const page = await openPage(browser, folder, "code/running");
+  const told = page.getByText("Uma sessão aguarda você");
+  const row = page.getByRole("navigation").getByText("Aguardando sua aprovação");
+  await row.waitFor();
+  expect(await told.count()).toBe(0);
+  await page.getByRole("button", { name: "Chat", exact: true }).click();
+  await told.waitFor({ state: "attached" });
+  await page.getByRole("button", { name: "Ajustes" }).click();
+  await page.getByRole("button", { name: /Voltar para Chat Uma sessão aguarda você/ }).click();
+  await page.getByRole("button", { name: /Código/ }).click();
+  await row.waitFor();
+  expect(await told.count()).toBe(0);
+  await page.getByRole("button", { name: /Nova sessão/ }).click();
+  await page.keyboard.press("Control+b");
+  await told.waitFor({ state: "attached" });
+  await page.context().close();
+});
+
 test("another session does not lose the reading place, not even far up in a long one", async () => {
   const page = await openPage(browser, folder, "code/timeline/long");
   const timeline = page.getByRole("region", { name: "Conversa" });
   await timeline.waitFor();
-  /** The request that is read, and where it stands. */
+  /** The visible request and its position. */
   const place = () =>
     page.evaluate<[string, number]>(`(() => {
       const turns = [...document.querySelectorAll("[data-turn]")];
@@ -356,7 +403,7 @@ test("another session does not lose the reading place, not even far up in a long
   await timeline.hover();
   await page.mouse.wheel(0, -1500);
   await page.getByRole("button", { name: "Ir para o fim" }).waitFor();
-  // The wheel goes on for a moment.
+  // The page goes on scrolling for a moment after the wheel.
   let before = await place();
   const isStill = async () => {
     const last = before;

@@ -36,8 +36,8 @@ export function ConversationView({ session }: { session: Session }) {
         <Timeline session={session} target={target} />
       </DocumentOpener.Provider>
       <div class="dock">
-        {Note && <Note session={session} />}
         <Problem session={session} />
+        {Note && <Note session={session} />}
         <Cards session={session} />
         <Console session={session}>
           <RunState session={session} />
@@ -49,7 +49,7 @@ export function ConversationView({ session }: { session: Session }) {
 
 function Header({ session, jump }: { session: Session; jump: Signal<number | null> }) {
   const workbench = useWorkbench();
-  const { panes, projects, sessions } = workbench;
+  const { hosts, panes, projects, sessions } = workbench;
   const [isRenaming, setRenaming] = useState(false);
   const [isDeleting, setDeleting] = useState(false);
   const titleButton = useFocusAfterRename(isRenaming);
@@ -58,7 +58,8 @@ function Header({ session, jump }: { session: Session; jump: Signal<number | nul
   const branch = projects.repositories.value.get(folder)?.currentBranch;
   useSignalEffect(() => {
     const { value } = session.folder;
-    // The agent may have changed the branch in the run that has just ended. A working copy of its own is new.
+    hosts.reach(value);
+    // Read again after each run, since the agent may have changed the branch, and at once for a new working copy.
     if (value !== "" && (session.status.value !== "running" || !projects.repositories.peek().has(value)))
       void projects.look(value);
   });
@@ -144,7 +145,7 @@ function Header({ session, jump }: { session: Session; jump: Signal<number | nul
   );
 }
 
-/** A session without a project works in a folder that nobody would find otherwise. */
+/** Shown for a session without a project, whose folder would be hard to find otherwise. */
 function Folder({ folder }: { folder: string }) {
   const [isCopied, copy] = useCopy();
   return (

@@ -2,12 +2,12 @@ import type { SessionMeta } from "../../../shared/protocol/agent-events.ts";
 import type { MenuEntry } from "../../../shared/protocol/requests.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { folderAppEntries, openPickedApp } from "../../store/places/folder-apps.ts";
-import { useWorkbench, type Workbench } from "../../store/workbench.ts";
+import { placeAreas, useWorkbench, type Workbench } from "../../store/workbench.ts";
 import { focusConsole } from "../../ui/keyboard/regions.ts";
 import { Question } from "../../ui/surfaces/dialog.tsx";
 import { texts } from "./texts.ts";
 
-/** Extra entries that only one place offers, with what picking one of them does. */
+/** Additional entries for one place, with the actions behind them. */
 interface OwnEntries {
   entries: MenuEntry[];
   pick: (id: string) => void;
@@ -15,12 +15,12 @@ interface OwnEntries {
 
 interface MenuActions {
   rename: () => void;
-  /** Asks first, with a `DeleteDialog`. */
+  /** Opens a `DeleteDialog` before anything is deleted. */
   remove: () => void;
   own?: OwnEntries;
 }
 
-/** Shows the menu of a session, which the system draws. */
+/** Shows the context menu of a session, drawn by the system. */
 export async function showSessionMenu(
   workbench: Workbench,
   meta: SessionMeta,
@@ -81,11 +81,14 @@ async function attempt({ notice, sessions }: Workbench, act: () => Promise<unkno
 
 export function DeleteDialog({ meta, close }: { meta: SessionMeta; close: () => void }) {
   const workbench = useWorkbench();
+  const [own] = placeAreas(workbench).flatMap(({ deletion }) => deletion?.(workbench, meta) ?? []);
+  const state = workbench.sessions.activities.value[meta.id]?.state;
   const remove = () =>
     attempt(workbench, () => workbench.host.request("sessions/delete", { sessionId: meta.id }));
   return (
     <Question title={texts.deleteTitle()} close={close} yes={texts.deleteNow()} act={remove}>
-      <p>{texts.deleteDetail(meta.title)}</p>
+      {(state === "running" || state === "waiting") && <p>{texts.deleteStops()}</p>}
+      <p>{own ?? texts.deleteDetail(meta.title)}</p>
     </Question>
   );
 }

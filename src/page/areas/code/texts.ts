@@ -42,6 +42,11 @@ export const texts = {
       `A conversa “${title}” é apagada. Os arquivos da pasta ficam como estão.`,
       `The conversation “${title}” is deleted. The files in its folder stay as they are.`,
     ),
+  deleteStops: () =>
+    text(
+      "O agente está trabalhando nela e é interrompido.",
+      "The agent is working on it and will be stopped.",
+    ),
   deleteNow: () => text("Excluir", "Delete"),
   sessionName: () => text("Nome da sessão", "Session name"),
 

@@ -13,7 +13,7 @@ import "./connector-apps.css";
 const FIRST_HEIGHT = 120;
 const MAX_HEIGHT = 640;
 
-/** The view that a connector's tool has opened, or its text where there can be none. */
+/** The view opened by a connector's tool, or the tool's text where views can't be shown. */
 export default function ConnectorApp({ session, item }: { session: Session; item: ToolItem }) {
   const { host } = useWorkbench();
   const result = item.result.value;
@@ -24,9 +24,10 @@ export default function ConnectorApp({ session, item }: { session: Session; item
   useEffect(() => {
     if (!app || sessionId === null) return;
     const { instanceId } = app;
+    if (instanceId === "") return setProblem(texts.isGone());
     let isGone = false;
     const close = ({ viewId }: McpAppView) =>
-      // It may have ended with its session already.
+      // The view may already have ended with its session.
       void host.request("mcpApp/dispose", { sessionId, instanceId, viewId }).catch(() => undefined);
     const opening = host.request("mcpApp/read", { sessionId, instanceId });
     opening.then(
@@ -69,7 +70,7 @@ function AppFrame({ sessionId, app, view, unavailable }: FrameProps) {
   const { host } = useWorkbench();
   const frame = useRef<HTMLIFrameElement>(null);
   const [height, setHeight] = useState(FIRST_HEIGHT);
-  // Before the frame has loaded: its first message comes once.
+  // A layout effect, so that it listens before the frame loads: the frame's first message is sent only once.
   useLayoutEffect(() => {
     const place = { sessionId, instanceId: app.instanceId, viewId: view.viewId };
     const receive = appDialogue(view, {

@@ -2,6 +2,11 @@ import { text } from "../../ui/text.ts";
 
 export const texts = {
   view: (tool: string) => text(`Interface de ${tool}`, `Interface of ${tool}`),
+  isGone: () =>
+    text(
+      "Esta interface não fica guardada. Para vê-la de novo, peça ao agente. O resultado em texto:",
+      "This interface is not kept. Ask the agent to see it again. The result as text:",
+    ),
   notIsolated: () =>
     text(
       "Não é possível mostrar a interface deste conector com segurança aqui. O resultado em texto:",

@@ -8,6 +8,7 @@ import { secretVariableName } from "../../../shared/connectors/secret-names.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, Pick, TextField, ValueInput } from "../../ui/forms/field.tsx";
+import { useKeptForm } from "../../ui/forms/kept-form.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
@@ -16,29 +17,29 @@ import { connectorList, missingValues } from "./state.ts";
 import { texts } from "./texts.ts";
 import { isKept, isSecretPair, type PairKind, pairsOf, recordOf, type ValuePair } from "./value-pairs.ts";
 
-/** The form's own view of a connector. */
+/** A connector as the form shows it. */
 interface Draft {
   name: string;
   transport: McpServerDraft["transport"];
   url: string;
   command: string;
-  /** One a line. */
+  /** One argument on each line. */
   args: string;
-  /** They may hold what no line can. */
+  /** The stored arguments, which may contain line breaks and so can't be taken from the lines. */
   storedArgs: readonly string[];
   cwd: string;
   /** In seconds. */
   timeout: string;
   headers: ValuePair[];
   env: ValuePair[];
-  /** What variables are to hold from now on. */
+  /** New values of variables. */
   values: Record<string, string>;
   storedVariables: readonly string[];
   catalogId: string | undefined;
 }
 
 interface FormProps {
-  /** Absent for a new one. */
+  /** Absent for a new connector. */
   server: McpServerInfo | undefined;
   back: () => void;
   done: () => void;
@@ -48,10 +49,15 @@ export function ConnectorForm({ server, back, done }: FormProps) {
   const { host } = useWorkbench();
   const list = connectorList(host);
   const { run, problem, isBusy } = useAction();
-  const [draft, setDraft] = useState<Draft | undefined>(() => (server ? undefined : draftOf()));
+  const [stored, setStored] = useState<Draft | undefined>(() => (server ? undefined : draftOf()));
   useEffect(() => {
-    if (server) void run(async () => setDraft(draftOf(await host.request("mcp/get", { name: server.name }))));
+    if (server)
+      void run(async () => setStored(draftOf(await host.request("mcp/get", { name: server.name }))));
   }, []);
+  // Kept as a secret, since any field may contain keys.
+  const begin = (): { written?: Draft } => ({});
+  const kept = useKeptForm(`connector ${server?.name ?? ""}`, begin, ["written"]);
+  const draft = kept.form.written ?? stored;
   const form = useRef<HTMLFormElement>(null);
   const isReady = draft !== undefined;
   useEffect(() => form.current?.querySelector("input")?.focus(), [isReady]);
@@ -65,14 +71,24 @@ export function ConnectorForm({ server, back, done }: FormProps) {
       </>
     );
   }
-  const change = (changed: Partial<Draft>) => setDraft({ ...draft, ...changed });
+  const change = (changed: Partial<Draft>) => kept.change({ written: { ...draft, ...changed } });
+  const leave = (go: () => void) => {
+    kept.forget();
+    go();
+  };
   const isProgram = draft.transport === "stdio";
   const offered = list.variablesOf(draft.catalogId);
   const missing = (server ? missingValues(server) : []).filter(
     (name) => !offered.some((variable) => variable.name === name),
   );
   const save = async () => {
-    if (await run(() => list.save(sentOf(draft)))) done();
+    const sent = sentOf(draft);
+    const isTaken = !server && list.settings.value?.servers.some(({ name }) => name === sent.name);
+    const isSaved = await run(async () => {
+      if (isTaken) throw new Error(texts.isTaken());
+      await list.save(sent);
+    });
+    if (isSaved) leave(done);
   };
   return (
     <form
@@ -159,7 +175,7 @@ export function ConnectorForm({ server, back, done }: FormProps) {
       <Pairs kind={isProgram ? "env" : "headers"} draft={draft} change={change} />
       <Failure message={problem} />
       <div class="actions form-end">
-        <button type="button" class="button quiet" onClick={back}>
+        <button type="button" class="button quiet" onClick={() => leave(back)}>
           {texts.cancel()}
         </button>
         <button type="submit" class="button main" disabled={isBusy}>
@@ -294,9 +310,9 @@ function draftOf(stored?: EditableMcpServer): Draft {
 }
 
 function sentOf(draft: Draft): McpServerDraft {
-  const { transport, url, command, args, storedArgs, cwd, values } = draft;
+  const { transport, url, command, args, storedArgs, cwd, values, catalogId } = draft;
   const name = draft.name.trim();
-  // What is no number is sent as one that the host refuses.
+  // Invalid numbers become 0, which the host refuses with a message.
   const milliseconds = Math.round(Number(draft.timeout.replace(",", ".")) * 1000) || 0;
   const timeout = draft.timeout.trim() === "" ? null : milliseconds;
   const kind = transport === "stdio" ? "env" : "headers";
@@ -311,7 +327,10 @@ function sentOf(draft: Draft): McpServerDraft {
           cwd: cwd.trim(),
         }
       : { url: url.trim() };
-  // A field that was left empty keeps what is stored.
+  // An empty field leaves the stored value as it is.
   const given = Object.fromEntries(Object.entries(values).filter(([, value]) => value !== ""));
-  return { name, transport, ...place, [kind]: record, timeout, variables: { ...given, ...variables } };
+  return {
+    ...{ name, transport, ...place, [kind]: record, timeout, variables: { ...given, ...variables } },
+    ...(catalogId !== undefined && { catalogId }),
+  };
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { programText, readCommand, readDefinitions } from "./definitions.ts";
+import { givenTo, programText, readCommand, readDefinitions } from "./definitions.ts";
 import { pairsOf, recordOf } from "./value-pairs.ts";
 
 test("a pasted definition is read as documentation writes it, and its secrets go where secrets belong", () => {
@@ -61,6 +61,14 @@ test.each([
   [`x mcp add --transport http map ${map.url} --header "MAP_API_KEY: k"`, { ...map, ...keyed }],
   [map.url, map],
   [
+    `x mcp add-json notes '{"type":"stdio","command":"/opt/notes-cli","args":["--api-key","abc"]}'`,
+    { ...notes, command: "/opt/notes-cli", args: ["--api-key", "abc"] },
+  ],
+  [
+    "uvx notes-mcp --repository a/b",
+    { ...notes, command: "uvx", args: ["notes-mcp", "--repository", "a/b"] },
+  ],
+  [
     `{"map": {"url": "http://localhost:3001/sse"}}`,
     { ...map, transport: "sse", url: "http://localhost:3001/sse" },
   ],
@@ -68,6 +76,14 @@ test.each([
   const found = readDefinitions(text);
   expect(found).toHaveLength(1);
   expect(found?.[0]).toMatchObject(expected);
+});
+
+test("a pasted address shows whose values it would get", () => {
+  const headers = { Client: `\${DATABASE_PASSWORD}`, "X-Api-Key": "k", Again: `a \${DATABASE_PASSWORD:-b}` };
+  const given = readDefinitions(
+    JSON.stringify({ map: { url: `https://a.example/\${PLACE}`, headers } }),
+  )?.map(givenTo);
+  expect(given).toEqual([["PLACE", "DATABASE_PASSWORD"]]);
 });
 
 test("a pasted program shows all that decides what it does", () => {

@@ -12,21 +12,28 @@ import {
 import { revealed } from "../../text/revealed.ts";
 import { recordOf } from "./value-pairs.ts";
 
-/** What an editor would ask for, or take from its environment. Here it is a value like any other. */
+/**
+ * References to values that an editor would ask for or read from its environment. Here they become ordinary
+ * variables.
+ */
 const FOREIGN_REFERENCE = /\$\{(?:input|env):([^}"]+)\}/g;
 const ownReference = (_: string, name: string) => `\${${name.replace(/[^A-Za-z0-9_]+|^(?=\d)/g, "_")}}`;
 
-/** What an editor calls the project's folder, in which a connector's program runs. */
+/** An editor's reference to the project's folder, which is the folder in which a connector's program runs. */
 const PROJECT_FOLDER = /\$\{workspace(?:Folder|Root)\}/g;
 
-/** The connectors in a piece of documentation: JSON, a command or an address. Null when it is none of them. */
+/**
+ * Reads the connectors from a part of a documentation: JSON, a command or an address. Null when the text is none of
+ * these.
+ */
 export function readDefinitions(text: string): McpServerDraft[] | null {
   const definition = text.replace(FOREIGN_REFERENCE, ownReference).replace(PROJECT_FOLDER, ".");
   const document = readLine(definition) ?? parse(definition);
-  return document === undefined ? null : serversIn("", document);
+  const [, name = ""] = /\bmcp add-json +([^\s"'-]\S*)/.exec(definition) ?? [];
+  return document === undefined ? null : serversIn(name, document);
 }
 
-/** What would run, with the settings that decide what it does, as one writes it in a terminal. */
+/** The command as it would be written in a terminal, with its folder and variables. */
 export function programText({
   command = "",
   args = [],
@@ -41,7 +48,17 @@ export function programText({
   return revealed([...settings, command, ...args, ...(cwd ? [`(${cwd})`] : [])].join(" "));
 }
 
-/** Documentation writes a command with its arguments in one line. Only a path may hold spaces of its own. */
+/**
+ * The variables whose stored values would be sent to the connector's address, without those that the definition
+ * itself sets.
+ */
+export function givenTo({ url = "", headers = {}, variables = {} }: McpServerDraft): string[] {
+  const texts = [url, ...Object.values(headers)].join("\n");
+  const names = [...texts.matchAll(/\$\{([^}:]+)/g)].map(([, name = ""]) => name);
+  return [...new Set(names)].filter((name) => !Object.hasOwn(variables, name));
+}
+
+/** Splits a command written on one line with its arguments. Only a path may contain spaces. */
 export function readCommand(line: string, args: readonly string[]): { command: string; args: string[] } {
   const [command = "", ...words] = line.match(/(?:"[^"]*"|'[^']*'|[^\s"'])+/g) ?? [];
   if (/^[^"']*[/\\]/.test(command)) return { command: line.trim(), args: [...args] };
@@ -49,7 +66,7 @@ export function readCommand(line: string, args: readonly string[]): { command: s
   return { command: bare(command), args: [...words.map(bare), ...args] };
 }
 
-/** Documentation often leaves the outer braces out, and explains itself in comments. */
+/** Parses JSON as documentation shows it, often without the outer braces and with comments. */
 function parse(text: string): JsonRecord | undefined {
   const plain = text
     .replace(/\u00a0/g, " ")
@@ -61,10 +78,14 @@ function parse(text: string): JsonRecord | undefined {
 }
 
 const RUNNER = "(?:npx|pnpx|bunx|uvx|node|python3?|docker|(?:pnpm|yarn) dlx|(?:deno|uv) run)";
-/** The connector's own command or address, alone or after what gives it a name in another program. */
+/**
+ * Matches a connector's own command or address, alone or after another program's command that adds it under a name.
+ */
 const LINE = new RegExp(
   `^(\\S+ mcp add .*?|(?:\\w+=\\S+ +)*)(?<![^\\s"'])(${RUNNER}(?: +-\\S+)* +[^-\\s].*|https?://.+)$`,
 );
+/** Options whose next word is a value, which may be a key. */
+const TAKES_VALUE = /^--(?!(?:yes|rm|init|interactive|quiet)$)[\w-]+$/;
 const OPTION = / --?\w[\w-]*[ =](?:"[^"]*"|'[^']*'|\S+)/g;
 
 function readLine(text: string): JsonRecord | undefined {
@@ -81,9 +102,9 @@ function readLine(text: string): JsonRecord | undefined {
   return { name, type, url: run.split(/\s/)[0], headers: Object.fromEntries(headers) };
 }
 
-/** Each editor keeps them below other names, some in a list, some without a name of their own. */
+/** Editors store connectors under different keys, some as a list, some without a name. */
 function serversIn(key: string, value: unknown): McpServerDraft[] {
-  // What an editor would ask for may name a command, too.
+  // Values that an editor asks for may have a field `command`, but are no connectors.
   if (key === "inputs") return [];
   if (Array.isArray(value)) return value.flatMap((item) => serversIn("", item));
   const record = asRecord(value);
@@ -93,7 +114,7 @@ function serversIn(key: string, value: unknown): McpServerDraft[] {
   const name = key || str(entry.name);
   const url = asString(entry.url) ?? asString(entry.serverUrl) ?? asString(entry.httpUrl);
   if (url !== null) {
-    // The older way is rarely named, but its addresses end alike.
+    // The older protocol is rarely named, but its addresses have a common ending.
     const isOlder = entry.type === "sse" || (entry.type === undefined && /\/sse\/?$/.test(url));
     const source = url.replace(/^\w+:\/\/([^/:]*).*$/s, "$1");
     return [draftOf(nameOf(name, source), { ...entry, url, type: isOlder ? "sse" : "http" })];
@@ -101,16 +122,17 @@ function serversIn(key: string, value: unknown): McpServerDraft[] {
   const [command = "", ...words] = [entry.command].flat().map(str);
   if (command === "") return Object.entries(record).flatMap(([below, member]) => serversIn(below, member));
   const run = readCommand(command, [...words, ...(asArray(entry.args) ?? []).map(String)]);
+  const telling = run.args.filter((_, at) => !TAKES_VALUE.test(run.args[at - 1] ?? ""));
   const source =
-    run.args.find((word) => /^@?\w[^:=]*\//.test(word)) ?? run.args.find((word) => /^[^-]/.test(word));
+    telling.find((word) => /^@?\w[^:=]*\//.test(word)) ?? telling.find((word) => /^[^-]/.test(word));
   const env = entry.env ?? entry.environment;
   return [draftOf(nameOf(name, source ?? run.command), { ...entry, ...run, env, type: "stdio" })];
 }
 
-/** The given name as a connector can have it; without one, what its package or address is called. */
+/** The given name in a valid form; without one, a name from the package or address. */
 function nameOf(given: string, source: string): string {
   const usable = (text: string) => text.replace(/[^A-Za-z0-9_.:-]+/g, "-").replace(/^-+|-+$/g, "");
-  // Without a version, a file's folders, and the ending of a file or an address.
+  // Removes the version, a file's folders, and the extension or domain ending.
   const words = source.replace(/(?!^)@.*$|^(?:[./~]|\w:).*[\\/]|\.\w+$/g, "").split(/[^A-Za-z0-9]+/);
   const telling = words.filter((word) => !/^(?:|mcp|server|www|api|modelcontextprotocol)$/i.test(word));
   return usable(given.replace(/^.*\//, "")) || telling.join("-") || "connector";
@@ -128,7 +150,7 @@ function draftOf(name: string, entry: JsonRecord): McpServerDraft {
   const command = asString(entry.command);
   const timeout = asNumber(entry.timeout) ?? 0;
   return {
-    // Nothing of one that it takes the place of is to stay.
+    // All fields are set, so that nothing stays of a connector that is replaced.
     ...{ name, transport, [kind]: record, variables, cwd: asString(entry.cwd) ?? "" },
     timeout: Number.isInteger(timeout) && timeout > 0 ? timeout : null,
     ...(transport === "stdio" && {

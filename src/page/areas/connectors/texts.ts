@@ -20,8 +20,8 @@ export const texts = {
   isProgram: () => text("comando neste computador", "a command on this computer"),
   isSignedIn: () => text("conta conectada", "account connected"),
   needsAccount: () => text("Falta conectar sua conta", "Your account is not connected yet"),
-  needsValues: (names: string) => text(`Falta o valor de ${names}`, `${names} has no value yet`),
-  /** The time is not known after the page was loaded anew. */
+  needsValues: (names: string) => text(`Falta o valor de ${names}`, `No value yet for ${names}`),
+  /** The time is unknown after the page was reloaded. */
   waitsForBrowser: (time: string | undefined) =>
     text("Esperando você confirmar no navegador", "Waiting for you to confirm in the browser") +
     (time === undefined ? "" : ` · ${time}`),
@@ -88,7 +88,8 @@ export const texts = {
   argumentsHelp: () => text("Um por linha.", "One per line."),
   folder: () => text("Pasta", "Folder"),
   timeLimit: () => text("Tempo limite", "Time limit"),
-  timeLimitHelp: () => text("Em segundos, para cada pedido.", "In seconds, for each request."),
+  timeLimitHelp: () =>
+    text("Em segundos, para cada pedido; no máximo 120.", "In seconds, for each request; 120 at most."),
   headers: () => text("Cabeçalhos", "Headers"),
   header: () => text("Cabeçalho", "Header"),
   environment: () => text("Ambiente", "Environment"),
@@ -130,11 +131,14 @@ export const texts = {
       [`${number} conectores encontrados`, `${number} connectors found`],
     ),
   runs: (command: string) => text(`Roda ${command} neste computador.`, `Runs ${command} on this computer.`),
+  isGiven: (variables: string) =>
+    text(`Este endereço recebe o valor de ${variables}.`, `This address gets the value of ${variables}.`),
   keptAs: (variables: string) =>
     text(
       `O segredo será salvo à parte, como ${variables}.`,
       `The secret will be saved separately, as ${variables}.`,
     ),
+  isTaken: () => text("Já existe um conector com este nome.", "A connector with this name already exists."),
   takesPlace: () =>
     text(
       "Já existe um conector com este nome. Se você marcar este, ele substitui o outro.",

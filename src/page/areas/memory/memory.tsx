@@ -11,6 +11,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { minuteClock } from "../../ui/clock.ts";
 import { Field, Pick, Toggle } from "../../ui/forms/field.tsx";
+import { isFormKept, useKeptForm } from "../../ui/forms/kept-form.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { ProjectChoice, useChosenProject } from "../../ui/forms/project-choice.tsx";
 import { SignInButton } from "../../ui/forms/sign-in-button.tsx";
@@ -22,7 +23,7 @@ import { agoText } from "../../ui/words/times.ts";
 import { texts } from "./texts.ts";
 import "./memory.css";
 
-/** What the person wants the agent to know in every session of a project. */
+/** The person's preferences for the agent, by project. */
 export default function Memory() {
   const { account, host } = useWorkbench();
   const project = useChosenProject();
@@ -54,7 +55,7 @@ export default function Memory() {
 
 function Without({ reason }: { reason: keyof typeof texts.without }) {
   const { settings } = useWorkbench();
-  // Somebody is signed in whom the gateway has not confirmed yet.
+  // Signed in, but the gateway has not confirmed the account yet.
   if (reason === "sign-in" && settings.current.value.hasSession) return <p>{texts.unconfirmed()}</p>;
   return (
     <div class="field">
@@ -84,7 +85,7 @@ function Preferences({ project, state, changed, readAgain }: PreferencesProps) {
   };
   const change = async (act: () => Promise<{ state: ProjectMemoryState }>) => {
     const isDone = await run(async () => changed((await act()).state));
-    // Another window may have come first: the next try begins with what it wrote.
+    // Another window may have changed it: read again, so that the next attempt is based on that.
     if (!isDone) await readAgain();
     return isDone;
   };
@@ -144,6 +145,7 @@ function Preferences({ project, state, changed, readAgain }: PreferencesProps) {
       {entries.length < PROJECT_MEMORY_MAX_ENTRIES && (
         <TextForm
           name={texts.newPreference()}
+          keptAs={`new preference ${state.scope.id}`}
           isBusy={isBusy}
           save={(text) => change(() => host.request("memory/save", { ...guard, text }))}
         >
@@ -180,12 +182,15 @@ interface PreferenceProps {
 }
 
 function Preference({ entry, isBusy, save, remove }: PreferenceProps) {
-  const [isEditing, setEditing] = useState(false);
+  const { layout } = useWorkbench();
+  const keptAs = `preference ${entry.id}`;
+  const [isEditing, setEditing] = useState(() => isFormKept(layout, keptAs));
   if (isEditing) {
     return (
       <li class="editing">
         <TextForm
           name={texts.edit()}
+          keptAs={keptAs}
           text={entry.text}
           isBusy={isBusy}
           save={async (text) => {
@@ -227,6 +232,8 @@ function Preference({ entry, isBusy, save, remove }: PreferenceProps) {
 
 interface TextFormProps {
   name: string;
+  /** The name under which the unsaved text is kept. */
+  keptAs: string;
   text?: string;
   isBusy: boolean;
   save: (text: string) => Promise<boolean>;
@@ -234,14 +241,15 @@ interface TextFormProps {
   children?: ComponentChildren;
 }
 
-function TextForm({ name, text: before = "", isBusy, save, cancel, children }: TextFormProps) {
-  const [text, setText] = useState(before);
+function TextForm({ name, keptAs, text: before = "", isBusy, save, cancel, children }: TextFormProps) {
+  const { form, change, forget } = useKeptForm(keptAs, () => ({ text: before }));
+  const { text } = form;
   const isUnchanged = text.trim() === "" || text.trim() === before;
   return (
     <form
       onSubmit={async (event) => {
         event.preventDefault();
-        if (!isUnchanged && (await save(text.trim()))) setText(before);
+        if (!isUnchanged && (await save(text.trim()))) forget();
       }}
     >
       <textarea
@@ -250,12 +258,19 @@ function TextForm({ name, text: before = "", isBusy, save, cancel, children }: T
         placeholder={texts.placeholder()}
         maxLength={PROJECT_MEMORY_MAX_TEXT_LENGTH}
         value={text}
-        onInput={(event) => setText(event.currentTarget.value)}
+        onInput={(event) => change({ text: event.currentTarget.value })}
       />
       <div class="actions">
         <span class="grow">{children}</span>
         {cancel && (
-          <button type="button" class="button" onClick={cancel}>
+          <button
+            type="button"
+            class="button"
+            onClick={() => {
+              forget();
+              cancel();
+            }}
+          >
             {texts.cancel()}
           </button>
         )}

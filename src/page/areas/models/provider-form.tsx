@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { useLayoutEffect, useRef } from "preact/hooks";
 import {
   HARNESS_PROVIDER_APIS,
   type HarnessProviderModel,
@@ -9,14 +9,15 @@ import type { ProviderDraft } from "../../../shared/protocol/requests.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, TextField } from "../../ui/forms/field.tsx";
+import { useKeptForm } from "../../ui/forms/kept-form.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { ChoiceMenu, Popup } from "../../ui/surfaces/popup.tsx";
 import { effortNames } from "../../ui/words/efforts.ts";
 import { texts } from "./texts.ts";
 
-/** What most models take at least, until the person says otherwise. */
-const NEW_MODEL: HarnessProviderModel = { id: "", name: "", contextWindow: 128_000, maxTokens: 8192 };
+/** The limits of a new model until the person changes them. The model's thinking counts towards them too. */
+const NEW_MODEL: HarnessProviderModel = { id: "", name: "", contextWindow: 128_000, maxTokens: 32_000 };
 
 interface FormProps {
   provider: PublicHarnessProvider | undefined;
@@ -29,14 +30,16 @@ export function ProviderForm({ provider, saved, cancel }: FormProps) {
   const { run, problem, isBusy } = useAction();
   const form = useRef<HTMLFormElement>(null);
   useLayoutEffect(() => form.current?.querySelector("input")?.focus(), []);
-  const [draft, setDraft] = useState<ProviderDraft>(() => draftOf(provider));
-  const change = (changed: Partial<ProviderDraft>) => setDraft((current) => ({ ...current, ...changed }));
+  const begin = () => draftOf(provider);
+  const { form: draft, change, forget } = useKeptForm(`provider ${provider?.id ?? ""}`, begin, ["apiKey"]);
   const changeModel = (index: number, changed: Partial<HarnessProviderModel>) =>
     change({ models: draft.models.map((model, at) => (at === index ? { ...model, ...changed } : model)) });
   const save = () =>
-    run(async () =>
-      saved((await host.request("harness/providers/save", { provider: cleaned(draft) })).providers),
-    );
+    run(async () => {
+      const { providers } = await host.request("harness/providers/save", { provider: cleaned(draft) });
+      forget();
+      saved(providers);
+    });
   return (
     <form
       ref={form}
@@ -102,7 +105,14 @@ export function ProviderForm({ provider, saved, cancel }: FormProps) {
           {texts.addModel()}
         </button>
         <span class="grow" />
-        <button type="button" class="button quiet" onClick={cancel}>
+        <button
+          type="button"
+          class="button quiet"
+          onClick={() => {
+            forget();
+            cancel();
+          }}
+        >
           {texts.cancel()}
         </button>
         <button type="submit" class="button main" disabled={isBusy}>
@@ -127,7 +137,7 @@ function ModelFields({ model, hasEfforts, change, remove }: ModelProps) {
       <input
         class="text-field"
         inputMode="numeric"
-        // Not a field for numbers: that takes "128.000" for 128.
+        // A number field would read "128.000" as 128.
         value={model[field] || ""}
         onInput={(event) => change({ [field]: Number(event.currentTarget.value.replace(/\D/g, "")) })}
       />
@@ -142,7 +152,7 @@ function ModelFields({ model, hasEfforts, change, remove }: ModelProps) {
           spellcheck={false}
           value={model.id}
           onInput={({ currentTarget: { value } }) => {
-            // Until it has a name of its own, a model is called what the provider calls it.
+            // Until the person enters a name, it follows the provider's id for the model.
             change({ id: value, ...(model.name === model.id && { name: value }) });
           }}
         />
@@ -170,7 +180,7 @@ interface EffortsProps {
   change: (levels: ThoughtLevel[]) => void;
 }
 
-/** How much the model can be asked to think. */
+/** The levels of thinking that the model supports. */
 function Efforts({ levels, change }: EffortsProps) {
   const chosen = levels.map((level) => effortNames[level]().toLowerCase()).join(", ");
   return (
@@ -216,7 +226,7 @@ function draftOf(provider: PublicHarnessProvider | undefined): ProviderDraft {
   return { ...known, apiKey: "", clearApiKey: false };
 }
 
-/** This protocol has no levels of thought to choose from. */
+/** Removes the thinking levels for the one protocol that has none. */
 function cleaned(draft: ProviderDraft): ProviderDraft {
   if (draft.api !== "anthropic-messages") return draft;
   return { ...draft, models: draft.models.map(({ thoughtLevels: _, ...model }) => model) };

@@ -1,3 +1,4 @@
+import type { SettingsPatch } from "../../../shared/protocol/requests.ts";
 import type { ShellIntent } from "../../../shared/shortcuts/shell-intent.ts";
 import { paneLayoutLabel, SHELL_BINDINGS, shellChord } from "../../../shared/shortcuts/shortcuts.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
@@ -6,21 +7,21 @@ import type { IconName } from "../../ui/icons.tsx";
 import { shellCopy } from "../../ui/text.ts";
 import { texts } from "./texts.ts";
 
-/** Something that the page can do, as the palette offers it. */
+/** An action that the palette offers. */
 export interface Action {
   label: string;
   icon: IconName;
-  /** Where it belongs, or what it is about. */
+  /** Its area, or its object. */
   detail: string;
   chord?: string | null;
-  /** Other words by which one looks for it. */
+  /** Other words by which it can be found. */
   keywords?: string;
   act: () => void;
 }
 
 const PANE_COUNTS = [1, 2, 3, 4];
 
-/** What can be done now: actions of areas that are not there are left out. */
+/** The actions that are possible now, without those of missing areas. */
 export function actionsOf(workbench: Workbench): Action[] {
   const { areas, go } = workbench;
   const intents: IntentAction[] = [
@@ -48,6 +49,7 @@ export function actionsOf(workbench: Workbench): Action[] {
       .map(({ intent, ...action }) => ({ ...action, act: () => void workbench.carryOut(intent) })),
     ...panels(workbench),
     ...themeActions(workbench),
+    languageAction(workbench),
     ...pages,
   ];
 }
@@ -85,7 +87,7 @@ const creations = (): IntentAction[] => [
   },
 ];
 
-/** Everything that has a chord of its own, under the words that it has elsewhere. */
+/** All actions with a key combination, under their usual names. */
 function bindings({ settings }: Workbench): IntentAction[] {
   return SHELL_BINDINGS.filter(({ id }) => id !== "palette").map((binding) => ({
     label: binding.label,
@@ -118,7 +120,7 @@ const layouts = (): IntentAction[] =>
     intent: { kind: "paneCount", count },
   }));
 
-/** What stands beside the session in sight; the terminal has a chord of its own. */
+/** The panels beside the visible session. The terminal is missing, since it has a key combination. */
 const panels = (workbench: Workbench): Action[] =>
   panelsOf(workbench)
     .filter(({ id }) => !SHELL_BINDINGS.some((binding) => binding.id === id))
@@ -152,8 +154,9 @@ function others({ go, settings }: Workbench): IntentAction[] {
 
 const THEMES = ["system", "light", "dark"] as const;
 
-/** The next one, and each by its name: whoever types "dark" means no other. */
-function themeActions({ notice, settings }: Workbench): Action[] {
+/** One action for the next theme and one for each theme by its name, so that typing "dark" finds only that. */
+function themeActions(workbench: Workbench): Action[] {
+  const { settings } = workbench;
   const names = {
     system: shellCopy.themeSystem,
     light: shellCopy.themeLight,
@@ -161,10 +164,7 @@ function themeActions({ notice, settings }: Workbench): Action[] {
   };
   const current = settings.current.value.theme;
   const next = THEMES[(THEMES.indexOf(current) + 1) % THEMES.length] ?? "system";
-  const change = (theme: (typeof THEMES)[number]) => () =>
-    void settings.save({ theme }).catch((error) => {
-      notice.value = errorMessage(error);
-    });
+  const change = (theme: (typeof THEMES)[number]) => () => save(workbench, { theme });
   return [
     {
       label: shellCopy.paletteCycleTheme(),
@@ -183,3 +183,20 @@ function themeActions({ notice, settings }: Workbench): Action[] {
     ),
   ];
 }
+
+/** Named in the other language, since the person who looks for it may read no other. */
+function languageAction(workbench: Workbench): Action {
+  const isEnglish = workbench.settings.current.value.language === "en";
+  return {
+    label: isEnglish ? "Português" : "English",
+    icon: "globe",
+    detail: texts.settings(),
+    keywords: "Português Portuguese English inglês idioma language",
+    act: () => save(workbench, { language: isEnglish ? "pt-BR" : "en" }),
+  };
+}
+
+const save = ({ notice, settings }: Workbench, patch: SettingsPatch) =>
+  void settings.save(patch).catch((error) => {
+    notice.value = errorMessage(error);
+  });

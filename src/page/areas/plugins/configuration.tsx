@@ -1,23 +1,24 @@
 import type { TargetedEvent } from "preact";
-import { useState } from "preact/hooks";
 import type { PluginConfigFieldInfo, PluginInfo } from "../../../shared/plugins/plugin-settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field } from "../../ui/forms/field.tsx";
+import { useKeptForm } from "../../ui/forms/kept-form.ts";
 import { Mark } from "../../ui/mark.tsx";
 import { texts } from "./texts.ts";
 
-/** The values that a plugin wants from the person. What is stored is never shown. */
+/** The plugin's settings. Stored values are never shown. */
 export function Configuration({ plugin }: { plugin: PluginInfo }) {
   const { host } = useWorkbench();
   const { run, problem, isBusy } = useAction();
-  const [values, setValues] = useState<Record<string, string>>({});
+  const { form, change, forget } = useKeptForm(`plugin ${plugin.id}`, nothingTyped, ["secrets"]);
+  const values = { ...form.plain, ...form.secrets };
   const fields = [...plugin.userConfig, ...undeclaredFields(plugin)];
   if (fields.length === 0) return null;
-  // An empty one would delete what is stored.
+  // An empty value would delete the stored one.
   const typed = Object.fromEntries(Object.entries(values).filter(([, value]) => value !== ""));
   const save = async () => {
-    if (await run(() => host.request("plugins/configure", { id: plugin.id, values: typed }))) setValues({});
+    if (await run(() => host.request("plugins/configure", { id: plugin.id, values: typed }))) forget();
   };
   return (
     <form
@@ -36,7 +37,10 @@ export function Configuration({ plugin }: { plugin: PluginInfo }) {
                 id={id}
                 field={field}
                 value={values[field.key] ?? ""}
-                change={(value) => setValues({ ...values, [field.key]: value })}
+                change={(value) => {
+                  const kind = field.sensitive ? "secrets" : "plain";
+                  change({ [kind]: { ...form[kind], [field.key]: value } });
+                }}
               />
             </span>
           )}
@@ -51,6 +55,8 @@ export function Configuration({ plugin }: { plugin: PluginInfo }) {
     </form>
   );
 }
+
+const nothingTyped = (): Record<"plain" | "secrets", Record<string, string>> => ({ plain: {}, secrets: {} });
 
 interface ValueProps {
   id: string;
@@ -72,7 +78,7 @@ function ValueField({ id, field, value, change }: ValueProps) {
   return field.sensitive ? <input type="password" {...attributes} /> : <input {...attributes} />;
 }
 
-/** Connectors may refer to values that the manifest does not speak of. */
+/** Connectors may refer to values that the manifest does not declare. */
 function undeclaredFields({ userConfig, missingVariables }: PluginInfo): PluginConfigFieldInfo[] {
   return missingVariables
     .map((variable) => variable.replace(/^user_config\./, ""))

@@ -1,9 +1,10 @@
 import { targetLabel } from "../../../shared/remote/remote-workspace.ts";
+import { isRemoteCwd } from "../../../shared/sessions/remote-target.ts";
 import { placeArea, settingsArea } from "../../store/area.ts";
 import { remoteFolderName } from "../../ui/words/folders.ts";
 import { ConnectPlace } from "./connect-place.tsx";
-import { LentAccount } from "./lent-account.tsx";
-import { LostHost } from "./lost-host.tsx";
+import { HostChoice } from "./host-choice.tsx";
+import { HostNote } from "./host-note.tsx";
 import { prepareHost } from "./prepare.ts";
 import { hostConnection } from "./state.ts";
 import { texts } from "./texts.ts";
@@ -12,7 +13,7 @@ const KINDS = { ssh: () => "SSH", docker: texts.container, wsl: () => "WSL" };
 
 export const remotePlaces = placeArea({
   id: "remote",
-  // One that was never reached may be a slip of the pen.
+  // Hosts that were never reached are not listed, since their names may be misspelt.
   places: ({ hosts }) =>
     hosts.workspaces.value
       .filter(({ serverId }) => serverId !== undefined)
@@ -25,9 +26,14 @@ export const remotePlaces = placeArea({
       })),
   read: ({ hosts }) => hosts.read(),
   way: { label: texts.way, isOpen: ({ host }) => hostConnection(host).isOpen, view: ConnectPlace },
-  choice: LentAccount,
-  note: LostHost,
+  choice: HostChoice,
+  note: HostNote,
   prepare: prepareHost,
+  deletion: ({ hosts }, { cwd, title }) => {
+    const isForgotten =
+      isRemoteCwd(cwd) && hosts.workspaces.value.every((workspace) => workspace.cwd !== cwd);
+    return isForgotten ? texts.onlyUnlisted(title) : undefined;
+  },
 });
 
 export const remoteSettings = settingsArea({

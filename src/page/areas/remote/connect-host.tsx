@@ -1,6 +1,8 @@
 import type { ComponentChildren } from "preact";
 import { useEffect, useRef, useState } from "preact/hooks";
 import type { RemoteWorkspace } from "../../../shared/remote/remote-workspace.ts";
+import type { RemoteTarget } from "../../../shared/sessions/remote-target.ts";
+import type { RemoteHosts } from "../../store/places/remote-hosts.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { useAnnounced } from "../../ui/announce.tsx";
@@ -17,15 +19,18 @@ import { ToolChoice } from "./tool-choice.tsx";
 import "./remote.css";
 
 interface ConnectProps {
-  /** How this place writes what stands above the rest. */
+  /** Renders the heading in the style of the surrounding page. */
   heading: (title: string) => ComponentChildren;
   done: (workspace: RemoteWorkspace) => void;
   close: () => void;
+  /** A word for what the person can do here while the connection is being made. */
+  elsewhere?: string;
 }
 
-/** From what the person knows of a host to a folder that an agent can work in. */
-export function ConnectHost({ heading, done, close }: ConnectProps) {
-  const connection = hostConnection(useWorkbench().host);
+/** Connects to a folder on another host, from the host's name to the finished connection. */
+export function ConnectHost({ heading, done, close, elsewhere }: ConnectProps) {
+  const { host, hosts } = useWorkbench();
+  const connection = hostConnection(host);
   const { draft, connecting, problem, cancel } = connection;
   const connect = async () => {
     const workspace = await connection.connect();
@@ -33,6 +38,12 @@ export function ConnectHost({ heading, done, close }: ConnectProps) {
   };
   const attempt = connecting.value;
   const { address } = draft.value;
+  const leaveByKey = (event: KeyboardEvent) => {
+    if (event.key !== "Escape") return;
+    event.preventDefault();
+    problem.value = null;
+    close();
+  };
   if (attempt) {
     return (
       <div class="connect-host">
@@ -40,6 +51,11 @@ export function ConnectHost({ heading, done, close }: ConnectProps) {
         <Progress attempt={attempt} />
         <div class="actions">
           <span class="dim grow">{texts.firstTime()}</span>
+          {elsewhere && (
+            <button type="button" class="button" onClick={close}>
+              {elsewhere}
+            </button>
+          )}
           <button type="button" class="button quiet" onClick={cancel}>
             {texts.cancel()}
           </button>
@@ -49,16 +65,16 @@ export function ConnectHost({ heading, done, close }: ConnectProps) {
   }
   if (problem.value !== null) {
     return (
-      <div class="connect-host">
-        {heading(texts.failed(address))}
+      <form class="connect-host" ref={takeKeyboard} onKeyDown={leaveByKey}>
+        {heading(isConnected(hosts, targetOf(draft.value)) ? texts.notTaken(address) : texts.failed(address))}
         <Failure message={problem.value} />
-        <Help reason={problem.value} tryAgain={connect} />
-      </div>
+        <Help reason={problem.value} tryAgain={connect} close={close} />
+      </form>
     );
   }
   return (
     <div class="connect-host">
-      {heading(texts.connectTo())}
+      {heading(draft.value.isKnown ? texts.takeAlongTo(address) : texts.connectTo())}
       <HostForm connect={connect} close={close} />
     </div>
   );
@@ -120,7 +136,7 @@ function HostForm({ connect, close }: { connect: () => void; close: () => void }
           {texts.cancel()}
         </button>
         <button type="submit" class="button main" disabled={address.trim() === "" || root.trim() === ""}>
-          {texts.connect()}
+          {draft.value.isKnown ? texts.takeNow() : texts.connect()}
         </button>
       </div>
     </form>
@@ -140,17 +156,24 @@ function DraftField({ field, ...words }: DraftFieldProps) {
   );
 }
 
-/** The host says in words where it is; what it has not said yet is still to come. */
+/** Takes the focus, unless the person is typing elsewhere. */
+function takeKeyboard(view: HTMLElement | null): void {
+  if (document.activeElement === document.body) view?.querySelector<HTMLElement>(".button.main")?.focus();
+}
+
+const isConnected = ({ workspaces }: RemoteHosts, wanted: RemoteTarget) =>
+  workspaces.value.some(
+    ({ status, target }) => status === "connected" && JSON.stringify(target) === JSON.stringify(wanted),
+  );
+
+/** The host reports its progress as a text; steps that it has not reported are still to come. */
 function Progress({ attempt }: { attempt: Connecting }) {
   const { hosts } = useWorkbench();
   const told = hosts.workspaces.value.find(({ status }) => status === "connecting")?.progress;
   const names = [steps.reach(), steps.check(), steps.start()];
-  const isConnected = hosts.workspaces.value.some(
-    ({ status, target }) =>
-      status === "connected" && JSON.stringify(target) === JSON.stringify(attempt.target),
-  );
-  if (isConnected) names.push(texts.taking());
-  const current = isConnected ? names.length - 1 : Math.max(0, names.indexOf(told ?? ""));
+  const isReached = isConnected(hosts, attempt.target);
+  if (isReached) names.push(texts.taking());
+  const current = isReached ? names.length - 1 : Math.max(0, names.indexOf(told ?? ""));
   useAnnounced(names[current] ?? "");
   return (
     <ol class="connect-steps">
@@ -167,8 +190,8 @@ function Progress({ attempt }: { attempt: Connecting }) {
   );
 }
 
-/** The one step that helps, where there is one. */
-function Help({ reason, tryAgain }: { reason: string; tryAgain: () => void }) {
+/** The action that helps with a failure, if there is one. */
+function Help({ reason, tryAgain, close }: { reason: string; tryAgain: () => void; close: () => void }) {
   const workbench = useWorkbench();
   const { draft, problem } = hostConnection(workbench.host);
   const [isTerminalOpen, setTerminalOpen] = useState(false);
@@ -231,6 +254,17 @@ function Help({ reason, tryAgain }: { reason: string; tryAgain: () => void }) {
         </button>
         <button type="button" class={isMissing ? "button main" : "button"} onClick={change}>
           {texts.change()}
+        </button>
+        <span class="grow" />
+        <button
+          type="button"
+          class="button quiet"
+          onClick={() => {
+            change();
+            close();
+          }}
+        >
+          {texts.cancel()}
         </button>
       </div>
     </>

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "preact/hooks";
+import { stateDirName } from "../../../shared/brand/brand-record.ts";
 import { type RemoteWorkspace, targetLabel } from "../../../shared/remote/remote-workspace.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
@@ -7,12 +8,12 @@ import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import type { MarkState } from "../../ui/mark.tsx";
 import { Question } from "../../ui/surfaces/dialog.tsx";
-import { remoteFolderName } from "../../ui/words/folders.ts";
+import { folderName, remoteFolderName } from "../../ui/words/folders.ts";
 import { ConnectHost } from "./connect-host.tsx";
 import { draftOf, emptyDraft, hostConnection } from "./state.ts";
 import { texts } from "./texts.ts";
 
-/** Where the person sees and ends connections to other hosts. */
+/** Lists the connections to other hosts, which can be ended here. */
 export default function Hosts() {
   const { host, hosts } = useWorkbench();
   const connection = hostConnection(host);
@@ -50,13 +51,16 @@ export default function Hosts() {
 }
 
 function HostRow({ workspace, takeAlong }: { workspace: RemoteWorkspace; takeAlong: () => void }) {
-  const { host } = useWorkbench();
+  const { host, sessions } = useWorkbench();
   const { run, problem } = useAction();
   const [isForgetting, setForgetting] = useState(false);
   const { id, status } = workspace;
   const name = remoteFolderName(workspace);
   const { mark, state } = conditionOf(workspace);
   const isOn = status === "connected" || status === "connecting";
+  const isAtWork = sessions.now.value.sessions.some(
+    ({ cwd, state }) => cwd === workspace.cwd && (state === "running" || state === "waiting"),
+  );
   return (
     <>
       <TaskRow name={name} mark={mark} state={problem && status !== "error" ? problem : state}>
@@ -86,12 +90,13 @@ function HostRow({ workspace, takeAlong }: { workspace: RemoteWorkspace; takeAlo
       </TaskRow>
       {isForgetting && (
         <Question
-          title={texts.forgetTitle(name)}
+          title={texts.forgetTitle(folderName(workspace.cwd))}
           close={() => setForgetting(false)}
           yes={texts.forgetNow()}
           act={() => void run(() => host.request("app/remote/forget", { id }))}
         >
-          <p>{texts.forgetDetail()}</p>
+          {isAtWork && <p>{status === "connected" ? texts.forgetStops() : texts.forgetLeaves()}</p>}
+          <p>{texts.forgetDetail(`~/${stateDirName()}`)}</p>
         </Question>
       )}
     </>

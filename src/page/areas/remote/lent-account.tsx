@@ -1,23 +1,24 @@
 import { useEffect } from "preact/hooks";
 import { ACCOUNT_PROVIDER } from "../../../shared/remote/remote-workspace.ts";
+import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { hostConnection } from "./state.ts";
 
-/** A host keeps a lent account only as long as its program runs, so each new session asks again. */
-export function LentAccount() {
-  const { candidates, lendsAccount, readCandidates } = hostConnection(useWorkbench().host);
-  // Without the list there is nothing to lend.
+/** Whether the session's host may use the person's account. The host forgets it when its program ends. */
+export function LentAccount({ session }: { session: Session }) {
+  const { host, hosts } = useWorkbench();
+  const { borrowers, candidates, lend, readCandidates } = hostConnection(host);
+  const { id = "" } = hosts.workspaces.value.find(({ cwd }) => cwd === session.folder.value) ?? {};
+  // If the list can't be read, there is no account to offer.
   useEffect(() => void readCandidates().catch(() => undefined), [readCandidates]);
-  const account = candidates.value?.providers.find(({ id }) => id === ACCOUNT_PROVIDER);
+  const account = candidates.value?.providers.find((provider) => provider.id === ACCOUNT_PROVIDER);
   if (!account) return null;
   return (
     <label class="check">
       <input
         type="checkbox"
-        checked={lendsAccount.value}
-        onChange={(event) => {
-          lendsAccount.value = event.currentTarget.checked;
-        }}
+        checked={borrowers.value.has(id)}
+        onChange={(event) => lend(id, event.currentTarget.checked)}
       />
       {account.label}
     </label>

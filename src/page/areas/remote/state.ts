@@ -12,18 +12,20 @@ import type { Host } from "../../host/bridge.ts";
 
 export type ToolKind = "skills" | "plugins" | "mcpServers" | "providers";
 
-/** What the person enters. */
+/** The person's input. */
 export interface HostDraft {
   kind: RemoteTarget["kind"];
   /** "user@host:port", a container or a distribution. */
   address: string;
-  /** Empty: those that ssh finds by itself. */
+  /** Empty for the keys that ssh finds by itself. */
   keyFile: string;
   context: string;
   root: string;
-  /** As "kind id". */
+  /** Each in the form "kind id". */
   taken: readonly string[];
   withSecrets: boolean;
+  /** The host was connected before, so only the choice of tools is new. */
+  isKnown: boolean;
 }
 
 export interface Connecting {
@@ -32,19 +34,22 @@ export interface Connecting {
   startedAt: number;
 }
 
-/** The way to a folder on another host. It goes on while the person looks at something else. */
+/** The connection to a folder on another host. It is made in the background while the person does something else. */
 interface HostConnection {
-  /** Whether a new session waits for it. */
+  /** Whether a new session waits for the connection. */
   readonly isOpen: Signal<boolean>;
   readonly draft: Signal<HostDraft>;
   readonly candidates: Signal<RemoteProvisionCandidates | null>;
   readonly connecting: Signal<Connecting | null>;
   readonly problem: Signal<string | null>;
-  /** Whether new sessions on known hosts work with the person's account, as they chose last. */
-  readonly lendsAccount: Signal<boolean>;
+  /** The workspaces that may use the person's account, each with the person's permission. */
+  readonly borrowers: Signal<ReadonlySet<string>>;
+  lend(workspaceId: string, isLent: boolean): void;
+  /** Connects to a known folder and lends it the account again, which the host forgets when its program ends. */
+  prepare(workspace: RemoteWorkspace, stopped?: AbortSignal): Promise<void>;
   change(changed: Partial<HostDraft>): void;
   readCandidates(): Promise<void>;
-  /** Null when it failed or was given up. */
+  /** Null when it failed or was cancelled. */
   connect(): Promise<RemoteWorkspace | null>;
   cancel(): void;
 }
@@ -63,11 +68,11 @@ export const isAccess = (key: string) => ACCESS.includes(key);
 
 export const emptyDraft = (): HostDraft => ({
   ...{ kind: "ssh", address: "", keyFile: "", context: "", root: "~" },
-  // Nothing travels before the person has said so.
-  ...{ taken: [], withSecrets: false },
+  // Nothing is selected at first: the person decides what is sent to the host.
+  ...{ taken: [], withSecrets: false, isKnown: false },
 });
 
-/** To connect to a known folder once more, and take something else along. */
+/** For a known folder, to connect again and send other tools. */
 export function draftOf({ target, root }: RemoteWorkspace): HostDraft {
   const place = () => {
     switch (target.kind) {
@@ -83,7 +88,7 @@ export function draftOf({ target, root }: RemoteWorkspace): HostDraft {
         return { address: target.distribution };
     }
   };
-  return { ...emptyDraft(), kind: target.kind, root, ...place() };
+  return { ...emptyDraft(), kind: target.kind, root, ...place(), isKnown: true };
 }
 
 function createHostConnection(host: Host): HostConnection {
@@ -91,14 +96,36 @@ function createHostConnection(host: Host): HostConnection {
   const candidates = signal<RemoteProvisionCandidates | null>(null);
   const connecting = signal<Connecting | null>(null);
   const problem = signal<string | null>(null);
-  const lendsAccount = signal(false);
+  const borrowers = signal<ReadonlySet<string>>(new Set());
+  /** The connection over which each workspace got the account. */
+  const lentOver = new Map<string, number | undefined>();
+  const lend = (workspaceId: string, isLent: boolean) => {
+    const others = [...borrowers.peek()].filter((other) => other !== workspaceId);
+    borrowers.value = new Set(isLent ? [...others, workspaceId] : others);
+  };
+  host.onShellEvent((event) => {
+    // Permissions don't apply to the next account.
+    if (event.kind === "auth") borrowers.value = new Set();
+  });
   const change = (changed: Partial<HostDraft>) => {
     draft.value = { ...draft.peek(), ...changed };
   };
   return {
     isOpen: signal(false),
-    lendsAccount,
-    ...{ draft, candidates, connecting, problem, change },
+    ...{ draft, candidates, connecting, problem, change, borrowers, lend },
+    async prepare({ id, target, root, status, connectedAt }, stopped) {
+      const hasAccount = candidates.peek()?.providers.some((provider) => provider.id === ACCOUNT_PROVIDER);
+      const isLent = hasAccount && borrowers.peek().has(id);
+      if (status === "connected" && (!isLent || lentOver.get(id) === connectedAt)) return;
+      const requestId = crypto.randomUUID();
+      stopped?.addEventListener("abort", () => void host.request("app/remote/cancel", { requestId }));
+      const account = { skills: [], plugins: [], mcpServers: [], providers: [ACCOUNT_PROVIDER] };
+      const { workspace } = await host.request("app/remote/attach", {
+        ...{ requestId, target, root },
+        ...(isLent && { provisioning: { ...account, includeCredentials: true } }),
+      });
+      if (isLent) lentOver.set(id, workspace.connectedAt);
+    },
     async readCandidates() {
       candidates.value = await host.request("app/remote/provisioning", {});
     },
@@ -120,7 +147,13 @@ function createHostConnection(host: Host): HostConnection {
           if (!isWanted()) return null;
           connected = answer.workspace;
         }
-        lendsAccount.value = draft.peek().taken.includes(toolKey("providers", ACCOUNT_PROVIDER));
+        if (connected) {
+          const { taken, isKnown } = draft.peek();
+          const isLent = taken.includes(toolKey("providers", ACCOUNT_PROVIDER));
+          // For a known host, choosing tools does not change whether the account is lent.
+          if (!isKnown || taken.some(isAccess)) lend(connected.id, isLent);
+          if (isLent) lentOver.set(connected.id, connected.connectedAt);
+        }
         return connected;
       } catch (error) {
         if (isWanted()) problem.value = errorMessage(error);
@@ -137,7 +170,7 @@ function createHostConnection(host: Host): HostConnection {
   };
 }
 
-/** "ana@estufa:2222", "[::1]:22". What it makes of nonsense is for the host to refuse. */
+/** Parses "ana@estufa:2222" or "[::1]:22". Invalid input is passed on, for the host to refuse. */
 export function targetOf({ kind, address, keyFile, context }: HostDraft): RemoteTarget {
   const name = address.trim();
   if (kind === "wsl") return { kind, distribution: name };
@@ -154,8 +187,8 @@ export function targetOf({ kind, address, keyFile, context }: HostDraft): Remote
 }
 
 /**
- * The person lends their account by one choice and their tools' secrets by another, while the host takes one word for
- * both: then what goes without secrets goes by itself.
+ * The account and the tools' secrets are two choices of the person, but the host has one flag for both; so if only
+ * the account is lent, the tools are sent separately.
  */
 export function selectionsOf(
   { taken, withSecrets }: Pick<HostDraft, "taken" | "withSecrets">,

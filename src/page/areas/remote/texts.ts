@@ -62,6 +62,9 @@ export const texts = {
   connectTo: () => text("Conectar a um host", "Connect to a host"),
   connecting: (host: string) => text(`Conectando a ${host}`, `Connecting to ${host}`),
   failed: (host: string) => text(`Não foi possível conectar a ${host}`, `Could not connect to ${host}`),
+  notTaken: (host: string) =>
+    text(`Não foi possível transferir para ${host}`, `Could not transfer to ${host}`),
+  otherFolder: () => text("Usar outra pasta", "Use another folder"),
 
   kind: () => text("Tipo", "Kind"),
   container: () => text("Contêiner", "Container"),
@@ -126,7 +129,7 @@ export const texts = {
       "The host accepted none of the keys that ssh offered. A key with a passphrase has to be in the ssh agent: unlock it first with ssh-add. Hosts that ask for a login password need a key: ssh-copy-id takes it there.",
     ),
 
-  /** What can be done about a failure that the host tells in English only. */
+  /** Advice for a failure that the host reports only in English. */
   advice: (reason: string) => ADVICE.find(([told]) => reason.includes(told))?.[1](),
   missingFolder: (folder: string) =>
     text(`A pasta ${folder} não existe nesse host.`, `The folder ${folder} does not exist on that host.`),
@@ -143,13 +146,27 @@ export const texts = {
   disconnected: () => text("Desconectado", "Disconnected"),
   disconnect: () => text("Desconectar", "Disconnect"),
   reconnect: () => text("Reconectar", "Reconnect"),
+  takeAlongTo: (host: string) => text(`Transferir ferramentas para ${host}`, `Transfer tools to ${host}`),
+  takeNow: () => text("Transferir", "Transfer"),
   takeAlong: () => text("Transferir ferramentas…", "Transfer tools…"),
   forget: () => text("Esquecer…", "Forget…"),
   forgetTitle: (name: string) => text(`Esquecer ${name}?`, `Forget ${name}?`),
-  forgetDetail: () =>
+  forgetDetail: (folder: string) =>
     text(
-      "As sessões desta pasta deixam de abrir aqui. Nada é apagado no host.",
-      "Sessions in this folder will no longer open here. Nothing is deleted on the host.",
+      `As sessões desta pasta deixam de abrir aqui. Nada é apagado no host: as conversas e o que você transferiu, também senhas e chaves, ficam em ${folder}.`,
+      `Sessions in this folder will no longer open here. Nothing is deleted on the host: the conversations and what you transferred, passwords and keys too, stay in ${folder}.`,
+    ),
+  forgetStops: () =>
+    text("O agente que trabalha lá é interrompido.", "The agent that is working there is stopped."),
+  forgetLeaves: () =>
+    text(
+      "Um agente ainda trabalha lá. Sem conexão ele não é interrompido, e depois nada daqui poderá pará-lo: reconecte antes.",
+      "An agent is still working there. Without a connection it is not stopped, and nothing here can stop it afterwards: reconnect first.",
     ),
   forgetNow: () => text("Esquecer", "Forget"),
+  onlyUnlisted: (title: string) =>
+    text(
+      `A conversa “${title}” sai desta lista. No host, que você esqueceu aqui, ela continua.`,
+      `The conversation “${title}” leaves this list. It stays on the host, which you have forgotten here.`,
+    ),
 };

@@ -1,30 +1,24 @@
 import { batch, type ReadonlySignal, signal } from "@preact/signals";
-import {
-  isActiveScheduledRun,
-  type ScheduledRun,
-  type ScheduledTask,
-} from "../../../shared/schedules/scheduled-tasks.ts";
+import type { ScheduledRun, ScheduledTask } from "../../../shared/schedules/scheduled-tasks.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { Host } from "../../host/bridge.ts";
-import type { TaskDraft } from "./task-draft.ts";
 
 export interface ScheduleList {
-  /** Null until they are read. */
+  /** Null until they have been read. */
   readonly tasks: ReadonlySignal<readonly ScheduledTask[] | null>;
   /** Newest first. */
   readonly runs: ReadonlySignal<readonly ScheduledRun[]>;
-  /** Why nothing runs, or why nothing can be shown. */
+  /** Why no task runs, or why none can be shown. */
   readonly problem: ReadonlySignal<string | null>;
-  /** What is written and not saved, by task; it outlives a look at something else. */
-  readonly drafts: Map<string, TaskDraft>;
   read(): Promise<void>;
-  /** Keeps all of it fresh until the answered function is called. */
+  /** Keeps everything up to date until the answered function is called. */
   watch(): () => void;
 }
 
-/** What each task did last. A run that goes on says more than those that are skipped because of it. */
+/** The last run of each task. A real run is preferred to those skipped because of it. */
 export function lastRuns(newestFirst: readonly ScheduledRun[]): ReadonlyMap<string, ScheduledRun> {
-  const runs = [...newestFirst.toReversed(), ...newestFirst.filter(isActiveScheduledRun)];
+  const endOf = ({ finishedAt }: ScheduledRun) => finishedAt ?? Number.POSITIVE_INFINITY;
+  const runs = newestFirst.toReversed().toSorted((one, other) => endOf(one) - endOf(other));
   return new Map(runs.map((run) => [run.taskId, run]));
 }
 
@@ -57,7 +51,7 @@ function createList(host: Host): ScheduleList {
       problem.value = errorMessage(error);
     }
   };
-  /** A run tells of many changes at once: what comes during a reading is read together. */
+  /** One run reports many changes at once: those that come during a read lead to a single further read. */
   const readAll = async () => {
     do await readOnce();
     while (isOutdated);
@@ -73,7 +67,6 @@ function createList(host: Host): ScheduleList {
   });
   return {
     ...{ tasks, runs, problem, read },
-    drafts: new Map(),
     watch() {
       watchers += 1;
       void read();

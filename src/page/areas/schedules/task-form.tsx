@@ -1,54 +1,45 @@
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { ScheduledTask } from "../../../shared/schedules/scheduled-tasks.ts";
 import { useWorkbench } from "../../store/workbench.ts";
-import { NOTHING_WRITTEN } from "../../store/writing/writing.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, Toggle } from "../../ui/forms/field.tsx";
+import { useKeptForm } from "../../ui/forms/kept-form.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { ModelMenu, PermissionMenu } from "../../ui/forms/run-choices.tsx";
 import { Question } from "../../ui/surfaces/dialog.tsx";
 import { PlaceChoice } from "./place-choice.tsx";
 import { RunList } from "./run-list.tsx";
 import type { ScheduleList } from "./state.ts";
-import { type Change, draftOf, inputOf, nameFrom, newDraft, type TaskDraft } from "./task-draft.ts";
+import { draftOf, inputOf, nameFrom, newDraft } from "./task-draft.ts";
 import { texts } from "./texts.ts";
 import { TimeChoice } from "./time-choice.tsx";
 
 interface FormProps {
   list: ScheduleList;
-  /** Absent for a new one. */
+  /** Absent for a new task. */
   known?: ScheduledTask;
 }
 
-/** Under which name the prompt of a new task outlives the window. */
-const KEPT = "new task";
-
-/** A task as it is written, and what became of it so far. */
+/** The form for a task, with its past runs. */
 export function TaskForm({ list, known }: FormProps) {
   const { go, host, layout, projects, settings } = useWorkbench();
   const { run, problem, isBusy } = useAction();
-  const key = known?.id ?? "";
+  const keptAs = known ? `task ${known.id}` : "new task";
   const saved = () =>
     known
       ? draftOf(known)
       : newDraft({
           projectPath: projects.recent.peek()[0] ?? null,
           permissionMode: settings.current.peek().permissionMode,
-          prompt: layout.draftOf(KEPT).text,
+          // Older drafts of a new task contain only the prompt.
+          prompt: layout.draftOf(keptAs).text,
         });
-  const [draft, setDraft] = useState(() => list.drafts.get(key) ?? saved());
-  /** Somebody else changed it while this was being written. */
+  const { form: draft, change, forget } = useKeptForm(keptAs, saved);
+  /** The task was changed elsewhere while this form was open. */
   const [isOutdated, setOutdated] = useState(false);
-  const set = (next: TaskDraft) => {
-    list.drafts.set(key, next);
-    if (!known) layout.keepDraft(KEPT, { ...NOTHING_WRITTEN, text: next.prompt });
-    setDraft(next);
-  };
-  const change: Change = (part) => set({ ...draft, ...part });
   const leave = () => go.toTab("schedules");
-  const forget = () => {
-    list.drafts.delete(key);
-    if (!known) layout.keepDraft(KEPT, NOTHING_WRITTEN);
+  const giveUp = () => {
+    forget();
     leave();
   };
   const save = async () => {
@@ -56,12 +47,12 @@ export function TaskForm({ list, known }: FormProps) {
       await host.request("app/schedules/save", { input: inputOf(draft, known) });
       await list.read();
     });
-    if (isSaved) return forget();
+    if (isSaved) return giveUp();
     await list.read();
     const current = list.tasks.peek()?.find(({ id }) => id === known?.id);
     if (!current || current.revision === draft.revision) return;
-    // Now that they know, whoever saves once more means it.
-    set({ ...draft, revision: current.revision });
+    // The person has been told, so the next save replaces the other change.
+    change({ revision: current.revision });
     setOutdated(true);
   };
   const prompt = useRef<HTMLTextAreaElement>(null);
@@ -136,7 +127,7 @@ export function TaskForm({ list, known }: FormProps) {
               class="button"
               onClick={() =>
                 void run(async () => {
-                  set(saved());
+                  forget();
                   setOutdated(false);
                 })
               }
@@ -147,9 +138,9 @@ export function TaskForm({ list, known }: FormProps) {
         </div>
       )}
       <div class="actions finish">
-        {known && <Delete task={known} deleted={forget} />}
+        {known && <Delete task={known} deleted={giveUp} />}
         <span class="grow" />
-        <button type="button" class="button quiet" onClick={forget}>
+        <button type="button" class="button quiet" onClick={giveUp}>
           {texts.cancel()}
         </button>
         <button type="submit" class="button main" disabled={isBusy}>

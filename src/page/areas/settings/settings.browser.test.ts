@@ -5,7 +5,7 @@ import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { buildPage, openPage, startBrowser } from "../../../../scripts/page-browser.mjs";
 
-/** Of a sign-in. */
+/** No sign-in is in progress. */
 const AT_REST = {
   ...{ signingIn: false, userCode: "", verificationUrl: "" },
   ...{ error: null, errorKind: null, revision: 0 },
@@ -166,6 +166,31 @@ test("a preference of the project is written, changed and taken away", async () 
   await page.getByRole("listitem").getByRole("button", { name: "Salvar" }).click();
   await page.getByRole("button", { name: "Excluir: Prefira listas." }).click();
   await expect.poll(() => page.getByText("Prefira listas.").count()).toBe(0);
+  await page.context().close();
+});
+
+test("a subagent that is being written is there again after a look elsewhere and a reload", async () => {
+  const page = await openPage(browser, folder, "subagents/everywhere");
+  const instructions = page.getByRole("textbox", { name: "Instruções" });
+  const begin = async () => {
+    await page.getByRole("button", { name: "Subagentes" }).click();
+    await page.getByRole("button", { name: "Novo subagente" }).click();
+  };
+  await begin();
+  await instructions.fill("Uma.\nDuas.");
+  const limit = page.getByRole("spinbutton").first();
+  await limit.fill("");
+  await limit.blur();
+  expect(await limit.inputValue()).toBe("20");
+  await page.getByRole("button", { name: "Habilidades" }).click();
+  await begin();
+  expect(await instructions.inputValue()).toBe("Uma.\nDuas.");
+  await page.reload();
+  await begin();
+  expect(await instructions.inputValue()).toBe("Uma.\nDuas.");
+  await page.getByRole("button", { name: "Cancelar" }).click();
+  await begin();
+  expect(await instructions.inputValue()).toBe("");
   await page.context().close();
 });
 

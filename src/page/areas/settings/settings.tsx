@@ -5,6 +5,7 @@ import { Icon } from "../../ui/icons.tsx";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Loaded } from "../../ui/loaded.tsx";
 import { shellCopy } from "../../ui/text.ts";
+import { WaitsElsewhere } from "../../ui/waits-elsewhere.tsx";
 import { texts } from "./texts.ts";
 import "./settings.css";
 
@@ -25,7 +26,8 @@ export function SettingsSidebar() {
   const list = useRoving<HTMLDivElement>();
   const current = shownPage(workbench);
   useLayoutEffect(() => {
-    // What led here is gone, and the keyboard with it: the arrows go on from the page in sight.
+    // The element that led here is gone, and the focus with it: the visible page's entry gets the focus, so that the
+    // arrow keys work.
     if (document.activeElement !== document.body) return;
     list.current?.querySelector<HTMLElement>("[aria-current]")?.focus({ preventScroll: true });
   }, []);
@@ -34,6 +36,7 @@ export function SettingsSidebar() {
       <button type="button" class="button" onClick={() => go.toHome()}>
         <Icon name="left" />
         {shellCopy.backTo(go.home.value === "chat" ? shellCopy.modeChatTitle() : shellCopy.modeAgentTitle())}
+        <WaitsElsewhere />
       </button>
       <div class="list settings-pages" ref={list}>
         {GROUPS.map((group) => {

@@ -5,6 +5,7 @@ import type { SubagentDefinition, SubagentInfo } from "../../../shared/subagents
 import { useWorkbench } from "../../store/workbench.ts";
 import { useAction } from "../../ui/action.tsx";
 import { Field, Pick, TextField, Toggle } from "../../ui/forms/field.tsx";
+import { useKeptForm } from "../../ui/forms/kept-form.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Dialog } from "../../ui/surfaces/dialog.tsx";
@@ -12,7 +13,7 @@ import { EffortChoice, ModelChoiceMenu, type Offered } from "./model-choice.tsx"
 import { texts, toolText } from "./texts.ts";
 
 interface FormProps {
-  /** Absent for a new one. */
+  /** Absent for a new subagent. */
   known?: SubagentInfo;
   draft: SubagentDefinition;
   folder: { cwd?: string };
@@ -24,31 +25,32 @@ interface FormProps {
 
 type Change = (change: Partial<SubagentDefinition>) => void;
 
-/** One of the person's own subagents, as it is written. */
+/** The form for one of the person's own subagents. */
 export function SubagentForm({ known, draft, folder, offered, changed, close }: FormProps) {
   const { host } = useWorkbench();
   const { run, problem, isBusy } = useAction();
-  const [definition, setDefinition] = useState(draft);
-  /** The file as it was when the person began to write. */
-  const [loaded, load] = useState(known);
+  /** `loaded` is the stored definition from when the person began to edit. */
+  const begin = () => ({ definition: draft, loaded: known });
+  const { form: written, ...kept } = useKeptForm(`subagent ${known?.id ?? `new ${draft.name}`}`, begin);
+  const { definition, loaded } = written;
   const label = useId();
   const form = useRef<HTMLFormElement>(null);
   useLayoutEffect(() => {
     if (!known) form.current?.querySelector<HTMLElement>(".text-field")?.focus();
   }, []);
-  const change: Change = (part) => setDefinition((current) => ({ ...current, ...part }));
+  const change: Change = (part) => kept.change({ definition: { ...definition, ...part } });
+  const leave = async () => {
+    await close();
+    kept.forget();
+  };
   const save = async () => {
     const isSaved = await run(async () => {
       await host.request("subagents/save", { ...folder, ...(loaded && { identity: loaded }), definition });
-      await close();
+      await leave();
     });
     if (!isSaved) await changed();
   };
-  const reload = () =>
-    run(async () => {
-      load(known);
-      setDefinition(draft);
-    });
+  const reload = () => run(async () => kept.forget());
   return (
     <form
       ref={form}
@@ -65,7 +67,7 @@ export function SubagentForm({ known, draft, folder, offered, changed, close }: 
         <Toggle labelledBy={label} isOn={definition.enabled} turn={(enabled) => change({ enabled })} />
       </PageTop>
       {problem && (
-        <div class="problem" role="alert">
+        <div ref={intoSight} class="problem" role="alert">
           <p>{problem}</p>
           {known?.revision !== loaded?.revision && (
             <button type="button" class="button" onClick={() => void reload()}>
@@ -82,9 +84,9 @@ export function SubagentForm({ known, draft, folder, offered, changed, close }: 
       <Limits definition={definition} change={change} />
       <Colour definition={definition} change={change} />
       <div class="actions finish">
-        {known && <FileActions known={known} folder={folder} close={close} />}
+        {known && <FileActions known={known} folder={folder} close={leave} />}
         <span class="grow" />
-        <button type="button" class="button quiet" onClick={() => void close()}>
+        <button type="button" class="button quiet" onClick={() => void leave()}>
           {texts.cancel()}
         </button>
         <button type="submit" class="button main" disabled={isBusy}>
@@ -94,6 +96,11 @@ export function SubagentForm({ known, draft, folder, offered, changed, close }: 
     </form>
   );
 }
+
+/** Scrolls to the error message at the beginning of the form, since the button to save is at its end. */
+const intoSight = (message: HTMLElement | null) => {
+  message?.scrollIntoView({ block: "nearest" });
+};
 
 interface PartProps {
   definition: SubagentDefinition;
@@ -107,6 +114,7 @@ function Words({ definition, change }: PartProps) {
       {help && <small>{help}</small>}
       <textarea
         class="text-field"
+        required
         rows={rows}
         value={definition[key]}
         onInput={(event) => change({ [key]: event.currentTarget.value })}
@@ -119,6 +127,7 @@ function Words({ definition, change }: PartProps) {
       <TextField
         label={texts.name()}
         help={texts.nameHelp()}
+        required
         value={definition.name}
         change={(name) => change({ name })}
       />
@@ -130,7 +139,7 @@ function Words({ definition, change }: PartProps) {
 
 function Tools({ definition: { tools }, offered, change }: PartProps & { offered: Offered }) {
   const chosen = tools === "inherit" ? [] : tools;
-  // What the definition names stays in sight, also when nothing here offers it now.
+  // Also list tools that the definition names but that aren't available now.
   const ids = [...new Set([...offered.tools.map(({ id }) => id), ...chosen])];
   const turn = (id: string, isOn: boolean) =>
     change({ tools: isOn ? [...chosen, id] : chosen.filter((other) => other !== id) });
@@ -172,11 +181,11 @@ function Limits({ definition: { maxTurns, timeoutSeconds }, change }: PartProps)
   const number = (id: string, value: number, changed: (value: number) => void) => ({
     class: "text-field number",
     type: "number" as const,
-    min: 0,
-    step: "any",
     "aria-labelledby": id,
     value,
-    onChange: (event: TargetedEvent<HTMLInputElement>) => changed(event.currentTarget.valueAsNumber),
+    // An emptied field shows the value in force again.
+    onChange: ({ currentTarget: { valueAsNumber: wanted } }: TargetedEvent<HTMLInputElement>) =>
+      changed(Number.isNaN(wanted) ? value : wanted),
   });
   return (
     <>
@@ -184,7 +193,7 @@ function Limits({ definition: { maxTurns, timeoutSeconds }, change }: PartProps)
         {(id) => (
           <span class="limit">
             {texts.upTo()}
-            <input {...number(id, maxTurns, (turns) => change({ maxTurns: turns }))} />
+            <input {...number(id, maxTurns, (turns) => change({ maxTurns: turns }))} min={1} max={1000} />
           </span>
         )}
       </Field>
@@ -196,6 +205,9 @@ function Limits({ definition: { maxTurns, timeoutSeconds }, change }: PartProps)
               {...number(id, timeoutSeconds / 60, (minutes) =>
                 change({ timeoutSeconds: Math.round(minutes * 60) }),
               )}
+              min={0.01}
+              max={1440}
+              step="any"
             />
             min
           </span>

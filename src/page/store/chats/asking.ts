@@ -6,10 +6,11 @@ import type { KeptDrafts } from "../kept/kept-drafts.ts";
 import { NOTHING_WRITTEN } from "../writing/writing.ts";
 import { type Chat, type ChatEntry, draftKey, entryOf, newMessage } from "./chat.ts";
 
-/** How questions reach the model. */
+/** Sends questions to the model. */
 export interface Asking {
   send(chat: Chat): Promise<void>;
-  edit(chat: Chat, entry: ChatEntry, text: string): Promise<void>;
+  /** False when the question could not be sent. */
+  edit(chat: Chat, entry: ChatEntry, text: string): Promise<boolean>;
   retry(chat: Chat): Promise<void>;
   stop(chat: Chat): Promise<void>;
 }
@@ -17,9 +18,9 @@ export interface Asking {
 interface AskingOptions {
   host: Host;
   drafts: KeptDrafts;
-  /** Waits for an answer, and for what happened before it. */
+  /** Waits for an answer, and first delivers the pushes that were sent before it. */
   answered<T>(request: Promise<T>): Promise<T>;
-  /** Makes the conversation when there is none yet. */
+  /** The conversation's id; creates it if there is none yet. */
   idOf(chat: Chat): Promise<string>;
   read(chat: Chat): Promise<void>;
   readList(): Promise<void>;
@@ -35,7 +36,7 @@ export function createAsking(options: AskingOptions): Asking {
         chat.text.value = "";
         chat.images.value = [];
       });
-      // Should the host end before it has the text, the next start gives it back.
+      // If the host ends before it has the text, the next start gives it back.
       const place = draftKey(chat.id.peek());
       drafts.keepFollowUps(place, [{ ...NOTHING_WRITTEN, text }]);
       const isSent = await ask(options, chat, chat.entries.peek(), text.trim(), (id) =>
@@ -43,15 +44,15 @@ export function createAsking(options: AskingOptions): Asking {
       );
       drafts.keepFollowUps(place, []);
       if (isSent) return;
-      // Nothing of it is lost, nor of what was written meanwhile.
+      // Gives the text back, before anything written meanwhile.
       batch(() => {
         chat.text.value = [text, chat.text.peek()].filter(Boolean).join("\n");
         chat.images.value = [...attachments, ...chat.images.peek()];
       });
     },
-    async edit(chat, entry, text) {
+    edit(chat, entry, text) {
       const entries = chat.entries.peek();
-      await ask(options, chat, entries.slice(0, entries.indexOf(entry)), text, (id) =>
+      return ask(options, chat, entries.slice(0, entries.indexOf(entry)), text, (id) =>
         host.request("app/chat/edit", { id, messageId: entry.id, text, model: chat.model.peek() }),
       );
     },
@@ -70,8 +71,8 @@ export function createAsking(options: AskingOptions): Asking {
 }
 
 /**
- * Has a question asked, which stands behind `before` at once; without a text the last one there is asked again. False
- * when that came to nothing: then the conversation is as the host has it, which also says why.
+ * Asks a question, which is shown at once after `before`; without a text, the last question is asked again. False
+ * when that failed: then the conversation is read again, and the host's message is shown.
  */
 async function ask(
   { answered, idOf, read, readList }: AskingOptions,
@@ -80,7 +81,7 @@ async function ask(
   text: string | undefined,
   request: (id: string) => Promise<{ message?: ChatMessage; answering?: string }>,
 ): Promise<boolean> {
-  // Until the host has named them, question and answer go by this name.
+  // Used as id for question and answer until the host has given them ids.
   const expected = crypto.randomUUID();
   const question = text === undefined ? [] : [entryOf(newMessage("user", expected, text))];
   batch(() => {

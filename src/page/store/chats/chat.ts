@@ -1,34 +1,37 @@
 import { effect, type Signal, signal } from "@preact/signals";
 import type { ChatEvent, ChatImageUpload, ChatMessage } from "../../../shared/chat/chat.ts";
+import type { Host } from "../../host/bridge.ts";
 import type { KeptDrafts } from "../kept/kept-drafts.ts";
 import { NOTHING_WRITTEN } from "../writing/writing.ts";
+import { keepImages } from "./kept-images.ts";
 
-/** A message as it is drawn: the text of an answer grows. */
+/** A message as it is shown; the text of an answer grows. */
 export interface ChatEntry extends Omit<ChatMessage, "content"> {
   readonly text: Signal<string>;
 }
 
-/** One conversation for as long as the page lives, also before its first message. */
+/** A conversation in the page, which may not have any message yet. */
 export interface Chat {
-  /** How places call it, also before it has an id. */
+  /** Identifies the conversation in the page, also before it has an id. */
   readonly key: string;
-  /** Null until the host knows it. */
+  /** Null until the host has created the conversation. */
   readonly id: Signal<string | null>;
   readonly entries: Signal<readonly ChatEntry[]>;
   readonly history: Signal<"reading" | "read" | "unavailable">;
-  /** "" for the usual one. */
+  /** "" for the default model. */
   readonly model: Signal<string>;
-  /** The answer that is coming, by its id. */
+  /** The id of the answer being written. */
   readonly answering: Signal<string | null>;
   readonly problem: Signal<string | null>;
-  /** What is being written. */
+  /** The unsent text. */
   readonly text: Signal<string>;
   readonly images: Signal<readonly ChatImageUpload[]>;
-  /** The message to bring into sight; it is taken back once that has happened. */
+  /** The message to scroll to; cleared once that has happened. */
   readonly target: Signal<string | null>;
 }
 
-export function newChat(id: string | null, drafts: KeptDrafts): Chat {
+export function newChat(id: string | null, host: Host, drafts: KeptDrafts): Chat {
+  const { text, attachments } = drafts.draftOf(draftKey(id));
   const chat: Chat = {
     key: id ?? crypto.randomUUID(),
     id: signal(id),
@@ -37,17 +40,19 @@ export function newChat(id: string | null, drafts: KeptDrafts): Chat {
     model: signal(""),
     answering: signal(null),
     problem: signal(null),
-    text: signal(drafts.draftOf(draftKey(id)).text),
+    text: signal(text),
     images: signal([]),
     target: signal(null),
   };
+  const images = keepImages(host, chat.images, attachments);
   effect(() => {
-    drafts.keepDraft(draftKey(chat.id.value), { ...NOTHING_WRITTEN, text: chat.text.value });
+    const written = { ...NOTHING_WRITTEN, text: chat.text.value, attachments: images.value };
+    drafts.keepDraft(draftKey(chat.id.value), written);
   });
   return chat;
 }
 
-/** Beside those of sessions, which are named by their ids. */
+/** A key for drafts that can't be a session's, since those are only ids. */
 export const draftKey = (id: string | null) => `chat ${id ?? ""}`;
 
 export const entryOf = ({ content, ...message }: ChatMessage): ChatEntry => ({
@@ -63,7 +68,7 @@ export const newMessage = (role: ChatMessage["role"], id: string, content: strin
   attachments: [],
 });
 
-/** Carries what the host tells of an answer into its conversation. */
+/** Applies an event of the host to its conversation. */
 export function applyChatEvent(chat: Chat, event: ChatEvent): void {
   switch (event.kind) {
     case "delta":

@@ -14,10 +14,9 @@ const message = (id: string, role: ChatMessage["role"], content: string): ChatMe
   attachments: [],
 });
 
-function start(answers: Recording["answers"]) {
+function start(answers: Recording["answers"], drafts = keepDrafts(undefined, undefined)) {
   const vorq = playRecording({ answers: { "app/chat/list": { conversations: [] }, ...answers } });
   const frames: (() => void)[] = [];
-  const drafts = keepDrafts(undefined, undefined);
   const chats = createChats(connectHost(vorq, queueMicrotask), drafts, (run) => frames.push(run));
   return {
     chats,
@@ -68,7 +67,7 @@ test("a conversation that is opened in mid-answer shows each piece once", async 
     "app/chat/load": () => ({ conversation: answering, answering: "a" }),
   });
   const chat = chats.open("c");
-  // The host sent this before it answered, and it is part of the answer.
+  // The host sent this event before its answer, which already includes it.
   tell(delta("a", " two"));
   await expect.poll(() => chat.history.peek()).toBe("read");
   tell(delta("a", " three"));
@@ -94,4 +93,28 @@ test("what was not kept stands in the console again, before what was written mea
   ]);
   expect(chats.open("c")).toBe(chat);
   expect(chats.unsent.peek().text.peek()).toBe("");
+});
+
+test("pictures that are not sent outlive the window, and are forgotten once they are sent", async () => {
+  const files = new Map<string, string>();
+  const answers: Recording["answers"] = {
+    "app/chat/keep": ({ images, forgotten }) => {
+      for (const file of forgotten) files.delete(file);
+      for (const { id, dataBase64 } of images) files.set(`${id}.png`, dataBase64);
+      return {};
+    },
+    "app/chat/attachment": ({ file }) => ({ dataUrl: `data:image/png;base64,${files.get(file)}` }),
+    "app/chat/create": () => created,
+    "app/chat/send": () => ({ message: message("q", "user", ""), answering: "a" }),
+  };
+  const image = { id: "door", mime: "image/png", width: 3, height: 2, dataBase64: "AAAA" } as const;
+  const drafts = keepDrafts(undefined, undefined);
+  start(answers, drafts).chats.unsent.peek().images.value = [image];
+
+  const { chats } = start(answers, drafts);
+  const chat = chats.unsent.peek();
+  await expect.poll(() => chat.images.peek()).toEqual([image]);
+  await chats.send(chat);
+  expect(files.size).toBe(0);
+  expect(start(answers, drafts).chats.unsent.peek().images.peek()).toEqual([]);
 });

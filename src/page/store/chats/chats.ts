@@ -11,9 +11,9 @@ import { applyChatEvent, type Chat, draftKey, entryOf, newChat } from "./chat.ts
 export interface Chats extends Asking {
   /** The latest first. */
   readonly list: ReadonlySignal<readonly ChatConversationMeta[]>;
-  /** The one that does not exist yet. */
+  /** The new conversation, which does not exist at the host yet. */
   readonly unsent: ReadonlySignal<Chat>;
-  /** By its key or its id; without one, the conversation that was open last. */
+  /** Finds a conversation by key or id; without one, the last open conversation. */
   open(key?: string): Chat;
   isAnswering(id: string): boolean;
   readList(): Promise<void>;
@@ -25,7 +25,7 @@ export interface Chats extends Asking {
 export function createChats(host: Host, drafts: KeptDrafts, afterFrame = nextFrame): Chats {
   const list = signal<readonly ChatConversationMeta[]>([]);
   const opened = new Map<string, Chat>();
-  const unsent = signal(newChat(null, drafts));
+  const unsent = signal(newChat(null, host, drafts));
   let last = unsent.peek();
 
   const events = gather<ChatEvent>((arrived) => {
@@ -43,7 +43,7 @@ export function createChats(host: Host, drafts: KeptDrafts, afterFrame = nextFra
       for (const chat of opened.values()) if (chat.answering.peek() !== null) void read(chat);
     }
   });
-  /** What happened before the host answered comes before the answer, though it still waits for its frame. */
+  /** Pushes that were sent before an answer may still wait for their frame: deliver them first. */
   const answered = async <T>(request: Promise<T>): Promise<T> => {
     const answer = await request;
     events.settle();
@@ -65,12 +65,12 @@ export function createChats(host: Host, drafts: KeptDrafts, afterFrame = nextFra
       const { conversation, answering } = await answered(host.request("app/chat/load", { id }));
       batch(() => {
         chat.entries.value = conversation?.messages.map(entryOf) ?? [];
-        // Later on the person may have chosen another one for the next question.
+        // Only at the first read: later the person may have chosen another model for the next question.
         if (chat.history.peek() !== "read") chat.model.value = conversation?.model ?? "";
         chat.answering.value = answering ?? null;
         chat.history.value = "read";
       });
-      // It may have been found before the list was read.
+      // The conversation may be newer than the list.
       if (!list.peek().some((meta) => meta.id === id)) await readList();
     } catch (error) {
       chat.history.value = "unavailable";
@@ -78,7 +78,7 @@ export function createChats(host: Host, drafts: KeptDrafts, afterFrame = nextFra
     }
   };
 
-  /** The host's id for the conversation, which it gets with its first message. */
+  /** The conversation's id from the host, which creates it with the first message. */
   const idOf = async (chat: Chat): Promise<string> => {
     const known = chat.id.peek();
     if (known !== null) return known;
@@ -87,7 +87,7 @@ export function createChats(host: Host, drafts: KeptDrafts, afterFrame = nextFra
     batch(() => {
       drafts.keepDraft(draftKey(null), NOTHING_WRITTEN);
       chat.id.value = id;
-      unsent.value = newChat(null, drafts);
+      unsent.value = newChat(null, host, drafts);
     });
     return id;
   };
@@ -103,7 +103,7 @@ export function createChats(host: Host, drafts: KeptDrafts, afterFrame = nextFra
       const known = [last, unsent.peek(), ...opened.values()].find(
         (chat) => chat.key === key || chat.id.peek() === key,
       );
-      last = known ?? newChat(key, drafts);
+      last = known ?? newChat(key, host, drafts);
       if (!known) {
         opened.set(key, last);
         void read(last);
@@ -116,6 +116,8 @@ export function createChats(host: Host, drafts: KeptDrafts, afterFrame = nextFra
     },
     async remove(id) {
       await host.request("app/chat/delete", { id });
+      const forgotten = drafts.draftOf(draftKey(id)).attachments.map(({ path }) => path);
+      if (forgotten.length > 0) await host.request("app/chat/keep", { images: [], forgotten });
       drafts.keepDraft(draftKey(id), NOTHING_WRITTEN);
       opened.delete(id);
       await readList();

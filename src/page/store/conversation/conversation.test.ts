@@ -30,7 +30,7 @@ test("a new session keeps everything that comes under its draft and under its id
   await send("new", ...done);
   write(session, "Go on");
   await conversation.send(session);
-  // Under its draft it would be counted as another new session.
+  // Under its draft's id it would count as another new session.
   expect(requests("agent/start").at(-1)).toMatchObject({ draftId: "new", sessionId: "new" });
 });
 
@@ -90,7 +90,7 @@ test("what the agent never got stands in the console again, whoever stopped it",
   );
   expect([shown(session), session.writing.value.text]).toEqual([[["First", "answer: Done."]], "Second"]);
   expect(vorq.calls.filter(({ method }) => method === "agent/start")).toHaveLength(1);
-  // Only its step says why a hook refused the request.
+  // Only the hook's step says why the request was refused.
   write(session, "Third");
   await conversation.send(session);
   await send(
@@ -102,7 +102,7 @@ test("what the agent never got stands in the console again, whoever stopped it",
     { type: "status", status: "error" },
   );
   expect(shown(session)[1]).toEqual(["", "plugin_hook: Not today.", "failed"]);
-  // A window that was killed while it saved has kept the beginning.
+  // A window that was killed while saving has stored the beginning of the text.
   write(session, "Thi");
   await send("s1", { type: "request-returned", request: { text: "Third", turnIndex: 1 } });
   expect(session.writing.value.text).toBe("Third");
@@ -119,7 +119,7 @@ test("a request that cannot start goes back to the console with the reason", asy
       throw new Error("No credential.");
     },
   };
-  // The answer is there before the frame that would show what came before it.
+  // The answer arrives before the frame in which earlier pushes are delivered.
   const { sessions, conversation, host } = openWorkbench(answers, {}, () => undefined);
   const session = sessions.draft();
   write(session, "Begin");
@@ -292,4 +292,30 @@ test("an edited request takes the place of the old one and of everything after i
   expect(shown(session)).toEqual([["First", "answer: Yes."], ["Second"]]);
   expect(session.problem.value).toBe("One file is locked.");
   expect(sessions.byKey("s2")).toBe(session);
+});
+
+test("what was sent outlives a window that ends before the host has it", async () => {
+  const kept = () => ["s1", "s2"].map((id) => layout.draftOf(id).text);
+  const seen: string[][] = [];
+  const { sessions, conversation, layout } = openWorkbench({
+    "agent/rewind": () => {
+      seen.push(kept());
+      return { restored: [], deleted: [], failed: [], forked: true, sessionId: "s2" };
+    },
+    "agent/start": () => {
+      seen.push(kept());
+      return { sessionId: "s2" };
+    },
+    "sessions/timeline": { entries: [user(0, "Frst"), answer("What?")] },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  write(session, "And then?");
+  await conversation.edit(session, 0, { text: "First", references: [], attachments: [] }, false);
+  const both = "First\n\nAnd then?";
+  expect([...seen, kept()]).toEqual([
+    [both, ""],
+    ["", both],
+    ["", "And then?"],
+  ]);
 });

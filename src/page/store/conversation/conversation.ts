@@ -15,18 +15,21 @@ import { createEarlierRequests, type EarlierRequests } from "./earlier-requests.
 import { createSending, type Sending } from "./sending.ts";
 import { modesOf, type Places } from "./starting.ts";
 
-/** What the person does in a conversation. Failures end in the session's `problem`, texts back in its console. */
+/**
+ * The person's actions in a conversation. Failures are shown in the session's `problem`, and unsent texts return to
+ * its console.
+ */
 export interface Conversation extends EarlierRequests, Pick<Sending, "stop" | "sendNow"> {
-  /** Sends what stands in the console: as a turn, into the running one, or after it, as the settings say. */
+  /** Sends the console's text: as a new turn, into the running one, or after it, depending on the settings. */
   send(session: Session, git?: GitPrep): Promise<void>;
   sendText(session: Session, text: string, intent?: AgentIntent): Promise<void>;
-  /** Adds files to what is being written. */
+  /** Adds files to the unsent request. */
   attach(session: Session, files: readonly File[]): Promise<void>;
   compact(session: Session): Promise<void>;
   setModel(session: Session, model: string): Promise<void>;
-  /** The next turn may be one that nobody sends, as with a subagent's result: the host has to know how. */
+  /** Stores the modes at the host, since it may start the next turn itself, for instance for a subagent's result. */
   setModes(session: Session, modes: { mode?: AgentMode; permissionMode?: PermissionMode }): Promise<void>;
-  /** Takes a text that waits for the end of the turn back into the console. */
+  /** Moves a waiting message back into the console. */
   takeBack(session: Session, followUp: Writing): void;
 }
 
@@ -35,17 +38,19 @@ export function createConversation(
   sessions: Sessions,
   settings: Settings,
   places: Places,
-  /** Told of every problem, since the person may be looking at another session. */
+  /** Called for every failure, since the person may be looking at another session. */
   failed: (session: Session, problem: string) => void,
   now: () => number = Date.now,
 ): Conversation {
   const { attempt, fail } = createAttempts(failed);
   const sending = createSending({ host, sessions, settings, places, attempt, now });
+  /** Other actions of the agent also need a prepared place. */
+  const settle = (session: Session) => places.settle(session, new AbortController().signal);
 
   return {
-    ...createEarlierRequests(host, sessions, sending, attempt),
+    ...createEarlierRequests(host, sessions, sending, attempt, settle),
     async send(session, git) {
-      // Without a file that it speaks of, the request would be another one.
+      // Without one of its files the request would have another meaning.
       const attaching = session.attaching.peek().map(({ done }) => done);
       if (attaching.length > 0 && (await Promise.all(attaching)).includes(false)) return;
       const writing = session.writing.peek();
@@ -69,8 +74,11 @@ export function createConversation(
       if (problems.length > 0) fail(session, problems.join("\n"));
     },
     async compact(session) {
-      // What becomes of it, once it has begun, is told by its events.
-      await attempt(session, () => host.request("agent/compact", { sessionId: session.id.peek() ?? "" }));
+      // Only the start can fail here; later events report the result.
+      await attempt(session, async () => {
+        await settle(session);
+        await host.request("agent/compact", { sessionId: session.id.peek() ?? "" });
+      });
     },
     async setModel(session, model) {
       const sessionId = session.id.peek();

@@ -2,7 +2,6 @@ import { batch } from "@preact/signals";
 import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/protocol/agent-events.ts";
 import type { Host } from "../../host/bridge.ts";
 import { text } from "../../ui/text.ts";
-import { noteUndone } from "../session/items.ts";
 import { giveBack, type Session } from "../session/session.ts";
 import type { Turn } from "../session/turn.ts";
 import type { Sessions } from "../sessions/sessions.ts";
@@ -11,11 +10,11 @@ import { hasContent, type Writing } from "../writing/writing.ts";
 import type { Attempts } from "./attempt.ts";
 import type { Sending } from "./sending.ts";
 
-/** What one does with a request that was made before. */
+/** Actions on earlier requests. */
 export interface EarlierRequests {
-  /** Puts a request in place of an earlier one; what came after that one is gone. */
+  /** Replaces an earlier request; everything after it is removed. */
   edit(session: Session, turnIndex: number, writing: Writing, restoreFiles: boolean): Promise<void>;
-  /** A second session that shares what came before the request. */
+  /** Creates a second session with everything before the request. */
   branch(session: Session, turnIndex: number): Promise<Session | null>;
   previewRestore(session: Session, turnIndex: number): Promise<TurnRestorePreview>;
   restore(session: Session, turnIndex: number): Promise<TurnRestoreResult>;
@@ -27,9 +26,11 @@ export function createEarlierRequests(
   sessions: Sessions,
   sending: Sending,
   attempt: Attempts["attempt"],
+  settle: (session: Session) => Promise<unknown>,
 ): EarlierRequests {
   const rewind = async (session: Session, turnIndex: number, restoreFiles: boolean) => {
     const sessionId = session.id.peek() ?? "";
+    await settle(session);
     const result = await host.request("agent/rewind", { sessionId, turnIndex, restoreFiles });
     if (!result.forked || !result.sessionId) throw new Error(result.forkError);
     const kept = session.turns.peek().filter(({ request }) => (request?.turnIndex ?? -1) < turnIndex);
@@ -44,11 +45,15 @@ export function createEarlierRequests(
     async edit(session, turnIndex, writing, restoreFiles) {
       let problem: string | null = null;
       session.isRewinding = true;
+      session.sent.value = writing;
       const isRewound = await attempt(session, async () => {
         problem = await rewind(session, turnIndex, restoreFiles);
       });
       session.isRewinding = false;
-      if (!isRewound) return giveBack(session, writing);
+      if (!isRewound) {
+        session.sent.value = null;
+        return giveBack(session, writing);
+      }
       await sending.start(session, writing);
       if (problem) session.problem.value = problem;
     },
@@ -58,6 +63,7 @@ export function createEarlierRequests(
       let twin: Session | null = null;
       await attempt(session, async () => {
         const sessionId = session.id.peek() ?? "";
+        await settle(session);
         const answer = await host.request("agent/branch", { sessionId, turnIndex, keepSource: true });
         twin = sessions.open(answer.sessionId);
         twin.folder.value = session.folder.peek();
@@ -74,8 +80,8 @@ export function createEarlierRequests(
         sessionId: session.id.peek() ?? "",
         turnIndex,
       });
-      const files = result.restored.length + result.deleted.length;
-      if (files > 0) noteUndone(session, turnIndex, files);
+      // The history tells which requests can still be undone.
+      void sessions.readHistory(session);
       return result;
     },
     async mark(session, turnIndex, title) {
@@ -88,7 +94,7 @@ export function createEarlierRequests(
   };
 }
 
-/** What became of the files when not all went as asked. */
+/** The message when files could not be restored completely. */
 function restoreProblem({ failed, reason }: TurnRestoreResult): string | null {
   if (failed.length > 0) return [restoreTexts.failed(), ...failed].join("\n");
   return reason ? `${restoreTexts.unchanged()} ${restoreTexts.unavailable[reason]()}` : null;

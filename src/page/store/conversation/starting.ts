@@ -17,9 +17,9 @@ export interface StartOptions {
   git?: GitPrep;
 }
 
-/** Where new sessions begin. */
+/** The places where new sessions can begin. */
 export interface Places {
-  /** Makes the session's place ready, unless the person stops that. */
+  /** Prepares the session's place; fails when the person stops that. */
   settle(session: Session, stopped: AbortSignal): Promise<unknown>;
 }
 
@@ -32,18 +32,21 @@ export interface SendingOptions {
   now: () => number;
 }
 
-/** How turns begin, and how the person stops them. */
+/** Starts turns, and stops them for the person. */
 export interface Starting {
-  /** As the next turn; a text that cannot start goes back into the console. */
+  /** Starts the next turn. A text that can't be started returns to the console. */
   start(session: Session, writing: Writing, options?: StartOptions): Promise<void>;
   stop(session: Session): Promise<void>;
 }
 
 export function createStarting(options: SendingOptions): Starting {
   const { host, sessions, settings, places, attempt, now } = options;
-  /** Whoever stops a request that is being prepared knows why it did not begin. */
+  /**
+   * Sessions whose request was stopped during the preparation: the person knows why it did not begin, so no error is
+   * shown.
+   */
   const stopped = new WeakSet<Session>();
-  /** Sessions whose place is being made ready: their agent has nothing to stop yet. */
+  /** Sessions whose place is being prepared: there is no agent to stop yet. */
   const settling = new Map<Session, AbortController>();
 
   const settle = async (session: Session) => {
@@ -59,12 +62,13 @@ export function createStarting(options: SendingOptions): Starting {
   return {
     async start(session, writing, startOptions = {}) {
       const isNew = session.id.peek() === null;
-      const isFirst = session.turns.peek().length === 0;
       const modes = modesOf(session, settings);
       const turnIndex = nextTurnIndex(session);
       const request = requestOf(writing);
       const plan = session.plan.peek();
       const turn = batch(() => {
+        // A new session's request is stored under the draft's id instead.
+        if (!isNew) session.sent.value = writing;
         if (isNew) sessions.starting.value = [...sessions.starting.peek(), session];
         session.atEnd.value = true;
         const shown = showRequest(session, { ...request, turnIndex, mode: modes.mode, at: now() }, now());
@@ -74,8 +78,8 @@ export function createStarting(options: SendingOptions): Starting {
       session.runsWith = modes;
       stopped.delete(session);
       const begin = async () => {
-        // A place may exist before it is ready, when the first attempt was stopped.
-        if (isNew || isFirst) await settle(session);
+        // The place may exist already although the first attempt was stopped.
+        await settle(session);
         await unarchive(options, session);
         const model = isNew ? firstModel(session, settings) : "";
         await startAgent(options, session, request, {
@@ -86,12 +90,14 @@ export function createStarting(options: SendingOptions): Starting {
           ...(session.history.peek() === "read" && { turnIndex }),
         });
       };
-      if (await attempt(session, begin, () => stopped.has(session))) return;
-      // What the host told of the attempt belongs to it, and goes with it.
+      const hasBegun = await attempt(session, begin, () => stopped.has(session));
+      session.sent.value = null;
+      if (hasBegun) return;
+      // Deliver the host's events about the failed attempt first, so that they are removed together with it.
       host.settle();
       takeStartBack(sessions, session, turn, writing);
       session.plan.value = plan;
-      // The host may have refused because something else runs there.
+      // The host may have refused because another program works on the session.
       if (!isNew) void sessions.refresh(false).catch(() => undefined);
     },
     async stop(session) {
@@ -101,7 +107,7 @@ export function createStarting(options: SendingOptions): Starting {
         place.abort();
         return;
       }
-      // The host knows a session that is still being prepared by its draft.
+      // While a session is being prepared, the host knows it by its draft's id.
       const sessionId = session.id.peek() ?? session.draftId;
       await attempt(session, () => host.request("agent/cancel", { sessionId }));
     },
@@ -113,13 +119,13 @@ export const modesOf = (session: Session, settings: Settings) => ({
   permissionMode: session.permissionMode.peek() ?? settings.current.peek().permissionMode,
 });
 
-/** Fails as soon as the person has stopped it. */
+/** Fails as soon as the signal is aborted. */
 const stopOf = (signal: AbortSignal) =>
   new Promise<never>((_, fail) => {
     signal.addEventListener("abort", () => fail(signal.reason), { once: true });
   });
 
-/** Nobody sees what goes on in the archive, not even that an agent waits for an answer there. */
+/** Takes the session out of the archive, where no one would see that its agent waits for an answer. */
 async function unarchive({ host, sessions }: SendingOptions, session: Session): Promise<void> {
   const meta = sessions.metaOf(session);
   if (!meta?.archived) return;
@@ -127,7 +133,7 @@ async function unarchive({ host, sessions }: SendingOptions, session: Session): 
   await sessions.readList();
 }
 
-/** Gives the request to the agent. A new session has its name from then on. */
+/** Sends the request to the agent. A new session gets its id by that. */
 async function startAgent(
   { host, sessions }: SendingOptions,
   session: Session,
@@ -149,7 +155,7 @@ async function startAgent(
   if (!isNamed) sessions.name(session, sessionId);
 }
 
-/** Nothing has run: the request goes back to where it was written, unless the host has seen to that. */
+/** Nothing has run: removes the turn and returns the text to the console, unless the host has done so. */
 function takeStartBack(sessions: Sessions, session: Session, turn: Turn, writing: Writing): void {
   batch(() => {
     const isShown = session.turns.peek().includes(turn);

@@ -18,3 +18,27 @@ test("modes chosen in many sessions push out each other, and no text", () => {
     "always-ask",
   ]);
 });
+
+test("what is secret in a form lives as long as the page, and is never written down", () => {
+  const storage = memory();
+  const drafts = keepDrafts(storage, memory());
+  const form = { script: "npm ci" };
+  drafts.keepDraft("form", { ...NOTHING_WRITTEN, form, secrets: { token: "s3cret" } });
+  drafts.saveDrafts();
+  expect(drafts.draftOf("form").secrets).toEqual({ token: "s3cret" });
+  expect(storage.getItem("draft form")).not.toContain("s3cret");
+  expect(keepDrafts(storage, memory()).draftOf("form")).toMatchObject({ form });
+});
+
+test("what was written in a second window comes to the text that stands here, once", () => {
+  const storage = memory();
+  const text = (text: string) => JSON.stringify({ text });
+  storage.setItem("draft a", text("helo wrold"));
+  storage.setItem("left 1 draft a", text("rascunho da segunda"));
+  storage.setItem("left 2 left 1 draft a", text("helo"));
+  storage.setItem("left 1 follow-ups", JSON.stringify({ waiting: [["b", [{ text: "e conte" }]]] }));
+  for (const drafts of [keepDrafts(storage, memory()), keepDrafts(storage, memory())]) {
+    expect(drafts.draftOf("a").text).toBe("helo wrold\n\nrascunho da segunda");
+    expect(drafts.draftOf("b").text).toBe("e conte");
+  }
+});

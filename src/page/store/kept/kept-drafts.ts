@@ -1,6 +1,7 @@
 import { type ReadonlySignal, signal } from "@preact/signals";
 import type { AttachmentReference } from "../../../shared/prompts/attachment-block.ts";
 import type { AgentIntent } from "../../../shared/protocol/agent-events.ts";
+import { LEFT_BY_ANOTHER } from "../../../shared/protocol/ipc-protocol.ts";
 import { PERMISSION_MODES, type PermissionMode } from "../../../shared/settings/settings.ts";
 import { asArray, asNumber, asRecord, asString, str } from "../../../shared/text/json-values.ts";
 import {
@@ -12,41 +13,50 @@ import {
 } from "../writing/writing.ts";
 import { readRecord, type Store, write } from "./storage.ts";
 
-/** Beyond it the oldest ones go that only keep a chosen mode. */
+/** Above this number, the oldest drafts that only contain a chosen mode are removed. */
 const MOST_DRAFTS = 60;
-/** Beyond it the oldest texts go: nobody takes away those of deleted sessions. */
+/** Above this number, the oldest texts are removed, since those of deleted sessions are never cleared. */
 const MOST_TEXTS = 500;
 const SAVE_AFTER_MS = 300;
-/** Each draft has a record of its own: what one types costs as much as that text, and a huge one spoils no other. */
+/** Each draft has its own record, so that typing only writes that text, and a huge one does not affect others. */
 const PREFIX = "draft ";
 const FOLLOW_UPS = "follow-ups";
-/** How the names of sessions begin that don't exist yet. */
+const LEFT = new RegExp(`^(${LEFT_BY_ANOTHER}\\d+ )+`);
+/** The beginning of ids of sessions that don't exist yet. */
 export const DRAFT_PREFIX = "draft-";
 
-/** What the person left in the console of a session. */
+/** The unsent content of a session's console. */
 export interface Draft extends Writing {
-  /** Of a session that does not exist yet: its files are kept under this name. */
+  /** For a new session: the id under which its files are stored. */
   draftId?: string;
   permissionMode?: PermissionMode;
-  /** What was written about the lines of a change. Whoever shows them reads them anew. */
+  /** Comments on the lines of a change; checked where they are shown. */
   comments?: readonly unknown[];
+  /** The fields of a form; checked where they are shown. */
+  form?: Readonly<Record<string, unknown>>;
+  /** Fields that are only kept in memory while the page lives, and never stored. */
+  secrets?: Readonly<Record<string, unknown>>;
 }
 
-/** Everything written and not sent, by session; "" is the one that does not exist yet. */
+/** All unsent texts by session; "" is the new session. */
 export interface KeptDrafts {
   draftOf(sessionId: string): Draft;
   keepDraft(sessionId: string, draft: Draft): void;
-  /** The sessions whose text is too long to be kept. */
+  /** The sessions whose text is too long to be stored. */
   readonly tooLong: ReadonlySignal<ReadonlySet<string>>;
-  /** Texts that wait for the end of a turn. After a new start they stand in the console: nothing is sent by surprise. */
+  /**
+   * Messages waiting for the end of a turn. After a restart they return to the console, so that nothing is sent
+   * unexpectedly.
+   */
   followUps(): ReadonlyMap<string, readonly Writing[]>;
   keepFollowUps(sessionId: string, followUps: readonly Writing[]): void;
-  /** Writes down at once what is waiting to be written. */
+  /** Stores pending changes at once. */
   saveDrafts(): void;
 }
 
-/** `storage` lasts, `windowStorage` as long as the window. */
+/** `storage` is permanent, `windowStorage` lasts as long as the window. */
 export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
+  joinLeft(storage);
   const drafts = new Map(storedDrafts(storage));
   const followUps = new Map(readFollowUps(readRecord(storage, FOLLOW_UPS).waiting));
   const tooLong = signal<ReadonlySet<string>>(new Set());
@@ -59,7 +69,8 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
     for (const sessionId of changed) {
       const draft = drafts.get(sessionId);
       if (!draft) storage?.removeItem(PREFIX + sessionId);
-      const isKept = !draft || write(storage, PREFIX + sessionId, { ...draft, at: Date.now() });
+      const { secrets: _, ...kept } = draft ?? {};
+      const isKept = !draft || write(storage, PREFIX + sessionId, { ...kept, at: Date.now() });
       if (tooLong.peek().has(sessionId) === !isKept) continue;
       const others = [...tooLong.peek()].filter((other) => other !== sessionId);
       tooLong.value = new Set(isKept ? others : [...others, sessionId]);
@@ -71,7 +82,7 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
     timer ??= setTimeout(saveDrafts, SAVE_AFTER_MS);
   };
   const keepDraft = (sessionId: string, draft: Draft) => {
-    // Deleted first, so that the drafts touched last are the last to go.
+    // Deleted first, so that the draft moves to the end, since the oldest are removed first.
     const wasKept = drafts.delete(sessionId);
     const isKept = isWritten(draft) || draft.permissionMode !== undefined;
     if (isKept) drafts.set(sessionId, draft);
@@ -88,7 +99,8 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
     if (waiting.length > 0) followUps.set(sessionId, waiting);
     else followUps.delete(sessionId);
     if (waiting.length >= before) return saveFollowUps();
-    // What an ending host gives back is written down as a draft first: the page can end between two writes.
+    // Later in the same tick, since a message given back by an ending host is first stored as a draft: the page may
+    // end between the two writes.
     queueMicrotask(() => {
       saveDrafts();
       saveFollowUps();
@@ -99,15 +111,15 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
   const isReload = readRecord(windowStorage, FOLLOW_UPS).isOpen === true;
   write(windowStorage, FOLLOW_UPS, { isOpen: true });
   for (const [key, waiting] of [...followUps]) {
-    // A session that had just been begun may not exist: its request stands in the console for the next one.
+    // A session that was just starting may not exist, so its request returns to the console of the next new one.
     const isBegun = key.startsWith(DRAFT_PREFIX);
     if (isReload && !isBegun) continue;
     const sessionId = isBegun ? "" : key;
     const draft = draftOf(sessionId);
-    // The console may not have been written down again since it was sent.
+    // The console may still have the stored text of a message that was sent meanwhile.
     const lost = waiting.filter(({ text }) => text.trim() !== draft.text.trim());
     const written = joinWritings([...lost, draft]);
-    // After a reload the host may still be making it under this name.
+    // After a reload the host may still be creating the session with this id.
     const hasFiles = isBegun && !isReload && written.attachments.length > 0;
     keepDraft(sessionId, { ...(hasFiles && { draftId: key }), ...draft, ...written });
     keepFollowUps(key, []);
@@ -122,12 +134,42 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
   };
 }
 
-const isWritten = (draft: Draft) => hasContent(draft) || (draft.comments ?? []).length > 0;
+const isWritten = (draft: Draft) =>
+  hasContent(draft) || (draft.comments ?? []).length > 0 || draft.form !== undefined;
 
-/** The one touched last comes last. */
+/** Adds drafts that a second window has stored under the same names. */
+function joinLeft(storage: Store): void {
+  for (const left of namesIn(storage)) {
+    const name = left.replace(LEFT, "");
+    if (name === left) continue;
+    const record = readRecord(storage, left);
+    for (const [sessionId, theirs] of draftsIn(name, record)) {
+      const mine = readDraft(readRecord(storage, PREFIX + sessionId));
+      const comments = [...(mine.comments ?? []), ...(theirs.comments ?? [])];
+      const isKnown = mine.text.includes(theirs.text.trim()) && theirs.attachments.length === 0;
+      const draft = { ...theirs, ...mine, ...(!isKnown && joinWritings([mine, theirs])) };
+      const at = Date.now();
+      write(storage, PREFIX + sessionId, { ...draft, ...(comments.length > 0 && { comments }), at });
+    }
+    storage?.removeItem(left);
+  }
+}
+
+function draftsIn(name: string, record: Record<string, unknown>): [sessionId: string, draft: Draft][] {
+  if (name.startsWith(PREFIX)) return [[name.slice(PREFIX.length), readDraft(record)]];
+  if (name !== FOLLOW_UPS) return [];
+  return readFollowUps(record.waiting).map(([key, waiting]) => [
+    key.startsWith(DRAFT_PREFIX) ? "" : key,
+    joinWritings(waiting),
+  ]);
+}
+
+const namesIn = (storage: Store) =>
+  Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "");
+
+/** In the order of their last change. */
 function storedDrafts(storage: Store): [string, Draft][] {
-  const names = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "");
-  return names
+  return namesIn(storage)
     .filter((name) => name.startsWith(PREFIX))
     .map((name) => ({ name, record: readRecord(storage, name) }))
     .toSorted((a, b) => (asNumber(a.record.at) ?? 0) - (asNumber(b.record.at) ?? 0))
@@ -138,11 +180,13 @@ function readDraft(record: Record<string, unknown>): Draft {
   const permissionMode = PERMISSION_MODES.find((mode) => mode === record.permissionMode);
   const draftId = asString(record.draftId);
   const comments = asArray(record.comments);
+  const form = asRecord(record.form);
   return {
     ...readWriting(record),
     ...(permissionMode && { permissionMode }),
     ...(draftId && { draftId }),
     ...(comments && { comments }),
+    ...(form && { form }),
   };
 }
 
@@ -168,7 +212,7 @@ function readWriting(value: unknown): Writing {
     const [width, height] = [asNumber(attachment?.width) ?? 0, asNumber(attachment?.height) ?? 0];
     return path ? [{ path, width, height, ...(name && { name }) }] : [];
   });
-  // The host reads it anew.
+  // Checked by the host.
   const intent = record?.intent as AgentIntent | undefined;
   return { text: str(record?.text), references, attachments, ...(intent && { intent }) };
 }

@@ -59,23 +59,27 @@ test("a new session begins where the last one did, also when it is sent before t
 test("a new session begins in the project in sight, but what is written keeps its folder", async () => {
   const { projects, sessions } = openWorkbench({
     "workspace/recents": { dirs: ["/shop", "/blog"] },
-    "app/git/worktrees": { worktrees: [] },
+    "app/git/worktrees": ({ dirs }) =>
+      dirs.includes("/blog-fix") ? { worktrees: ["/blog-fix"], checkouts: ["/blog"] } : { worktrees: [] },
   });
   await projects.read();
+  await projects.findCopies(["/shop", "/blog-fix"]);
   const folderFrom = (folder: string) => {
     const inSight = newSession("d", "s", folder);
     projects.stayWith(inSight, sessions.draft());
     projects.suggest(sessions.draft());
     return sessions.draft().folder.value;
   };
-  // A copy that the host made for one session is no project.
-  expect(["/copy", "/blog"].map(folderFrom)).toEqual(["/shop", "/blog"]);
+  // A working copy that the host made for a session does not count as a project.
+  expect(["/gone", "/blog", "/shop", "/blog-fix"].map(folderFrom)).toEqual([
+    ...["/shop", "/blog", "/shop", "/blog"],
+  ]);
   write(sessions.draft(), "half a thought");
   expect(folderFrom("/shop")).toBe("/blog");
 });
 
-test("a folder is picked in one dialog, however often one clicks", async () => {
+test("who finds no dialog to pick a folder in asks for another", async () => {
   const { projects, requests } = openWorkbench({ "workspace/pickFolder": { path: "/shop" }, "git/info": {} });
   expect(await Promise.all([projects.pick(), projects.pick()])).toEqual(["/shop", "/shop"]);
-  expect(requests("workspace/pickFolder")).toHaveLength(1);
+  expect(requests("workspace/pickFolder")).toHaveLength(2);
 });

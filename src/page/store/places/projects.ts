@@ -6,35 +6,57 @@ import type { Host } from "../../host/bridge.ts";
 import type { Session } from "../session/session.ts";
 import { hasContent } from "../writing/writing.ts";
 
-/** The folders that the person works in. */
+/** The project folders that the person uses. */
 export interface Projects {
-  /** Last used first; copies and folders that the host made for single sessions are left out. */
+  /** Most recently used first, without folders that the host made for single sessions. */
   readonly recent: ReadonlySignal<readonly string[]>;
+  /** The project to which a folder belongs: itself, or for a working copy the folder it was made from. */
+  projectOf(folder: string): string;
+  /** Finds out which of these folders are working copies; each is only examined once. */
+  findCopies(folders: readonly string[]): Promise<void>;
   readonly repositories: ReadonlySignal<ReadonlyMap<string, RepoInfo>>;
   read(): Promise<void>;
-  /** Reads a folder's branch and whether something in it has changed. */
+  /** Reads a folder's branch, and whether it contains changes. */
   look(folder: string): Promise<void>;
-  /** The folder of a new session; "" is none. */
+  /** Sets the folder of a new session; "" for none. */
   choose(session: Session, folder: string): void;
-  /** Lets the person pick one on disk; answers null when they did not. */
+  /** Opens the system's folder dialog; null when it was cancelled. */
   pick(): Promise<string | null>;
-  /** Until somebody has chosen, a new session begins beside the one it was asked for from, else where the last one did. */
+  /**
+   * Suggests a folder for a new session until one is chosen: that of the session from which it was opened, else the
+   * last one used.
+   */
   suggest(session: Session): void;
-  /** The next new session begins where this one works, unless something is written for another folder already. */
+  /**
+   * Makes the next new session begin in the folder of the visible one, unless a text for another folder is already
+   * written.
+   */
   stayWith(inSight: Session, next: Session): void;
-  /** Settles where a new session begins, also when it is sent before the folders are known. */
+  /** Fixes the folder of a new session, even if it is sent before the folders have been read. */
   settle(session: Session): Promise<void>;
 }
 
 export function createProjects(host: Host): Projects {
   const recent = signal<readonly string[]>([]);
+  /** Working copies, each with its project's folder. */
+  const copies = signal<ReadonlyMap<string, string>>(new Map());
+  const projectOf = (folder: string) => copies.value.get(folder) ?? folder;
   const repositories = signal<ReadonlyMap<string, RepoInfo>>(new Map());
   const decided = new WeakSet<Session>();
   let firstRead: Promise<unknown> | undefined;
 
+  const asked = new Set<string>();
+  const askForCopies = async (dirs: string[]) => {
+    const { worktrees, checkouts = [] } = await host.request("app/git/worktrees", { dirs });
+    const found = worktrees.map((folder, index) => [folder, checkouts[index] ?? folder] as const);
+    if (found.some(([folder]) => !copies.peek().has(folder))) {
+      copies.value = new Map([...copies.peek(), ...found]);
+    }
+    return worktrees;
+  };
   const readFolders = async () => {
     const { dirs } = await host.request("workspace/recents");
-    const { worktrees } = await host.request("app/git/worktrees", { dirs });
+    const worktrees = await askForCopies(dirs);
     recent.value = dirs.filter((folder) => !worktrees.includes(folder) && !isProjectless(folder));
   };
   const near = signal("");
@@ -54,15 +76,14 @@ export function createProjects(host: Host): Projects {
     repositories.value = known;
   };
 
-  let picking: Promise<string | null> | undefined;
-  const pickOnce = async () => {
+  const pick = async () => {
     const { path } = await host.request("workspace/pickFolder");
     if (!path) return null;
     moveToFront(path);
     return path;
   };
 
-  /** Somebody may have changed a branch elsewhere; to see that, nobody has to start git. */
+  /** Branches may change outside of the workbench. These are read without starting git. */
   const lookWhereMoved = async () => {
     const known = [...repositories.peek()].filter(([folder]) => !isElsewhere(folder));
     const { branches } = await host.request("app/git/branches", { dirs: known.map(([folder]) => folder) });
@@ -74,6 +95,13 @@ export function createProjects(host: Host): Projects {
 
   return {
     recent,
+    projectOf,
+    async findCopies(folders) {
+      const isNew = (folder: string) => !asked.has(folder) && !isElsewhere(folder) && !isProjectless(folder);
+      const dirs = [...new Set(folders)].filter(isNew);
+      for (const folder of dirs) asked.add(folder);
+      if (dirs.length > 0) await askForCopies(dirs);
+    },
     repositories,
     look,
     async read() {
@@ -86,16 +114,11 @@ export function createProjects(host: Host): Projects {
       decided.add(session);
       session.folder.value = folder;
     },
-    pick() {
-      // A second click opens no second dialog.
-      picking ??= pickOnce().finally(() => {
-        picking = undefined;
-      });
-      return picking;
-    },
+    pick,
     suggest,
     stayWith(inSight, next) {
-      if (inSight.id.peek() !== null && !hasContent(next.writing.peek())) near.value = inSight.folder.peek();
+      if (inSight.id.peek() !== null && !hasContent(next.writing.peek()))
+        near.value = projectOf(inSight.folder.peek());
     },
     async settle(session) {
       await firstRead;

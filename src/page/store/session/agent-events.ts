@@ -1,6 +1,7 @@
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import { toolFamily } from "../../../shared/shell-texts/tool-texts.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
+import { noteOfEvent } from "../../../shared/timeline/note-of-event.ts";
 import { closeCard, openCard, refuseTool } from "./cards.ts";
 import { arrive, findItem, findTool, finishText, lastTurn, note } from "./items.ts";
 import type { Session } from "./session.ts";
@@ -16,7 +17,7 @@ import {
 } from "./turn.ts";
 import { beginRun, endRun } from "./turn-run.ts";
 
-/** Carries one event of the agent into the session. Touches only what the event is about. */
+/** Applies an event of the agent to the session, and changes only what the event is about. */
 export function applyAgentEvent(session: Session, event: AgentEvent, now: number): void {
   switch (event.type) {
     case "status":
@@ -86,7 +87,7 @@ export function applyAgentEvent(session: Session, event: AgentEvent, now: number
       if (session.turns.peek().length > 0) note(session, { type: "error", message: event.message });
       else session.problem.value = event.message;
       break;
-    // "done" only repeats what the status before it said; the caller sees to the others.
+    // "done" only repeats the status before it; the other events are handled by the caller.
     case "done":
     case "request-returned":
     case "timeline-invalidated":
@@ -116,7 +117,7 @@ function wholeText(
   const known = partId === undefined ? undefined : session.parts.get(partId);
   const item = known ?? newText(kind, text, false, partId === undefined);
   if (known) {
-    // The host cuts what is very long; what was seen streaming stays.
+    // The host cuts very long texts: the text received in pieces is kept.
     if (!known.text.peek().startsWith(text)) known.text.value = text;
     finishText(known, now);
   } else {
@@ -127,7 +128,7 @@ function wholeText(
   if (partId !== undefined) dropIfRead(session, item);
 }
 
-/** An event can be slower than the history that already holds its text. */
+/** Removes an item whose event arrived after the history that already contains it. */
 function dropIfRead(session: Session, item: TextItem): void {
   const live = new Set(session.parts.values());
   const turn = lastTurn(session);
@@ -158,21 +159,17 @@ function startTool(
 function compaction(session: Session, event: AgentEvent & { type: "compaction" }): void {
   session.compacting.value = event.phase === "started";
   if (event.phase === "completed") {
-    const { tokensBefore: before, tokensAfter: after } = event;
+    const { tokensAfter } = event;
     const usage = session.usage.peek();
-    if (usage && after !== undefined) session.usage.value = { ...usage, inputTokens: after };
-    note(session, {
-      type: "compacted",
-      ...(before !== undefined && { before }),
-      ...(after !== undefined && { after }),
-    });
+    if (usage && tokensAfter !== undefined) session.usage.value = { ...usage, inputTokens: tokensAfter };
   }
-  if (event.phase === "failed") note(session, { type: "compaction-failed", message: event.message ?? "" });
+  const told = noteOfEvent(event);
+  if (told) note(session, told);
 }
 
 function showRun(session: Session, run: SubagentRun): void {
   session.runs.value = new Map(session.runs.peek()).set(run.id, run);
-  // The step of its workflow shows it.
+  // The step of the workflow shows this run.
   if (run.workflow) return;
   const isShown = (item: Item) => (item.kind === "run" ? item.runId === run.id : startedRun(item, run));
   if (!findItem(session, isShown)) arrive(session, newRun(run.id));

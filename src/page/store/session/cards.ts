@@ -1,9 +1,9 @@
 import type { PermissionRequest } from "../../../shared/interactions/interaction-requests.ts";
 import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
-import { toolCommand } from "../../../shared/shell-texts/tool-texts.ts";
-import { findItem, findTool } from "./items.ts";
+import { callAskedFor } from "../../../shared/shell-texts/tool-texts.ts";
+import { findTool } from "./items.ts";
 import type { Card, Session } from "./session.ts";
-import type { Item, ToolItem } from "./turn.ts";
+import type { ToolItem } from "./turn.ts";
 
 export function openCard(session: Session, card: Card): void {
   const others = session.cards.peek().filter(({ request }) => request.id !== card.request.id);
@@ -20,19 +20,19 @@ export function refuseTool(session: Session, requestId: string): void {
   if (tool) tool.isRefused.value = true;
 }
 
-/** The call that a card is about. Not every card names it; then it is the waiting one that does the same. */
-export function toolOf(
-  session: Session,
-  { call, tool, description }: PermissionRequest,
-): ToolItem | undefined {
-  if (call?.callID) return findTool(session, call.callID);
-  const waits = (item: Item) => item.kind === "tool" && item.name === tool && item.result.peek() === null;
-  const isIt = (item: Item) => waits(item) && item.kind === "tool" && toolCommand(item.args) === description;
-  const found = findItem(session, isIt) ?? findItem(session, waits);
-  return found?.kind === "tool" ? found : undefined;
+/**
+ * The tool call that a card is about. If the card does not name one, it is the waiting call with the same content.
+ */
+export function toolOf(session: Session, request: PermissionRequest): ToolItem | undefined {
+  if (request.call?.callID) return findTool(session, request.call.callID);
+  const items = session.turns.peek().flatMap((turn) => turn.items.peek());
+  const waiting = items.filter((item) => item.kind === "tool" && item.result.peek() === null);
+  return callAskedFor(waiting as ToolItem[], request);
 }
 
-/** Cards opened or answered while the history was read are newer than what it says of them. */
+/**
+ * Combines the cards from the history with the present ones. Cards opened or answered while it was read are newer.
+ */
 export function showCards(session: Session, timeline: SessionTimeline, before: readonly Card[]): void {
   const shown = session.cards.peek();
   const isIn = (cards: readonly Card[], id: string) => cards.some(({ request }) => request.id === id);
@@ -42,7 +42,7 @@ export function showCards(session: Session, timeline: SessionTimeline, before: r
   ];
   const stillOpen = read
     .filter(({ request: { id } }) => !isIn(before, id) || isIn(shown, id))
-    // The card that is there may carry an offer, which the history does not tell.
+    // An existing card is kept, since it may contain an offered rule that is not in the history.
     .map((card) => shown.find(({ request }) => request.id === card.request.id) ?? card);
   const opened = shown.filter(({ request: { id } }) => !isIn(before, id) && !isIn(read, id));
   session.cards.value = [...stillOpen, ...opened];

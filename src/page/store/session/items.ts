@@ -1,5 +1,6 @@
+import type { TimelineNote } from "../../../shared/timeline/timeline-item.ts";
 import type { Session } from "./session.ts";
-import { type Item, type Note, newNote, newTurn, type TextItem, type ToolItem, type Turn } from "./turn.ts";
+import { type Item, newNote, newTurn, type TextItem, type ToolItem, type Turn } from "./turn.ts";
 
 export function arrive(session: Session, item: Item): void {
   const turn = lastTurn(session);
@@ -7,16 +8,8 @@ export function arrive(session: Session, item: Item): void {
   if (session.status.peek() === "running") session.arrived.push({ item });
 }
 
-export function note(session: Session, content: Note): void {
+export function note(session: Session, content: TimelineNote): void {
   arrive(session, newNote(content));
-}
-
-/** The files of this request, and of those after it, are as they were before. */
-export function noteUndone(session: Session, turnIndex: number, files: number): void {
-  for (const turn of session.turns.peek()) {
-    if ((turn.request?.turnIndex ?? -1) >= turnIndex) turn.isUndone.value = true;
-  }
-  note(session, { type: "undone", files });
 }
 
 export function lastTurn(session: Session): Turn {
@@ -32,7 +25,9 @@ export function findTool(session: Session, callId: string): ToolItem | undefined
   return found?.kind === "tool" ? found : undefined;
 }
 
-/** The newest item that matches; earlier turns count too, since a request can come while a tool still runs. */
+/**
+ * The newest matching item. Earlier turns are searched too, since a new request may arrive while a tool still runs.
+ */
 export function findItem(session: Session, matches: (item: Item) => boolean): Item | undefined {
   const turns = session.turns.peek();
   for (let index = turns.length - 1; index >= 0; index--) {

@@ -1,13 +1,13 @@
 import type { Item, ToolItem, Turn } from "./turn.ts";
 import { isText, newTurn } from "./turn.ts";
 
-/** What events brought since the running turn began, in the order in which it came. */
+/** Turns and items added by events since the running turn began, in their order. */
 export type Arrival = { turn: Turn } | { item: Item };
 
 /**
- * The history as it was just read, joined with what the page already shows. The history decides what there is; what
- * is the same keeps its object, and with it its place on the screen, its durations and what the person opened.
- * `arrived` is not empty only while a turn runs: the history may still lack the newest of it.
+ * Combines a newly read history with what the page shows. The history decides what exists; unchanged parts keep their
+ * objects, and with them their place on the screen, their durations and what the person has opened. `arrived` is only
+ * filled while a turn runs, when the history may lack the newest items.
  */
 export function joinHistory(
   shown: readonly Turn[],
@@ -36,7 +36,7 @@ function append(turns: Turn[], item: Item): void {
 
 function notInHistory(read: readonly Turn[], arrived: readonly Arrival[]): Arrival[] {
   const lastIndex = read.at(-1)?.request?.turnIndex ?? -1;
-  // What came before a request that the history holds is in the history too.
+  // If the history contains a request, it also contains everything before it.
   const settled = arrived.findLastIndex(
     (arrival) => "turn" in arrival && (arrival.turn.request?.turnIndex ?? -1) <= lastIndex,
   );
@@ -44,18 +44,17 @@ function notInHistory(read: readonly Turn[], arrived: readonly Arrival[]): Arriv
   return arrived.slice(settled + 1).filter((arrival) => {
     if ("turn" in arrival) return true;
     const { item } = arrival;
-    if (item.kind === "tool") return !known.some((other) => isSameTool(item, other));
-    return !isText(item) || item.growing.peek() || !known.some((other) => isSameText(item, other));
+    return (isText(item) && item.growing.peek()) || !known.some((other) => isSame(item, other));
   });
 }
 
-/** The items read, each as the object that already shows it; notes keep their place between them. */
+/** Uses the existing object for each item that was read; notes keep their place in between. */
 function joinItems(shown: readonly Item[], read: readonly Item[]): readonly Item[] {
   const joined: Item[] = [];
   let next = 0;
   const passNotes = (end: number) => {
     for (const item of shown.slice(next, end))
-      if (!isInHistory(item) && !read.includes(item)) joined.push(item);
+      if (!isInHistory(item) && !read.some((other) => isSame(item, other))) joined.push(item);
     next = end;
   };
   for (const item of read) {
@@ -67,6 +66,7 @@ function joinItems(shown: readonly Item[], read: readonly Item[]): readonly Item
     }
     if (known.kind === "tool" && item.kind === "tool") {
       known.result.value = item.result.peek() ?? known.result.peek();
+      known.isRefused.value ||= item.isRefused.peek();
     }
     passNotes(match);
     joined.push(known);
@@ -88,6 +88,9 @@ function indexFrom(items: readonly Item[], start: number, matches: (item: Item) 
 const isInHistory = (item: Item) => item.kind === "tool" || (isText(item) && !item.synthetic);
 
 function isSame(shown: Item, read: Item): boolean {
+  if (shown.kind === "note" && read.kind === "note") {
+    return JSON.stringify(shown.note) === JSON.stringify(read.note);
+  }
   return shown === read || isSameText(shown, read) || (read.kind === "tool" && isSameTool(read, shown));
 }
 

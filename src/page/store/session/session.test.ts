@@ -1,16 +1,30 @@
 import { expect, test, vi } from "vitest";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
-import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
+import type { TimelineItem, TimelineNote } from "../../../shared/timeline/timeline-item.ts";
 import { agentEvent } from "../../host/recording.ts";
 import { answer, done, META, openWorkbench, running, shown, user, write } from "../workbench.fixture.ts";
+import { joinHistory } from "./join-history.ts";
+import { turnsOf } from "./turn.ts";
 
-test("a request whose files were undone is known as such after a restart", async () => {
-  const { sessions } = openWorkbench({
-    "sessions/timeline": { entries: [user(0, "First"), user(1, "Second")], undone: [1] },
+test("a request counts as undone when the host says so, now and after a restart", async () => {
+  let undone: number[] = [];
+  const { conversation, sessions } = openWorkbench({
+    "sessions/timeline": () => ({ entries: [user(0, "First"), user(1, "Second")], undone }),
+    "checkpoint/restore": ({ turnIndex }) => {
+      // The first attempt finds the file locked.
+      const failed = undone.length === 0 && turnIndex === 0 ? ["a.txt"] : [];
+      if (failed.length === 0) undone = [1];
+      return { restored: ["a.txt"], deleted: [], failed };
+    },
   });
   const session = sessions.open("s1");
+  const shownUndone = () => session.turns.value.map((turn) => turn.isUndone.value);
   await vi.waitFor(() => expect(session.history.value).toBe("read"));
-  expect(session.turns.value.map((turn) => turn.isUndone.value)).toEqual([false, true]);
+  await conversation.restore(session, 0);
+  await sessions.readHistory(session);
+  expect(shownUndone()).toEqual([false, false]);
+  await conversation.restore(session, 1);
+  await vi.waitFor(() => expect(shownUndone()).toEqual([false, true]));
 });
 
 test("who was named in a request stands in its turn, though the agent got the request after that", async () => {
@@ -48,7 +62,7 @@ test("reading the history in the middle of a turn loses nothing and doubles noth
     ["Second", "answer: I look.", "read: …", "error", "bash: …", "answer: Half of "],
   ];
 
-  // The host has none of the turn yet, then the request, then a part of the work.
+  // What the host has of the turn at first: nothing, then the request, then some of the work.
   const stages: TimelineItem[][] = [
     [],
     [user(1, "Second")],
@@ -138,4 +152,33 @@ test("an answered card stays away, and one that just opened stays open, whatever
   session.cards.value = [{ kind: "permission", request: card("old") }];
   await sessions.readHistory(session);
   expect(session.cards.value.map(({ request }) => request.id)).toEqual(["kept", "new"]);
+});
+
+test("what the history tells of a turn beside the agent's words is shown once, live and after a restart", async () => {
+  const note = (note: TimelineNote): TimelineItem => ({ kind: "note", note, partId: "" });
+  const entries = [
+    user(0, "First"),
+    answer("Looking"),
+    note({ type: "error", message: "No agenda" }),
+    note({ type: "failed", message: "Overloaded" }),
+  ];
+  const { sessions, send } = openWorkbench({ "sessions/timeline": { entries: [user(0, "First")] } });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  await send(
+    "s1",
+    running,
+    { type: "assistant-message", partId: "p", text: "Looking" },
+    { type: "error", message: "No agenda" },
+    { type: "error", message: "Overloaded" },
+    { type: "status", status: "error" },
+  );
+  const turns = [["First", "answer: Looking", "error", "failed"]];
+  expect(shown(session)).toEqual(turns);
+
+  const again = openWorkbench({ "sessions/timeline": { entries } });
+  const opened = again.sessions.open("s1");
+  await vi.waitFor(() => expect(shown(opened)).toEqual(turns));
+  session.turns.value = joinHistory(session.turns.value, turnsOf(entries), []);
+  expect(shown(session)).toEqual(turns);
 });

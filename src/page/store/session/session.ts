@@ -20,40 +20,40 @@ export type Card =
   | { kind: "permission"; request: PermissionRequest; offer?: RuleOffer }
   | { kind: "question"; request: QuestionRequest };
 
-/** Files that are on their way to the host, which keeps them for the agent. */
+/** Files being sent to the host, which stores them for the agent. */
 interface Attaching {
   names: readonly string[];
-  /** False when one of them could not be taken. */
+  /** False when one of them could not be added. */
   done: Promise<boolean>;
 }
 
-/** A turn, and how far below the upper edge it begins. */
+/** A turn, and its distance from the upper edge. */
 interface ReadingPlace {
   turn: Turn;
   offset: number;
 }
 
-/** A place in a conversation that holds what is searched. */
+/** A match of a search in a conversation. */
 export interface Found {
   turn: Turn;
-  /** Absent: the request itself. */
+  /** Absent for the request itself. */
   item?: Item;
-  /** Which of the places in this text. */
+  /** The number of the match in this text. */
   nth: number;
 }
 
 /**
- * One conversation, the same object from its first draft on: the host names the session only after it has started,
- * and events that still come under the old key belong here too.
+ * A conversation, which is the same object from its first draft on: the host gives the session an id only after the
+ * start, and events with the old id may still arrive.
  */
 export interface Session {
   readonly draftId: string;
   readonly id: Signal<string | null>;
-  /** "" is no project: the host makes a folder for the session. */
+  /** "" without a project: the host then creates a folder. */
   readonly folder: Signal<string>;
   readonly turns: Signal<readonly Turn[]>;
   readonly history: Signal<"unread" | "reading" | "read" | "unavailable">;
-  /** Why it could not be read, if the host said so. */
+  /** The host's reason why the history could not be read. */
   readonly historyProblem: Signal<string>;
   readonly status: Signal<TurnStatus>;
   readonly startedAt: Signal<number | null>;
@@ -61,44 +61,52 @@ export interface Session {
   readonly cards: Signal<readonly Card[]>;
   readonly plan: Signal<readonly PlanStep[]>;
   readonly usage: Signal<TokenUsage | null>;
-  /** Delegated work by its id. */
+  /** Runs of subagents by id. */
   readonly runs: Signal<ReadonlyMap<string, SubagentRun>>;
   readonly marks: Signal<readonly Chapter[]>;
-  /** Why the last thing asked for did not happen, when no turn can tell it. */
+  /** Why the last action failed, if no turn shows it. */
   readonly problem: Signal<string | null>;
 
-  /** The end of the conversation stays in sight: until the person scrolls up, and again when they send something. */
+  /**
+   * Whether the view follows the end of the conversation: until the person scrolls up, and again after sending
+   * something.
+   */
   readonly atEnd: Signal<boolean>;
-  /** Where else they were reading when they went elsewhere. */
+  /** The scroll position when the person left the session, if not at the end. */
   readingPlace?: ReadingPlace;
 
-  /** The document beside the conversation, from the folder on or absolute. */
+  /** The document shown beside the conversation, with an absolute path or one inside the folder. */
   readonly document: Signal<string | null>;
 
-  /** What is searched in the conversation; `hit` is where a search in all sessions found it. */
+  /** The text searched in the conversation; `hit` is the match found by a search in all sessions. */
   readonly search: Signal<{ query: string; hit?: TranscriptHit } | null>;
-  /** The place of it that is shown. */
+  /** The match that is shown. */
   readonly found: Signal<Found | null>;
 
   readonly writing: Signal<Writing>;
+  /** The request being sent to the host. Stored like unsent text, so that it survives if the window closes before. */
+  readonly sent: Signal<Writing | null>;
   readonly attaching: Signal<readonly Attaching[]>;
-  /** Written while a turn ran, to be sent when it ends. */
+  /** Messages written during a turn, to be sent after it. */
   readonly followUps: Signal<readonly Writing[]>;
-  /** Written into the running turn, until its agent has it: that can take as long as a subagent works before. */
+  /** Messages for the running turn that the agent has not read yet, which can take as long as a subagent's work. */
   readonly delivering: Signal<readonly Writing[]>;
   readonly mode: Signal<AgentMode>;
-  /** Absent: as the settings say. */
+  /** Undefined for the mode in the settings. */
   readonly permissionMode: Signal<PermissionMode | undefined>;
-  /** The model chosen for a session that does not exist yet. */
+  /** The model chosen for a new session. */
   readonly model: Signal<string | undefined>;
 
-  /** How the running turn was started. Unknown when the page was loaded in its middle. */
+  /** The modes of the running turn; unknown when the page was loaded during it. */
   runsWith?: { mode: AgentMode; permissionMode: PermissionMode };
-  /** A rewind is on its way: the host lists the session under a name that the page does not know yet. */
+  /**
+   * The person has gone back to an earlier request, and the session is listed under a new id that the page does not
+   * know yet.
+   */
   isRewinding?: boolean;
-  /** What events brought since the running turn began. */
+  /** Turns and items added by events since the running turn began. */
   arrived: Arrival[];
-  /** Texts that still grow, by the part they are. */
+  /** Texts that are still growing, by part id. */
   readonly parts: Map<string, TextItem>;
 }
 
@@ -124,6 +132,7 @@ export function newSession(draftId: string, id: string | null, folder: string): 
     search: signal(null),
     found: signal(null),
     writing: signal(NOTHING_WRITTEN),
+    sent: signal(null),
     attaching: signal([]),
     followUps: signal([]),
     delivering: signal([]),
@@ -135,12 +144,12 @@ export function newSession(draftId: string, id: string | null, folder: string): 
   };
 }
 
-/** A text that was not sent: back into the console, before what has been written there since. */
+/** Returns an unsent text to the console, before anything written there meanwhile. */
 export function giveBack(session: Session, writing: Writing): void {
   session.writing.value = joinWritings([writing, session.writing.peek()]);
 }
 
-/** The number that the next request gets. */
+/** The number of the next request. */
 export function nextTurnIndex(session: Session): number {
   return (session.turns.peek().findLast((turn) => turn.request)?.request?.turnIndex ?? -1) + 1;
 }

@@ -6,12 +6,13 @@ import type {
   AgentMode,
   McpAppInstance,
   TimelineItem,
+  TimelineNote,
   TimelineTool,
   ToolDiffDetail,
   UserTimelineItem,
 } from "../../../shared/timeline/timeline-item.ts";
 
-/** What the person asked for. */
+/** The person's request. */
 export interface TurnRequest {
   text: string;
   turnIndex: number;
@@ -20,17 +21,17 @@ export interface TurnRequest {
   at?: number;
 }
 
-/** One request with all that came of it. What came before the first request has none. */
+/** A request with everything that followed. Items before the first request are in a turn without one. */
 export interface Turn {
   readonly request: TurnRequest | null;
   readonly items: Signal<readonly Item[]>;
   readonly running: Signal<boolean>;
-  /** Known only of turns that were seen running. */
+  /** Unknown for turns that were cut off, and for those of other places. */
   startedAt?: number;
   endedAt?: number;
-  /** Whether the person opened or closed the folded work. */
+  /** Whether the person has opened or closed the folded steps. */
   readonly open: Signal<boolean | undefined>;
-  /** The person took its changes to files back. */
+  /** The person has undone the turn's changes to files. */
   readonly isUndone: Signal<boolean>;
 }
 
@@ -40,13 +41,15 @@ export interface TextItem {
   readonly kind: "answer" | "thought";
   readonly text: Signal<string>;
   readonly growing: Signal<boolean>;
-  /** Written by the host, not by the model. */
+  /** A note from the host, not from the model. */
   readonly synthetic: boolean;
   readonly open: Signal<boolean | undefined>;
   startedAt?: number;
   endedAt?: number;
-  /** The agent had finished with it, whatever came later. */
+  /** The text was the agent's final answer, even if more follows. */
   isFinal?: boolean;
+  /** The duration of a thought from an earlier run. */
+  spanMs?: number | undefined;
 }
 
 export interface ToolResult {
@@ -64,48 +67,38 @@ export interface ToolItem {
   readonly name: string;
   readonly args: Record<string, unknown>;
   readonly result: Signal<ToolResult | null>;
-  /** The person said no, so it never ran. */
+  /** The person refused the call, so it never ran. */
   readonly isRefused: Signal<boolean>;
-  /** Local addresses that the command printed. */
+  /** Addresses of local servers in the command's output. */
   readonly previews: Signal<readonly string[]>;
-  /** Absent: the page decides whether the step stands open. */
+  /** Undefined until the person opens or closes the step. */
   readonly open: Signal<boolean | undefined>;
   startedAt?: number;
   endedAt?: number;
 }
 
-/** Delegated work that no tool call of the conversation stands for. */
+/** A subagent's run without a tool call in the conversation. */
 interface RunItem {
   readonly kind: "run";
   readonly runId: string;
   readonly open: Signal<boolean | undefined>;
 }
 
-/** Something that has to be done before the agent can begin; no history keeps it. */
+/** A preparation before the agent can begin; not part of the history. */
 export interface ChoreItem {
   readonly kind: "chore";
   readonly label: (isDone: boolean) => string;
-  /** Stands at its right once it is done. */
+  /** Shown at the right when the step is done. */
   readonly outcome: string;
   readonly state: Signal<"ahead" | "runs" | "done" | "failed">;
   startedAt?: number;
   endedAt?: number;
 }
 
-export type Note =
-  /** Something went wrong; the turn may go on all the same. */
-  | { type: "error"; message: string }
-  /** The turn ended with an error. */
-  | { type: "failed"; message: string }
-  | { type: "cancelled" }
-  | { type: "undone"; files: number }
-  | { type: "compacted"; before?: number; after?: number }
-  | { type: "compaction-failed"; message: string };
-
-/** Something that happened and that no history keeps. */
+/** A note between what the agent said and did. */
 export interface NoteItem {
   readonly kind: "note";
-  readonly note: Note;
+  readonly note: TimelineNote;
 }
 
 export function newTurn(request: TurnRequest | null, items: readonly Item[] = []): Turn {
@@ -143,20 +136,23 @@ export function newTool({ callId, name, args }: Pick<TimelineTool, "callId" | "n
 
 export const newRun = (runId: string): RunItem => ({ kind: "run", runId, open: signal(undefined) });
 
-export const newNote = (note: Note): NoteItem => ({ kind: "note", note });
+export const newNote = (note: TimelineNote): NoteItem => ({ kind: "note", note });
 
-/** The turns of a history as the host tells it. */
+/** Divides the items of a history into turns. */
 export function turnsOf(entries: readonly TimelineItem[]): Turn[] {
-  const turns: { request: TurnRequest | null; items: Item[] }[] = [];
+  const turns: { request: TurnRequest | null; items: Item[]; span?: Pick<Turn, "startedAt" | "endedAt"> }[] =
+    [];
   for (const entry of entries) {
     if (entry.kind === "user") {
-      turns.push({ request: requestOf(entry), items: [] });
+      const { startedAt, endedAt } = entry;
+      const span = { ...(startedAt && { startedAt }), ...(endedAt && { endedAt }) };
+      turns.push({ request: requestOf(entry), items: [], span });
       continue;
     }
     if (turns.length === 0) turns.push({ request: null, items: [] });
     turns.at(-1)?.items.push(itemOf(entry));
   }
-  return turns.map(({ request, items }) => newTurn(request, items));
+  return turns.map(({ request, items, span }) => Object.assign(newTurn(request, items), span));
 }
 
 function requestOf({ text, turnIndex, mode, attachments, at }: UserTimelineItem): TurnRequest {
@@ -167,11 +163,20 @@ function itemOf(entry: Exclude<TimelineItem, UserTimelineItem>): Item {
   if (entry.kind === "tool") {
     const item = newTool(entry.tool);
     item.result.value = resultOf(entry.tool);
+    item.isRefused.value = entry.tool.refused === true;
+    item.previews.value = entry.tool.previews ?? [];
     return item;
   }
-  const item = newText(entry.kind === "assistant" ? "answer" : "thought", entry.text, false);
+  if (entry.kind === "note") return newNote(entry.note);
+  const item = newText(
+    entry.kind === "assistant" ? "answer" : "thought",
+    entry.text,
+    false,
+    entry.kind === "assistant" && entry.synthetic,
+  );
   if (entry.kind === "assistant" && entry.at) item.endedAt = entry.at;
   if (entry.kind === "assistant" && entry.final) item.isFinal = true;
+  if (entry.kind === "reasoning") item.spanMs = entry.ms;
   return item;
 }
 
@@ -183,7 +188,7 @@ function resultOf({ output, isError, detail, app }: TimelineTool): ToolResult | 
 export const delegates = (item: Item) =>
   item.kind === "tool" && (item.name === "subagent_run" || item.name === "subagent_resume");
 
-/** Whether this call started the delegated work, or may have: it names its run only with its answer. */
+/** Whether this call started the run, or may have: before its answer, a call does not contain the run's id. */
 export function startedRun(item: Item, run: SubagentRun): boolean {
   if (item.kind !== "tool" || !delegates(item)) return false;
   const { name, args, result } = item;

@@ -7,7 +7,7 @@ import { type Activity, createActivity } from "./activity.ts";
 import { createOpenedSessions, type OpenedSessions } from "./opened-sessions.ts";
 import { createReadings, type Readings } from "./readings.ts";
 
-/** All sessions: as the host lists them, and those that the page holds. */
+/** The sessions in the host's list, and those open in the page. */
 export interface KnownSessions {
   readonly host: Host;
   readonly now: () => number;
@@ -19,18 +19,22 @@ export interface KnownSessions {
   readonly activity: Activity;
   readonly opened: OpenedSessions;
   readonly readings: Readings;
-  /** Told of each session that was deleted, or belongs to an account that left. */
+  /** Called for each session that was deleted or belongs to a signed-out account. */
   readonly goneListeners: ((session: Session) => void)[];
   metaOf(sessionId: string | null): SessionMeta | undefined;
 }
+
+/** Whether the session had this id before requests in it were edited. */
+export const wasNamed = ({ formerIds }: SessionMeta, sessionId: string | null): boolean =>
+  sessionId !== null && formerIds?.includes(sessionId) === true;
 
 export function knowSessions(host: Host, layout: Layout, now: () => number): KnownSessions {
   const list = signal<readonly SessionMeta[]>([]);
   const archived = signal<readonly SessionMeta[]>([]);
   const starting = signal<readonly Session[]>([]);
   const metaOf = (sessionId: string | null) => {
-    const isIt = ({ id }: SessionMeta) => id === sessionId;
-    return list.value.find(isIt) ?? archived.value.find(isIt);
+    const all = [...list.value, ...archived.value];
+    return all.find(({ id }) => id === sessionId) ?? all.find((meta) => wasNamed(meta, sessionId));
   };
   return {
     host,

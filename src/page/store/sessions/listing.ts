@@ -6,10 +6,10 @@ import type { Session } from "../session/session.ts";
 import { beginRun } from "../session/turn-run.ts";
 import type { KnownSessions } from "./known-sessions.ts";
 
-/** A listing taken just before a run began still calls the session idle. */
+/** A list read just before a run began still shows the session as idle. */
 const RUN_GRACE_MS = 5000;
 
-/** Asks the host which sessions there are, and carries that into those that the page holds. */
+/** Reads the host's list of sessions and updates those open in the page. */
 export async function readList(known: KnownSessions): Promise<void> {
   const { archived, host, isKnown, list, opened, withheld } = known;
   const before = [...list.peek(), ...archived.peek()];
@@ -32,7 +32,7 @@ export async function readList(known: KnownSessions): Promise<void> {
   });
 }
 
-/** The host tells those that are not archived. */
+/** Applies a pushed list, which has no archived sessions. */
 export function takeChangedList(
   known: KnownSessions,
   push: Extract<BridgePush, { kind: "sessions-changed" }>,
@@ -40,7 +40,7 @@ export function takeChangedList(
   known.withheld.value = push.withheld ?? 0;
   const listed = new Set(push.sessions.map(({ id }) => id));
   const hasLost = known.list.peek().some(({ id }) => !listed.has(id));
-  // Only the whole list tells the archived ones from those that are gone.
+  // Only the complete list distinguishes archived sessions from deleted ones.
   if (hasLost) void readList(known).catch(() => takeList(known, push.sessions));
   else takeList(known, push.sessions);
 }
@@ -54,7 +54,7 @@ function takeList(known: KnownSessions, sessions: readonly SessionMeta[]): void 
     if (!session) continue;
     session.folder.value = meta.cwd;
     readings.takeMeta(session, meta);
-    // Its account has been confirmed since.
+    // Its account has been confirmed meanwhile, so it can be read again.
     const isBack = session.history.peek() === "unavailable" && !before.some(({ id }) => id === meta.id);
     if (isBack) void readings.read(session);
     if (meta.status === "idle") endMissedRun(known, session);
@@ -62,8 +62,9 @@ function takeList(known: KnownSessions, sessions: readonly SessionMeta[]): void 
 }
 
 function endMissedRun({ now, readings, starting }: KnownSessions, session: Session): void {
-  // The host has a session as soon as its place exists; the agent begins when that is ready.
-  if (starting.peek().includes(session)) return;
+  // The host lists a session as soon as its place exists, but the agent only starts when that is ready; and a request
+  // may take long to reach a remote host.
+  if (starting.peek().includes(session) || session.sent.peek()) return;
   const startedAt = session.startedAt.peek() ?? 0;
   if (session.status.peek() !== "running" || now() - startedAt <= RUN_GRACE_MS) return;
   applyAgentEvent(session, { type: "status", status: "idle" }, now());
@@ -75,14 +76,14 @@ function letGoneGo(known: KnownSessions, before: readonly SessionMeta[]): void {
   const listed = new Set([...list.peek(), ...archived.peek()].map(({ id }) => id));
   for (const { id } of before) {
     const session = listed.has(id) ? undefined : opened.byKey(id);
-    // After a rewind it goes on under another name.
+    // Its id changes because the person has gone back to an earlier request.
     if (!session || session.isRewinding || session.id.peek() !== id) continue;
     for (const listener of goneListeners) listener(session);
     opened.letGo(session);
   }
 }
 
-/** A run whose beginning was missed: by a page that was just loaded, or one that was cut off. */
+/** Shows a run whose beginning the page has missed, because it was loaded or disconnected at that time. */
 export function joinRun({ activity, now }: KnownSessions, session: Session): void {
   const ended = session.turns.peek().at(-1)?.endedAt ?? 0;
   if (session.status.peek() === "running" || now() - ended < RUN_GRACE_MS) return;

@@ -3,23 +3,23 @@ import { DRAFT_PREFIX } from "../kept/kept-drafts.ts";
 import type { Layout } from "../kept/layout.ts";
 import { newSession, type Session } from "../session/session.ts";
 import { writingOf } from "../writing/references.ts";
-import { hasContent, NOTHING_WRITTEN } from "../writing/writing.ts";
+import { hasContent, joinWritings, NOTHING_WRITTEN } from "../writing/writing.ts";
 
-/** Sessions left behind stay in memory, so that going back costs nothing. */
+/** So many sessions stay in memory after the person has left them, so that returning is fast. */
 const KEPT_SESSIONS = 12;
 
-/** The sessions that the page holds, each with what the person left unsent in it. */
+/** The sessions in the page's memory, each with its unsent texts. */
 export interface OpenedSessions {
   byKey(key: string): Session | undefined;
-  /** Last opened last. */
+  /** In the order of their last opening. */
   all(): Session[];
   add(session: Session): void;
-  /** It was opened again: it is among the last to be let go. */
+  /** Marks the session as opened now, so that it stays in memory longest. */
   touch(session: Session): void;
-  /** From now on the session has this name too; late events still come under the old one. */
+  /** Adds another id for the session; late events still have the old one. */
   addKey(session: Session, key: string): void;
   letGo(session: Session): void;
-  /** The session that the person is setting up; a new one once that has started. */
+  /** The new session being prepared; once it has started, another one. */
   draft(): Session;
 }
 
@@ -28,16 +28,21 @@ export function createOpenedSessions(
   isStarting: (session: Session) => boolean,
 ): OpenedSessions {
   const keys = new Map<string, Session>();
-  /** With what stops the keeping of each one's unsent texts. */
+  /** Each session with the function that stops storing its unsent texts. */
   const opened = new Map<Session, () => void>();
 
-  /** Only the session that is being set up has no name: the next one can be begun while it starts. */
+  /**
+   * The id under which the console's text is stored. A session that is starting uses its draft's id, so that the next
+   * new one can be written already.
+   */
   const draftKey = (session: Session) => session.id.value ?? (isStarting(session) ? session.draftId : "");
 
   const keepWriting = (session: Session) =>
     effect(() => {
       const mode = session.permissionMode.value;
-      const writing = session.writing.value;
+      const unsent = session.writing.value;
+      const sent = session.sent.value;
+      const writing = { ...unsent, ...(sent && joinWritings([sent, unsent])) };
       const hasDraftFiles = session.id.value === null && writing.attachments.length > 0;
       const key = draftKey(session);
       layout.keepDraft(key, {
@@ -51,7 +56,9 @@ export function createOpenedSessions(
     });
   const waitingKey = (session: Session) =>
     session.id.value ?? (isStarting(session) ? session.draftId : undefined);
-  /** What is to be sent later, what its agent does not have yet, and the request that a session begins with. */
+  /**
+   * Stores messages to be sent later, those that the agent has not read yet, and the first request of a new session.
+   */
   const keepFollowUps = (session: Session) =>
     effect(() => {
       const key = waitingKey(session);
@@ -70,7 +77,7 @@ export function createOpenedSessions(
     for (const [key, keyed] of keys) if (keyed === session) keys.delete(key);
   };
   const letOldestGo = () => {
-    // The newest is just being opened.
+    // The last one is the session being opened now.
     const others = [...opened.keys()].slice(0, -1);
     const idle = others.filter(
       (session) =>

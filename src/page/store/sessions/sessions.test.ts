@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
 import { META, openWorkbench, shown, user, write } from "../workbench.fixture.ts";
@@ -85,6 +85,25 @@ test("one more session than are kept still gets its events, and so does one that
   for (const id of ids) write(sessions.open(id), "unsent");
   const another = sessions.open("another");
   expect(sessions.byKey("another")).toBe(another);
+});
+
+test("a request that is long on its way, and then fails, stands in the console again", async () => {
+  const clock = vi.spyOn(Date, "now").mockReturnValue(1);
+  onTestFinished(() => clock.mockRestore());
+  const { conversation, sessions } = openWorkbench({
+    "sessions/timeline": { entries: [user(0, "First")] },
+    "agent/start": async (_, play) => {
+      clock.mockReturnValue(60_000);
+      play.push({ kind: "sessions-changed", sessions: [META] });
+      await play.wait(20);
+      throw new Error("The connection is gone.");
+    },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  write(session, "Second");
+  await conversation.send(session);
+  expect([shown(session), session.writing.value.text]).toEqual([[["First"]], "Second"]);
 });
 
 test("a session that was left behind shows what it missed while the page stood still", async () => {

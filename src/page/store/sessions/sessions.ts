@@ -13,24 +13,24 @@ export interface Sessions extends Pick<Activity, "now" | "activities"> {
   /** Newest first, without the archived ones. */
   readonly list: ReadonlySignal<readonly SessionMeta[]>;
   readonly archived: ReadonlySignal<readonly SessionMeta[]>;
-  /** Whether the host has told them: until then nobody knows that there are none. */
+  /** Whether the list has been read; before that, an empty list means nothing. */
   readonly isKnown: ReadonlySignal<boolean>;
-  /** How many sessions wait for their account to be confirmed. */
+  /** The number of sessions hidden until their account is confirmed. */
   readonly withheld: ReadonlySignal<number>;
-  /** Sessions that the host is still preparing. */
+  /** Sessions that are still starting. */
   readonly starting: Signal<readonly Session[]>;
   open(sessionId: string): Session;
-  /** The session that the person is setting up; a new one once that has started. */
+  /** The new session being prepared; once it has started, another one. */
   draft(): Session;
   metaOf(session: Session): SessionMeta | undefined;
   byKey(key: string): Session | undefined;
-  /** The host has given the conversation an id, or another one after a rewind. */
+  /** Sets the session's id, at its start or after the person has gone back to an earlier request. */
   name(session: Session, sessionId: string): void;
-  /** Told of each session that was deleted, or belongs to an account that left. */
+  /** Called for each session that was deleted or belongs to a signed-out account. */
   onGone(listener: (session: Session) => void): void;
   readHistory(session: Session): Promise<void>;
   readList(): Promise<void>;
-  /** Reads again what may have changed: everything where pushes were missed, else what another program has done. */
+  /** Reads everything again if pushes were missed, otherwise only what other programs have changed. */
   refresh(hasMissed: boolean): Promise<void>;
 }
 
@@ -77,6 +77,7 @@ function openSession(known: KnownSessions, sessionId: string): Session {
     return held;
   }
   const meta = untracked(() => known.metaOf(sessionId));
+  if (meta && meta.id !== sessionId) return openSession(known, meta.id);
   const session = newSession(sessionId, sessionId, meta?.cwd ?? "");
   opened.add(session);
   if (meta?.status === "running") joinRun(known, session);
@@ -93,7 +94,7 @@ function nameSession(known: KnownSessions, session: Session, sessionId: string):
 }
 
 async function readMarks({ host }: KnownSessions, session: Session, sessionId: string): Promise<void> {
-  // Without them the conversation reads as well.
+  // The conversation can be shown without chapters.
   const answer = await host.request("app/sessions/chapters", { sessionId }).catch(() => null);
   if (answer) session.marks.value = answer.chapters;
 }
@@ -104,7 +105,7 @@ function takeEvent({ now, readings }: KnownSessions, session: Session, event: Ag
   if (event.type === "request-returned") takeBack(session, event.request);
   else applyAgentEvent(session, event, now());
   if (session.status.peek() === "running") readings.follow(session);
-  // A run that this page did not start has a request that only the history tells.
+  // The request of a run that another program has started is only in the history.
   if (startsByItself || event.type === "timeline-invalidated") void readings.read(session);
 }
 
@@ -116,7 +117,7 @@ async function refresh(known: KnownSessions, layout: Layout, hasMissed: boolean)
     const session = opened.byKey(id);
     if (session && status === "running") joinRun(known, session);
   }
-  // Their texts are sent when the turn ends, so somebody has to see it end.
+  // Sessions with waiting messages are opened, since those are sent when the turn ends.
   for (const sessionId of layout.followUps().keys()) openSession(known, sessionId);
   const shown = layout.panes.peek();
   const behind = opened.all().filter((session) => hasMissed || readings.isBehind(session));

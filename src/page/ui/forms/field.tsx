@@ -8,7 +8,7 @@ interface FieldProps {
   children: (id: string) => ComponentChildren;
 }
 
-/** A setting: its name and what it does at the left, the control at the right. */
+/** A setting: its name and description at the left, the control at the right. */
 export function Field({ label, help, children }: FieldProps) {
   const id = useId();
   return (
@@ -32,9 +32,10 @@ interface TextFieldProps {
   type?: "password";
   inputMode?: "decimal";
   placeholder?: string;
+  required?: boolean;
 }
 
-/** A setting that one writes, as it is to be: names, addresses, keys. */
+/** A setting with a text field for names, addresses and keys. */
 export function TextField({ label, help, value, change, ...input }: TextFieldProps) {
   return (
     <Field label={label} {...(help && { help })}>
@@ -60,7 +61,7 @@ interface PickProps<T extends string | number> {
   choose: (value: T) => void;
 }
 
-/** One of a few, all in sight. */
+/** A choice between a few options that are all visible. */
 export function Pick<T extends string | number>({ labelledBy, choices, chosen, choose }: PickProps<T>) {
   const name = useId();
   return (
@@ -102,7 +103,7 @@ export function Toggle({ labelledBy, isOn, turn }: ToggleProps) {
 }
 
 interface ValueInputProps {
-  /** Nobody is to read it over the person's shoulder. */
+  /** Hides the characters. */
   isSecret: boolean;
   value: string;
   change: (value: string) => void;

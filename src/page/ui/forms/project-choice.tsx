@@ -6,16 +6,19 @@ import { text } from "../text.ts";
 import { folderName } from "../words/folders.ts";
 import "./settings-rows.css";
 
-/** One choice for all settings that belong to a project. */
+/** The selected project, shared by all settings that belong to a project. */
 const choices = new WeakMap<Workbench, Signal<string | undefined>>();
 
-/** The project whose settings are shown; "" while there is none. */
+/** The project whose settings are shown; "" when there is none. */
 export function useChosenProject(): string {
   const workbench = useWorkbench();
-  return choiceOf(workbench).value ?? workbench.projects.recent.value[0] ?? "";
+  const chosen = choiceOf(workbench).value;
+  // The chosen folder may have been deleted.
+  const [latest = "", ...others] = workbench.projects.recent.value;
+  return others.find((folder) => folder === chosen) ?? latest;
 }
 
-/** Chooses it; not drawn as long as there is nothing to choose from. */
+/** Selects the project; not shown as long as there is none. */
 export function ProjectChoice() {
   const workbench = useWorkbench();
   const chosen = useChosenProject();

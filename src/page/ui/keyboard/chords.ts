@@ -4,19 +4,19 @@ type KeyPress = Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "sh
 
 export const isMac = () => /Mac/.test(navigator.platform);
 
-/** Whether a press of keys is this chord: by the character, or by what is printed on the key in the usual layout. */
+/** Whether a key press is this combination: by the character, or by the key's label in the US layout. */
 export function isChord(press: KeyPress, chord: string, onMac: boolean): boolean {
   const wanted = parseChord(chord);
   if (!wanted) return false;
   const mod = onMac ? press.metaKey : press.ctrlKey;
   const other = onMac ? press.ctrlKey : press.metaKey;
   if (other || mod !== wanted.mod || press.altKey !== wanted.alt) return false;
-  // A sign says by itself whether it needs Shift, and that differs between keyboards.
+  // For other characters than letters and digits Shift is ignored, since keyboards differ in whether they need it.
   const isTheSign = press.key === wanted.key && !/^[a-z0-9]$/.test(wanted.key) && wanted.key.length === 1;
   return isTheSign || (press.shiftKey === wanted.shift && keyNames(press).includes(wanted.key));
 }
 
-/** A press of keys as the text of a chord. */
+/** The key combination of a key press as a text. */
 export function chordOf(press: KeyPress, onMac: boolean): string {
   const { key, code, shiftKey, altKey } = press;
   const isPrintable = /^[\x21-\x7e]$/.test(key);
@@ -32,23 +32,29 @@ export function chordOf(press: KeyPress, onMac: boolean): string {
 
 function keyNames({ key, code }: KeyPress): (string | undefined)[] {
   const isPrintable = /^[\x21-\x7e]$/.test(key);
-  // Where the key gives no letter of ours, what is printed on it counts.
+  // If the key types no Latin letter, its label in the US layout counts.
   return [
     NAMED_KEYS[key]?.toLowerCase(),
     key.toLowerCase(),
     UNSHIFTED[key],
-    // Elsewhere "`" is no key of its own, or only waits for a letter: the key left of "1" stands for it. And on
-    // French keyboards digits want Shift.
+    // On many keyboards "`" has no key of its own or waits for a letter, so the key left of "1" stands for it. On
+    // French keyboards digits need Shift.
     isPrintable && !/^(Backquote|Digit\d)$/.test(code) ? undefined : PRINTED[code],
   ];
 }
 
-/** A chord as it stands on a button: "Ctrl ⇧ W", on a Mac "⇧⌘W". */
+/** The character on the key left of "1", which stands for "`": combinations are shown with this keyboard's label. */
+let besideOne = "`";
+export const showKeyBesideOne = (sign: string) => {
+  besideOne = sign;
+};
+
+/** The text for a key combination: "Ctrl ⇧ W", on a Mac "⇧⌘W". */
 export function chordText(chord: string, onMac = isMac()): string {
   const parsed = parseChord(chord);
   if (!parsed) return "";
-  const key =
-    KEY_SIGNS[parsed.key] ?? (parsed.key.length === 1 ? parsed.key.toUpperCase() : capitalised(parsed.key));
+  const sign = parsed.key === "`" ? besideOne : KEY_SIGNS[parsed.key];
+  const key = sign ?? (parsed.key.length === 1 ? parsed.key.toUpperCase() : capitalised(parsed.key));
   if (onMac) return `${parsed.alt ? "⌥" : ""}${parsed.shift ? "⇧" : ""}${parsed.mod ? "⌘" : ""}${key}`;
   return [parsed.mod && "Ctrl", parsed.alt && "Alt", parsed.shift && "⇧", key].filter(Boolean).join(" ");
 }

@@ -5,37 +5,55 @@ import { text } from "../text.ts";
 import { sendsWith } from "./send-key.ts";
 
 interface EditFormProps {
-  /** Of the heading, which stays while the text is written anew. */
+  /** The id of the heading, which stays while the text is edited. */
   id: string;
   heading: string;
   name: string;
+  /** The text as it was sent. */
+  before: string;
   written: string;
+  write: (text: string) => void;
   above?: ComponentChildren;
   below?: ComponentChildren;
-  /** Beside the buttons. */
+  /** Shown beside the buttons. */
   choice: ComponentChildren;
+  /** False while the text can't be sent yet. */
+  canSend?: boolean;
   send: (text: string) => void;
   close: () => void;
 }
 
-/** Something that was sent already, written anew in its own place. */
-export function EditForm({ id, heading, name, written, send, close, ...pieces }: EditFormProps) {
+/** Edits a message that was already sent, in its place. */
+export function EditForm({
+  id,
+  heading,
+  name,
+  before,
+  written,
+  write,
+  canSend = true,
+  send,
+  close,
+  ...pieces
+}: EditFormProps) {
   const { settings } = useWorkbench();
   const field = useRef<HTMLTextAreaElement>(null);
   useLayoutEffect(() => {
-    field.current?.focus();
+    // The focus is only taken for a new edit: a person who returns to the conversation writes in the console.
+    if (written === before) field.current?.focus();
     field.current?.setSelectionRange(written.length, written.length);
-  }, [written]);
+  }, []);
   const submit = (event: Event) => {
     event.preventDefault();
-    send(field.current?.value.trim() ?? "");
+    if (canSend) send(written.trim());
   };
   return (
     <form
       class="request editing"
       onSubmit={submit}
       onKeyDown={(event) => {
-        if (event.key === "Escape" && !event.isComposing) {
+        // Escape only closes the editor if nothing was changed.
+        if (event.key === "Escape" && !event.isComposing && written === before) {
           event.stopPropagation();
           close();
         }
@@ -48,7 +66,8 @@ export function EditForm({ id, heading, name, written, send, close, ...pieces }:
       <textarea
         ref={field}
         aria-label={name}
-        defaultValue={written}
+        value={written}
+        onInput={(event) => write(event.currentTarget.value)}
         onKeyDown={(event) => {
           if (sendsWith(event, settings.current.peek().sendShortcut)) submit(event);
         }}
@@ -59,7 +78,7 @@ export function EditForm({ id, heading, name, written, send, close, ...pieces }:
         <button type="button" class="button" onClick={close}>
           {text("Cancelar", "Cancel")}
         </button>
-        <button type="submit" class="button main">
+        <button type="submit" class="button main" disabled={!canSend}>
           {text("Enviar de novo", "Send again")}
         </button>
       </div>

@@ -4,11 +4,11 @@ import { partTruncationMarker } from "../../messages.ts";
 
 export type Stream = "text" | "reasoning";
 
-/** Small texts are joined up to this size, so that a part of many deltas holds few pieces. */
+/** Small pieces of text are joined up to this size, so that a part of many deltas consists of few chunks. */
 const RETAINED_CHUNK_BYTES = 16 * 1024;
 const RETAINED_FRAGMENT_LIMIT = 64;
 
-/** Which block of which message, within this host. */
+/** Identifies a block of a message within this host. */
 interface PartBlock {
   generation: number;
   assistantSeq: number;
@@ -18,9 +18,10 @@ interface PartBlock {
 /** One block of one assistant message while it streams, with its text up to a limit. */
 export class StreamPart {
   readonly id: string;
+  readonly startedAt = Date.now();
   readonly #block: PartBlock;
   #chunks: string[] = [];
-  /** What the last chunk is still made of. */
+  /** The pieces of the last chunk, not yet joined. */
   #tail: string[] = [];
   #tailBytes = 0;
   #bytes = 0;

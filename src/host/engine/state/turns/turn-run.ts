@@ -1,15 +1,17 @@
 import type { CapturedCheckpoint } from "../../../git/checkpoints/checkpoint-capture.ts";
+import type { ThoughtSpan } from "../../../harness/history/turn-past.ts";
 import { type HostToolSet, noHostTools } from "./host-tool-set.ts";
 import type { Stream } from "./streamed-parts.ts";
 import { noTrace, type TurnTrace } from "./turn-trace.ts";
+import { newWork, type TurnWork, type WorkStep } from "./turn-work.ts";
 
 export type TurnOutcome = "done" | "error" | "cancelled";
 
-/** A prompt that the host itself sends: the result of a background subagent. */
+/** A prompt from the host itself: the result of a background subagent. */
 export interface TrustedContinuation {
   readonly deliveryId: string;
   readonly scheduledRunId?: string;
-  /** False once the result may no longer be delivered. */
+  /** False when the result may no longer be delivered. */
   authorized(): boolean;
 }
 
@@ -17,37 +19,39 @@ export interface TrustedContinuation {
 export interface SteeredMessage {
   readonly text: string;
   recordedTurn?: number | undefined;
-  /** The conversation holds the message. */
+  /** The message has reached the conversation. */
   consumed: boolean;
-  /** Whoever sent it was told that the turn has it. */
+  /** The sender was told that the turn has the message. */
   accepted: boolean;
 }
 
 /** The lifecycle hooks that a turn found. */
 export interface TurnHooks {
-  /** Runs those of the turn's start. */
+  /** Runs the hooks for the start of a turn. */
   start(): Promise<void>;
-  /** Runs those of a turn that is about to end well; a failure ends it in error. */
+  /** Runs the hooks for a successful end; if one fails, the turn ends in error. */
   complete(): Promise<void>;
-  /** Stops what runs; settles once nothing does, and never fails. */
+  /** Stops running hooks; settles when none is left, and never fails. */
   abort(): Promise<void>;
 }
 
 /** A turn in progress. */
 export interface TurnRun {
   readonly turnId: string;
-  /** How a page calls the new session of a first turn until it learns the id. */
+  /** The id that the page uses for a new session until it learns the real one. */
   readonly draftId: string | undefined;
-  /** Without one nothing is recorded of the turn. */
+  /** If absent, nothing of the turn is recorded. */
   readonly recordedTurn: number | undefined;
   readonly scheduledRunId: string | undefined;
-  /** As it was asked for, without what the host adds. */
+  /** The person's text, without what the host adds. */
   readonly prompt: string;
-  /** The prompt reaches the agent as it was typed. */
+  /** The agent gets the prompt exactly as it was written. */
   readonly literal: boolean;
+  /** The time of the request. The turn's duration includes the start of the agent. */
+  readonly requestedAt?: number | undefined;
   /** Present when the turn carries a subagent's result and not a person's message. */
   readonly delivery: TrustedContinuation | undefined;
-  /** Subagents that the prompt names have begun to work, before its agent has it. */
+  /** Subagents that the prompt names began to work before the session's own agent had it. */
   delegated: boolean;
   /** The agent has the prompt. */
   sent: boolean;
@@ -56,26 +60,36 @@ export interface TurnRun {
   sawText: boolean;
   sawReasoning: boolean;
   sawTool: boolean;
-  /** What the turn ends with when the child ends it now: its last model call failed. */
+  /** The duration of each thought. */
+  readonly thoughts: ThoughtSpan[];
+  /** The error of the last model call; if the child ends its run now, the turn ends with it. */
   failure: string | undefined;
   /** Assistant messages started. */
   modelTurns: number;
+  /** Aborted when the turn does not end well; the subagents that its prompt names stop with it. */
+  readonly halted: AbortController;
   /** Settles when the prompt goes to the child, or when the turn ends before that. */
   readonly dispatched: Signal;
-  /** The one preparation of the turn's host tools, shared by all who need it. */
+  /** The preparation of the turn's host tools, shared by all who need them. */
   preparing: Promise<void> | undefined;
   hostTools: HostToolSet;
   trace: TurnTrace;
   hooks: TurnHooks | undefined;
-  /** The child has ended its run and the hooks of a good end are at work. */
+  /** Set when the child has ended its run and the hooks for a successful end are running or have passed. */
   completing: "running" | "passed" | undefined;
   /** The snapshot of the working tree from before the prompt. */
   checkpoint: Promise<CapturedCheckpoint | null> | undefined;
   captured: CapturedCheckpoint | null;
-  readonly writtenPaths: Set<string>;
+  /** Hooks or subagents that the prompt names began to work before the session's own agent had it. */
+  begun: boolean;
+  readonly work: TurnWork;
+  /** When the model asked for the tool calls that are running. */
+  askedAt: number;
+  /** The running tool calls of this conversation, as steps of the turn's work. */
+  readonly openSteps: Map<string, WorkStep>;
   /** Messages that the child has not taken up yet, oldest first. */
   steering: SteeredMessage[];
-  /** Settles when it is known whether a child that ended its run goes on with those messages. */
+  /** Settles when it is known whether a child that has ended its run will still answer those messages. */
   settling: Promise<void> | undefined;
 }
 
@@ -92,10 +106,13 @@ interface TurnRunOptions {
   scheduledRunId: string | undefined;
   prompt: string;
   literal: boolean;
+  requestedAt?: number | undefined;
   delivery: TrustedContinuation | undefined;
+  /** The work of the session's subagents since the last turn. */
+  work?: TurnWork | undefined;
 }
 
-export function newTurnRun(options: TurnRunOptions): TurnRun {
+export function newTurnRun({ work = newWork(), ...options }: TurnRunOptions): TurnRun {
   return {
     ...options,
     delegated: false,
@@ -105,8 +122,10 @@ export function newTurnRun(options: TurnRunOptions): TurnRun {
     sawText: false,
     sawReasoning: false,
     sawTool: false,
+    thoughts: [],
     failure: undefined,
     modelTurns: 0,
+    halted: new AbortController(),
     dispatched: newSignal(),
     preparing: undefined,
     hostTools: noHostTools,
@@ -115,13 +134,16 @@ export function newTurnRun(options: TurnRunOptions): TurnRun {
     completing: undefined,
     checkpoint: undefined,
     captured: null,
-    writtenPaths: new Set(),
+    begun: false,
+    work,
+    askedAt: work.since,
+    openSteps: new Map(),
     steering: [],
     settling: undefined,
   };
 }
 
-/** Whether the turn is the one that its session works on, and may go on. */
+/** Whether the turn is still its session's running turn and has not been stopped. */
 export function isLive(session: { readonly run: TurnRun | undefined }, run: TurnRun): boolean {
   return session.run === run && !run.cancelled && run.outcome === undefined;
 }
@@ -144,7 +166,7 @@ export function newSignal(): Signal {
   };
 }
 
-/** Notes that the turn has something to show for itself. */
+/** Notes that the turn has produced text or a tool call. */
 export function noteOutput(run: TurnRun, kind: Stream | "tool"): void {
   run.trace.output(kind);
   if (kind === "text") run.sawText = true;

@@ -6,6 +6,7 @@ import { InactiveTurnError, ScheduledSessionBusyError } from "../../../environme
 import type { AgentStartResult } from "../../../harness/agent-harness.ts";
 import { ensureSession } from "../../children/open-session.ts";
 import { replaceChild, retireOutrun } from "../../children/retire-idle.ts";
+import { assertFolder } from "../../children/spawn-child.ts";
 import { seedUsage } from "../../history/usage-seed.ts";
 import { accountSettled } from "../../memory/project-memory-guard.ts";
 import { sessionNotFound } from "../../messages.ts";
@@ -19,14 +20,16 @@ import { launchTurn } from "../launch-turn.ts";
 import { selectModel } from "../session-model.ts";
 
 interface FollowUpRequest extends Omit<TurnRequest, "recordedTurn"> {
-  /** As the page counts. */
+  /** The place that the page expects for the message. */
   shownTurn: number | undefined;
   mode: AgentMode;
   permissionMode: PermissionMode;
   model: string | undefined;
 }
 
-/** Admits one more turn to a stored session. The session is taken before the first wait, so a second one is refused. */
+/**
+ * Starts another turn in a stored session. It is reserved before the first wait, so that a second turn is refused.
+ */
 export async function startFollowUp(
   engine: Engine,
   sessionId: string,
@@ -51,33 +54,38 @@ async function admitFollowUp(
   const { authority, table, registry } = engine;
   const permit = authority.permit(id);
   await untilFree(engine, id, permit);
-  if (!registry.getEntry(id)) throw new Error(sessionNotFound());
+  // This turn takes over the work of a withdrawn request, which has to be recorded first.
+  if ([...engine.turns.read(id).values()].at(-1)?.waiting) await engine.snapshots.settled(id);
+  const entry = registry.getEntry(id);
+  if (!entry) throw new Error(sessionNotFound());
+  // Checked here, since a running agent would only notice a missing folder in the middle of its work.
+  assertFolder(entry.cwd);
   ensureIdle(engine, id);
   const wanted = request.model?.trim();
   const model = wanted ? await engine.resolveModel(wanted) : undefined;
   permit.check();
-  // Another program may have begun meanwhile; from here on it sees that this one has.
+  // Another program may have started a turn meanwhile; from here on it sees that this one has.
   ensureNotWorkedOn(engine, id);
-  // First: the list of sessions remembers only who worked there last.
+  // Before `touchSession`, which overwrites who worked on the session last.
   retireOutrun(engine, id);
   registry.touchSession(id, engine.worker);
   const isRecorded = recordFollowUp(engine, id, request, model);
   try {
     await accountSettled(engine);
     let session = await readySession(engine, id, request, model, permit);
-    // An idle child may be replaced at any time: the message must not be lost with it.
+    // An idle child may have been replaced meanwhile: prepare the session again rather than lose the message.
     if (table.running(id) !== session) session = await readySession(engine, id, request, model, permit);
     permit.check();
     ensureIdle(engine, id);
     if (table.running(id) !== session) throw new InactiveTurnError();
-    // Looked up again: a child without the old conversation has begun a new one.
+    // Read again, since a child without the old conversation has begun a new one with new numbers.
     const recordedTurn = isRecorded ? lastRecorded(engine, id) : undefined;
     launchTurn(engine, session, { ...request, recordedTurn });
     engine.sessionsChanged();
     return { sessionId: id, model: session.model };
   } catch (error) {
     const recordedTurn = lastRecorded(engine, id);
-    // A host that ends can't give the text back: it stays on record for the next start.
+    // When the host ends, no page can take the text back: it stays on record for the next start.
     const isReturned = isRecorded && !authority.disposed;
     if (isReturned && recordedTurn !== undefined) engine.turns.withdraw(id, recordedTurn);
     registry.touchSession(id);
@@ -85,7 +93,7 @@ async function admitFollowUp(
   }
 }
 
-/** The session with a child that has the wished modes and model, and with its usage counted. */
+/** The session, with a child that has the wanted modes and model, and with its usage counted. */
 async function readySession(
   engine: Engine,
   id: string,
@@ -98,7 +106,7 @@ async function readySession(
   let session = await ensureSession(engine, id, { mode, permissionMode });
   if (model && model !== session.model) void selectModel(engine, session, model);
   if (!(await session.modelSwitch)) {
-    // It was started before the model was on offer; a new one has it, or tells that it is gone.
+    // The child was started before the model was available; a new one has it, or reports that it is gone.
     replaceChild(engine, session);
     session = await ensureSession(engine, id, { mode, permissionMode });
   }
@@ -110,7 +118,7 @@ async function readySession(
   return session;
 }
 
-/** A compaction is refused, everything else that has the session to itself is waited for. */
+/** Waits for exclusive operations on the session to end, except that a compaction is refused. */
 async function untilFree(engine: Engine, id: string, permit: SessionPermit): Promise<void> {
   const { holds, authority } = engine;
   for (;;) {
@@ -129,7 +137,10 @@ async function untilFree(engine: Engine, id: string, permit: SessionPermit): Pro
   }
 }
 
-/** Two agents in one conversation would each miss what the other writes. */
+/**
+ * Throws when another program works on the session: two agents in one conversation would each miss what the other
+ * writes.
+ */
 export function ensureNotWorkedOn({ registry, worker }: Engine, id: string): void {
   if (!registry.workedOnBesides(worker).includes(id)) return;
   throw new ScheduledSessionBusyError(
@@ -146,8 +157,8 @@ function ensureIdle(engine: Engine, id: string): void {
 }
 
 /**
- * Records the turn before its child is there. The entry is read here, with no wait before it is written, or what
- * the last turn left meanwhile would be lost. Answers whether the message is on record.
+ * Records the turn before its child exists; answers whether the message is on record. Reads and writes the entry
+ * without a wait in between, so that changes by the last turn are not lost.
  */
 function recordFollowUp(
   engine: Engine,
@@ -160,18 +171,20 @@ function recordFollowUp(
   const entry = registry.getEntry(id);
   if (!entry) throw new Error(sessionNotFound());
   const { raw = {} } = entry;
+  // A scheduled run's model is for that run only.
+  const chosen = scheduledRunId === undefined ? model : undefined;
   const isNamed = entry.title !== sessionTitle("");
   const isAsBefore =
     raw[MODE_KEY] === mode &&
     raw[PERMISSION_MODE_KEY] === permissionMode &&
-    (model ?? entry.model) === entry.model;
-  // The list is written for what it doesn't say yet: it is long.
+    (chosen ?? entry.model) === entry.model;
+  // The list is long, so it is written only when something has changed.
   if (!isNamed || !isAsBefore) {
     registry.saveRegistry({
       [id]: {
         ...entry,
         raw: { ...raw, [MODE_KEY]: mode, [PERMISSION_MODE_KEY]: permissionMode },
-        ...(model && { model }),
+        ...(chosen && { model: chosen }),
         ...(!isNamed && { title: sessionTitle(prompt) }),
       },
     });

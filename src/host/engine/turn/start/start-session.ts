@@ -11,6 +11,7 @@ import type { SessionGoal } from "../../../sessions/session-goal.ts";
 import { SESSION_FILE_KEY } from "../../../sessions/transcripts/transcript-file.ts";
 import { writeFailure } from "../../../state/state-directory.ts";
 import { unlessAborted } from "../../../waiting/unless-aborted.ts";
+import { grantsOf } from "../../cards/session-grants.ts";
 import { stopChild } from "../../children/child-exit.ts";
 import { type ChildIdentity, identifyChild, selectPreparedModel } from "../../children/child-identity.ts";
 import { claimIdentity, publishSession } from "../../children/open-session.ts";
@@ -25,14 +26,15 @@ import { type LiveSession, newLiveSession } from "../../state/sessions/live-sess
 import { launchTurn } from "../launch-turn.ts";
 import { prepareWorkspace } from "./prepare-workspace.ts";
 
-/** The options with what was checked and settled of them. */
+/** The checked options of a new session. */
 interface NewSessionRequest extends Omit<AgentStartOptions, "goal"> {
   mode: AgentMode;
   permissionMode: PermissionMode;
   goal: SessionGoal | undefined;
+  requestedAt: number;
 }
 
-/** Makes a session and gives it its first turn. Until it exists, the draft's key gets the events. */
+/** Creates a session and starts its first turn. Until the session exists, events go to the draft's id. */
 export async function startSession(engine: Engine, request: NewSessionRequest): Promise<AgentStartResult> {
   const { emit } = engine;
   const { draftId, turnId } = request;
@@ -45,7 +47,7 @@ export async function startSession(engine: Engine, request: NewSessionRequest): 
       ),
     );
   }
-  // One night of schedules would push out every project that the person works in.
+  // Scheduled runs don't count: one night of them would replace all projects that the person works in.
   if (request.scheduledRunId === undefined) engine.recordRecentDir(folder);
   emit(draftId, { type: "status", status: "running" }, turnId);
   const { startup, done } = engine.openings.newDraft(draftId);
@@ -96,7 +98,7 @@ async function createSession(
     stopChild(engine, child);
     throw error;
   }
-  // Whoever listens may refuse the session: then it stays, without a turn, and the start fails.
+  // The receiver may throw to refuse the session: then it stays without a turn, and the start fails.
   engine.sink.adopted(request.draftId, session.id, request.turnId);
   launchTurn(engine, session, {
     prompt: request.prompt,
@@ -105,12 +107,13 @@ async function createSession(
     recordedTurn,
     scheduledRunId: request.scheduledRunId,
     literal: request.literal === true,
+    requestedAt: request.requestedAt,
   });
   engine.sessionsChanged();
   return { sessionId: session.id, model: session.model };
 }
 
-/** From the claim of the id until the session is known to all nothing may wait: this function is not async. */
+/** Not async: between reserving the id and publishing the session there must be no wait. */
 function newSession(
   engine: Engine,
   request: NewSessionRequest,
@@ -142,7 +145,7 @@ function newSession(
       mode,
       permissionMode,
       generation: table.nextGeneration(),
-      grants: new Set(),
+      grants: grantsOf(engine, identity.id, subagentChild),
       projectMemory: memory,
       prepared,
       subagentChild,

@@ -13,6 +13,7 @@ import { startSession } from "./start-session.ts";
 /** A new session with its first turn, or one more turn of a stored session. */
 export async function startTurn(engine: Engine, options: AgentStartOptions): Promise<AgentStartResult> {
   const startedAt = performance.now();
+  const requestedAt = Date.now();
   const goal = parseSessionGoal(options.goal);
   if (options.goal && !goal) throw new Error(t("Objetivo de sessão inválido.", "Invalid session goal."));
   const prompt = options.prompt.trim();
@@ -21,7 +22,7 @@ export async function startTurn(engine: Engine, options: AgentStartOptions): Pro
   const permissionMode = normalizePermissionMode(options.permissionMode);
   try {
     if (options.sessionId === undefined) {
-      return await startSession(engine, { ...options, goal, prompt, mode, permissionMode });
+      return await startSession(engine, { ...options, goal, prompt, mode, permissionMode, requestedAt });
     }
     return await startFollowUp(engine, checkedSession(engine, options.sessionId), {
       prompt,
@@ -32,6 +33,7 @@ export async function startTurn(engine: Engine, options: AgentStartOptions): Pro
       shownTurn: options.turnIndex,
       scheduledRunId: options.scheduledRunId,
       literal: options.literal === true,
+      requestedAt,
     });
   } catch (error) {
     traceStartFailure(engine, options, startedAt);

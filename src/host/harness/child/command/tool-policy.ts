@@ -3,12 +3,17 @@ import type { AgentMode } from "../../../../shared/timeline/timeline-item.ts";
 
 export const BUILD_TOOLS: readonly string[] = HARNESS_TOOL_IDS;
 
+/** Tools that change nothing outside of the conversation. */
+export const TALKING_TOOLS: readonly string[] = ["ask", "todo"];
+
+export const FILE_TOOLS: readonly string[] = BUILD_TOOLS.filter((tool) => !TALKING_TOOLS.includes(tool));
+
 const CHANGING_TOOLS = ["bash", "edit", "ast_edit", "write"];
 
-/** The same without those that change files or run commands. */
+/** The tools that neither change files nor run commands. */
 export const PLAN_TOOLS: readonly string[] = BUILD_TOOLS.filter((tool) => !CHANGING_TOOLS.includes(tool));
 
-/** What a read-only subagent or workflow step may use. */
+/** The tools of a read-only subagent or workflow step. */
 export const READ_ONLY_TOOLS: readonly string[] = PLAN_TOOLS.filter((tool) => tool !== "lsp");
 
 const DELEGATING_TOOLS = [
@@ -21,7 +26,13 @@ const DELEGATING_TOOLS = [
   "subagent_cancel",
 ];
 
-/** The tools that a subagent's child gets out of those it was given: it never delegates further. */
+/** Tools of the host that change no files. What a subagent does meanwhile is recorded separately. */
+const QUIET_HOST_TOOLS =
+  /^(?:(?:subagent|browser|whiteboard|schedule)_.+|workflow_(?!save$).+|ask_user_question)$/;
+
+export const writesNothing = (tool: string) => READ_ONLY_TOOLS.includes(tool) || QUIET_HOST_TOOLS.test(tool);
+
+/** Of the given tools those that a subagent's child gets: never tools to delegate further. */
 export function childToolPolicy(tools: readonly string[], mode: AgentMode): string[] {
   const allowed = [...new Set(tools)].filter(
     (tool) => !DELEGATING_TOOLS.includes(tool) && !tool.startsWith("workflow_"),

@@ -14,10 +14,12 @@ import {
   readHarnessProviderRegistryQuietly,
 } from "../../../models/custom-providers.ts";
 import { listModelChoicesInTime } from "../../../models/gateway-models.ts";
+import { holdsOwnState } from "../../../permissions/own-state.ts";
 import { ensureDir, storeRoot } from "../../../state/state-directory.ts";
 import { ensureShim } from "../../gateway-shim/shim-server.ts";
 import { harnessChildEnv } from "../command/environment.ts";
 import { ProductHarnessResolutionError } from "../command/executable.ts";
+import { FILE_TOOLS } from "../command/tool-policy.ts";
 import {
   providerEnvironment,
   renderHarnessConfig,
@@ -46,19 +48,19 @@ interface HarnessSpawnOptions {
   root?: string;
   cwd?: string;
   permissionMode?: PermissionMode;
-  /** Without them a child gets no connector. */
+  /** If absent, the child gets no connectors. */
   connectors?: SpawnConnectors;
   /**
-   * The child is only to hand out a conversation, for which any model will do. With none on offer, offline or
-   * signed out, it starts all the same, and `modelSelections` is empty.
+   * The child is only needed to read a conversation, for which any model will do. Offline or signed out it starts
+   * without one, and `modelSelections` is empty.
    */
   readOnly?: boolean;
 }
 
-/** What the connectors do for a child that is to start. */
+/** The connectors' part in the start of a child. */
 export interface SpawnConnectors {
   managedMcpServers(root: string): ManagedMcpServer[];
-  /** Whether one of these servers is reached through the connector proxy only. */
+  /** Whether one of these servers can only be reached through the connector proxy. */
   mcpProxyRequired(root: string, servers: ManagedMcpServer[]): boolean;
   ensureMcpProxy(): Promise<string>;
   renderChildMcpConfig(root: string, options: ChildMcpOptions): ChildMcpConfig;
@@ -70,20 +72,20 @@ export interface ChildMcpOptions {
   projectDir?: string;
   /** The child's own environment. */
   env: Record<string, string>;
-  /** Variables of it that no connector may see. */
+  /** Variables in it that connectors must not see. */
   shieldedEnv: string[];
 }
 
 export interface ChildMcpConfig {
-  /** The text of the child's connector file. */
+  /** The content of the child's connector file. */
   json: string;
-  /** The names of those that it holds. */
+  /** The names of the servers in it. */
   servers: string[];
   omitted: { name: string; reason: string }[];
   approvalTools: string[];
 }
 
-/** Everything that one child of the harness is started with, in private files of its own. */
+/** Prepares the start of a harness child, with private files of its own. */
 export async function prepareHarnessSpawn(
   preferred: string | undefined,
   options: HarnessSpawnOptions = {},
@@ -91,7 +93,7 @@ export async function prepareHarnessSpawn(
   try {
     const root = options.root ?? storeRoot();
     const inputs = await harnessInputs(root, preferred, options);
-    // From here to the end nothing waits: two sessions that start together would mix up their shared files.
+    // No `await` from here on: two sessions that start at the same time would mix up their shared files.
     const { choices, registry } = inputs;
     const catalogue = choices.map(({ id }) => id);
     const modelSelections = harnessModelSelections(catalogue, registry);
@@ -121,10 +123,10 @@ export async function prepareHarnessSpawn(
   }
 }
 
-/** Nobody waits longer for a list of models only to read. */
+/** How long to wait for the list of models when the child is only needed for reading. */
 const READING_LIMIT_MS = 1000;
 
-/** Stands in models.yml when there is no other; nobody ever asks it. */
+/** Fills models.yml when there is no other model; never asked. */
 const READING_MODEL: ModelChoice = { id: PREFERRED_CHAT_MODEL, thoughtLevels: [] };
 
 function anyModel(
@@ -143,7 +145,7 @@ function anyModel(
 }
 
 interface HarnessSpawnInputs extends GatewayModels {
-  /** Where the child finds the gateway. */
+  /** The gateway's address for the child. */
   baseUrl: string;
   registry: HarnessProviderRegistry;
   servers: ManagedMcpServer[];
@@ -190,7 +192,7 @@ async function connectorProxy(
   }
 }
 
-/** Writes the files of this process from which every child gets its copy. */
+/** Writes this process's shared files, from which every child gets a copy. */
 function materializeHarnessConfig(
   root: string,
   { baseUrl, choices, registry, servers, proxyUrl }: HarnessSpawnInputs,
@@ -216,7 +218,12 @@ function materializeHarnessConfig(
   }
   const config = renderHarnessConfig(registry, {
     permissionMode,
-    approvalTools: mcp?.approvalTools ?? [],
+    approvalTools: [
+      ...(mcp?.approvalTools ?? []),
+      // Where the workbench's own state is within reach, ask before each use of files, so that the agent can't change
+      // its own permissions.
+      ...(cwd && holdsOwnState(cwd, root) ? FILE_TOOLS : []),
+    ],
     hasConnectors: mcp !== undefined && mcp.servers.length > 0,
     visionModel: visionModelId(choices),
   });

@@ -28,8 +28,8 @@ const DELEGATED_CHILD =
   "You are a delegated child with a separate conversation. Complete only the supplied assignment and return evidence and results to the parent. You cannot delegate to other agents.";
 
 /**
- * Starts a subagent for a parent's turn. In the foreground it answers the finished run, in the background the queued
- * one at once.
+ * Starts a subagent for a parent's turn. A foreground call returns the finished run, a background call the queued one
+ * at once.
  */
 export async function startRun(
   manager: ManagerState,
@@ -53,7 +53,7 @@ export async function startRun(
   return enqueueRun(manager, run, parent, signal, workflow?.authorized);
 }
 
-/** Has an admitted run carried out as soon as there is room for it. */
+/** Queues an admitted run; it starts as soon as there is room for it. */
 export async function enqueueRun(
   manager: ManagerState,
   run: SubagentRun,
@@ -69,12 +69,13 @@ export async function enqueueRun(
     id: run.id,
     cwd: run.policy.cwd,
     exclusive: mayChangeThings(run.policy.tools),
+    isWaiting: () => live.interactions.size > 0,
     execute: () => executeRun(manager, live),
   });
   return run.mode === "background" ? structuredClone(run) : live.done.promise;
 }
 
-/** Nobody would see what a background child asks for, so it may only look. */
+/** Throws for a background child that may change things: its requests for approval would not be seen. */
 export function assertMayRunInBackground(mode: SubagentRun["mode"], tools: readonly string[]): void {
   if (mode === "foreground" || !mayChangeThings(tools)) return;
   throw new Error(
@@ -136,7 +137,7 @@ function newRun(
   };
 }
 
-/** A foreground result is the answer of the call that asked for it, and goes no other way. */
+/** Only background results are delivered separately; a foreground result is returned to the call that started it. */
 export const newDelivery = (mode: SubagentRun["mode"]): SubagentRun["delivery"] => ({
   id: randomUUID(),
   state: mode === "background" ? "pending" : "suppressed",
@@ -161,7 +162,7 @@ function checkedTexts(request: SubagentRunRequest): { assignment: string; contex
   return { assignment, context };
 }
 
-/** The rights of the parent's turn, narrowed to what the definition asks for. */
+/** The permissions of the parent's turn, limited to what the definition asks for. */
 function policyFor(parent: SubagentParent, definition: SubagentInfo): SubagentRunPolicy {
   const wanted = definition.tools === "inherit" ? parent.tools : definition.tools;
   const unknown = wanted.find(
@@ -211,12 +212,13 @@ function newLiveRun(
     settled: false,
     unstored: undefined,
     harness: undefined,
-    timeout: undefined,
+    gone: undefined,
+    time: undefined,
     finalResponse: undefined,
   };
 }
 
-/** Whoever started the run can end it, for as long as it lasts. */
+/** Cancels the run when the signal of the call that started it is aborted. */
 function followSignal(manager: ManagerState, { run, done }: LiveSubagentRun, signal?: AbortSignal): void {
   if (!signal) return;
   const stop = () => void cancelRun(manager, run.parentSessionId, run.id).catch(() => undefined);

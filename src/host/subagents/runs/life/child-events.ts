@@ -5,12 +5,13 @@ import { boundedUtf8Size } from "../../../../shared/text/utf8-size.ts";
 import type { ChildInteraction, LiveSubagentRun, ManagerState } from "../manager-state.ts";
 import { withChildUsage } from "../run-queries.ts";
 import { keepPart } from "./child-answer.ts";
+import { hostScheduler } from "./child-scheduler.ts";
 import { finishRun, noteProgress, publishRun } from "./run-end.ts";
 
 const MAX_STEP_RESULT_BYTES = 262_144;
 const ANSWER = "answer";
 
-/** Takes what the child reports into the run, and tells the parent what concerns it. */
+/** Updates the run from an event of its child, and passes on what the parent shows. */
 export function receiveEvent(manager: ManagerState, live: LiveSubagentRun, event: AgentEvent): void {
   if (live.settled) return;
   const { run } = live;
@@ -44,7 +45,7 @@ export function receiveEvent(manager: ManagerState, live: LiveSubagentRun, event
       return;
     case "tool-start":
     case "tool-end":
-      // Whoever shows the run reads its conversation again.
+      // This makes pages that show the run read its conversation again.
       publishRun(manager, run);
       return;
   }
@@ -78,7 +79,7 @@ function receiveUsage(
   manager.options.onEvent(parentSessionId, { type: "usage-snapshot", usage: total }, parentTurnId);
 }
 
-/** The parent shows the card as its own, with the subagent's name. */
+/** Shows a child's question or approval in the parent's conversation, with the subagent's name. */
 function ask(
   manager: ManagerState,
   live: LiveSubagentRun,
@@ -100,7 +101,7 @@ function ask(
     told = { ...event, request };
   }
   live.interactions.set(id, interaction);
-  noteProgress(manager, live, { status: "needs-input" });
+  followCards(manager, live);
   manager.options.onEvent(sessionID, told, parentTurnId);
 }
 
@@ -111,10 +112,19 @@ function resolve(
 ): void {
   const requestID = shownId(live, event.requestID);
   live.interactions.delete(requestID);
-  noteProgress(manager, live, { status: live.interactions.size > 0 ? "needs-input" : "running" });
+  followCards(manager, live);
   manager.options.onEvent(live.run.parentSessionId, { ...event, requestID }, live.run.parentTurnId);
 }
 
-/** Two children may call their requests alike. */
+/** While a subagent waits for the person, its clock is paused and another one may start in its place. */
+function followCards(manager: ManagerState, live: LiveSubagentRun): void {
+  const isWaiting = live.interactions.size > 0;
+  if (isWaiting) live.time?.pause();
+  else live.time?.resume();
+  noteProgress(manager, live, { status: isWaiting ? "needs-input" : "running" });
+  hostScheduler.pump();
+}
+
+/** The id under which the parent shows a request; two children may use the same id. */
 const shownId = ({ run }: LiveSubagentRun, childRequestId: string) =>
   `subagent:${run.id}:${createHash("sha256").update(childRequestId).digest("hex")}`;

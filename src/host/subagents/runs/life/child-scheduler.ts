@@ -3,37 +3,41 @@ const MAX_EXECUTING = 4;
 interface ScheduledChild {
   id: string;
   cwd: string;
-  /** It may change files: no other such child runs in its folder meanwhile. */
+  /** Whether the child may change files. Only one such child runs in a folder at a time. */
   exclusive: boolean;
-  /** Settles when the child's place is free again. */
+  /** Whether the child waits for the person, which may take hours. It doesn't count as running meanwhile. */
+  isWaiting(): boolean;
+  /** Runs the child; settles when its place is free again. */
   execute(): Promise<void>;
 }
 
-/** Decides when a queued child may start. The machine is one for all sessions, and so is this. */
+/** Decides when a queued child may start. There is one scheduler for all sessions, since they share the machine. */
 class HostChildScheduler {
   readonly #queue: ScheduledChild[] = [];
   readonly #executing = new Set<ScheduledChild>();
 
   enqueue(child: ScheduledChild): void {
     this.#queue.push(child);
-    this.#pump();
+    this.pump();
   }
 
-  /** Only a child that has not started leaves the queue. */
+  /** Removes a child that hasn't started yet. */
   remove(id: string): void {
     const index = this.#queue.findIndex((child) => child.id === id);
     if (index >= 0) this.#queue.splice(index, 1);
   }
 
-  #pump(): void {
+  /** Starts all queued children that there is room for. */
+  pump(): void {
     for (const child of [...this.#queue]) {
-      if (this.#executing.size >= MAX_EXECUTING) return;
+      const atWork = [...this.#executing].filter((other) => !other.isWaiting());
+      if (atWork.length >= MAX_EXECUTING) return;
       if (child.exclusive && this.#isTaken(child.cwd)) continue;
       this.remove(child.id);
       this.#executing.add(child);
       const free = () => {
         this.#executing.delete(child);
-        this.#pump();
+        this.pump();
       };
       child.execute().then(free, free);
     }

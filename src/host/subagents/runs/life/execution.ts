@@ -6,28 +6,29 @@ import type { AgentSink, AgentStartOptions, SubagentChildPolicy } from "../../..
 import type { LiveSubagentRun, ManagerState, SubagentChildHarness } from "../manager-state.ts";
 import { assertPluginCurrent, canDeliver } from "../parent-turns.ts";
 import { receiveEvent } from "./child-events.ts";
-import { changeRun, disposeChild, finishRun } from "./run-end.ts";
+import { changeRun, endChild, finishRun } from "./run-end.ts";
 import { checkOwnership } from "./stopping.ts";
+import { WorkTime } from "./work-time.ts";
 
-/** Carries out a run from its start to its end. Never fails: a failure ends the run. */
+/** Runs a child from start to end. Never rejects: a failure ends the run. */
 export async function executeRun(manager: ManagerState, live: LiveSubagentRun): Promise<void> {
   try {
     if (await mayStart(manager, live)) await runChild(manager, live);
   } catch (error) {
     finishRun(manager, live, "failed", errorMessage(error));
   } finally {
-    clearTimeout(live.timeout);
-    disposeChild(live);
+    // Wait for the end of the child's commands, before another subagent may change files in this folder.
+    await endChild(manager, live);
   }
 }
 
-/** What the child is held to. Whoever writes to it later has to say the same. */
+/** The child's limits. Later messages to the child must pass the same ones. */
 export function childPolicy(live: LiveSubagentRun): SubagentChildPolicy {
   const { run, parent } = live;
   const { thoughtLevel, tools } = run.policy;
   return {
     runId: run.id,
-    // Read anew each time: the parent can go on under another id while the child works.
+    // Read at each use: the parent's id can change while the child works.
     get parentSessionId() {
       return live.run.parentSessionId;
     },
@@ -43,7 +44,7 @@ export function childPolicy(live: LiveSubagentRun): SubagentChildPolicy {
 
 const isOver = ({ settled, run }: LiveSubagentRun) => settled || isSubagentRunTerminal(run.status);
 
-/** Much may have happened while the run waited for its place. */
+/** Checks again whether the run may start, since things may have changed while it waited. */
 async function mayStart(manager: ManagerState, live: LiveSubagentRun): Promise<boolean> {
   checkOwnership(manager);
   if (isOver(live)) return false;
@@ -70,10 +71,7 @@ async function runChild(manager: ManagerState, live: LiveSubagentRun): Promise<v
   const harness = manager.options.createChild(childSink(manager, live));
   live.harness = harness;
   const { timeoutSeconds } = live.run.definition;
-  live.timeout = setTimeout(
-    () => endChild(manager, live, timeExceeded(timeoutSeconds)),
-    timeoutSeconds * 1000,
-  );
+  live.time = new WorkTime(timeoutSeconds * 1000, () => failRun(manager, live, timeExceeded(timeoutSeconds)));
   startChild(manager, live, harness).catch((error) =>
     finishRun(manager, live, "failed", errorMessage(error)),
   );
@@ -131,7 +129,7 @@ function childSink(manager: ManagerState, live: LiveSubagentRun): AgentSink {
       return undefined;
     },
     adopted(_draftId, sessionId) {
-      if (live.settled) disposeChild(live);
+      if (live.settled) void endChild(manager, live);
       else adoptConversation(manager, live, sessionId);
     },
     sessionEvent: () => undefined,
@@ -139,7 +137,7 @@ function childSink(manager: ManagerState, live: LiveSubagentRun): AgentSink {
   };
 }
 
-/** A run that goes on with a conversation must get that very one. */
+/** Stores the id of the child's conversation. A continued run must get the same conversation as before. */
 function adoptConversation(manager: ManagerState, live: LiveSubagentRun, sessionId: string): void {
   const { childSessionId, continuation } = live.run;
   if (childSessionId === sessionId) return;
@@ -149,13 +147,13 @@ function adoptConversation(manager: ManagerState, live: LiveSubagentRun, session
       "A retomada não restaurou a conversa do subagente.",
       "Resumption did not restore the child conversation.",
     );
-    endChild(manager, live, message);
+    failRun(manager, live, message);
   }
 }
 
-function endChild(manager: ManagerState, live: LiveSubagentRun, message: string): void {
+function failRun(manager: ManagerState, live: LiveSubagentRun, message: string): void {
   finishRun(manager, live, "failed", message);
-  disposeChild(live);
+  void endChild(manager, live);
 }
 
 const timeExceeded = (seconds: number) =>

@@ -10,20 +10,25 @@ import {
   type WorkflowStepResult,
 } from "../../../../shared/workflows/step-result.ts";
 import { log } from "../../../diagnostics/log.ts";
-import { isOwn, type LiveSubagentRun, type ManagerState } from "../manager-state.ts";
+import {
+  isOwn,
+  type LiveSubagentRun,
+  type ManagerState,
+  type SubagentChildHarness,
+} from "../manager-state.ts";
 import { isGone } from "../parent-turns.ts";
 import { deliverPending } from "../result-delivery.ts";
 import { lastOf } from "./child-answer.ts";
 
 const STORE_END_AGAIN_MS = [1000, 10_000, 60_000];
 
-/** Tells the parent's conversation how the run stands. */
+/** Sends the run's state to the parent's conversation. */
 export function publishRun(manager: ManagerState, run: SubagentRun): void {
   if (isGone(manager, run.parentSessionId)) return;
   manager.options.onEvent(run.parentSessionId, { type: "subagent-run", run }, run.parentTurnId);
 }
 
-/** A run that has ended, or that another process has taken over, stays as it is stored. */
+/** Stores a change of the run, unless the run has ended or another process has taken it over. */
 export function changeRun(manager: ManagerState, live: LiveSubagentRun, change: Partial<SubagentRun>): void {
   const updatedAt = Date.now();
   const wanted = { ...live.unstored, ...change, updatedAt };
@@ -35,7 +40,7 @@ export function changeRun(manager: ManagerState, live: LiveSubagentRun, change: 
   if (stored) publishRun(manager, stored);
 }
 
-/** What a child at work reports. A record that can't be written just then does not end it: the next change stores both. */
+/** Stores the progress of a running child. If that fails, the next change stores both. */
 export function noteProgress(
   manager: ManagerState,
   live: LiveSubagentRun,
@@ -51,7 +56,7 @@ export function noteProgress(
   }
 }
 
-/** Ends the run, whatever ended it. Only the first end counts. */
+/** Ends the run for whatever reason. Only the first call has an effect. */
 export function finishRun(
   manager: ManagerState,
   live: LiveSubagentRun,
@@ -61,11 +66,11 @@ export function finishRun(
   if (live.settled) return;
   live.settled = true;
   live.ready.resolve();
-  clearTimeout(live.timeout);
+  live.time?.pause();
   recordEnd(manager, live, outcome, message);
   closeInteractions(manager, live);
   manager.live.delete(live.run.id);
-  if (live.run.workflow) disposeChild(live);
+  if (live.run.workflow) void endChild(manager, live);
   live.done.resolve(structuredClone(live.run));
   if (live.run.mode === "background") {
     deliverPending(manager, live.run.parentSessionId).catch(() => undefined);
@@ -73,8 +78,8 @@ export function finishRun(
 }
 
 /**
- * Tries again to store the end of a run: its record would look busy until the next start, since a lock was held or a
- * disk was full for a moment.
+ * Tries again to store the end of a run, after a lock or a full disk prevented it. Otherwise the run would look busy
+ * until the next start.
  */
 export function storeEndLater(
   manager: ManagerState,
@@ -101,10 +106,29 @@ export function storeEndLater(
   setTimeout(store, wait).unref();
 }
 
-export function disposeChild(live: LiveSubagentRun): void {
+/** Ends the child of a run that is over. Settles when its process has been killed. */
+export function endChild(manager: ManagerState, live: LiveSubagentRun): Promise<void> {
   const { harness } = live;
   live.harness = undefined;
-  harness?.dispose();
+  if (harness) live.gone = stopHarness(manager, live, harness);
+  return live.gone ?? Promise.resolve();
+}
+
+/** A child that still works is told to stop first: if it were killed at once, the commands it has started could go on. */
+async function stopHarness(
+  { stopping, disposed }: ManagerState,
+  live: LiveSubagentRun,
+  harness: SubagentChildHarness,
+): Promise<void> {
+  const { id, status, childSessionId } = live.run;
+  if (!disposed && status !== "completed" && childSessionId !== undefined) {
+    stopping.set(harness, live);
+    await harness
+      .cancel(childSessionId)
+      .catch((error) => log("subagents", `Could not stop the work of run ${id}:`, errorMessage(error)));
+    if (!stopping.delete(harness)) return;
+  }
+  void harness.dispose();
 }
 
 export const dispatchUnauthorized = () =>
@@ -141,11 +165,11 @@ function recordEnd(
       delivery: { ...run.delivery, state: "suppressed" },
     };
     storeEndLater(manager, live.run, failure);
-    disposeChild(live);
+    void endChild(manager, live);
   }
 }
 
-/** What a workflow's step answered, when it is what the workflow goes on with. */
+/** The result of a workflow's step, or why its answer can't be used. */
 function stepOutcome(live: LiveSubagentRun): { result: WorkflowStepResult } | { error: string } {
   if (live.authorized?.() === false) return { error: dispatchUnauthorized() };
   if (live.finalResponse?.tooLarge) {
@@ -162,7 +186,7 @@ function stepOutcome(live: LiveSubagentRun): { result: WorkflowStepResult } | { 
   }
 }
 
-/** The parent still shows what the child had asked. */
+/** Removes the child's open questions and approvals from the parent's conversation. */
 function closeInteractions(manager: ManagerState, { run, interactions }: LiveSubagentRun): void {
   for (const [requestID, { kind }] of interactions) {
     manager.options.onEvent(

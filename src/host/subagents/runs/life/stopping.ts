@@ -6,7 +6,7 @@ import { isOwn, type LiveSubagentRun, type ManagerState } from "../manager-state
 import { isGone } from "../parent-turns.ts";
 import { ownedRun, readerOf } from "../run-queries.ts";
 import { hostScheduler } from "./child-scheduler.ts";
-import { disposeChild, finishRun, storeEndLater } from "./run-end.ts";
+import { endChild, finishRun, publishRun, storeEndLater } from "./run-end.ts";
 
 export async function cancelRun(
   manager: ManagerState,
@@ -16,7 +16,10 @@ export async function cancelRun(
   cancelOwned(manager, ownedRun(manager, parentSessionId, runId));
 }
 
-/** Ends all that the parent's turns have started, and drops results that did not reach it yet. */
+/**
+ * Ends all that the parent's turns have started, and drops results that did not reach it yet. Settles when the
+ * subagents' commands have stopped too.
+ */
 export async function cancelParent(manager: ManagerState, parentSessionId: string): Promise<void> {
   manager.stoppedParents.add(parentSessionId);
   const failures: unknown[] = [];
@@ -29,12 +32,14 @@ export async function cancelParent(manager: ManagerState, parentSessionId: strin
     if (withoutDelivery(run)) manager.store.update(run.id, withoutDelivery);
     cancelOwned(manager, run);
   }
+  const ending = [...manager.stopping.values()].filter(({ run }) => run.parentSessionId === parentSessionId);
+  await Promise.all(ending.map(({ gone }) => gone));
   if (failures.length > 0) throw failures[0];
 }
 
 /**
- * The parent goes on under another id, from an earlier point of its conversation. What it had begun by then goes with
- * it; the rest ends, as with a parent that is gone.
+ * Moves the parent's runs to its new id when the conversation restarts from an earlier point. Runs started before
+ * that point move along; the others end.
  */
 export async function moveParent(
   manager: ManagerState,
@@ -57,7 +62,7 @@ export async function moveParent(
   await deleteParent(manager, parentSessionId, manager.store.list(to));
 }
 
-/** The parent session is gone for good, and with it the conversations of its subagents, but for those of `others`. */
+/** Ends and deletes the runs of a deleted parent session, with their conversations except those that `others` use. */
 export async function deleteParent(
   manager: ManagerState,
   parentSessionId: string,
@@ -65,7 +70,7 @@ export async function deleteParent(
 ): Promise<void> {
   manager.deletedParents.add(parentSessionId);
   await cancelParent(manager, parentSessionId).catch((error) =>
-    // No session could ever be deleted as long as one workflow's file is damaged.
+    // Only log this: otherwise one damaged workflow file would keep every session from being deleted.
     log("subagents", "Could not cancel the work of a deleted session:", errorMessage(error)),
   );
   const runs = manager.store.list(parentSessionId);
@@ -78,12 +83,13 @@ export async function deleteParent(
   } finally {
     reader?.dispose();
     manager.store.deleteParent(parentSessionId);
+    deleteWorkflows(manager, parentSessionId);
     manager.parents.delete(parentSessionId);
     for (const { id } of runs) manager.captured.delete(id);
   }
 }
 
-/** Ends runs that are no longer this manager's: other processes stop one by changing its record. */
+/** Ends runs that another process has stopped or taken over, which it does by changing their records. */
 export function checkOwnership(manager: ManagerState): void {
   manager.workflows.existing?.checkOwnership();
   for (const live of [...manager.live.values()]) {
@@ -103,16 +109,30 @@ export function disposeManager(manager: ManagerState): void {
   for (const timer of manager.deliveryRetries.values()) clearTimeout(timer);
   manager.deliveryRetries.clear();
   for (const live of [...manager.live.values()]) stopLive(manager, live);
+  for (const harness of manager.stopping.keys()) void harness.dispose();
+  manager.stopping.clear();
   manager.parents.clear();
   manager.captured.clear();
+}
+
+function deleteWorkflows(manager: ManagerState, parentSessionId: string): void {
+  try {
+    manager.workflows.obtain().deleteParent(parentSessionId);
+  } catch (error) {
+    log("subagents", "Could not delete the workflows of a session:", errorMessage(error));
+  }
 }
 
 function cancelOwned(manager: ManagerState, run: SubagentRun): void {
   if (isSubagentRunTerminal(run.status)) return;
   const live = manager.live.get(run.id);
-  if (live) stopLive(manager, live);
-  // Whoever drives it learns of it from the record.
-  else manager.store.update(run.id, cancelled);
+  if (live) {
+    stopLive(manager, live);
+    return;
+  }
+  // The process that runs it will see the change in the record, but only tells its own pages.
+  const stored = manager.store.update(run.id, cancelled);
+  if (stored) publishRun(manager, stored);
 }
 
 function cancelled(run: SubagentRun): SubagentRun | undefined {
@@ -131,7 +151,7 @@ function withoutDelivery(run: SubagentRun): SubagentRun | undefined {
 function stopLive(manager: ManagerState, live: LiveSubagentRun): void {
   hostScheduler.remove(live.run.id);
   finishRun(manager, live, "cancelled");
-  disposeChild(live);
+  void endChild(manager, live);
 }
 
 function isStillOurs(manager: ManagerState, { run, authorized }: LiveSubagentRun): boolean {
@@ -145,7 +165,7 @@ function isStillOurs(manager: ManagerState, { run, authorized }: LiveSubagentRun
   );
 }
 
-/** Nothing can be said about a run whose record can't be read, but whoever waits for it has to go on. */
+/** Gives up a run whose record can't be read, so that callers waiting for it can go on. */
 function abandon(manager: ManagerState, live: LiveSubagentRun, reason: unknown): void {
   hostScheduler.remove(live.run.id);
   live.settled = true;
@@ -155,5 +175,5 @@ function abandon(manager: ManagerState, live: LiveSubagentRun, reason: unknown):
   live.done.resolve(structuredClone(live.run));
   manager.live.delete(live.run.id);
   storeEndLater(manager, live.run, reason);
-  disposeChild(live);
+  void endChild(manager, live);
 }

@@ -1,7 +1,16 @@
+import { uptime } from "node:os";
 import { isRunning } from "../../../state/running-process.ts";
 
-/** Whether the owner of a record may still be at work on it. */
-export type OwnerTest = (pid: number, ownerId: string) => boolean;
+/** Whether the owner of a record, since `ownedAt`, may still be working on it. */
+export type OwnerTest = (pid: number, ownerId: string, ownedAt: number) => boolean;
 
-/** Only a process that surely is gone counts as dead, and the first of a container is not told from one of another. */
-export const subagentOwnerAlive: OwnerTest = (pid) => pid <= 1 || isRunning(pid);
+/**
+ * If the process might still exist, it counts as alive. An owner from before the last restart is gone, although
+ * another process may have its id now.
+ */
+export const subagentOwnerAlive: OwnerTest = (pid, _ownerId, ownedAt) =>
+  ownedAt >= possibleSince(pid) && (pid <= 1 || isRunning(pid));
+
+/** The earliest possible start of the process that has this id now. */
+const possibleSince = (pid: number) =>
+  pid === process.pid ? Math.floor(performance.timeOrigin) : Date.now() - uptime() * 1000;

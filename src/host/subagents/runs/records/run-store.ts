@@ -14,20 +14,20 @@ import { isRunRecord } from "./run-record.ts";
 const MAX_RUN_BYTES = 4_194_304;
 const RUN_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,127}$/;
 const RUN_FILE = /^([A-Za-z0-9][A-Za-z0-9_-]{0,127})\.json$/;
-/** The clocks of file systems move in steps: a file that changed just now can change again and look the same. */
+/** File systems store times in steps, so two changes within one step can't be told apart. */
 const CLOCK_STEP_MS = 50;
 
 /**
- * The record of every run, one file each, shared by all processes that use the state folder. What it answers is
- * shared between readers too: copy before a change.
+ * The records of all runs, one file each, shared by all processes that use the state folder. Returned records are
+ * shared too: copy them before a change.
  */
 export class SubagentRunStore {
   readonly #root: string | undefined;
-  /** What the files held when they were last read, for as long as there is room. */
+  /** The records that were last read, kept while memory allows. */
   readonly #read = new Map<string, { stamp: string; run: WeakRef<SubagentRun> }>();
   /**
-   * Whose each run is: each use of tokens asks for one parent's runs, beside years of others. Only the process that runs
-   * a session ever moves it.
+   * The parent of each run, so that one parent's runs are found without reading all files. Only the process that runs
+   * a session changes it.
    */
   readonly #parents = new Map<string, string>();
 
@@ -50,7 +50,7 @@ export class SubagentRunStore {
     });
   }
 
-  /** Goes on with the conversation of a completed run. Only one run may do that, whoever asks. */
+  /** Stores a run that continues the conversation of a completed one. Throws if another run already does. */
   createContinuation(run: SubagentRun): void {
     this.#locked(() => {
       const previous = this.read(run.continuation?.previousRunId ?? "");
@@ -82,12 +82,12 @@ export class SubagentRunStore {
     });
   }
 
-  /** Nothing when there is no such run; throws when its record is damaged. */
+  /** Undefined when the run doesn't exist; throws when its record is damaged. */
   read(id: string): SubagentRun | undefined {
     return this.#load(this.#file(id), id);
   }
 
-  /** `change` gets the record as it is now, and answers nothing to leave it so. */
+  /** `change` gets the current record, and returns undefined to leave it unchanged. */
   update(id: string, change: (run: SubagentRun) => SubagentRun | undefined): SubagentRun | undefined {
     return this.#locked(() => {
       const current = this.read(id);
@@ -106,7 +106,7 @@ export class SubagentRunStore {
     });
   }
 
-  /** All that can be read, or those of one parent; the oldest first. */
+  /** All readable runs, or those of one parent, the oldest first. */
   list(parentSessionId?: string): SubagentRun[] {
     const folder = this.#directory();
     const isWanted = (owner: string | undefined) =>
@@ -120,13 +120,14 @@ export class SubagentRunStore {
       .sort((left, right) => left.createdAt - right.createdAt || left.id.localeCompare(right.id));
   }
 
-  /** Their parent goes on under another id, without what was begun from `end` on. */
+  /** Moves the runs that began before `end` to their parent's new id. */
   moveParent(parentSessionId: string, to: string, end: number): void {
     this.#locked(() => {
       for (const run of this.list(parentSessionId)) {
         if (run.createdAt >= end) continue;
         const { id, deliveredAt = 0 } = run.delivery;
-        // What came later went with the turn that had it.
+        // The parent's new conversation no longer contains results delivered after `end`, so they are delivered
+        // again.
         const delivery = deliveredAt >= end ? ({ id, state: "pending" } as const) : run.delivery;
         this.#write({ ...run, parentSessionId: to, delivery });
       }
@@ -142,7 +143,7 @@ export class SubagentRunStore {
     });
   }
 
-  /** Ends what a process that is gone has left running, and hands back the results that it was delivering. */
+  /** Ends the runs of processes that are gone, and releases the results that they were delivering. */
   recover(isAlive: OwnerTest = subagentOwnerAlive): SubagentRun[] {
     return this.#locked(() =>
       this.list().flatMap((run) => {
@@ -180,7 +181,7 @@ export class SubagentRunStore {
     try {
       return this.#load(file, id);
     } catch {
-      // One damaged record must not hide the others; whoever asks for it by its id is told.
+      // One damaged record must not hide the others. `read` reports it.
       return undefined;
     }
   }
@@ -228,11 +229,12 @@ function recoveredRun(run: SubagentRun, isAlive: OwnerTest): SubagentRun | undef
   const updatedAt = Date.now();
   if (isSubagentRunTerminal(run.status)) {
     const isClaimed = delivery.state === "delivering";
-    const isHeld = () => isAlive(delivery.ownerPid ?? run.ownerPid, delivery.ownerId ?? run.ownerId);
+    const isHeld = () =>
+      isAlive(delivery.ownerPid ?? run.ownerPid, delivery.ownerId ?? run.ownerId, run.updatedAt);
     if (!isClaimed || isHeld()) return undefined;
     return { ...run, updatedAt, delivery: { ...delivery, state: "pending" } };
   }
-  if (isAlive(run.ownerPid, run.ownerId)) return undefined;
+  if (isAlive(run.ownerPid, run.ownerId, run.createdAt)) return undefined;
   return {
     ...run,
     status: "interrupted",

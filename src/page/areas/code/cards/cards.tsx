@@ -2,16 +2,18 @@ import { useComputed } from "@preact/signals";
 import { useLayoutEffect } from "preact/hooks";
 import type { Card, Session } from "../../../store/session/session.ts";
 import { focusConsole } from "../../../ui/keyboard/regions.ts";
+import { useLeftAnswer } from "./begun-answer.ts";
 import { PermissionCard } from "./permission-card.tsx";
 import { QuestionCard } from "./question-card.tsx";
 import "./cards.css";
 
-/** What the agent waits for, the oldest first. What belongs to an open app can wait longest. */
+/** The open cards of a session, the oldest first; cards of app views come last, since they can wait longest. */
 export function Cards({ session }: { session: Session }) {
+  useLeftAnswer(session);
   const first = useComputed(() => session.cards.value.toSorted((a, b) => waits(a) - waits(b))[0]);
   const card = first.value;
   useLayoutEffect(() => {
-    // The card that held the focus is gone; the next one must not get it.
+    // The answered card had the focus. The next card must not get it, or a key press could answer it by mistake.
     if (document.activeElement === document.body) focusConsole();
   }, [card]);
   if (!card) return null;

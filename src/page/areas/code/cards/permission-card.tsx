@@ -1,6 +1,7 @@
 import { useId, useState } from "preact/hooks";
 import type { PermissionRequest } from "../../../../shared/interactions/interaction-requests.ts";
 import type { RuleScope } from "../../../../shared/permissions/rule-offer.ts";
+import { shownPath } from "../../../../shared/permissions/shown-path.ts";
 import type { RuleAnswer } from "../../../../shared/protocol/agent-events.ts";
 import { isProjectless } from "../../../../shared/sessions/projectless-folder.ts";
 import { toolFamily, toolName } from "../../../../shared/shell-texts/tool-texts.ts";
@@ -16,6 +17,8 @@ import { MenuItem, Popup } from "../../../ui/surfaces/popup.tsx";
 import { folderName } from "../../../ui/words/folders.ts";
 import { OWN_TOOLS } from "../timeline/steps/own-tools.ts";
 import { VERBS } from "../timeline/steps/verbs.ts";
+import { useAnswerProblem } from "./answer-problem.ts";
+import { browserWish } from "./browser-wish.ts";
 import { useDeafStart } from "./deaf-start.ts";
 import { texts, wishText } from "./texts.ts";
 
@@ -27,10 +30,10 @@ interface PermissionProps {
 
 type Answer = "once" | "session" | "reject";
 
-/** What the host itself asks for, and not the agent. */
+/** Requests that come from the host itself and have a title of its own. */
 const TITLED_BY_HOST = ["plugin_hook", "workflow_resume", "browser_use"];
 
-/** The agent may ask for leave to use the same tools. */
+/** True for the host's own requests: the agent may ask for permission to use the same tools. */
 const isAskedByHost = ({ tool, grantKey }: PermissionRequest) =>
   TITLED_BY_HOST.includes(tool) && !grantKey.startsWith("provider:");
 
@@ -39,10 +42,10 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
   const id = useId();
   const heard = useDeafStart();
   const [isAnswered, setAnswered] = useState(false);
-  const [problem, setProblem] = useState("");
+  const [problem, setProblem] = useAnswerProblem(session);
   const family = toolFamily(request.tool);
   const folder = session.folder.value;
-  // In this mode the host keeps no answer for the session.
+  // In this permission mode the host does not store an answer for the session.
   const mode =
     session.runsWith?.permissionMode ?? session.permissionMode.value ?? settings.current.value.permissionMode;
 
@@ -62,8 +65,11 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
       setAnswered(false);
     }
   };
+  const inPage = isAskedByHost(request) && request.tool === "browser_use" ? browserWish(request) : undefined;
+  const who = revealed(request.subagent?.name ?? "");
+  const asks = who && `${who}: `;
   const wished = revealed(wishedFor(request));
-  // A tool that is given nothing: the agent then only repeats its name.
+  // Without arguments the agent's text only repeats the tool's name.
   const saysNothing = wished === "{}" || wished === `Allow tool ${request.tool}?`;
   const pattern = revealed(offer?.pattern.replace(/^cmd /, "") ?? "");
   const offerMenu = offer && (
@@ -81,7 +87,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
       {(close) => (
         <>
           <p>{texts.offerReason(offer.count, offer.decision)}</p>
-          {/* The button cuts a long one. */}
+          {/* The button may show only part of the pattern. */}
           <p>
             <code>{pattern}</code>
           </p>
@@ -105,25 +111,42 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
       <h2 id={id}>
         <Mark state="waits" />
         <span class="grow">
-          {request.lifetime === "view" || isAskedByHost(request)
-            ? revealed(request.title)
-            : wishText(family, {
-                who: revealed(request.subagent?.name ?? ""),
-                folder: folder === "" || isProjectless(folder) ? "" : folderName(folder),
-                files: wished.split("\n").length,
-                tool: revealed(toolName(request.tool)),
-                does: revealed(ownWish(request)),
-              })}
+          {inPage ? (
+            <>
+              {asks}
+              {inPage.does}
+              {inPage.what && (
+                <>
+                  {" "}
+                  <q>{revealed(inPage.what)}</q>
+                </>
+              )}
+              ?
+            </>
+          ) : request.lifetime === "view" || isAskedByHost(request) ? (
+            asks + revealed(request.title)
+          ) : (
+            wishText(family, {
+              who,
+              folder: folder === "" || isProjectless(folder) ? "" : folderName(folder),
+              files: wished.split("\n").length,
+              tool: revealed(toolName(request.tool)),
+              does: revealed(ownWish(request)),
+            })
+          )}
         </span>
         {others > 0 && <span class="faint">{texts.more(others)}</span>}
       </h2>
-      {request.element && (
-        <p>
-          {texts.calledInPage()} <q>{revealed(request.element)}</q>
-        </p>
-      )}
-      {!saysNothing && (
-        <pre class={wished.length > 240 || wished.split("\n").length > 3 ? "long" : undefined}>{wished}</pre>
+      {inPage ? (
+        <>
+          {inPage.given && <Wished text={revealed(inPage.given)} />}
+          <details>
+            <summary>{texts.details()}</summary>
+            <Wished text={wished} />
+          </details>
+        </>
+      ) : (
+        !saysNothing && <Wished text={wished} />
       )}
       {problem && (
         <p class="problem" role="alert">
@@ -160,15 +183,21 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
   );
 }
 
-/** The whole of it, never cut: the command, the changed files, or what the host says. */
+const Wished = ({ text }: { text: string }) => (
+  <pre class={text.length > 240 || text.split("\n").length > 3 ? "long" : undefined}>{text}</pre>
+);
+
+/** The complete text of what would happen: the command, the changed files, or the host's own description. */
 function wishedFor({ title, description, resources }: PermissionProps["card"]["request"]): string {
+  const lines = description.split("\n");
   const words = description.split(/[\s,;"'`]+/);
   const isNamed = (resource: string) =>
-    resource === description || words.some((word) => word.endsWith(resource));
-  return [description || title, ...resources.filter((resource) => !isNamed(resource))].join("\n");
+    lines.includes(resource) || words.some((word) => word.endsWith(resource));
+  const others = resources.map(shownPath).filter((resource) => !isNamed(resource));
+  return [description || title, ...others].join("\n");
 }
 
-/** What a tool would do whose name says little: "consultar a agenda", "delegar a revisor". */
+/** Describes the work of tools whose names say little: "consultar a agenda", "delegar a revisor". */
 function ownWish({ tool, description }: PermissionRequest): string {
   const verbs = toolFamily(tool) === "todo" ? VERBS.todo : OWN_TOOLS.get(tool);
   const does = verbs?.to() ?? "";

@@ -6,6 +6,8 @@ import { useWorkbench } from "../../../store/workbench.ts";
 import { announce } from "../../../ui/announce.tsx";
 import { stepAlong } from "../../../ui/keyboard/button-row.ts";
 import { Mark } from "../../../ui/mark.tsx";
+import { useAnswerProblem } from "./answer-problem.ts";
+import { begunAnswer, forgetAnswer, keepAnswer } from "./begun-answer.ts";
 import { useDeafStart } from "./deaf-start.ts";
 import { texts } from "./texts.ts";
 
@@ -15,29 +17,15 @@ interface QuestionProps {
   others: number;
 }
 
-/** How far somebody has come with a card, for when they come back from another session. */
-interface Begun {
-  position: number;
-  answers: string[][];
-}
-
-const begunCards = new WeakMap<QuestionRequest, Begun>();
-
-function begunOf(request: QuestionRequest): Begun {
-  const begun = begunCards.get(request) ?? { position: 0, answers: request.questions.map(() => []) };
-  begunCards.set(request, begun);
-  return begun;
-}
-
-/** One question at a time; all answers go back together. */
-export function QuestionCard({ request, others }: QuestionProps) {
-  const { host } = useWorkbench();
+/** Shows one question at a time; all answers are sent together. */
+export function QuestionCard({ session, request, others }: QuestionProps) {
+  const { host, layout } = useWorkbench();
   const id = useId();
   const heard = useDeafStart();
-  const begun = begunOf(request);
+  const [begun] = useState(() => begunAnswer(layout, session, request));
   const [position, setPosition] = useState(begun.position);
   const [isAnswered, setAnswered] = useState(false);
-  const [problem, setProblem] = useState("");
+  const [problem, setProblem] = useAnswerProblem(session);
   const question = request.questions[position];
   if (!question) return null;
   const isLast = position === request.questions.length - 1;
@@ -45,7 +33,7 @@ export function QuestionCard({ request, others }: QuestionProps) {
   const turnTo = (next: number) => {
     begun.position = next;
     setPosition(next);
-    // The card around it stays, so nobody would read it out.
+    // The card stays the same, so screen readers would not notice the next question.
     const { question = "", header = "" } = request.questions[next] ?? {};
     announce(question || header);
   };
@@ -54,9 +42,10 @@ export function QuestionCard({ request, others }: QuestionProps) {
     if (!isLast) return turnTo(position + 1);
     setAnswered(true);
     setProblem("");
+    forgetAnswer(layout, session);
     const place = { sessionId: request.sessionID, requestID: request.id };
     const hasAnswer = begun.answers.some((given) => given.length > 0);
-    // Beside answers the agent takes no silence: it is told what was passed over.
+    // The agent does not accept empty answers beside others, so it gets a note that the question was skipped.
     const answers = begun.answers.map((given, at) =>
       given.length === 0 && request.questions[at]?.custom ? [texts.passedOver()] : given,
     );
@@ -88,6 +77,7 @@ export function QuestionCard({ request, others }: QuestionProps) {
         given={begun.answers[position] ?? []}
         keep={(answer) => {
           begun.answers[position] = answer;
+          keepAnswer(layout, session, request, begun);
         }}
         isDisabled={isAnswered}
         submit={heard(go)}
@@ -103,7 +93,7 @@ export function QuestionCard({ request, others }: QuestionProps) {
   );
 }
 
-/** The short header, unless it is but the beginning of the question. */
+/** The short header, unless it is only the beginning of the question. */
 function titleOf({ header, question }: Question): string {
   const isBeginning = question.startsWith(header.replace(/(…|\.{3})$/, "").trimEnd());
   return header && !isBeginning ? header : question || header;
@@ -112,7 +102,7 @@ function titleOf({ header, question }: Question): string {
 interface ChoicesProps {
   question: Question;
   given: readonly string[];
-  /** Told of an answer that is not sent yet. */
+  /** Gets an answer that has not been sent yet. */
   keep: (answer: string[]) => void;
   isDisabled: boolean;
   submit: (answer: string[]) => void;
@@ -142,11 +132,11 @@ function Choices({ question, given, keep, isDisabled, submit, submitText, back }
     if (!isDisabled) keep(answer);
   });
   const type = multiple ? "checkbox" : "radio";
-  // The second click of a double one would skip the next question too.
+  // The second click of a double-click would also skip the next question.
   const skip = ({ detail }: MouseEvent) => {
     if (detail < 2) submit([]);
   };
-  // While nothing is chosen, the form has nothing to send and would let the key pass in silence.
+  // As long as no option is chosen the form can't be sent, so Enter chooses one.
   const chooseByEnter = (event: KeyboardEvent) => {
     const field = event.target as HTMLInputElement;
     if (event.key !== "Enter" || answer.length > 0 || field.type !== type) return;

@@ -32,7 +32,7 @@ export const texts = {
       "The rule was saved in the repository and applies once that file's hash is listed in permissions-blessed.json.",
     ),
   ruleSaved: () => text("A regra foi salva em permissions.json.", "The rule was saved in permissions.json."),
-  calledInPage: () => text("A página chama o elemento de", "The page calls the element"),
+  details: () => text("Detalhes", "Details"),
   more: (others: number) => count(others, ["mais 1", "1 more"], [`mais ${others}`, `${others} more`]),
 
   answer: () => text("Responder", "Answer"),
@@ -50,11 +50,11 @@ interface Wish {
   folder: string;
   files: number;
   tool: string;
-  /** "consultar a agenda", for the workbench's own tools. */
+  /** "consultar a agenda", for tools of the workbench. */
   does: string;
 }
 
-/** What the agent asks for, as the heading of its card. */
+/** The heading of a permission card. */
 export function wishText(family: ToolFamily, { who, folder, files, tool, does }: Wish): string {
   if (does) {
     return who

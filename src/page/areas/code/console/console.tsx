@@ -2,7 +2,7 @@ import { effect, useComputed, useSignal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
 import { useId, useLayoutEffect, useRef } from "preact/hooks";
 import type { GitPrep } from "../../../../shared/git/repo-info.ts";
-import { isElsewhere } from "../../../../shared/places/place.ts";
+import { CLOUD_FOLDER, isElsewhere } from "../../../../shared/places/place.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { consoleToolsOf, useWorkbench } from "../../../store/workbench.ts";
 import { hasContent } from "../../../store/writing/writing.ts";
@@ -23,17 +23,20 @@ import { texts } from "./texts.ts";
 import "../../../ui/writing/console.css";
 import "./console.css";
 
-/** While one types on, only the last word is looked up. */
+/** Suggestions are only looked up after a pause in typing. */
 const LOOK_UP_AFTER_MS = 80;
 const NO_SUGGESTIONS: readonly Suggestion[] = [];
 
+const startIn = (folder: string) =>
+  folder === CLOUD_FOLDER ? "startInCloud" : isElsewhere(folder) ? "startOnHost" : "start";
+
 interface ConsoleProps {
   session: Session;
-  /** The line above the text: the run's state, or where a new session begins. */
+  /** The content above the text field: the run's state, or the choices for a new session. */
   children: ComponentChildren;
-  /** Present for a session that does not exist yet. */
+  /** Set for a session that does not exist yet. */
   git?: () => GitPrep | undefined;
-  /** What is written can't be sent yet. */
+  /** The text can't be sent yet. */
   waits?: boolean;
 }
 
@@ -50,7 +53,7 @@ export function Console({ session, children, git, waits = false }: ConsoleProps)
   const place = useRef<HTMLDivElement>(null);
   const isDropping = useFileDrop(place, (files) => void conversation.attach(session, files));
   const placeholder = () => {
-    if (isNew) return texts.placeholders.start();
+    if (isNew) return texts.placeholders[startIn(session.folder.value)]();
     if (session.status.value !== "running") return texts.placeholders.idle();
     return texts.placeholders[settings.current.value.followUpBehavior]();
   };
@@ -104,7 +107,7 @@ export function Console({ session, children, git, waits = false }: ConsoleProps)
   );
 }
 
-/** What is attached so far: drawn again only when that changes, not with every letter. */
+/** Separate, so that the attachments are not rendered again at every letter. */
 function Attached({ session }: { session: Session }) {
   const attachments = useComputed(() => session.writing.value.attachments);
   const coming = session.attaching.value.flatMap(({ names }) => names);
@@ -130,7 +133,7 @@ interface FieldProps {
   send: () => void;
 }
 
-/** The text itself is never drawn by the page while one types, so a key press costs nothing but itself. */
+/** The field is not rendered again while the person types, so that a key press stays fast. */
 function WritingField({ session, placeholder, rows, send }: FieldProps) {
   const { conversation, host, panes, settings } = useWorkbench();
   const field = useRef<HTMLTextAreaElement>(null);
@@ -138,18 +141,18 @@ function WritingField({ session, placeholder, rows, send }: FieldProps) {
   const trigger = useSignal<Trigger | null>(null);
   const suggestions = useSignal(NO_SUGGESTIONS);
   const chosen = useSignal(0);
-  /** Somebody has gone into the list: now Enter is meant for it. */
+  /** The person has moved into the list, so Enter accepts a suggestion. */
   const isInList = useSignal(false);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
 
   useLayoutEffect(() => {
     const element = field.current;
-    // At once, not with the next frame: what is typed until then would bring the old text back.
+    // Not in the next frame: text typed until then would be replaced by the old text.
     const stop = effect(() => {
       const { text } = session.writing.value;
       if (element && element.value !== text) element.value = text;
     });
-    // A new place begins in its text field, unless one has come by a click on something else in it.
+    // Focuses the field when its session comes into sight, unless the person clicked on something else there.
     const stopTaking = effect(() => {
       const pane = element?.closest("[data-pane]");
       if (panes.focused.value === session && !pane?.contains(document.activeElement)) element?.focus();
@@ -164,7 +167,7 @@ function WritingField({ session, placeholder, rows, send }: FieldProps) {
   const closeList = () => {
     clearTimeout(timer.current);
     trigger.value = null;
-    // The same nothing each time: otherwise every letter would draw the field again.
+    // Always the same object: a new one would render the field again at every letter.
     suggestions.value = NO_SUGGESTIONS;
   };
   const lookUp = () => {
@@ -203,7 +206,7 @@ function WritingField({ session, placeholder, rows, send }: FieldProps) {
     if (suggestions.value.length > 0 && !event.isComposing) {
       const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
       const current = suggestions.value[chosen.value];
-      // A number behind "#" can be any: only what was looked for by its name is meant by Enter.
+      // A number after "#" matches any session, so Enter only accepts a suggestion found by its name.
       const isMeant = isInList.value || isNamed(current, trigger.value);
       const isTaken = event.key === "Tab" || (event.key === "Enter" && !event.shiftKey && isMeant);
       if (step) {
@@ -222,7 +225,7 @@ function WritingField({ session, placeholder, rows, send }: FieldProps) {
       closeList();
       send();
     } else if (event.key === "Enter" && (event.ctrlKey || event.metaKey) && !event.isComposing) {
-      // The combination that does not send writes a line, which no browser does by itself.
+      // Ctrl+Enter inserts a line when it does not send; browsers don't do that by themselves.
       event.preventDefault();
       insertText("\n");
     }

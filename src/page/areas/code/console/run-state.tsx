@@ -11,11 +11,12 @@ import { Popup } from "../../../ui/surfaces/popup.tsx";
 import { numberText } from "../../../ui/text.ts";
 import { elapsedText } from "../../../ui/words/times.ts";
 import { stateOf } from "../session-state.ts";
+import { PlanSteps } from "./plan-steps.tsx";
 import { texts } from "./texts.ts";
 
 const STOP_CHORD = "CmdOrCtrl+.";
 
-/** What the agent is doing and how far it is: the first line of the console. */
+/** The first line of the console: what the agent does, and its progress. */
 export function RunState({ session }: { session: Session }) {
   const { conversation, sessions } = useWorkbench();
   const { mark, label } = stateOf(session, sessions.activities.value);
@@ -23,7 +24,7 @@ export function RunState({ session }: { session: Session }) {
   return (
     <>
       <Mark state={mark} />
-      {/* Before the words: whoever is about to press it must not see it move with them. */}
+      {/* Before the text, so that the button does not move when the text changes. */}
       {isRunning && (
         <button
           type="button"
@@ -50,7 +51,7 @@ const Elapsed = ({ since }: { since: number }) => (
   <span class="number faint">&nbsp;· {elapsedText(secondClock.value - since)}</span>
 );
 
-/** The next step after a turn that only planned. */
+/** The button that carries out a plan, shown after a turn in plan mode. */
 function ImplementPlan({ session }: { session: Session }) {
   const { conversation } = useWorkbench();
   const last = session.turns.value.at(-1);
@@ -79,26 +80,16 @@ function PlanProgress({ session }: { session: Session }) {
       {() => (
         <>
           <p>{texts.plan()}</p>
-          <ol class="plan">
-            {steps.map(({ text, status }, index) => (
-              <li key={index} class={status} aria-current={status === "active" ? "step" : undefined}>
-                {status === "done" ? (
-                  <Icon name="check" />
-                ) : (
-                  <Mark state={status === "active" && session.status.value === "running" ? "runs" : "idle"} />
-                )}
-                {text}
-              </li>
-            ))}
-          </ol>
+          <PlanSteps steps={steps} isRunning={session.status.value === "running"} />
         </>
       )}
     </Popup>
   );
 }
 
-/** What the newest turn has changed. */
+/** The number of files changed by the latest turn, which opens them. */
 function ChangedFiles({ session }: { session: Session }) {
+  const { areas, layout } = useWorkbench();
   const changes = useComputed(() => {
     const turn = session.turns.value.at(-1);
     const items = turn && !turn.isUndone.value ? turn.items.value : [];
@@ -113,12 +104,26 @@ function ChangedFiles({ session }: { session: Session }) {
   });
   const { files, added, removed } = changes.value;
   if (files === 0) return null;
-  return (
-    <span class="changed">
+  const figures = (
+    <>
       {texts.files(files)}
       {added > 0 && <span class="added">+{added}</span>}
       {removed > 0 && <span class="removed">−{removed}</span>}
-    </span>
+    </>
+  );
+  const panel = areas.find((area) => area.kind === "panel" && area.id === "changes" && area.offered(session));
+  if (panel?.kind !== "panel") return <span class="changed">{figures}</span>;
+  return (
+    <button
+      type="button"
+      class="button changed"
+      title={panel.title()}
+      onClick={() => {
+        layout.panel.value = panel.id;
+      }}
+    >
+      {figures}
+    </button>
   );
 }
 

@@ -18,7 +18,24 @@ export const texts = {
       ),
     interrupt: () =>
       text("Acrescente algo; o agente recebe na hora", "Add something; the agent gets it right away"),
-  } satisfies Record<DesktopPreferences["followUpBehavior"] | "start" | "idle", () => string>,
+    /**
+     * Agents on other machines can't read conversations of this one, and an agent in the cloud only knows its own
+     * files.
+     */
+    startOnHost: () =>
+      text(
+        "Descreva o que precisa mudar. Use @ para citar arquivos e / para habilidades.",
+        "Describe what needs to change. Use @ to name files and / for skills.",
+      ),
+    startInCloud: () =>
+      text(
+        "Descreva o que precisa mudar. Use / para habilidades.",
+        "Describe what needs to change. Use / for skills.",
+      ),
+  } satisfies Record<
+    DesktopPreferences["followUpBehavior"] | "start" | "startOnHost" | "startInCloud" | "idle",
+    () => string
+  >,
   send: () => text("Enviar", "Send"),
   begin: () => text("Começar", "Start"),
   stop: () => text("Parar", "Stop"),

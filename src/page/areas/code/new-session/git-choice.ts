@@ -5,19 +5,19 @@ import { errorMessage } from "../../../../shared/text/error-message.ts";
 import type { Host } from "../../../host/bridge.ts";
 import type { Session } from "../../../store/session/session.ts";
 
-/** On which branch a new session works, and whether in a copy of the folder. */
+/** The branch of a new session, and whether it works in a copy of the folder. */
 export interface GitChoice {
-  /** Empty for a folder without Git, absent until that is known. */
+  /** Empty for a folder without Git, null until that is known. */
   readonly branches: ReadonlySignal<readonly string[] | null>;
-  /** Why there are none although the folder has a repository. */
+  /** Why the branches of a repository can't be read. */
   readonly refusal: ReadonlySignal<string>;
   readonly current: ReadonlySignal<string>;
   readonly base: Signal<string>;
   readonly isSeparate: ReadonlySignal<boolean>;
   readonly newBranch: Signal<string>;
-  /** Why the new branch cannot be called so. */
+  /** Why the new branch can't have this name. */
   readonly problem: ReadonlySignal<string>;
-  read(folder: string): void;
+  read(folder: string, isInReach: boolean): void;
   separate(isSeparate: boolean): void;
   check(): Promise<void>;
   chosen(): GitPrep | undefined;
@@ -25,7 +25,7 @@ export interface GitChoice {
 
 const choices = new WeakMap<Session, GitChoice>();
 
-/** A start that fails, and a look at another session, leave what was chosen as it was. */
+/** Kept with the session, so that the choice survives a failed start and a look at another session. */
 export function gitChoiceOf(host: Host, session: Session): GitChoice {
   const choice = choices.get(session) ?? createGitChoice(host);
   choices.set(session, choice);
@@ -42,7 +42,7 @@ function createGitChoice(host: Host): GitChoice {
   const problem = signal("");
   let cwd = "";
 
-  const read = async (folder: string) => {
+  const read = async (folder: string, isInReach: boolean) => {
     const isKnown = folder === cwd && base.peek() !== "";
     cwd = folder;
     if (!isKnown) {
@@ -51,7 +51,7 @@ function createGitChoice(host: Host): GitChoice {
       newBranch.value = "";
       problem.value = "";
     }
-    if (folder === "") return;
+    if (folder === "" || !isInReach) return;
     const [{ repo, refusal: refused = "" }, known] = await Promise.all([
       host.request("git/info", { cwd: folder }),
       host.request("git/branches", { cwd: folder }),
@@ -78,10 +78,10 @@ function createGitChoice(host: Host): GitChoice {
     isSeparate,
     newBranch,
     problem,
-    read: (folder) =>
-      void read(folder).catch((error) => {
+    read: (folder, isInReach) =>
+      void read(folder, isInReach).catch((error) => {
         if (cwd !== folder || branches.peek()) return;
-        // That it could not be asked doesn't mean that there is no repository.
+        // The failure does not mean that there is no repository.
         refusal.value = errorMessage(error);
         branches.value = [];
       }),

@@ -20,7 +20,7 @@ const SHOWN_FOLDERS = 6;
 
 export function NewSession({ session }: { session: Session }) {
   const workbench = useWorkbench();
-  const { account, go, host, projects, settings } = workbench;
+  const { account, go, host, hosts, projects, settings } = workbench;
   const { error, errorKind } = account.signIn.value;
   const git = gitChoiceOf(host, session);
   const ways = placeAreas(workbench).flatMap(({ id, way }) =>
@@ -30,11 +30,12 @@ export function NewSession({ session }: { session: Session }) {
   const isCloud = session.folder.value === CLOUD_FOLDER;
   const Choice = placeAreaOf(workbench, session.folder.value)?.choice;
   useEffect(() => {
-    // What can't be read is not offered; its own settings page tells why.
+    // A place that can't be read is not offered; its page in the settings says why.
     for (const { read } of placeAreas(workbench)) void read?.(workbench).catch(() => undefined);
   }, [workbench]);
   useSignalEffect(() => projects.suggest(session));
-  useSignalEffect(() => git.read(session.folder.value));
+  const isInReach = () => hosts.reach(session.folder.value) !== undefined;
+  useSignalEffect(() => git.read(session.folder.value, isInReach()));
   const pick = async () => {
     const folder = await projects.pick();
     if (folder) projects.choose(session, folder);
@@ -87,7 +88,7 @@ export function NewSession({ session }: { session: Session }) {
             model: session.model.value || settings.current.value.model,
           }) && (
             <div class="sign-in">
-              {/* Conversations may have left with the account: whoever had one wants to know why. */}
+              {/* After a sign-out, conversations of the account may be hidden: this tells the person why. */}
               <p class="grow">{(errorKind === "expired-session" && error) || texts.signIn()}</p>
               <button type="button" class="button quiet" onClick={() => go.toTab("settings", "account")}>
                 {texts.signInAction()}
@@ -99,7 +100,8 @@ export function NewSession({ session }: { session: Session }) {
       <div class="dock">
         <Problem session={session} />
         <Console session={session} git={git.chosen}>
-          {!isCloud && <BranchChoice git={git} folder={session.folder.value} />}
+          {!isCloud && isInReach() && <BranchChoice git={git} folder={session.folder.value} />}
+          {!isInReach() && <span class="faint">{texts.branchesLater()}</span>}
         </Console>
       </div>
     </>
@@ -178,7 +180,7 @@ function Place({ icon, name, detail, title, isChosen, choose, children }: PlaceP
 function Branch({ folder }: { folder: string }) {
   const { projects } = useWorkbench();
   useSignalEffect(() => {
-    // Whenever the folders are read again, somebody may have worked in them.
+    // Depends on the list of folders: when that was read again, an agent may have changed them.
     if (projects.recent.value) void projects.look(folder);
   });
   const repo = projects.repositories.value.get(folder);

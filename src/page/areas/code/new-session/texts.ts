@@ -18,6 +18,7 @@ export const texts = {
   startFrom: (branch: string) => text(`Partir de ${branch}`, `Start from ${branch}`),
   branchIs: (branch: string) => text(`Na branch ${branch}`, `On branch ${branch}`),
   branch: () => text("Branch", "Branch"),
+  branchesLater: () => text("As branches aparecem com a conexão.", "Branches appear once connected."),
   worktree: () =>
     text("Em uma cópia de trabalho separada (worktree)", "In a separate working copy (worktree)"),
   worktreeHelp: () =>

@@ -2,20 +2,23 @@ import type { SessionMeta } from "../../../../shared/protocol/agent-events.ts";
 import type { MenuBarRow } from "../../../../shared/protocol/shell-protocol.ts";
 import { isProjectless } from "../../../../shared/sessions/projectless-folder.ts";
 
-/** What belongs into "Now": whatever needs the person, runs, or has ended while they looked elsewhere. */
+/** Sessions for the list "Now": they need the person, run, or have ended unseen. */
 export const isNow = ({ state, unseen }: MenuBarRow) => state === "waiting" || state === "running" || unseen;
 
 interface Project {
-  /** "" for all sessions without a project. */
+  /** "" for the sessions without a project. */
   folder: string;
   sessions: readonly SessionMeta[];
 }
 
-/** Sessions by folder: the project used last comes first, and in each the pinned ones stand on top. */
-export function projectsOf(sessions: readonly SessionMeta[]): Project[] {
+/** The sessions by project. The most recently used project is first, and pinned sessions come first in each. */
+export function projectsOf(
+  sessions: readonly SessionMeta[],
+  projectOf: (folder: string) => string,
+): Project[] {
   const byFolder = new Map<string, SessionMeta[]>();
   for (const meta of sessions.toSorted((a, b) => b.updatedAt - a.updatedAt)) {
-    const folder = isProjectless(meta.cwd) ? "" : meta.cwd;
+    const folder = isProjectless(meta.cwd) ? "" : projectOf(meta.cwd);
     const group = byFolder.get(folder);
     if (group) group.push(meta);
     else byFolder.set(folder, [meta]);

@@ -20,12 +20,12 @@ import { texts } from "../texts.ts";
 import { isNow, projectsOf } from "./groups.ts";
 
 const SHOWN_SESSIONS = 5;
-/** How many more come at once: a project of years has thousands, and to draw them all takes seconds. */
+/** How many more sessions are shown at once: an old project has thousands, which take seconds to render. */
 const MORE_SESSIONS = 100;
 
-/** What the person does with a row goes on when the row moves, because its run ends. */
+/** What the person is doing with a row. Kept outside of it, since the row moves when its run ends. */
 interface Doing {
-  /** The session that gets another name, and what was written so far. */
+  /** The session being renamed, and the name typed so far. */
   renamed: Signal<string | null>;
   written: Signal<string | null>;
   deleted: Signal<SessionMeta | null>;
@@ -60,14 +60,14 @@ export function CodeSidebar() {
 }
 
 function AllSessions() {
-  const { sessions } = useWorkbench();
+  const { projects: known, sessions } = useWorkbench();
   const doing: Doing = {
     renamed: useSignal(null),
     written: useSignal(null),
     deleted: useSignal(null),
   };
   const rows = sessions.now.value.sessions.filter(isNow);
-  // The clock of a running session tells the rows anew each second; the projects change only with these.
+  // Only these values, since the times of running sessions change the rows every second.
   const elsewhere = useComputed(() =>
     [
       ...sessions.now.value.sessions.filter(isNow).map(({ id }) => id),
@@ -76,7 +76,10 @@ function AllSessions() {
   );
   const projects = useComputed(() => {
     const ids = elsewhere.value.split("\n");
-    return projectsOf(sessions.list.value.filter(({ id }) => !ids.includes(id)));
+    return projectsOf(
+      sessions.list.value.filter(({ id }) => !ids.includes(id)),
+      known.projectOf,
+    );
   });
   return (
     <>
@@ -130,7 +133,7 @@ function Now({ rows, starting, doing }: NowProps) {
   );
 }
 
-/** The host has not named this one yet; it must stay within reach all the same. */
+/** A session that the host has not listed yet, shown so that it can be opened. */
 function StartingRow({ session }: { session: Session }) {
   const { go } = useWorkbench();
   const place = go.place.value;
@@ -159,7 +162,7 @@ interface ProjectProps {
   name: string;
   sessions: readonly SessionMeta[];
   doing: Doing;
-  /** Then the layout keeps that it was opened, not that it was folded. */
+  /** The project starts folded, so the layout stores that it was opened and not that it was folded. */
   startsFolded?: boolean;
 }
 
@@ -172,9 +175,9 @@ function Project({ folder, name, sessions, doing, startsFolded = false }: Projec
     const others = layout.foldedProjects.peek().filter((other) => other !== folder);
     layout.foldedProjects.value = isKept ? others : [...others, folder];
   };
-  // However many are pinned, the latest ones stay in sight.
+  // The latest sessions stay visible however many are pinned.
   const most = SHOWN_SESSIONS + sessions.filter(({ pinned }) => pinned).length;
-  // A single one more takes no more room than the button that would show it.
+  // One more row takes no more room than the button that would show it.
   const isShort = sessions.length <= most + 1;
   const shown = isShort ? sessions : sessions.slice(0, most + more);
   const hidden = sessions.length - shown.length;
@@ -219,7 +222,7 @@ function MoreRow({ text, onClick }: { text: string; onClick: () => void }) {
   );
 }
 
-/** `row` is there for what stands in "Now": it says what goes on. */
+/** `row` is set in the list "Now" and tells the session's state. */
 function SessionRow({ meta, row, doing }: { meta: SessionMeta; row?: MenuBarRow; doing: Doing }) {
   const workbench = useWorkbench();
   const { go, sessions } = workbench;
@@ -231,7 +234,7 @@ function SessionRow({ meta, row, doing }: { meta: SessionMeta; row?: MenuBarRow;
   const remove = () => {
     doing.deleted.value = meta;
   };
-  // Drawn anew only when its own state changes: an agent tells of each step, and there are hundreds of rows.
+  // Rendered again only when its own state changes, since there are hundreds of rows and agents report each step.
   const isCurrent = useComputed(
     () => go.place.value.tab === "agent" && go.place.value.session.id.value === meta.id,
   ).value;
@@ -274,7 +277,7 @@ function SessionRow({ meta, row, doing }: { meta: SessionMeta; row?: MenuBarRow;
         }}
         onContextMenu={(event) => {
           event.preventDefault();
-          // The key for menus reports no place of its own.
+          // The context-menu key gives no position.
           const { left, bottom } = event.currentTarget.getBoundingClientRect();
           const place = event.clientX > 0 ? { x: event.clientX, y: event.clientY } : { x: left, y: bottom };
           void showSessionMenu(workbench, meta, place, { rename, remove });
@@ -293,7 +296,7 @@ function SessionRow({ meta, row, doing }: { meta: SessionMeta; row?: MenuBarRow;
   );
 }
 
-/** Branches of one session differ in the number at their end, which is never cut. */
+/** Copies of a session only differ in the number at the end of the title, so that is never cut. */
 function Title({ title }: { title: string }) {
   const [, name = title, number] = /^(.*\S)(\s\(\d+\))$/s.exec(title) ?? [];
   return (
@@ -313,7 +316,7 @@ const PinSign = () => (
 function RowTime({ meta, row }: { meta: SessionMeta; row: MenuBarRow | undefined }) {
   const { sessions } = useWorkbench();
   const isLive = row !== undefined && (row.state === "running" || row.state === "waiting");
-  // An open session counts from the click on; both clocks are in sight at once.
+  // An open session shows the same time as its console, which counts from the click on "send".
   const since = isLive ? (sessions.byKey(meta.id)?.startedAt.value ?? row.startedAt) : null;
   if (since !== null) return <>{elapsedText(secondClock.value - since)}</>;
   return <>{agoText(meta.updatedAt, minuteClock.value)}</>;

@@ -1,14 +1,14 @@
 import { useSignal } from "@preact/signals";
-import { useMemo, useRef, useState } from "preact/hooks";
+import { useRef, useState } from "preact/hooks";
 import { CLOUD_FOLDER } from "../../../../shared/places/place.ts";
 import { isSameChapter } from "../../../../shared/sessions/chapters.ts";
 import { cutText } from "../../../../shared/text/cut-text.ts";
 import { attachmentName, requestName } from "../../../store/conversation/attachments.ts";
-import type { Session } from "../../../store/session/session.ts";
+import { giveBack, type Session } from "../../../store/session/session.ts";
 import type { TurnRequest } from "../../../store/session/turn.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { splitReferences, writingOf } from "../../../store/writing/references.ts";
-import { hasContent } from "../../../store/writing/writing.ts";
+import { hasContent, type Writing } from "../../../store/writing/writing.ts";
 import { DRAWN_AT_FIRST } from "../../../text/markdown.tsx";
 import { minuteClock } from "../../../ui/clock.ts";
 import { Icon } from "../../../ui/icons.tsx";
@@ -19,10 +19,11 @@ import { EditForm } from "../../../ui/writing/edit-form.tsx";
 import { AttachedFiles } from "../attachments/attached-files.tsx";
 import { AttachedPicture, isImage } from "../attachments/picture.tsx";
 import { texts as codeTexts } from "../texts.ts";
+import { editedRequests } from "./edited-requests.ts";
 import { texts } from "./texts.ts";
 import { Files, UndoDialog } from "./undo-dialog.tsx";
 
-/** A request this long covers too much of what one reads below it, so it starts cut. */
+/** Longer requests are cut at first, since they would cover too much of the text below. */
 const LONG_CHARACTERS = 600;
 const LONG_LINES = 7;
 
@@ -32,9 +33,10 @@ interface RequestProps {
   request: TurnRequest;
 }
 
-/** What the person asked for: heads its turn and stays in sight while one reads it. */
+/** The person's request, as a heading that stays visible while its turn is read. */
 export function RequestStrip({ id, session, request }: RequestProps) {
-  const isEditing = useSignal(false);
+  const { layout } = useWorkbench();
+  const isEditing = useSignal(request.turnIndex in editedRequests(session, layout).peek());
   const isWhole = useSignal(false);
   if (isEditing.value) {
     const close = () => {
@@ -44,7 +46,7 @@ export function RequestStrip({ id, session, request }: RequestProps) {
   }
   const isMarked = session.marks.value.some((mark) => isSameChapter(mark, request));
   const isLong = request.text.length > LONG_CHARACTERS || request.text.split("\n").length > LONG_LINES;
-  // Most of a whole log is hidden anyway, and would hold the window each time it is drawn.
+  // Only the visible part, since rendering a whole log would block the window.
   const shown = isWhole.value ? request.text : cutText(request.text, DRAWN_AT_FIRST);
   const files = request.attachments && (
     <span class="attachments">
@@ -55,7 +57,7 @@ export function RequestStrip({ id, session, request }: RequestProps) {
   return (
     <header class={`request${isLong ? " long" : ""}${isWhole.value ? " whole" : ""}`} data-stop tabIndex={-1}>
       <div class="grow">
-        {/* A request can consist of files alone: then they are its name. */}
+        {/* If a request has only files, their names are the heading. */}
         <h2 id={id} dir="auto">
           {request.text === "" ? files : <RequestText text={shown} />}
         </h2>
@@ -82,7 +84,7 @@ export function RequestStrip({ id, session, request }: RequestProps) {
   );
 }
 
-/** The pictures of a request stand below it, so that they scroll away with the rest. */
+/** The pictures are below the heading, so that they scroll away with the turn. */
 export function RequestPictures({ request }: { request: TurnRequest }) {
   const images = request.attachments?.filter(isImage) ?? [];
   if (images.length === 0) return null;
@@ -130,7 +132,7 @@ function RequestActions({ session, request, edit }: ActionsProps) {
   const [isUndoing, setUndoing] = useState(false);
   const { turnIndex } = request;
   const isMarked = session.marks.value.some((mark) => isSameChapter(mark, { turnIndex }));
-  // The agent in the cloud goes only forward.
+  // Requests to an agent in the cloud can't be edited.
   const isFixed = session.status.value === "running" || session.folder.value === CLOUD_FOLDER;
   const branch = async () => {
     const twin = await conversation.branch(session, turnIndex);
@@ -164,34 +166,52 @@ interface EditorProps {
 }
 
 function RequestEditor({ id, session, request, close }: EditorProps) {
-  const { conversation } = useWorkbench();
+  const { conversation, layout } = useWorkbench();
+  const { turnIndex } = request;
+  const edited = editedRequests(session, layout);
   const restores = useRef<HTMLInputElement>(null);
   const [changedSince, setChangedSince] = useState<readonly string[]>([]);
-  /** The same warning as before an undo. */
+  /** Shows the same warning as before an undo. */
   const look = async (isWanted: boolean) => {
-    const preview = isWanted ? await conversation.previewRestore(session, request.turnIndex) : undefined;
+    const preview = isWanted ? await conversation.previewRestore(session, turnIndex) : undefined;
     setChangedSince(restores.current?.checked ? (preview?.changedSince ?? []) : []);
   };
-  const written = useMemo(() => writingOf(request), [request]);
-  const [attachments, setAttachments] = useState(written.attachments);
-  const send = (text: string) => {
-    const writing = { ...written, text, attachments };
-    if (!hasContent(writing)) return;
+  const before = writingOf(request);
+  const writing = edited.value[turnIndex] ?? before;
+  const { text, attachments } = writing;
+  const change = (part: Partial<Writing>) => {
+    edited.value = { ...edited.peek(), [turnIndex]: { ...writing, ...part } };
+  };
+  const forget = () => {
+    const { [turnIndex]: _, ...others } = edited.peek();
+    edited.value = others;
+  };
+  const send = (written: string) => {
+    const next = { ...writing, text: written };
+    if (!hasContent(next)) return;
     close();
     focusConsole();
-    void conversation.edit(session, request.turnIndex, writing, restores.current?.checked === true);
+    const others = Object.entries(edited.peek()).filter(([other]) => Number(other) !== turnIndex);
+    edited.value = Object.fromEntries(others.filter(([other]) => Number(other) < turnIndex));
+    // The requests after this one are removed, but edited texts of them are given back to the person.
+    for (const [other, unsent] of others) if (Number(other) > turnIndex) giveBack(session, unsent);
+    void conversation.edit(session, turnIndex, next, restores.current?.checked === true);
   };
   return (
     <EditForm
       id={id}
       heading={requestName(request)}
       name={texts.edit()}
-      written={written.text}
+      before={before.text}
+      written={text}
+      write={(written) => change({ text: written })}
       above={
         attachments.length > 0 && (
           <AttachedFiles
             attachments={attachments}
-            remove={(attachment) => setAttachments(attachments.filter((other) => other !== attachment))}
+            remove={(attachment) =>
+              change({ attachments: attachments.filter((other) => other !== attachment) })
+            }
           />
         )
       }
@@ -207,7 +227,7 @@ function RequestEditor({ id, session, request, close }: EditorProps) {
             <input
               type="checkbox"
               ref={restores}
-              // Without an answer the files are restored all the same, and what failed is told then.
+              // If the preview fails, the files are still restored, and that reports what failed.
               onChange={(event) => void look(event.currentTarget.checked).catch(() => {})}
             />
             {texts.editFiles()}
@@ -215,8 +235,12 @@ function RequestEditor({ id, session, request, close }: EditorProps) {
           <span class="grow" />
         </>
       }
+      canSend={session.status.value !== "running"}
       send={send}
-      close={close}
+      close={() => {
+        forget();
+        close();
+      }}
     />
   );
 }

@@ -51,21 +51,16 @@ export const texts = {
   undoTitle: () =>
     text("Desfazer as alterações feitas desde este pedido?", "Undo the changes made since this request?"),
   undoRestored: () => text("Voltam a ser como eram", "Restored to how they were"),
-  undoDeleted: () => text("São apagados, pois não existiam", "Deleted, because they did not exist"),
+  undoDeleted: () => text("São apagados, pois não existiam", "Deleted, as they did not exist before"),
   undoNow: () => text("Desfazer", "Undo"),
   undoChangedSince: () =>
     text(
-      "Você mudou estes depois; isso também será perdido",
-      "You changed these later; that will be lost too",
+      "Talvez você tenha mudado estes; isso também será perdido",
+      "You may have changed these; that will be lost too",
     ),
   undoLeftOut: () =>
     text("Ficam como estão, pois não há cópia deles", "Left as they are, because there is no copy of them"),
-  undone: (files: number) =>
-    count(
-      files,
-      ["Você desfez as alterações em 1 arquivo", "You undid the changes to 1 file"],
-      [`Você desfez as alterações em ${files} arquivos`, `You undid the changes to ${files} files`],
-    ),
+  undone: () => text("Você desfez as alterações deste pedido", "You undid the changes made for this request"),
 
   runFailed: () => text("A execução falhou.", "The run failed."),
   cancelled: () => text("Interrompida por você", "Stopped by you"),

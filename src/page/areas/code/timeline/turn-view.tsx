@@ -22,17 +22,18 @@ import { ChoreStep, StepRow, ThoughtStep, ToolStep } from "./steps/step.tsx";
 import { texts } from "./texts.ts";
 import { type Block, blocksOf, hasFailed, isStep, opensApp, workDone } from "./work.ts";
 
-/** More than this at once is never read, only scrolled past. */
+/** More items at once would only be scrolled past. */
 const SHOWN_AT_ONCE = 100;
 
 export function TurnView({ session, turn }: { session: Session; turn: Turn }) {
   const id = useId();
-  // Why it ended, no history tells.
+  // If the host ended during a turn, the turn has no recorded end.
   const isUnanswered = useComputed(
     () =>
       session.status.value === "idle" &&
       turn.request !== null &&
       session.turns.value.at(-1) === turn &&
+      turn.endedAt === undefined &&
       isCutOff(turn.items.value.at(-1)),
   );
   return (
@@ -46,8 +47,20 @@ export function TurnView({ session, turn }: { session: Session; turn: Turn }) {
       )}
       {turn.request && <RequestPictures request={turn.request} />}
       <Blocks session={session} turn={turn} />
+      {turn.isUndone.value && <Undone turn={turn} />}
       {isUnanswered.value && <p class="note">{texts.unanswered()}</p>}
     </section>
+  );
+}
+
+/** Not shown for requests for which the agent only read. */
+function Undone({ turn }: { turn: Turn }) {
+  const { edits, commands, others } = workDone(turn.items.value);
+  if (edits + commands + others === 0) return null;
+  return (
+    <p class="note" role="status">
+      {texts.undone()}
+    </p>
   );
 }
 
@@ -74,21 +87,21 @@ export function Blocks({ session, turn }: { session: Session; turn: Turn }) {
   );
 }
 
-/** The agent speaks after its last step, unless something ended it before. */
+/** Whether the turn was cut off: normally the agent writes a text after its last step. */
 const isCutOff = (last: Item | undefined) => !last || last.kind === "tool" || last.kind === "thought";
 
 const isEdit = (item: Item) => item.kind === "tool" && item.result.value?.detail !== undefined;
 
 interface NewestProps<T extends object> {
   of: readonly T[];
-  /** What stays the same while the rest of it changes, so that it keeps its place on the screen. */
+  /** An object that stays the same while the element changes, so that it keeps its place on the screen. */
   identity: (one: T) => object | undefined;
-  /** What has to be drawn however far up it stands. */
+  /** Whether the element has to be rendered however far up it is. */
   isWanted: (one: T) => boolean;
   children: (one: T) => ComponentChild;
 }
 
-/** The last of many, and a button for the ones before. */
+/** The last of many elements, and a button that shows earlier ones. */
 function Newest<T extends object>({ of: all, identity, isWanted, children: draw }: NewestProps<T>) {
   const [shown, setShown] = useState(SHOWN_AT_ONCE);
   const before = Math.max(0, all.length - shown);
@@ -126,7 +139,7 @@ function Work({ session, turn, work, newestEdit, found }: WorkProps) {
   const { settings } = useWorkbench();
   const { items, isFolded, spanMs } = work;
   const staysInSight = (item: Item) => hasFailed(item) || opensApp(item) || isUnfinished(session, turn, item);
-  // What somebody reads does not close because the turn ends, nor does the rest when that is closed.
+  // A block in which the person has opened something stays open when the turn ends, and also after that is closed.
   const isHeld = useRef(false);
   isHeld.current ||=
     isFolded && items.some((item) => "open" in item && item.open.value === true && !staysInSight(item));
@@ -159,7 +172,7 @@ function Work({ session, turn, work, newestEdit, found }: WorkProps) {
   );
 }
 
-/** Subagents can work on when the turn is over, and some never finish. */
+/** Whether a subagent of this turn is still at work, which is possible after the turn's end. */
 function isUnfinished(session: Session, turn: Turn, item: Item): boolean {
   if (item.kind === "tool" && drivesWorkflow(item)) {
     const { cells } = workflowOf(item, turn, session.runs.value.values());
@@ -230,12 +243,6 @@ function NoteLine({ session, turn, item: { note } }: { session: Session; turn: T
   switch (note.type) {
     case "cancelled":
       return <p class="note">{texts.cancelled()}</p>;
-    case "undone":
-      return (
-        <p class="note" role="status">
-          {texts.undone(note.files)}
-        </p>
-      );
     case "compacted":
       return <p class="note">{texts.compacted(note.before, note.after)}</p>;
     case "compaction-failed":
@@ -265,7 +272,10 @@ function NoteLine({ session, turn, item: { note } }: { session: Session; turn: T
   }
 }
 
-/** What goes wrong in every turn, such as a connector that is gone, and stops none is told once in a conversation. */
+/**
+ * Whether an earlier turn already had this message. Errors that repeat in every turn without ending it, such as a
+ * missing connector, are shown once.
+ */
 function wasSaidBefore(session: Session, turn: Turn, message: string): boolean {
   const turns = session.turns.value;
   return turns
@@ -289,7 +299,7 @@ function remedyFor(
   );
   if (isOfHook) return { page: "plugins", name: texts.seePlugin() };
   if (isAboutConnectors(message)) return { page: "connectors", name: texts.seeConnectors() };
-  // The agent's own models ask for no account, but for a key of their own.
+  // The person's own models need no account but a key of their own.
   if (isCustomModel(sessions.metaOf(session)?.model ?? "")) {
     return { page: "models", name: texts.seeProviders() };
   }

@@ -4,6 +4,7 @@ import type { SubagentColor } from "../../../../../shared/prompts/subagent-names
 import { toolFamily } from "../../../../../shared/shell-texts/tool-texts.ts";
 import { settledTerminalText } from "../../../../../shared/terminal-output/terminal-text.ts";
 import { cutText } from "../../../../../shared/text/cut-text.ts";
+import { planFromTodoOutput } from "../../../../../shared/todo-plan/todo-plan.ts";
 import type { StepArea } from "../../../../store/area.ts";
 import { toolOf } from "../../../../store/session/cards.ts";
 import { runOf } from "../../../../store/session/delegated-run.ts";
@@ -25,6 +26,7 @@ import { Icon, type IconName } from "../../../../ui/icons.tsx";
 import { Loaded } from "../../../../ui/loaded.tsx";
 import { Mark, type MarkState } from "../../../../ui/mark.tsx";
 import { elapsedText, spanText } from "../../../../ui/words/times.ts";
+import { PlanSteps } from "../../console/plan-steps.tsx";
 import { drawnAs } from "../../find/places.ts";
 import { RunStep, ToldRunStep } from "../delegation/run-step.tsx";
 import { toldRun } from "../delegation/told-run.ts";
@@ -37,10 +39,10 @@ import { outcomeText, pathIn, stepText } from "./step-text.ts";
 import type { StepState } from "./verbs.ts";
 
 interface StepRowProps {
-  /** What the line stands for, if that can be searched. */
+  /** The item that the line shows, if it can be searched. */
   item?: Item;
   sign: IconName | MarkState;
-  /** Whose work it is: the picture wears the colour. */
+  /** The subagent's colour for the picture. */
   who?: SubagentColor;
   verb: string;
   object?: string;
@@ -54,7 +56,7 @@ interface StepRowProps {
 const MARKS: readonly string[] = ["runs", "waits", "failed", "unseen", "idle"] satisfies MarkState[];
 const isMark = (sign: IconName | MarkState): sign is MarkState => MARKS.includes(sign);
 
-/** One line of work; what it holds opens below it. */
+/** A line for a step, with its content below when it is opened. */
 export function StepRow({
   item,
   sign,
@@ -68,7 +70,7 @@ export function StepRow({
   children,
 }: StepRowProps) {
   const id = useId();
-  // No line is that wide, and laying out a whole script on one would hold the window.
+  // Cut, since no line is that wide and laying out a whole script would block the window.
   const object = cutText(whole, 1000).replace(/\s+/g, " ");
   return (
     <>
@@ -100,7 +102,7 @@ interface ToolStepProps {
   session: Session;
   turn: Turn;
   item: ToolItem;
-  /** The newest edit of a running turn stands open; older ones fold. */
+  /** The latest edit of a running turn is open; older ones are folded. */
   isNewestEdit: boolean;
 }
 
@@ -115,7 +117,7 @@ export function ToolStep({ session, turn, item, isNewestEdit }: ToolStepProps) {
   const result = item.result.value;
   const state = stateOf(session, turn, item);
   const { icon, verb, object } = stepText(item, state, session.folder.value);
-  // Of a command that runs there is only the command, if the line does not show it whole.
+  // A running command only has its text as content, and only when the line does not show it completely.
   const isSame =
     result?.detail !== undefined && !result.isError && changeOf(result.detail).lines.length === 0;
   const hasInside =
@@ -125,7 +127,7 @@ export function ToolStep({ session, turn, item, isNewestEdit }: ToolStepProps) {
     (item.open.value ??
       (settings.current.value.toolsExpandedByDefault ||
         opensApp(item) ||
-        // The address of a server that runs is what one wants of it.
+        // Open when a server's address was found, since that is what the person needs.
         ((isNewestEdit || item.previews.value.length > 0) && turn.running.value)));
   const sign = signOf(item, state) ?? icon;
   return (
@@ -165,16 +167,16 @@ export function ChoreStep({ item }: { item: ChoreItem }) {
 function stateOf(session: Session, turn: Turn, item: ToolItem): StepState {
   if (item.isRefused.value) return "tried";
   const result = item.result.value;
-  // A command that fails has run all the same.
+  // A failed command has still run.
   if (result?.isError && toolFamily(item.name) !== "shell") return "tried";
   if (result !== null) return "ran";
-  // Cut off while it ran, or before anybody allowed it.
+  // The turn ended while the tool ran or waited for permission.
   if (!turn.running.value) return "tried";
   const isAbout = (card: Card) => card.kind === "permission" && toolOf(session, card.request) === item;
   return session.cards.value.some(isAbout) ? "asks" : "runs";
 }
 
-/** What goes on or went wrong takes the place of the tool's own picture. */
+/** The picture for a running or failed step; undefined for the tool's own. */
 function signOf(item: ToolItem, state: StepState): MarkState | undefined {
   if (item.isRefused.value) return undefined;
   if (state === "asks" || (state === "runs" && asksPerson(item))) return "waits";
@@ -184,7 +186,7 @@ function signOf(item: ToolItem, state: StepState): MarkState | undefined {
 
 const asksPerson = (item: ToolItem) => questionsOf(item).length > 0;
 
-/** The line above shows the beginning of a command on one line only. */
+/** The full command, if the line above shows only part of it. */
 function hiddenCommand({ name, args }: ToolItem): string {
   const command = toolFamily(name) === "shell" && typeof args.command === "string" ? args.command : "";
   return command.length > 60 || command.includes("\n") ? command : "";
@@ -220,9 +222,12 @@ function ToolInside({ session, item }: { session: Session; item: ToolItem }) {
   const command = hiddenCommand(item);
   const questions = questionsOf(item);
   const output = family === "shell" ? settledTerminalText(result?.output ?? "") : result?.output;
+  const plan = family === "todo" ? planFromTodoOutput(result?.output) : null;
   const args =
     family === "generic" && Object.keys(item.args).length > 0 ? JSON.stringify(item.args, null, 2) : "";
   if (own) return <Loaded load={own.load} props={{ session, item }} />;
+  // Shown as it was at this step; the console shows the present plan.
+  if (plan) return <PlanSteps steps={plan} isRunning={false} />;
   if (questions.length > 0) {
     return (
       <>
@@ -259,10 +264,10 @@ export function ThoughtStep({ item }: { item: TextItem }) {
   const { settings } = useWorkbench();
   const isGrowing = item.growing.value;
   const isOpen = !isGrowing && (item.open.value ?? settings.current.value.toolsExpandedByDefault);
-  const spanMs = item.startedAt && item.endedAt ? item.endedAt - item.startedAt : 0;
+  const spanMs = item.spanMs ?? (item.startedAt && item.endedAt ? item.endedAt - item.startedAt : 0);
   const verb = isGrowing
     ? texts.thinking()
-    : spanMs > 0
+    : spanMs >= 500
       ? texts.thoughtFor(spanText(spanMs))
       : texts.thought();
   return (
@@ -283,7 +288,7 @@ export function ThoughtStep({ item }: { item: TextItem }) {
   );
 }
 
-/** Enough of a growing thought to follow it, never so much that it pushes the rest away. */
+/** The last lines of the agent's reasoning while it grows. */
 function LastLines({ item }: { item: TextItem }) {
   return (
     <div class="last-lines">

@@ -1,6 +1,7 @@
-import type { JsonRecord } from "../../shared/text/json-values.ts";
+import type { ThoughtLevel } from "../../../shared/models/model-choice.ts";
+import type { JsonRecord } from "../../../shared/text/json-values.ts";
 
-/** One message of a conversation as a model gets it. */
+/** A message of a conversation for a model. */
 export interface HistoryMessage {
   role: "user" | "assistant";
   content: string;
@@ -14,11 +15,13 @@ export interface Conversation {
   messages: readonly HistoryMessage[];
 }
 
-/** One question without a history. */
+/** A question without a conversation. */
 export interface Question {
   model: string;
   instructions: string;
   text: string;
+  /** Limits for the model's reasoning and answer; it then uses no tools, and the answer is not stored. */
+  bounds?: { maxTokens: number; thoughtLevel: ThoughtLevel | undefined };
 }
 
 export interface AnswerUsage {
@@ -26,28 +29,34 @@ export interface AnswerUsage {
   outputTokens?: number;
 }
 
-/** What one event of a streamed answer tells; nothing for those that only the protocol needs. */
+/** The content of an event in a streamed answer; empty for technical events. */
 export interface AnswerPart {
   text?: string;
   usage?: AnswerUsage;
-  /** What the model said of its failure, in whatever form. */
+  /** The model's error, in any form. */
   failure?: unknown;
-  /** Nothing follows that would be read. */
+  /** No more content follows. */
   isLast?: true;
 }
 
-/** How a kind of model service is spoken to. */
+/** The request format of one kind of model service. */
 export interface Dialect {
+  /** The path below the service's address. */
   path: string;
-  headers(): Record<string, string>;
-  conversation(conversation: Conversation): JsonRecord;
-  readEvent(event: JsonRecord): AnswerPart;
   question(question: Question): JsonRecord;
-  /** The text of an answer to a question; "" when it holds none. */
-  answerText(answer: JsonRecord): string;
+  /** The texts in an answer; empty when it failed. */
+  answerTexts(answer: JsonRecord): string[];
+  /** Whether the answer was cut at its limit. */
+  wasCut(answer: JsonRecord): boolean;
 }
 
-/** Messages in the form that both dialects share; they differ in how a text and an image are written. */
+/** A format that also supports conversations. */
+export interface ConversationDialect extends Dialect {
+  conversation(conversation: Conversation): JsonRecord;
+  readEvent(event: JsonRecord): AnswerPart;
+}
+
+/** Messages in the form that both conversation formats share, apart from texts and images. */
 export function messagesOf(
   messages: readonly HistoryMessage[],
   textPart: (text: string) => JsonRecord,

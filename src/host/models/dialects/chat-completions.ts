@@ -1,11 +1,25 @@
-import { brand, productName } from "../../shared/brand/brand-record.ts";
-import { asArray, asRecord, asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
-import { type AnswerPart, type Dialect, messagesOf, usageOf } from "./dialect.ts";
+import { asArray, asRecord, asString, type JsonRecord, str } from "../../../shared/text/json-values.ts";
+import { type AnswerPart, type ConversationDialect, messagesOf, usageOf } from "./dialect.ts";
 
-/** What OpenRouter understands. */
-export const chatCompletionsDialect: Dialect = {
+/** The form of request that most other services accept. */
+export const chatCompletions: ConversationDialect = {
   path: "/chat/completions",
-  headers: () => ({ "http-referer": new URL(brand().gateway.url).origin, "x-title": productName() }),
+  question: ({ model, instructions, text, bounds }) => ({
+    model,
+    messages: [
+      { role: "system", content: instructions },
+      { role: "user", content: text },
+    ],
+    ...(bounds && {
+      tool_choice: "none",
+      ...(bounds.thoughtLevel && { reasoning_effort: bounds.thoughtLevel }),
+      stream: false,
+      tools: [],
+      max_tokens: bounds.maxTokens,
+    }),
+  }),
+  answerTexts: (answer) => [str(asRecord(firstChoice(answer)?.message)?.content)],
+  wasCut: (answer) => firstChoice(answer)?.finish_reason === "length",
   conversation: ({ model, instructions, messages }) => ({
     model,
     messages: [
@@ -20,14 +34,6 @@ export const chatCompletionsDialect: Dialect = {
     stream_options: { include_usage: true },
   }),
   readEvent,
-  question: ({ model, instructions, text }) => ({
-    model,
-    messages: [
-      { role: "system", content: instructions },
-      { role: "user", content: text },
-    ],
-  }),
-  answerText: (answer) => str(asRecord(firstChoice(answer)?.message)?.content),
 };
 
 function readEvent(event: JsonRecord): AnswerPart {

@@ -1,0 +1,56 @@
+import { mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
+import { PageStorage } from "./page-storage.ts";
+
+const ended = 999_999_999;
+
+test("what every window that has ended had kept is there for the next one, and stays with one that runs", () => {
+  const folder = join(temporaryStore(), "windows");
+  mkdirSync(folder);
+  const leave = (owner: number, minutes: number, entries: [string, string | null][]) => {
+    const file = join(folder, `${owner}-${crypto.randomUUID()}.jsonl`);
+    writeFileSync(file, `${entries.map((entry) => JSON.stringify(entry)).join("\n")}\n["cut o`);
+    utimesSync(file, Date.now() / 1000 - minutes * 60, Date.now() / 1000 - minutes * 60);
+  };
+  leave(ended, 2, [
+    ["a", "first"],
+    ["only here", "1"],
+    ["gone", "2"],
+    ["gone", null],
+  ]);
+  leave(ended, 1, [
+    ["a", "second"],
+    ["same", "3"],
+  ]);
+  leave(process.ppid, 0, [["a", "of a window that is open"]]);
+
+  const storage = new PageStorage();
+  const all = { a: "second", same: "3", "left 1 a": "first", "only here": "1" };
+  expect(storage.entries()).toEqual(all);
+  expect(readdirSync(folder)).toHaveLength(2);
+  storage.keep("a", "third");
+  storage.keep("same", null);
+  const { same: _, ...left } = all;
+  expect(new PageStorage().entries()).toEqual({ ...left, a: "third" });
+});
+
+test("a text that is written for hours doesn't fill the disk", () => {
+  const folder = join(temporaryStore(), "windows");
+  const storage = new PageStorage();
+  for (let count = 0; count < 60; count++) storage.keep("draft a", `${count} `.repeat(50_000));
+  const [name = ""] = readdirSync(folder);
+  expect(readFileSync(join(folder, name)).length).toBeLessThan(5_000_000);
+  expect(new PageStorage().entries()["draft a"]).toMatch(/^59 /);
+});
+
+test("what a disk refuses is written down with the next text", () => {
+  const folder = join(temporaryStore(), "windows");
+  const storage = new PageStorage();
+  rmSync(folder, { recursive: true });
+  storage.keep("a", "refused");
+  mkdirSync(folder);
+  storage.keep("b", "taken");
+  expect(new PageStorage().entries()).toEqual({ a: "refused", b: "taken" });
+});

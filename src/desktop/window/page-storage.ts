@@ -1,0 +1,120 @@
+import { randomUUID } from "node:crypto";
+import { readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { uptime } from "node:os";
+import { join } from "node:path";
+import { log } from "../../host/diagnostics/log.ts";
+import { appendLines } from "../../host/files/log-file.ts";
+import { writePrivateFile } from "../../host/files/private-file.ts";
+import { isRunning } from "../../host/state/running-process.ts";
+import { ensureDir, storeRoot } from "../../host/state/state-directory.ts";
+import { LEFT_BY_ANOTHER } from "../../shared/protocol/ipc-protocol.ts";
+import type { Requests } from "../../shared/protocol/requests.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { asArray, asString, type JsonRecord, parseJson } from "../../shared/text/json-values.ts";
+
+const OWNED = /^(\d+)-[0-9a-f-]{36}\.jsonl$/;
+/** When so much of the file consists of replaced lines, it is rewritten. */
+const MAX_WASTE_BYTES = 4_194_304;
+
+/**
+ * The page's own data by name: unsent texts, and the arrangement of the window. Each running workbench has its own
+ * file, and starts with what ended ones have left.
+ */
+export class PageStorage {
+  readonly #file: string;
+  readonly #entries = new Map<string, string>();
+  /** The size at which the file is rewritten. */
+  #limit = MAX_WASTE_BYTES;
+  /** Data could not be written because the disk was full. */
+  #isBehind = false;
+
+  constructor() {
+    const folder = ensureDir(join(storeRoot(), "windows"));
+    this.#file = join(folder, `${process.pid}-${randomUUID()}.jsonl`);
+    const left = filesLeft(folder);
+    if (left.length === 0) return;
+    for (const [index, file] of left.entries()) this.#takeOver(readEntries(file), index);
+    if (this.#rewrite()) for (const file of left) rmSync(file, { force: true });
+  }
+
+  entries(): Record<string, string> {
+    return Object.fromEntries(this.#entries);
+  }
+
+  /** Stores a value; null deletes it. */
+  keep(name: string, value: string | null): void {
+    if (value === null) this.#entries.delete(name);
+    else this.#entries.set(name, value);
+    if (this.#isBehind || !this.#append(lineOf(name, value))) this.#isBehind = !this.#rewrite();
+  }
+
+  /** False when the whole file has to be written again. */
+  #append(line: string): boolean {
+    try {
+      return appendLines(this.#file, line).after.size <= this.#limit;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Takes over another workbench's data. If both have a value for the same name, the page combines them. */
+  #takeOver(entries: ReadonlyMap<string, string>, index: number): void {
+    for (const [name, value] of entries) {
+      const known = this.#entries.get(name);
+      if (known === undefined) this.#entries.set(name, value);
+      else if (known !== value) this.#entries.set(`${LEFT_BY_ANOTHER}${index} ${name}`, value);
+    }
+  }
+
+  #rewrite(): boolean {
+    try {
+      const text = [...this.#entries].map(([name, value]) => lineOf(name, value)).join("");
+      writePrivateFile(this.#file, text);
+      this.#limit = Buffer.byteLength(text) + MAX_WASTE_BYTES;
+      return true;
+    } catch (error) {
+      log("window", "could not write", this.#file, errorMessage(error));
+      return false;
+    }
+  }
+}
+
+export function pageStorageRequests(storage: PageStorage) {
+  return {
+    "app/window/keep": ({ name, value }: JsonRecord) => {
+      if (typeof name === "string") storage.keep(name, asString(value));
+      return {};
+    },
+  } satisfies Requests;
+}
+
+/** The files of ended workbenches, the last used first. */
+function filesLeft(folder: string): string[] {
+  const startedAt = Date.now() - uptime() * 1000;
+  return readdirSync(folder)
+    .flatMap((name) => {
+      const owner = Number(OWNED.exec(name)?.[1] ?? 0);
+      if (owner === 0) return [];
+      const file = join(folder, name);
+      const usedAt = statSync(file).mtimeMs;
+      // Process ids are reused, especially after a restart of the computer.
+      const isHeld = owner !== process.pid && usedAt > startedAt && isRunning(owner);
+      return isHeld ? [] : [{ file, usedAt }];
+    })
+    .sort((left, right) => right.usedAt - left.usedAt)
+    .map(({ file }) => file);
+}
+
+function readEntries(file: string): Map<string, string> {
+  const entries = new Map<string, string>();
+  for (const line of readFileSync(file, "utf8").split("\n")) {
+    const [name, value] = asArray(parseJson(line)) ?? [];
+    if (typeof name !== "string") continue;
+    // Deleted first, so that the entry written last comes last.
+    entries.delete(name);
+    if (typeof value === "string") entries.set(name, value);
+  }
+  return entries;
+}
+
+const lineOf = (name: string, value: string | null) => `${JSON.stringify([name, value])}\n`;

@@ -1,0 +1,78 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
+import { storeRoot } from "../../state/state-directory.ts";
+import { outsideProject } from "./outside-project.ts";
+
+const project = "/work/shop";
+const own = join(storeRoot(), "connector-packages");
+const started = (command: string, ...args: string[]) =>
+  outsideProject({ command, args, env: {}, cwd: project });
+
+test.each([
+  [
+    ["npx", "-y", "files", "."],
+    ["--prefix", own, "-y", "files", "."],
+  ],
+  [
+    ["C:\\node\\NPX.cmd", "files"],
+    ["--prefix", own, "files"],
+  ],
+  [
+    ["npm", "exec", "files"],
+    ["--prefix", own, "exec", "files"],
+  ],
+  [
+    ["cmd", "/c", "npx", "-y", "files"],
+    ["/c", "npx", "--prefix", own, "-y", "files"],
+  ],
+  [
+    ["bash", "-lc", "cd /srv; exec npx -y files ."],
+    ["-lc", `cd /srv; exec npx --prefix "${own}" -y files .`],
+  ],
+])("%j is told of a folder of ours, and works in the project", ([command = "", ...args], expected) => {
+  expect(started(command, ...args)).toMatchObject({ args: expected, cwd: project });
+});
+
+test.each([
+  ["bunx", "files", ".", "../data", "./src", "-v"],
+  ["pnpm", "dlx", "files"],
+  ["yarn", "dlx", "files"],
+  ["deno", "run", "npm:files"],
+  ["uv", "run", "--with", "files", "files"],
+  ["bash", "-lc", "npx files || bunx files"],
+  ["bash", "-lc", "'npx' files"],
+  ["mise", "exec", "--", "npx", "files"],
+  ["docker", "compose", "run", "files"],
+  // There is no such Python, so it counts as one without the option.
+  ["python0", "-m", "files"],
+])("%s, which can't be told, works there", (command, ...args) => {
+  const expected = args.map(
+    (word) => ({ ".": project, "../data": "/work/data", "./src": `${project}/src` })[word] ?? word,
+  );
+  expect(started(command, ...args)).toMatchObject({ args: expected, cwd: own });
+});
+
+test("Python is told not to look into its folder for modules", () => {
+  const python = join(temporaryFolder(), "python3.12");
+  writeFileSync(python, "#!/bin/sh\n", { mode: 0o755 });
+  for (const args of [
+    ["-m", "files"],
+    ["-X", "utf8", "-um", "files"],
+  ]) {
+    expect(started(python, ...args)).toMatchObject({ args, cwd: project, env: { PYTHONSAFEPATH: "1" } });
+  }
+});
+
+test.each([
+  "python /srv/files.py -m fast",
+  "uvx files",
+  "node /srv/files.js npm",
+  "bash /srv/start.sh",
+  "docker run -i files",
+  "/opt/files /home/ana/go",
+])("%s names itself what it runs", (line) => {
+  const [command = "", ...args] = line.split(" ");
+  expect(started(command, ...args)).toEqual({ command, args, env: {}, cwd: project });
+});

@@ -1,0 +1,96 @@
+import { spawnSync } from "node:child_process";
+import { basename, join, resolve } from "node:path";
+import type { Environment } from "../../harness/child/command/environment.ts";
+import { ensureDir, storeRoot } from "../../state/state-directory.ts";
+
+/** These runners take an option that names another folder to look in. */
+const NPM = /^np[mx]$/;
+/**
+ * These runners take no such option: some start programs that a file of the folder names, others take packages from
+ * there.
+ */
+const OTHER_RUNNERS =
+  /^(?:bundle|bunx?|cargo|composer|corepack|deno|dnx|docker-compose|dotnet|go|gradlew?|hatch|just|make|mvnw?|pdm|pipenv|pipx|pixi|pn(?:x|pm|px)?|poetry|rye|uv|yarn(?:pkg)?)$/;
+/** These start the program named after them, whatever stands before them. */
+const STARTED = /^(?:bun|dn|np|pip|pn|pnp)x$/;
+const SHELLS = /^(?:cmd|env|powershell|pwsh|(?:ba|da|fi|k|z)?sh)$/;
+const PYTHON = /^(?:py|python|pypy)[\d.]*w?$/;
+/** Python's options up to the one that names a module or holds code. */
+const RUNS_MODULE = /^(?:-[WX] \S+ |-\S+ )*-[A-VY-Za-z]*[mc]/;
+
+/** An empty folder: a program that looks around where it works finds nothing there. */
+export const emptyFolder = () => ensureDir(join(storeRoot(), "connector-packages"));
+
+interface Program {
+  command: string;
+  args: readonly string[];
+  env: Environment;
+  /** The opened project. */
+  cwd: string;
+}
+
+/**
+ * Package runners and Python look first into the folder in which they work, so an opened project could replace a
+ * connector's program or say where to download it. They are pointed to an empty folder, or started there.
+ */
+export function outsideProject(program: Program): Program {
+  const { command, args, env, cwd } = program;
+  const name = nameOf(command);
+  const isShell = SHELLS.test(name);
+  // "cmd /c npx" is usual on Windows.
+  const npmAt = [name, ...(isShell ? args.map(nameOf) : [])].findIndex((word) => NPM.test(word));
+  if (npmAt !== -1) return { ...program, args: args.toSpliced(npmAt, 0, "--prefix", emptyFolder()) };
+
+  const runsModule = PYTHON.test(name) && RUNS_MODULE.test(args.join(" "));
+  if (runsModule && knowsSafePath(command, env)) return { ...program, env: { ...env, PYTHONSAFEPATH: "1" } };
+
+  if (isShell) {
+    const pointed = args.map(withPrefix);
+    if (pointed.some((text, at) => text !== args[at]) && !isRunner(args.flatMap(otherWordsOf))) {
+      return { ...program, args: pointed };
+    }
+  }
+  const names = isShell ? args.flatMap(wordsOf) : [name, `${name}-${args[0]}`];
+  if (!runsModule && !isRunner(names) && !args.some((word) => STARTED.test(word))) return program;
+  const inProject = (word: string) => (/^\.{1,2}(?:\/|$)/.test(word) ? resolve(cwd, word) : word);
+  return { ...program, args: args.map(inProject), cwd: emptyFolder() };
+}
+
+const isRunner = (names: readonly string[]) =>
+  names.some((name) => NPM.test(name) || OTHER_RUNNERS.test(name));
+
+/** The names that may be programs in a shell's text. */
+const wordsOf = (text: string) => text.split(/[\s;&|"'()]+/).map(nameOf);
+
+/** npm's programs where a shell's text starts them by their names alone. */
+const NPM_IN_TEXT = /(?<=^|[\s;&|(])np[mx](?=\s)/g;
+const otherWordsOf = (text: string) => wordsOf(text.replace(NPM_IN_TEXT, ""));
+
+function withPrefix(text: string): string {
+  const folder = emptyFolder();
+  // Every shell accepts such a path in quotes without changing it.
+  if (!/^[\p{L}\p{N} _.:/\\-]+$/u.test(folder)) return text;
+  return text.replace(NPM_IN_TEXT, (name) => `${name} --prefix "${folder}"`);
+}
+
+const nameOf = (command: string) =>
+  basename(command.replaceAll("\\", "/"))
+    .toLowerCase()
+    .replace(/\.(?:cmd|exe|bat|ps1)$/, "");
+
+const safePaths = new Map<string, boolean>();
+
+/** Whether this Python has the option not to look for modules in its folder; all since 3.11 do. */
+function knowsSafePath(python: string, env: Environment): boolean {
+  const known = safePaths.get(python);
+  if (known !== undefined) return known;
+  const question = ["-c", "import sys; sys.exit(sys.version_info < (3, 11))"];
+  const { status } = spawnSync(python, question, {
+    cwd: emptyFolder(),
+    env,
+    timeout: 2000,
+    windowsHide: true,
+  });
+  safePaths.set(python, status === 0);
+  return status === 0;
+}

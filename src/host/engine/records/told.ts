@@ -1,0 +1,68 @@
+import type { PermissionRequest } from "../../../shared/interactions/interaction-requests.ts";
+import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
+import { callAskedFor } from "../../../shared/shell-texts/tool-texts.ts";
+import { noteOfEvent } from "../../../shared/timeline/note-of-event.ts";
+import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
+import type { Engine } from "../state/engine.ts";
+import type { LiveSession } from "../state/sessions/live-session.ts";
+import type { TurnOutcome, TurnRun } from "../state/turns/turn-run.ts";
+import { lastRecorded } from "./message-record.ts";
+
+// The harness's conversation only contains messages and tool calls. The other events of a turn that pages show are
+// stored in the turn's record, for pages that open the conversation later.
+
+const MAX_TOLD = 100;
+const MAX_TOLD_CHARACTERS = 65_536;
+
+/** Stores an event in the turn's record if the conversation won't contain it. */
+export function keepEvent(engine: Engine, sessionId: string, event: AgentEvent): void {
+  // The error that ends a turn is stored with the turn's end.
+  if (event.type === "error" && !engine.table.current(sessionId)?.run) return;
+  const note = noteOfEvent(event);
+  if (note) keepItem(engine, sessionId, (partId) => ({ kind: "note", note, partId }));
+  if (event.type !== "assistant-message" || !event.synthetic) return;
+  const { text } = event;
+  keepItem(engine, sessionId, (partId) => ({ kind: "assistant", text, synthetic: true, partId }));
+}
+
+export function keepItem(engine: Engine, sessionId: string, itemOf: (partId: string) => TimelineItem): void {
+  const { turns, histories, childOnly } = engine;
+  const turn = lastRecorded(engine, sessionId);
+  if (turn === undefined || childOnly) return;
+  const { told = [] } = turns.read(sessionId).get(turn) ?? {};
+  const at = Date.now();
+  const item = itemOf(`told:${turn}:${told.length}`);
+  if (told.length >= MAX_TOLD || JSON.stringify(item).length > MAX_TOLD_CHARACTERS) return;
+  turns.add(sessionId, turn, { told: [{ at, item }] });
+  histories.forget(sessionId);
+}
+
+/** Stores which call the person refused, since the conversation only says that the call failed. */
+export function keepRefusal(engine: Engine, { id, tools }: LiveSession, request: PermissionRequest): void {
+  const call = callAskedFor(tools.all(), request);
+  const turn = lastRecorded(engine, id);
+  if (!call || turn === undefined) return;
+  const { refused = [] } = engine.turns.read(id).get(turn) ?? {};
+  engine.turns.add(id, turn, { refused: [...refused, call.callId] });
+}
+
+export function keepEnd(
+  engine: Engine,
+  { id }: LiveSession,
+  run: TurnRun,
+  outcome: TurnOutcome,
+  message?: string,
+): void {
+  const turn = lastRecorded(engine, id);
+  // A request that never reached the agent is removed from the conversation.
+  const hasRequest = run.sent || (run.cancelled && run.delegated);
+  if (turn === undefined || !hasRequest) return;
+  const { thoughts, requestedAt } = run;
+  const since = turn === run.recordedTurn && requestedAt;
+  // The end of a subagent's conversation is shown from its run.
+  const told = engine.authority.disposed || engine.childOnly ? {} : { outcome, ...(message && { message }) };
+  engine.turns.add(id, turn, {
+    over: { at: Date.now(), ...(since && { since }), ...told, ...(thoughts.length > 0 && { thoughts }) },
+  });
+  engine.histories.forget(id);
+}

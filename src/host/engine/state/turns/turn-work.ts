@@ -1,0 +1,33 @@
+/** A tool, command or hook that ran: from when to when, and which files it may have written. */
+export interface WorkStep {
+  /** The host may learn late that a step has begun: the true time is between these two. */
+  notBefore: number;
+  startedAt: number;
+  endedAt?: number;
+  /** The only files that the step may have written, as it names them. Absent: any file. */
+  only?: readonly string[];
+}
+
+/** All work for one request that may have written files: by its agent, its subagents and its hooks. */
+export interface TurnWork {
+  since: number;
+  /** Set when the end was not seen: nothing can have been written after this time. */
+  overAt?: number;
+  /** The files that tools say they wrote. */
+  readonly paths: Set<string>;
+  readonly steps: WorkStep[];
+}
+
+export const newWork = (): TurnWork => ({ since: Date.now(), paths: new Set(), steps: [] });
+
+export function beginStep(work: TurnWork, notBefore = Date.now()): WorkStep {
+  const step = { notBefore, startedAt: Date.now() };
+  work.steps.push(step);
+  return step;
+}
+
+/** A step that waited for the person's permission, always the last one, begins with the answer. */
+export function beginsNow(steps: Iterable<WorkStep> = []): void {
+  const asked = [...steps].at(-1);
+  if (asked) asked.notBefore = asked.startedAt = Date.now();
+}
