@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -7,26 +7,25 @@ import { fileURLToPath } from "node:url";
 const STANDALONE = `#!/usr/bin/env node
 var require = process.getBuiltinModule("node:module").createRequire(process.execPath);`;
 
+let built: Promise<string> | undefined;
+
 /**
  * Bundles the harness from its present sources into one executable file, so that tests and benches don't depend on an
  * earlier build.
  */
-export async function harnessExecutable(): Promise<string> {
+export function harnessExecutable(): Promise<string> {
+  built ??= buildHarness();
+  return built;
+}
+
+async function buildHarness(): Promise<string> {
   const repository = repositoryRoot(fileURLToPath(import.meta.url));
-  const here = join(repository, "stand-ins/harness");
-  const digest = createHash("sha256").update(STANDALONE);
-  for (const file of readdirSync(here, { recursive: true, encoding: "utf8" }).sort()) {
-    if (file.endsWith(".ts") && !file.endsWith(".test.ts")) digest.update(readFileSync(join(here, file)));
-  }
-  const folder = join(repository, "node_modules/.cache/stand-ins", digest.digest("hex").slice(0, 16));
-  const file = join(folder, "omp");
-  if (existsSync(file)) return file;
   const { build } = await import("esbuild");
-  mkdirSync(folder, { recursive: true });
-  const draft = `${file}-${process.pid}`;
-  await build({
-    entryPoints: [join(here, "main.ts")],
-    outfile: draft,
+  const { outputFiles } = await build({
+    entryPoints: [join(repository, "stand-ins/harness/main.ts")],
+    // Else the text would name the sources relative to where this runs.
+    absWorkingDir: repository,
+    write: false,
     bundle: true,
     platform: "node",
     target: "node20",
@@ -34,7 +33,15 @@ export async function harnessExecutable(): Promise<string> {
     banner: { js: STANDALONE },
     logLevel: "warning",
   });
-  chmodSync(draft, 0o755);
+  const bundle = outputFiles[0]?.contents ?? "";
+  // The name contains the hash of the bundle, which also changes with the sources that it shares with the workbench.
+  const digest = createHash("sha256").update(bundle).digest("hex").slice(0, 16);
+  const folder = join(repository, "node_modules/.cache/stand-ins", digest);
+  const file = join(folder, "omp");
+  if (existsSync(file)) return file;
+  mkdirSync(folder, { recursive: true });
+  const draft = `${file}-${process.pid}`;
+  writeFileSync(draft, bundle, { mode: 0o755 });
   // Test files run in parallel, so the file must appear complete.
   renameSync(draft, file);
   return file;

@@ -199,10 +199,11 @@ test("nothing that a command started outlives a harness that is killed", async (
   await vi.waitFor(() => expect(beats()).toBeGreaterThan(0), 5000);
   harness.child.kill("SIGKILL");
   await harness.exited;
-  await sleep(200);
-  const last = beats();
-  await sleep(300);
-  expect(beats()).toBe(last);
+  await vi.waitFor(async () => {
+    const last = beats();
+    await sleep(300);
+    expect(beats()).toBe(last);
+  });
 });
 
 test("a refused call is told to the model and does nothing", async () => {

@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { JsonRecord } from "../../src/shared/text/json-values.ts";
 import { type StrictAnswer, type StrictRequest, startStrictModel } from "./strict-model.fixture.ts";
 import { startHarness } from "./test-harness.ts";
@@ -9,6 +9,8 @@ import { startHarness } from "./test-harness.ts";
 const PNG =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 const PROVIDERS = ["anthropic-messages", "openai-completions", "openai-responses"];
+/** The beginning of a picture of 1280×9000 pixels. */
+const TALL_PNG = Buffer.from("89504e470d0a1a0a0000000d494844520000050000002328", "hex");
 const TURNS = 12;
 const ANSWERS = 25;
 
@@ -41,7 +43,7 @@ function play({ raw }: StrictRequest, place: { turn: number; answer: number }): 
     case 2:
       return { calls: [{ id: "0", name: toolNamed(raw, "mcp__notes"), args: {} }] };
     case 5:
-      return { thought: "Hm.", text: " ", ...read("no.txt") };
+      return { thought: "Hm.", text: " ", ...read("no.txt", "page.png") };
     case 7:
       return 503;
     default:
@@ -59,17 +61,14 @@ test("no request of a long task is refused, whatever happened before it", { time
       writeFileSync(join(harness.folder, name), content);
     put("long.txt", `${"z".repeat(60)}\n`.repeat(200));
     put("photo.txt", Buffer.from(PNG, "base64"));
+    put("page.png", TALL_PNG);
     put("empty.txt", "");
     put("smiles.txt", `x${"😀".repeat(40_000)}`);
-    const parameters = { type: "object", anyOf: [{ required: ["a"] }, { required: ["b"] }] };
-    const tool = {
-      name: `mcp__notes_${"add".repeat(30)}`,
-      label: "Notes",
-      loadMode: "full",
-      description: "",
-      parameters,
-    };
-    await harness.request("set_host_tools", { tools: [tool] });
+    const properties = { tags: { type: "array" }, size: { type: "number", exclusiveMinimum: true } };
+    const parameters = { type: "object", properties, anyOf: [{ required: ["a"] }, { required: ["b"] }] };
+    const names = Array.from({ length: 130 }, (_, index) => `mcp__hub_tool${index}`);
+    const tool = { name: `mcp__notes_${"add".repeat(30)}`, label: "Notes", loadMode: "full", parameters };
+    await harness.request("set_host_tools", { tools: [tool, ...names.map((name) => ({ ...tool, name }))] });
     const answerCalls = async () => {
       for (;;) {
         const { id, toolName } = await harness.next("host_tool_call");
@@ -131,3 +130,143 @@ test.each(PROVIDERS)(
     }
   },
 );
+
+/** Starts a harness with this model; `say` sends a prompt and returns the last message. */
+async function talk(
+  api: string,
+  answer: (request: StrictRequest, count: number) => StrictAnswer | number | string,
+  files: Record<string, string | Buffer> = {},
+) {
+  const model = await startStrictModel(answer);
+  const harness = await startHarness({ baseUrl: model.baseUrl, api, approvalMode: "yolo" });
+  onTestFinished(async () => {
+    await harness.close();
+    await model.close();
+  });
+  for (const [name, content] of Object.entries(files)) writeFileSync(join(harness.folder, name), content);
+  await harness.next("ready");
+  const say = async (message: string) => {
+    await harness.request("prompt", { message });
+    await harness.next("agent_end");
+    return harness.frames.findLast(({ type }) => type === "message_end")?.message as JsonRecord;
+  };
+  return { model, harness, say };
+}
+
+const reading = (...paths: string[]): StrictAnswer => ({
+  calls: paths.map((path, index) => ({ id: `read_${index}`, name: "read", args: { path } })),
+});
+const SUMMARY = { text: "<summary>Noted.</summary>" };
+
+test.each(PROVIDERS)("more files and pictures than fit together are read bit by bit (%s)", async (api) => {
+  const lineOf = (name: string, line: number) => `${name}, line ${line}, ${"z".repeat(40)}\n`;
+  const beginningOf = (name: string) => Buffer.from(`\xff\xd8\xff\xe0${name}, a photo`, "latin1");
+  const files: Record<string, string | Buffer> = {};
+  /** What shows that the model has read a file: too long texts lose their middle. */
+  const left = new Map<string, string>();
+  for (let index = 0; index < 12; index++) {
+    const name = `long${index}.txt`;
+    files[name] = Array.from({ length: 900 }, (_, line) => lineOf(name, line)).join("");
+    left.set(name, `${name}, line 450,`);
+  }
+  for (let index = 0; index < 25; index++) {
+    const name = `photo${index}.jpg`;
+    files[name] = beginningOf(name);
+    left.set(name, beginningOf(name).toString("base64").slice(0, 20));
+  }
+  const { model, say } = await talk(
+    api,
+    ({ raw }, count) => {
+      if (raw.includes("will be shortened now")) return SUMMARY;
+      if (count > 20) return { text: `Still unread: ${[...left.keys()]}` };
+      for (const [name, content] of left) if (raw.includes(content)) left.delete(name);
+      return left.size > 0 ? reading(...left.keys()) : { text: "All read." };
+    },
+    files,
+  );
+  expect(await say("Note down what is in the files.")).toMatchObject({ content: [{ text: "All read." }] });
+  expect(model.refused).toEqual([]);
+});
+
+test.each([
+  [
+    "a picture that it can't decode",
+    "Could not process image",
+    ({ raw }: StrictRequest) => raw.includes("iVBOR"),
+  ],
+  [
+    "a context in its own words",
+    "Prompt exceeds max length",
+    ({ raw }: StrictRequest) => raw.length > 60_000,
+  ],
+])("a server that refuses %s doesn't end the conversation", async (_, reason, isRefused) => {
+  const { model, say } = await talk(
+    "openai-completions",
+    (request, count) => {
+      if (isRefused(request)) return reason;
+      if (request.raw.includes("will be shortened now")) return SUMMARY;
+      return count === 0 ? reading("a.txt", "a.png") : { text: "Done." };
+    },
+    { "a.txt": `${"z".repeat(60)}\n`.repeat(900), "a.png": Buffer.from(PNG, "base64") },
+  );
+  expect(await say("Work.")).toMatchObject({ content: [{ text: "Done." }] });
+  expect(model.requests.at(-1)?.raw).toContain(reason);
+});
+
+test("a server that refuses everything for a while costs nothing of the conversation", async () => {
+  let isPaid = true;
+  const { model, say } = await talk(
+    "anthropic-messages",
+    (_, count) => {
+      if (!isPaid) return "Your credit balance is too low";
+      return count === 0 ? reading("a.txt") : { text: "Done." };
+    },
+    { "a.txt": "what was read\n".repeat(200) },
+  );
+  await say("Work.");
+  isPaid = false;
+  expect(await say("Go on, and tell me what you did.")).toMatchObject({ errorMessage: /credit balance/ });
+  isPaid = true;
+  await say("Go on.");
+  expect(model.requests.at(-1)?.raw).toContain("what was read\\n".repeat(199));
+});
+
+const sentTools = ({ body }: StrictRequest) => JSON.stringify(body.tools);
+
+test.each<[string, string, (request: StrictRequest) => boolean]>([
+  [
+    "openai-completions",
+    "Unsupported parameter: 'max_tokens' is not supported with this model. Use 'max_completion_tokens' instead.",
+    ({ body }) => body.max_tokens !== undefined,
+  ],
+  [
+    "openai-completions",
+    "thinking is enabled but reasoning_content is missing in assistant tool call message at index 2",
+    ({ raw }) => raw.includes('"tool_calls"') && !raw.includes('"reasoning_content"'),
+  ],
+  [
+    "openai-responses",
+    "Invalid schema for function 'mcp__notes_add': In context=('properties', 'a'), 'odd' is not permitted.",
+    (request) => sentTools(request).includes('"odd":'),
+  ],
+  [
+    "anthropic-messages",
+    "tools.8.custom.input_schema: JSON schema is invalid",
+    (request) => sentTools(request).includes('"odd":'),
+  ],
+])("what a server refuses by name is put right (%s, %s)", async (api, reason, isRefused) => {
+  let refusals = 0;
+  const { harness, say } = await talk(api, (request, count) => {
+    if (isRefused(request)) {
+      refusals++;
+      return reason;
+    }
+    return count < 3 ? reading("a.txt") : { text: "Done." };
+  });
+  const parameters = { type: "object", properties: { a: { type: "string", odd: 1 } } };
+  const tool = { name: "mcp__notes_add", label: "Notes", loadMode: "full", parameters };
+  await harness.request("set_host_tools", { tools: [tool] });
+  expect(await say("Work.")).toMatchObject({ content: [{ text: "Done." }] });
+  expect(await say("Go on.")).toMatchObject({ content: [{ text: "Done." }] });
+  expect(refusals).toBe(1);
+});

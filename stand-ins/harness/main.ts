@@ -64,12 +64,15 @@ function refuseStart(reason: string): never {
 }
 
 function listen(session: Session): void {
-  let pending = "";
+  let pending: string[] = [];
   process.stdin.setEncoding("utf8");
   process.stdin.on("data", (chunk: string) => {
-    const lines = (pending + chunk).split("\n");
-    pending = lines.pop() ?? "";
-    for (const line of lines) {
+    // Lines with pictures arrive in many pieces.
+    const [rest = "", ...lines] = chunk.split("\n");
+    pending.push(rest);
+    for (const next of lines) {
+      const line = pending.join("");
+      pending = [next];
       if (line.trim() !== "") takeLine(session, line);
     }
   });

@@ -2,6 +2,7 @@
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { sniffImageMime } from "../../src/host/sessions/attachments/content-sniffer.ts";
+import { imageSize } from "../../src/host/sessions/attachments/image-size.ts";
 import { asArray, asRecord, type JsonRecord, str } from "../../src/shared/text/json-values.ts";
 
 export type Dialect = "messages" | "completions" | "responses";
@@ -25,10 +26,14 @@ export interface StrictRequest {
 
 /** The context size that the harness is told, in tokens. */
 const WINDOW = 128_000;
+const MAX_TOOLS = 128;
+const MAX_PICTURE_SIDE = 8000;
 
-/** `answer` returns the model's answer to the n-th request, or a status that refuses it. */
+/**
+ * `answer` returns the model's answer to the n-th request, a status that refuses it, or the reason why it is not valid.
+ */
 export async function startStrictModel(
-  answer: (request: StrictRequest, count: number) => StrictAnswer | number,
+  answer: (request: StrictRequest, count: number) => StrictAnswer | number | string,
   window = WINDOW,
 ) {
   const requests: StrictRequest[] = [];
@@ -43,16 +48,18 @@ export async function startStrictModel(
     const faults = FAULTS[dialect](asked.body);
     if (/\\ud[89ab]../.test(raw)) faults.push("the JSON holds half a character");
     // About four characters make a token.
-    if (raw.length / 4 > window) faults.push(`This model's maximum context length is ${window} tokens`);
+    const tokens = raw.length / 4;
+    if (tokens > window) faults.push(`This model's maximum context length is ${window} tokens`);
     refused.push(...faults.map((fault) => `request ${requests.length} (${dialect}): ${fault}`));
-    const said = faults.length > 0 ? 400 : answer(asked, requests.push(asked) - 1);
-    if (typeof said === "number") {
-      response.writeHead(said, { "content-type": "application/json", "retry-after": "0" });
-      response.end(JSON.stringify({ error: { message: faults[0] ?? "Come back later" } }));
+    const said = faults[0] ?? answer(asked, requests.push(asked) - 1);
+    if (typeof said !== "object") {
+      const [status, message] = typeof said === "number" ? [said, "Come back later"] : [400, said];
+      response.writeHead(status, { "content-type": "application/json", "retry-after": "0" });
+      response.end(JSON.stringify({ error: { message } }));
       return;
     }
     response.writeHead(200, { "content-type": "text/event-stream" });
-    EVENTS[dialect](said, (event) => send(response, event), Math.ceil((raw.length / 4) * (WINDOW / window)));
+    EVENTS[dialect](said, (event) => send(response, event), Math.ceil(tokens * (WINDOW / window)));
     if (said.ends === "broken") setTimeout(() => response.destroy(), 20);
     else if (said.ends !== "never") {
       response.end(() => {
@@ -132,7 +139,7 @@ const FAULTS: Record<Dialect, (body: JsonRecord) => string[]> = {
     }
     if (open.size > 0 || said.at(-1)?.role === "assistant") faults.push("the last word is the model's");
     return [
-      ...faults,
+      ...[...faults, ...tooMany(tools)],
       ...records(tools).flatMap((tool) => {
         const { name, parameters } = asRecord(tool.function) ?? {};
         return toolFault(name, parameters);
@@ -157,22 +164,36 @@ const FAULTS: Record<Dialect, (body: JsonRecord) => string[]> = {
         if (part.type === "input_image") faults.push(...pictureFault(type, data));
       }
     }
+    faults.push(...tooMany(tools));
     return [...faults, ...records(tools).flatMap((tool) => toolFault(tool.name, tool.parameters))];
   },
 };
 
 function pictureFault(type: string, data: string): string[] {
-  const found = sniffImageMime(Buffer.from(data, "base64"));
-  return found === type ? [] : [`a picture said to be ${type} is ${found}`];
+  const bytes = Buffer.from(data, "base64");
+  const found = sniffImageMime(bytes);
+  if (found !== type) return [`a picture said to be ${type} is ${found}`];
+  const { width, height } = imageSize(bytes, found) ?? { width: 0, height: 0 };
+  return Math.max(width, height) > MAX_PICTURE_SIDE ? ["image dimensions exceed max allowed size"] : [];
 }
 
 const nameFault = (name: unknown) => (/^[\w-]{1,64}$/.test(str(name)) ? [] : [`the name ${name}`]);
 
 function toolFault(name: unknown, schema: unknown): string[] {
   const { type, properties, anyOf, oneOf, allOf } = asRecord(schema) ?? {};
-  const isPlain = type === "object" && properties && !anyOf && !oneOf && !allOf;
+  const isPlain =
+    type === "object" && properties && !anyOf && !oneOf && !allOf && !isOutdated(asRecord(schema) ?? {});
   return [...nameFault(name), ...(isPlain ? [] : ["a schema that is no plain object"])];
 }
+
+/** Whether a schema contains a list without a description of its items, or a limit from an older version. */
+function isOutdated(schema: JsonRecord): boolean {
+  if ((schema.type === "array" && !asRecord(schema.items)) || schema.exclusiveMinimum === true) return true;
+  return Object.values(schema).some((part) => isOutdated(asRecord(part) ?? {}));
+}
+
+const tooMany = (tools: unknown) =>
+  records(tools).length > MAX_TOOLS ? ["Invalid 'tools': array too long"] : [];
 
 type Tell = (event: JsonRecord) => void;
 

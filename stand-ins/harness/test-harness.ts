@@ -149,15 +149,19 @@ function talkWith(child: ChildProcess, folder: string, home: string): Omit<TestH
   const seen = new Set<JsonRecord>();
   let wake: (() => void)[] = [];
   let errors = "";
-  let pending = "";
+  let pending: string[] = [];
   let commands = 0;
   child.stderr?.setEncoding("utf8").on("data", (text: string) => {
     errors += text;
   });
   child.stdout?.setEncoding("utf8").on("data", (text: string) => {
-    const lines = (pending + text).split("\n");
-    pending = lines.pop() ?? "";
-    for (const line of lines) frames.push(JSON.parse(line));
+    // Lines with pictures arrive in many pieces.
+    const [rest = "", ...lines] = text.split("\n");
+    pending.push(rest);
+    for (const line of lines) {
+      frames.push(JSON.parse(pending.join("")));
+      pending = [line];
+    }
     for (const go of wake.splice(0)) go();
   });
   const exited = new Promise<number | null>((resolve) => {

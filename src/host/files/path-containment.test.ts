@@ -15,6 +15,7 @@ symlinkSync(join(base, "other/deep"), join(project, "out"));
 symlinkSync("../new-file", join(project, "dangling"));
 symlinkSync("src/new-file", join(project, "dangling-inside"));
 symlinkSync("loop", join(project, "loop"));
+symlinkSync("src/deep", join(project, "alias"));
 symlinkSync(project, join(base, "link-to-app"));
 
 test.each([
@@ -36,12 +37,18 @@ test.each([
   ["dangling", false],
   ["dangling/x", false],
   ["/", false],
+  // For the system this is "src/out/x", for a program that shortens the path first it is the link "out".
+  ["alias/../out/x", false],
+  ["loop/x", false],
 ])("%j inside: %s", (path, inside) => {
   expect(isInsideProject(path, project)).toBe(inside);
   expect(isInsideProject(path, join(base, "link-to-app"))).toBe(inside);
 });
 
-test("tells where a path leads; a link to itself ends", () => {
+test("what each process finds in another place is inside of no folder", () => {
+  expect(isInsideProject("/proc/self/cwd/x", process.cwd())).toBe(false);
+});
+
+test("tells where a path leads", () => {
   expect(pathInside("src/same/deep/../x", project)).toBe(join("src", "x"));
-  expect(pathInside("loop/x", project)).toBe(join("loop", "x"));
 });

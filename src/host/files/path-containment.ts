@@ -9,12 +9,27 @@ export function isInsideProject(candidate: string, folder: string): boolean {
   return pathInside(candidate, folder) !== null;
 }
 
-/** Where the path leads, relative to `folder` ("" for the folder itself), or null when it leads outside. */
+/**
+ * Where the path leads, relative to `folder` ("" for the folder itself), or null when it leads outside. Some programs
+ * shorten "link/../x" to "x" before they open it: also null when that would be another file.
+ */
 export function pathInside(candidate: string, folder: string): string | null {
-  const target = isAbsolute(candidate) ? candidate : `${folder}${sep}${candidate}`;
-  const inside = relative(canonicalPath(folder), canonicalPath(target));
+  const target = fromFolder(candidate, folder);
+  const place = followLinks(target);
+  if (place === null || (target.includes("..") && canonicalPath(resolve(target)) !== place)) return null;
+  const inside = relative(canonicalPath(folder), place);
   return inside.startsWith("..") || isAbsolute(inside) ? null : inside;
 }
+
+/** The file that `pathInside` checks: whoever opens a checked path has to open this one. */
+export function fileAt(path: string, folder: string): string {
+  const target = fromFolder(path, folder);
+  return followLinks(target) ?? target;
+}
+
+/** The absolute path as it is written: `join` would resolve ".." before links. */
+export const fromFolder = (path: string, folder: string) =>
+  isAbsolute(path) ? path : `${folder}${sep}${path}`;
 
 /** Whether one absolute path is at or below another, by their names alone: only for paths without links. */
 export function isWithin(folder: string, path: string): boolean {
@@ -39,7 +54,13 @@ export const isGitsOwn = (inside: string) =>
  * are kept as written. A link to something that does not exist is followed too, since writing through it creates its
  * target.
  */
-export function canonicalPath(path: string): string {
+export const canonicalPath = (path: string): string => followLinks(path) ?? resolve(path);
+
+/**
+ * The same, or null when there is no one answer: there are more links than the system follows, or the path leads
+ * through the folder that describes processes, where each finds its own files.
+ */
+function followLinks(path: string): string | null {
   let absolute = isAbsolute(path) ? path : `${resolve()}${sep}${path}`;
   if (sep === "\\") absolute = normalize(absolute);
   const { root } = parse(absolute);
@@ -51,7 +72,7 @@ export function canonicalPath(path: string): string {
     const target = segment === ".." ? null : linkTarget(reached);
     if (target === null) continue;
     links += 1;
-    if (links > MAX_LINKS) return resolve(path);
+    if (links > MAX_LINKS || reached.startsWith("/proc/")) return null;
     const { root: targetRoot } = parse(target);
     reached = targetRoot === "" ? join(reached, "..") : resolve(targetRoot);
     ahead.push(...segmentsOf(target.slice(targetRoot.length)));

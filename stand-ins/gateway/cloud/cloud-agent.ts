@@ -162,7 +162,7 @@ export class CloudAgent {
         cwd,
         signal,
         images: false,
-        known: () => undefined,
+        knows: () => false,
         guard() {},
         report() {},
         ask: nobody,

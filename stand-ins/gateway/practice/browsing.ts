@@ -28,7 +28,13 @@ export function browsingSteps(say: Say, wish: Browsing): Step[] {
     {
       tool: TOOL,
       args: (done) => (lastPage(done) ? undefined : { action: "list_tabs" }),
-      tell: () => say("Procurei a página aberta.", "Looked for the open page."),
+      tell: ({ output }) =>
+        asArray(asRecord(JSON.parse(output))?.tabs)?.length
+          ? say("Procurei a página aberta.", "Looked for the open page.")
+          : say(
+              'Nenhuma página está comigo. Abra uma no Navegador e escolha "Dar esta página ao agente" em "Mais".',
+              'No page is with me. Open one in the browser and choose "Give this page to the agent" under "More".',
+            ),
     },
     {
       tool: TOOL,

@@ -89,7 +89,7 @@ function agentTurn(dialogue: Dialogue, message: string, asked: number): Turn {
   if (stage) return { text: JSON.stringify(stageResult(stage.kind, done)) };
   const plan = wishes.find((wish) => wish.kind === "plan");
   return answer([
-    ...done.map((one) => tell(one, language)).filter(Boolean),
+    ...new Set(done.map((one) => tell(one, language)).filter(Boolean)),
     ...remarks,
     ...(plan ? planLines(language, plan) : []),
   ]);
@@ -132,6 +132,7 @@ function tell(done: Done, language: Language): string {
   const { step, outcome, output } = done;
   if (outcome === "good") return step.tell(done);
   if (outcome === "refused") return language === "pt" ? `${step.tool}: recusado.` : `${step.tool}: refused.`;
+  if (step.tellFailure) return step.tellFailure(done);
   const lines = output.trim().split("\n");
   const reason = lines.length > 1 ? `${firstLine(output)} … ${lines.at(-1)}` : firstLine(output);
   return language === "pt" ? `${step.tool} falhou: ${reason}` : `${step.tool} failed: ${reason}`;

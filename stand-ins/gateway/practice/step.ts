@@ -16,6 +16,8 @@ export interface Step {
   args(done: readonly Done[]): JsonRecord | undefined;
   /** The line about this call in the summary, based on its real output. */
   tell(done: Done): string;
+  /** The same for a call that failed. Without it, the summary says why. */
+  tellFailure?(done: Done): string;
 }
 
 export type Say = (pt: string, en: string) => string;

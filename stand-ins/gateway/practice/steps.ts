@@ -204,7 +204,16 @@ function testSteps(say: Say): Step[] {
       const command = commandAfter(done.findLast(({ step }) => step === search)?.output ?? "");
       return command ? { command } : undefined;
     },
-    tell: (done) => commandStep(say, String(done.args.command)).tell(done),
+    tell: ({ args, output }) =>
+      say(
+        `Os testes passaram (\`${args.command}\`); a última linha é ${lastLine(output)}`,
+        `The tests passed (\`${args.command}\`); the last line is ${lastLine(output)}`,
+      ),
+    tellFailure: ({ args, output }) =>
+      say(
+        `Os testes não passaram (\`${args.command}\`); a última linha é ${lastLine(output)}`,
+        `The tests did not pass (\`${args.command}\`); the last line is ${lastLine(output)}`,
+      ),
   };
   return [search, run];
 }
@@ -242,10 +251,9 @@ function commandStep(say: Say, command: string): Step {
     tool: "bash",
     args: () => ({ command }),
     tell({ output }) {
-      const last = quote(output.trimEnd().split("\n").at(-1) ?? "");
       return say(
-        `Rodei \`${command}\`; a última linha é ${last}`,
-        `Ran \`${command}\`; the last line is ${last}`,
+        `Rodei \`${command}\`; a última linha é ${lastLine(output)}`,
+        `Ran \`${command}\`; the last line is ${lastLine(output)}`,
       );
     },
   };
@@ -273,6 +281,12 @@ function colours(say: Say) {
     question: say("Qual cor você prefere?", "Which colour do you prefer?"),
     options: [say("Azul", "Blue"), say("Verde", "Green")],
   };
+}
+
+/** The last line that a command has printed, without the harness's remark about its end. */
+function lastLine(output: string): string {
+  const lines = output.replace(/\n\[exit code \d+\]$/, "").split("\n");
+  return quote(lines.findLast((line) => line.trim() !== "") ?? "");
 }
 
 function filesIn(output: string): string[] {

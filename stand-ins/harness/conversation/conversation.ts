@@ -17,6 +17,13 @@ interface Entry {
   message: Message;
 }
 
+/** The model reads `summary` instead of the messages before `from`. `at` is the number of messages at that time. */
+interface Compaction {
+  from: number;
+  at: number;
+  summary: string;
+}
+
 const MAX_PAGE_CHARACTERS = 4 * 1024 * 1024;
 
 /** A conversation and its file. Messages are written to disk before they are announced. */
@@ -29,8 +36,7 @@ export class Conversation {
   #written = false;
   /** Whether the last line is incomplete because the disk was full. */
   #isCut = false;
-  /** The model reads `summary` instead of the messages before `from`. */
-  #compaction: { from: number; summary: string } | undefined;
+  #compaction: Compaction | undefined;
 
   constructor(file: string, id: string, cwd: string) {
     this.file = file;
@@ -72,7 +78,9 @@ export class Conversation {
     const branch = Conversation.create(directory, this.#cwd);
     branch.#createFile();
     for (const { message } of this.entries.slice(0, end)) branch.append(message);
-    if (this.#compaction && this.#compaction.from <= end) branch.#shorten(this.#compaction);
+    if (this.#compaction && this.#compaction.from <= end) {
+      branch.#shorten({ ...this.#compaction, at: Math.min(this.#compaction.at, end) });
+    }
     return branch;
   }
 
@@ -98,41 +106,57 @@ export class Conversation {
     return next < this.entries.length ? { messages, nextCursor: `${this.id}#${next}` } : { messages };
   }
 
-  /** The hash of a file when the model last read or wrote it. */
-  knownDigest(file: string): string | undefined {
-    for (const { message } of this.entries.toReversed()) {
+  /** Whether the model has read or written all lines of a file with this hash, at once or in parts. */
+  knows(file: string, digest: string): boolean {
+    const parts = this.entries.flatMap(({ message }) => {
       const details = message.role === "toolResult" ? message.details : undefined;
-      if (details?.resolvedPath === file && details.digest) return str(details.digest);
+      if (details?.resolvedPath !== file || details.digest !== digest) return [];
+      return [(asArray(details.lines) ?? [1, 0, 0]).map(Number)];
+    });
+    parts.sort(([one = 0], [other = 0]) => one - other);
+    let known = 0;
+    for (const [first = 1, last = 0, all = 0] of parts) {
+      if (first <= known + 1) known = Math.max(known, last);
+      if (known >= all) return true;
     }
-    return undefined;
+    return false;
   }
 
-  /** The messages that the model reads. */
-  modelMessages(): Message[] {
-    const messages = this.entries.map(({ message }) => message);
-    if (!this.#compaction) return messages;
-    const { from, summary } = this.#compaction;
-    return [{ role: "user", content: summary, timestamp: 0 }, ...messages.slice(from)];
+  /** The messages that the model reads, up to the one at `end`. */
+  modelMessages(end = this.entries.length): Message[] {
+    const { from, summary } = this.#compaction ?? { from: 0, summary: undefined };
+    const messages = this.entries.slice(from, end).map(({ message }) => message);
+    return summary === undefined ? messages : [{ role: "user", content: summary, timestamp: 0 }, ...messages];
   }
 
-  /** From now on the model reads `summary` instead of all present messages. */
-  compact(summary: string): void {
-    this.#shorten({ from: this.entries.length, summary });
+  /** The place of the first message that the model hasn't read yet. Results begin with the answer that asked for them. */
+  unread(): number {
+    const last = this.entries.findLastIndex(
+      ({ message }) =>
+        message.role === "assistant" && message.stopReason !== "error" && message.stopReason !== "aborted",
+    );
+    const isAnswered = this.entries[last + 1]?.message.role !== "toolResult";
+    return Math.max(isAnswered ? last + 1 : last, this.#compaction?.from ?? 0);
   }
 
-  #shorten(compaction: { from: number; summary: string }): void {
+  /** From now on the model reads `summary` instead of all messages before `from`. */
+  compact(summary: string, from: number): void {
+    this.#shorten({ from, at: this.entries.length, summary });
+  }
+
+  #shorten(compaction: Compaction): void {
     this.#write({ type: "compaction", ...compaction });
     this.#compaction = compaction;
   }
 
   /** The size of the next request in tokens, as far as the model's server has reported it. */
   toldTokens(): number | undefined {
-    const from = this.#compaction?.from ?? 0;
+    const at = this.#compaction?.at ?? 0;
     const last = this.entries.findLastIndex(
       ({ message }) => message.role === "assistant" && message.usage.input + message.usage.output > 0,
     );
     const message = this.entries[last]?.message;
-    if (message?.role !== "assistant" || last < from) return undefined;
+    if (message?.role !== "assistant" || last < at) return undefined;
     const { input, output, cacheRead, cacheWrite } = message.usage;
     const since = this.entries.slice(last + 1).map((entry) => entry.message);
     return input + output + cacheRead + cacheWrite + estimatedTokens(since);
@@ -143,7 +167,8 @@ export class Conversation {
     if (message) {
       this.#add({ id: asString(record.id) ?? randomUUID(), message });
     } else if (record.type === "compaction") {
-      this.#compaction = { from: Number(record.from), summary: String(record.summary) };
+      const from = Number(record.from);
+      this.#compaction = { from, at: asNumber(record.at) ?? from, summary: String(record.summary) };
     }
   }
 
@@ -180,11 +205,11 @@ export class Conversation {
   }
 }
 
-/** Estimates four characters for each token, and 1500 tokens for a picture of any size. */
+/** Estimates four bytes for each token, and 1500 tokens for a picture of any size. */
 export function estimatedTokens(sent: readonly unknown[]): number {
   if (sent.length === 0) return 0;
   const text = JSON.stringify(sent, (key, value) => (key === "data" ? "x".repeat(6000) : value));
-  return Math.ceil(text.length / 4);
+  return Math.ceil(Buffer.byteLength(text) / 4);
 }
 
 /** The record in a line; empty for a line that was not written completely. */

@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
-import { answerLimitIn } from "./ask-model.ts";
+import { waitAfter } from "./ask-model.ts";
+import { ModelFailure } from "./event-stream.ts";
 
-test.each([
-  ["400: max_tokens: 32000 > 8192, which is the maximum allowed number of output tokens", 8192],
-  ["400: max_tokens is too large: 32000. This model supports at most 16384 completion tokens", 16384],
-  ["400: Invalid max_tokens value, the valid range of max_tokens is [1, 8192]", 8192],
-  ["400: This model's maximum context length is 8192 tokens", undefined],
-])("%s", (refusal, limit) => expect(answerLimitIn(refusal, 32_000)).toBe(limit));
+test("a busy server that names a short wait is still waited for several minutes", () => {
+  const busy = new ModelFailure("Too many requests", { after: 500 });
+  const waits = Array.from({ length: 9 }, (_, attempt) => waitAfter(busy, attempt) ?? 0);
+  expect(waits[0]).toBe(500);
+  expect(waits.reduce((total, wait) => total + wait)).toBeGreaterThan(3 * 60_000);
+  expect(waitAfter(busy, 9)).toBeUndefined();
+});

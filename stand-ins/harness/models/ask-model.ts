@@ -8,7 +8,9 @@ import type { MessageDraft } from "./draft.ts";
 import { ModelFailure } from "./event-stream.ts";
 import { sendable } from "./history.ts";
 import { askMessages } from "./messages.ts";
+import { learnFrom } from "./refusals.ts";
 import { askResponses } from "./responses.ts";
+import { withoutSchema } from "./tool-schemas.ts";
 
 export interface Question {
   model: Model;
@@ -34,8 +36,12 @@ const PROTOCOLS = {
   "anthropic-messages": askMessages,
 };
 
-/** The pauses before a refused request is repeated to a busy server: about four minutes in total. */
-const PAUSES = [1, 2, 4, 8, 15, 30, 60, 60, 60].map((seconds) => seconds * 1000);
+/**
+ * The pauses before a refused request is repeated to a busy server: about four minutes in total. A server may ask for
+ * longer ones, and for a shorter one only the first time, since others may come first again.
+ */
+const PAUSES = [0, 2, 4, 8, 15, 30, 60, 60, 60].map((seconds) => seconds * 1000);
+const FIRST_PAUSE_MS = 1000;
 /** If a server asks for a longer wait, the request fails at once. */
 const MAX_PAUSE_MS = 10 * 60_000;
 /** A shorter wait isn't shown. */
@@ -55,15 +61,14 @@ export async function askModel(
   let waited = 0;
   for (let attempt = 0; ; attempt++) {
     try {
-      const outcome = await PROTOCOLS[model.api]({ ...question, messages }, draft, signal);
+      const tools = question.tools.map((tool) => {
+        return model.simpleTools.has(tool.name) ? withoutSchema(tool) : tool;
+      });
+      const outcome = await PROTOCOLS[model.api]({ ...question, messages, tools }, draft, signal);
       draft.closeAll();
       return outcome;
     } catch (error) {
-      const limit = error instanceof ModelFailure && answerLimitIn(error.message, model.maxTokens);
-      if (limit) {
-        model.maxTokens = limit;
-        continue;
-      }
+      if (error instanceof ModelFailure && error.isRefusal && learnFrom(error.message, question)) continue;
       const wait = waitAfter(error, attempt);
       // Don't repeat the request if the person has already seen a part of the answer.
       if (signal.aborted || draft.content.length > 0 || wait === undefined) throw error;
@@ -76,16 +81,10 @@ export async function askModel(
   }
 }
 
-/** Finds the maximum length of an answer in a server's refusal, since people can't know that number. */
-export function answerLimitIn(refusal: string, asked: number): number | undefined {
-  if (!/max_(?:\w+_)?tokens/.test(refusal)) return undefined;
-  const numbers = (refusal.match(/\d+/g) ?? []).map(Number);
-  return numbers.filter((number) => number >= 1000 && number < asked).sort((a, b) => b - a)[0];
-}
-
-function waitAfter(error: unknown, attempt: number): number | undefined {
+/** The pause before the next attempt; undefined if it wouldn't help. */
+export function waitAfter(error: unknown, attempt: number): number | undefined {
   const pause = PAUSES[attempt];
   if (!(error instanceof ModelFailure) || !error.passes || pause === undefined) return undefined;
-  const wait = error.passes.after ?? pause;
+  const wait = Math.max(error.passes.after ?? FIRST_PAUSE_MS, pause);
   return wait <= MAX_PAUSE_MS ? wait : undefined;
 }

@@ -15,6 +15,7 @@ import {
   type ResultPart,
   textOf,
 } from "../conversation/records.ts";
+import type { Model } from "../start/config-files.ts";
 import type { Outcome, Question } from "./ask-model.ts";
 import type { MessageDraft } from "./draft.ts";
 import { endedEarly, failureIn, ModelFailure, postForEvents, refusedAnswer } from "./event-stream.ts";
@@ -33,7 +34,7 @@ export async function askCompletions(
       [limitName(model)]: model.maxTokens,
       stream_options: { include_usage: true },
       ...(tools.length > 0 ? { tools: tools.map((tool) => ({ type: "function", function: tool })) } : {}),
-      messages: [{ role: "system", content: instructions }, ...chatMessages(messages)],
+      messages: [{ role: "system", content: instructions }, ...chatMessages(messages, model)],
       ...body,
     },
     signal,
@@ -94,7 +95,7 @@ function readUsage(event: JsonRecord): ModelUsage | undefined {
   return { input, output: asNumber(usage.completion_tokens) ?? 0, cacheRead, cacheWrite: 0 };
 }
 
-function chatMessages(messages: readonly Message[]): JsonRecord[] {
+function chatMessages(messages: readonly Message[], model: Model): JsonRecord[] {
   const sent: JsonRecord[] = [];
   // Many servers require alternating messages of user and assistant, so consecutive ones are joined.
   const sayAsPerson = (parts: JsonRecord[]) => {
@@ -114,7 +115,7 @@ function chatMessages(messages: readonly Message[]): JsonRecord[] {
     }
     showImages();
     if (message.role === "user") sayAsPerson([{ type: "text", text: message.content }]);
-    else sent.push(...answerOf(message));
+    else sent.push(...answerOf(message, model));
   }
   showImages();
   return sent.map(plain);
@@ -132,7 +133,7 @@ function imageOf(part: ResultPart): JsonRecord[] {
   return [{ type: "image_url", image_url: { url: `data:${part.mimeType};base64,${part.data}` } }];
 }
 
-function answerOf(message: AssistantMessage): JsonRecord[] {
+function answerOf(message: AssistantMessage, { thoughts }: Model): JsonRecord[] {
   const calls = message.content.flatMap((part) =>
     part.type === "toolCall"
       ? [
@@ -148,13 +149,20 @@ function answerOf(message: AssistantMessage): JsonRecord[] {
   const content = textOf(message.content);
   if (calls.length === 0) return content === "" ? [] : [{ role: "assistant", content }];
   const thought = message.content.find((part) => part.type === "thinking" && part.seal?.field);
-  const thinking = thought?.type === "thinking" ? { reasoning_content: thought.thinking } : {};
-  return [{ role: "assistant", content: content || null, ...thinking, tool_calls: calls }];
+  const thinking = thought?.type === "thinking" ? thought.thinking : thoughts === "all" && " ";
+  return [
+    {
+      role: "assistant",
+      content: content || null,
+      ...(thinking && thoughts !== "none" ? { reasoning_content: thinking } : {}),
+      tool_calls: calls,
+    },
+  ];
 }
 
 /** Some servers and models only accept the limit under its newer name. */
-function limitName({ baseUrl, id }: { baseUrl: string; id: string }): string {
+function limitName({ baseUrl, id, otherLimitName = false }: Model): string {
   const newer =
     new URL(baseUrl).hostname === "api.openai.com" || /^(?:openai\/)?o[1-9]\d*(?:-|\.|$)/i.test(id);
-  return newer ? "max_completion_tokens" : "max_tokens";
+  return newer !== otherLimitName ? "max_completion_tokens" : "max_tokens";
 }

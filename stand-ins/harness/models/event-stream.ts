@@ -14,9 +14,12 @@ export class ModelFailure extends Error {
    * Present when the same request may succeed later; `after` is the wait in milliseconds that the server asked for.
    */
   readonly passes: { after: number | undefined } | undefined;
-  constructor(message: string, passes?: { after?: number | undefined }) {
+  /** Whether the server refuses the content of the request, so that it would refuse it again. */
+  readonly isRefusal: boolean;
+  constructor(message: string, passes?: { after?: number | undefined }, isRefusal = false) {
     super(message);
     this.passes = passes && { after: passes.after };
+    this.isRefusal = isRefusal;
   }
 }
 
@@ -57,8 +60,10 @@ export async function* postForEvents(
     });
     Readable.from(piecesOf(bytes)).pipe(exchange);
   });
-  if (response.statusCode !== 200) throw await refusal(response, headers);
-  if (!response.headers["content-type"]?.includes("text/event-stream")) {
+  const type = String(response.headers["content-type"]);
+  // Some servers report an error with status 200.
+  if (response.statusCode !== 200 || type.includes("json")) throw await refusal(response, headers);
+  if (!type.includes("text/event-stream")) {
     response.destroy();
     throw new ModelFailure(
       t("A resposta do modelo não é um fluxo de eventos.", "The model's answer is no event stream."),
@@ -189,7 +194,7 @@ export function refusedAnswer(): ModelFailure {
 export function failureIn(event: JsonRecord): ModelFailure {
   const told = JSON.stringify(asRecord(event.response) ?? event);
   const passes = /overloaded|unavailable|time.?out|rate.?limit|(?:server|api).?error|try again/i.test(told);
-  return new ModelFailure(errorText(told), passes ? {} : undefined);
+  return new ModelFailure(errorText(told), passes ? {} : undefined, !passes);
 }
 
 const NETWORK_FAULTS = /^(?:ECONN|EHOST|ENET|ETIMEDOUT|EPIPE|EAI_AGAIN|ENOTFOUND)/;
@@ -201,6 +206,9 @@ function unreachable(host: string, { code = "", message }: NodeJS.ErrnoException
     NETWORK_FAULTS.test(code) ? {} : undefined,
   );
 }
+
+/** The request is invalid, too large, or can't be processed. */
+const REFUSALS = new Set([400, 413, 422]);
 
 async function refusal(
   response: import("node:http").IncomingMessage,
@@ -220,6 +228,7 @@ async function refusal(
       `The model's server answered ${status}: ${reason}`,
     ),
     isBusy ? { after: waitAskedFor(headers) } : undefined,
+    REFUSALS.has(status),
   );
 }
 

@@ -32,6 +32,12 @@ test("what was read once never has a server refuse the conversation", () => {
   expect(result?.content).toMatchObject([{ mimeType: "image/jpeg" }, { text: /No picture/ }]);
   expect(answer?.content).toMatchObject([{ seal }, { id: expect.stringMatching(/^[\w-]+$/) }]);
 
+  // Large pictures count several times, since the size of a request is limited.
+  const photo = { type: "image", data: `/9j/${"A".repeat(3_800_000)}`, mimeType: "image/jpeg" } as const;
+  const many = { ...conversation[2], content: Array(8).fill(photo) } as Message;
+  const [, , photos] = sendable([...conversation.slice(0, 2), many], model);
+  expect(JSON.stringify(photos).length).toBeLessThan(20_000_000);
+
   const [, others, words] = sendable(conversation, { ...model, id: "other", input: ["text"] });
   expect(words?.content).toMatchObject([{ text: /can't see/ }, { text: /No picture/ }]);
   expect(others?.content).toHaveLength(1);

@@ -1,4 +1,5 @@
 import { sniffImageMime } from "../../../src/host/sessions/attachments/content-sniffer.ts";
+import { imageSize } from "../../../src/host/sessions/attachments/image-size.ts";
 import type {
   AssistantMessage,
   AssistantPart,
@@ -8,13 +9,15 @@ import type {
   ToolResultMessage,
 } from "../conversation/records.ts";
 import type { Model } from "../start/config-files.ts";
+import { MAX_PICTURES, pictureWeight } from "./limits.ts";
 import { offeredName } from "./tool-schemas.ts";
 
 /** The ids that two of the protocols accept for calls. Servers of the third may use others. */
 const PLAIN_ID = /^[\w-]{1,64}$/;
-/** Servers limit the number of pictures in a request, and their size if there are many. */
-const MAX_PICTURES = 20;
 const MAX_PICTURE_CHARACTERS = 5_000_000;
+const MAX_PICTURE_SIDE = 8000;
+/** The part of a picture that contains its size, also after an embedded preview or color profile. */
+const PICTURE_HEAD = 200_000;
 
 /**
  * Converts the conversation for the model's server. Each request contains all of it, so a single part that the server
@@ -56,7 +59,7 @@ export function sendable(messages: readonly Message[], model: Model): Message[] 
       continue;
     }
     const isOwn = isWhole(message) && message.model === model.id && message.provider === model.provider;
-    const content = message.content.flatMap((part): AssistantPart[] => {
+    const content = answered(message).flatMap((part): AssistantPart[] => {
       if (part.type === "thinking") return isOwn ? [part] : [];
       if (part.type !== "toolCall") return [part];
       const { seal, ...call } = rename(part, isOwn);
@@ -76,26 +79,40 @@ function dropUnfinished(sent: Message[]): void {
   if (sent.at(-1)?.role === "assistant") sent.pop();
 }
 
-/** Servers only accept thoughts together with the text or call that follows them. */
-function isWhole({ stopReason, content }: AssistantMessage): boolean {
-  const isAnswer = (part: AssistantPart) =>
-    part.type === "toolCall" || (part.type === "text" && part.text.trim() !== "");
-  return (stopReason === "toolUse" || stopReason === "stop") && content.some(isAnswer);
+function isWhole({ stopReason }: AssistantMessage): boolean {
+  return stopReason === "toolUse" || stopReason === "stop";
+}
+
+/** Servers only accept thoughts together with the text or call that follows them, so the last ones are removed. */
+function answered({ content }: AssistantMessage): AssistantPart[] {
+  const last = content.findLastIndex(
+    (part) => part.type === "toolCall" || (part.type === "text" && part.text.trim() !== ""),
+  );
+  return content.slice(0, last + 1);
 }
 
 /** Corrects the type of a picture, or replaces it with a text if the model can't use it. */
 function pictureFilter(messages: readonly Message[], { input }: Model): (part: ResultPart) => ResultPart {
   const results = messages.flatMap((message) => (message.role === "toolResult" ? message.content : []));
-  const count = results.filter(({ type }) => type === "image").length;
-  // Remove half of the pictures at once, since after each removal the server must read everything after it again.
-  const half = MAX_PICTURES / 2;
-  let old = count > MAX_PICTURES ? Math.ceil((count - MAX_PICTURES) / half) * half : 0;
+  const weights = results.map(pictureWeight).filter((weight) => weight > 0);
+  let [old, total] = [0, 0];
+  for (const weight of weights) {
+    total += weight;
+    if (total <= MAX_PICTURES) continue;
+    // Remove half of the pictures at once, since after each removal the server must read everything after it again.
+    while (total > MAX_PICTURES / 2) total -= weights[old++] ?? total;
+  }
   const words = (text: string) => ({ type: "text" as const, text });
   return (part) => {
     if (part.type !== "image") return part;
-    const mimeType = sniffImageMime(Buffer.from(part.data.slice(0, 32), "base64"));
     if (old-- > 0) return words("[An older picture, left out here.]");
+    const head = Buffer.from(part.data.slice(0, PICTURE_HEAD), "base64");
+    const mimeType = sniffImageMime(head);
     if (!mimeType) return words("[No picture: its content is of no known kind.]");
+    const { width, height } = imageSize(head, mimeType) ?? { width: 0, height: 0 };
+    if (Math.max(width, height) > MAX_PICTURE_SIDE) {
+      return words(`[A picture of ${width}×${height} pixels, which is too large: look at parts of it.]`);
+    }
     if (part.data.length > MAX_PICTURE_CHARACTERS) return words("[A picture that is too large to be shown.]");
     return input.includes("image") ? { ...part, mimeType } : words("[A picture, which you can't see.]");
   };

@@ -33,9 +33,36 @@ export function offerable({ name, description, parameters }: ToolDefinition): To
     name: offeredName(name),
     description: description + more,
     parameters: {
-      ...Object.fromEntries(plain),
+      ...asRecord(current(Object.fromEntries(plain))),
       type: "object",
-      properties: { ...properties, ...asRecord(parameters.properties) },
+      properties: current({ ...properties, ...asRecord(parameters.properties) }),
     },
   };
+}
+
+/** Describes the arguments only in the text, for a server that refuses the schema. */
+export function withoutSchema({ name, description, parameters }: ToolDefinition): ToolDefinition {
+  return {
+    name,
+    description: `${description}\nThe arguments must match ${JSON.stringify(parameters)}.`,
+    parameters: { type: "object", properties: {} },
+  };
+}
+
+/** These were boolean in older versions of JSON Schema. */
+const ONCE_BOOLEAN = new Set(["exclusiveMinimum", "exclusiveMaximum", "required"]);
+
+/** Converts the parts of a schema to the current version of JSON Schema, with a description for the items of each list. */
+function current(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(current);
+  const schema = asRecord(value);
+  if (!schema) return value;
+  const kept = Object.entries(schema).filter(
+    ([key, one]) => !(ONCE_BOOLEAN.has(key) && typeof one === "boolean"),
+  );
+  const converted: JsonRecord = Object.fromEntries(kept.map(([key, one]) => [key, current(one)]));
+  const { type, items } = converted;
+  if (Array.isArray(items)) converted.items = { anyOf: items };
+  else if ([type].flat().includes("array")) converted.items ??= {};
+  return converted;
 }

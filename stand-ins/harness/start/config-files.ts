@@ -14,6 +14,11 @@ export interface Model {
   maxTokens: number;
   input: string[];
   efforts: string[];
+  /** These are learned from refusals of the server. */
+  otherLimitName?: boolean;
+  thoughts?: "all" | "none";
+  /** The tools that are offered without their schema. */
+  simpleTools: Set<string>;
 }
 
 export interface Config {
@@ -133,6 +138,7 @@ export function readModels(file: string): Model[] {
         maxTokens: Number(model.maxTokens),
         input: (model.input as string[] | undefined) ?? ["text"],
         efforts: (model["thinking.efforts"] as string[] | undefined) ?? [],
+        simpleTools: new Set(),
       };
     });
   });

@@ -1,16 +1,17 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../../../src/host/files/temporary-folder.fixture.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
+import { Conversation } from "../conversation/conversation.ts";
 import { type ToolResult, textOf } from "../conversation/records.ts";
 import { type CallSurroundings, NATIVE_TOOLS } from "./native-tools.ts";
 
 /** Creates a folder with these files, and the tools that work in it. */
 function workIn(files: Record<string, string | Buffer>) {
   const cwd = temporaryFolder();
-  const known = new Map<unknown, unknown>();
+  const conversation = Conversation.create(temporaryFolder(), cwd);
   const put = (name: string, content: string | Buffer) => {
     mkdirSync(dirname(join(cwd, name)), { recursive: true });
     writeFileSync(join(cwd, name), content);
@@ -18,14 +19,15 @@ function workIn(files: Record<string, string | Buffer>) {
   for (const [name, content] of Object.entries(files)) put(name, content);
   const surroundings = {
     ...{ cwd, images: false, signal: new AbortController().signal },
-    known: (file: string) => known.get(file),
+    knows: (file: string, digest: string) => conversation.knows(file, digest),
   } as CallSurroundings;
   const call = async (name: string, args: JsonRecord): Promise<ToolResult> => {
     const result = (await NATIVE_TOOLS.find((tool) => tool.name === name)?.run(
       args,
       surroundings,
     )) as ToolResult;
-    if (result.details?.digest) known.set(result.details.resolvedPath, result.details.digest);
+    const message = { role: "toolResult" as const, toolCallId: "", toolName: name, timestamp: 0 };
+    conversation.append({ ...message, isError: result.isError === true, ...result });
     return result;
   };
   const said = async (name: string, args: JsonRecord) => textOf((await call(name, args)).content);
@@ -56,18 +58,28 @@ test("a whole new text takes the form of the old one, or is refused", async () =
     'ISO-8859-1, which has no "→"',
   );
   expect(bytes("a.txt")).toEqual(latin("só\r\nisto\r\n"));
+  // A missing line end can be added.
+  await said("write", { path: "b.txt", content: "b" });
+  await said("write", { path: "b.txt", content: "b\n" });
+  expect(String(bytes("b.txt"))).toBe("b\n");
 });
 
 test("nothing is replaced that the model doesn't know as it is", async () => {
   const { said, put, bytes } = workIn({ "a.txt": "mine\n" });
-  expect(await said("write", { path: "a.txt", content: "x" })).toMatch(/read it/);
+  const write = () => said("write", { path: "a.txt", content: "x\n" });
+  expect(await write()).toMatch(/read it/);
   await said("read", { path: "a.txt" });
   put("a.txt", "mine\nand more\n");
-  expect(await said("write", { path: "a.txt", content: "x" })).toMatch(/has changed since/);
+  expect(await write()).toMatch(/read it/);
   // The edit succeeds, but the model still doesn't know the rest of the file.
   expect(await said("edit", { path: "a.txt", old_text: "mine", new_text: "ours" })).toMatch(/^Changed/);
-  expect(await said("write", { path: "a.txt", content: "x" })).toMatch(/has changed since/);
+  expect(await write()).toMatch(/read it/);
+  // Nor does it after reading a part.
+  await said("read", { path: "a.txt", limit: 1 });
+  expect(await write()).toMatch(/read it/);
   expect(String(bytes("a.txt"))).toBe("ours\nand more\n");
+  await said("read", { path: "a.txt", offset: 2 });
+  expect(await write()).toMatch(/^Replaced/);
 });
 
 test("a pipe, which may never end, is not read", async () => {
@@ -103,6 +115,40 @@ test("a search finds what there is, but for what is ignored", async () => {
     "src/a.ts",
   ]);
   await expect(said("grep", { pattern: "(" })).rejects.toThrow(/parenthes/);
+});
+
+test("a search starts no program that the repository names for missing files", async () => {
+  const { cwd, said } = workIn({ ".gitignore": "dist\n", "a.txt": "needle\n" });
+  const git = (...words: string[]) => execFileSync("git", words, { cwd, encoding: "utf8" }).trim();
+  git("init", "--quiet");
+  git("add", ".gitignore");
+  const ignored = git("rev-parse", ":.gitignore");
+  git("update-index", "--skip-worktree", ".gitignore");
+  rmSync(join(cwd, ".gitignore"));
+  rmSync(join(cwd, ".git/objects", ignored.slice(0, 2)), { recursive: true });
+  for (const [name = "", value = ""] of [
+    ["core.repositoryFormatVersion", "1"],
+    ["extensions.partialClone", "origin"],
+    ["remote.origin.url", "."],
+    ["remote.origin.uploadpack", "touch proof; false"],
+  ]) {
+    git("config", name, value);
+  }
+  expect(await said("grep", { pattern: "needle" })).toBe("a.txt:1: needle");
+  expect(await said("glob", { pattern: "*.txt" })).toBe("a.txt");
+  expect(await workIn({}).said("glob", { pattern: "**" })).toBe("No files found.");
+  expect(existsSync(join(cwd, "proof"))).toBe(false);
+});
+
+test("packages are left out of a new repository, and a folder's name may look like a pattern", async () => {
+  const needle = "needle";
+  const { cwd, said } = workIn({ "app/[id]/page.tsx": needle, "node_modules/x/index.js": needle });
+  execFileSync("git", ["init", "--quiet"], { cwd });
+  expect(await said("glob", { pattern: "app/[id]/*.{ts,tsx}" })).toBe("app/[id]/page.tsx");
+  expect(await said("grep", { pattern: needle })).toBe("app/[id]/page.tsx:1: needle");
+  const named = "node_modules/x/index.js:1: needle";
+  expect(await said("grep", { pattern: needle, path: "node_modules/x" })).toBe(named);
+  expect(await said("grep", { pattern: needle, files: "node_modules/**" })).toBe(named);
 });
 
 test("outside of repositories each folder's own list of what it ignores holds", async () => {

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, statSync } from "node:fs";
-import { dirname, resolve } from "node:path";
+import { dirname } from "node:path";
+import { fileAt } from "../../../src/host/files/path-containment.ts";
 import { sniffImageMime } from "../../../src/host/sessions/attachments/content-sniffer.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { failedResult, type ToolResult, textResult } from "../conversation/records.ts";
@@ -13,7 +14,7 @@ const MAX_IMAGE_BYTES = 3 * 1024 * 1024;
 const MAX_SNAPSHOT_CHARACTERS = 512 * 1024;
 
 export function readFileText(args: JsonRecord, { cwd, images }: CallSurroundings): ToolResult {
-  const file = resolve(cwd, String(args.path));
+  const file = fileAt(String(args.path), cwd);
   if (statSync(file).isDirectory()) {
     const entries = readdirSync(file, { withFileTypes: true });
     return textResult(entries.map((entry) => entry.name + (entry.isDirectory() ? "/" : "")).join("\n"));
@@ -24,39 +25,47 @@ export function readFileText(args: JsonRecord, { cwd, images }: CallSurroundings
     return failedResult("You can look at pictures of up to 3 MB: make a smaller copy with a command.");
   }
   if (mimeType) return { content: [{ type: "image", data: bytes.toString("base64"), mimeType }] };
-  return textResult(passageOf(asText(bytes).text, args), { resolvedPath: file, digest: digestOf(bytes) });
+  const { shown, lines } = passageOf(asText(bytes).text, args);
+  return textResult(shown, { resolvedPath: file, digest: digestOf(bytes), lines });
+}
+
+interface Passage {
+  shown: string;
+  /** The first and the last line, and the number of lines in the file. */
+  lines: [number, number, number];
 }
 
 /** The requested lines, as many as an answer may contain, with a note on how to continue. */
-function passageOf(text: string, args: JsonRecord): string {
+function passageOf(text: string, args: JsonRecord): Passage {
   const lines = text.split(/\r?\n/);
   if (text.endsWith("\n")) lines.pop();
   const first = Number(args.offset ?? 1) - 1;
   const wanted = lines.slice(first, first + Math.min(Number(args.limit ?? MAX_LINES), MAX_LINES));
-  if (first >= lines.length) return `[The file has ${lines.length} lines.]`;
+  const all = lines.length;
+  if (first >= all) return { shown: `[The file has ${all} lines.]`, lines: [all + 1, all, all] };
   let shown = wanted.join("\n");
   let last = first + wanted.length;
   if (shown.length > MAX_CHARACTERS) {
     const end = shown.lastIndexOf("\n", MAX_CHARACTERS);
     if (end < 0) {
       const rest = `[Line ${first + 1} has ${wanted[0]?.length} characters: cut a part out with a command.]`;
-      return `${shown.slice(0, MAX_CHARACTERS)}\n\n${rest}`;
+      return { shown: `${shown.slice(0, MAX_CHARACTERS)}\n\n${rest}`, lines: [first + 1, first + 1, all] };
     }
     shown = shown.slice(0, end);
     last = first + shown.split("\n").length;
   }
-  const rest = lines.length - last;
-  return rest > 0 ? `${shown}\n\n[${rest} more lines; go on with offset ${last + 1}]` : shown;
+  const rest = all - last;
+  if (rest > 0) shown += `\n\n[${rest} more lines; go on with offset ${last + 1}]`;
+  return { shown, lines: [first + 1, last, all] };
 }
 
-export function writeFileText(args: JsonRecord, { cwd, known }: CallSurroundings): ToolResult {
+export function writeFileText(args: JsonRecord, { cwd, knows }: CallSurroundings): ToolResult {
   const path = String(args.path);
-  const file = resolve(cwd, path);
+  const file = fileAt(path, cwd);
   const before = statSync(file, { throwIfNoEntry: false })?.isFile() ? readTextFile(file) : undefined;
   // The person may have changed the file since the model last read it, and these changes would be lost.
-  if (before && before.text !== "" && known(file) !== digestOf(before.bytes)) {
-    const reason = known(file) ? "has changed since you read it" : "exists, and you don't know what it holds";
-    return failedResult(`${path} ${reason}: read it, then change what is to change.`);
+  if (before && before.text !== "" && !knows(file, digestOf(before.bytes))) {
+    return failedResult(`${path} holds lines that you haven't read: read it, then change what is to change.`);
   }
   const given = String(args.content);
   const after = before && before.text !== "" ? inFormOf(before.text, given) : given;
@@ -73,9 +82,9 @@ export function writeFileText(args: JsonRecord, { cwd, known }: CallSurroundings
   });
 }
 
-export function editFile(args: JsonRecord, { cwd, known }: CallSurroundings): ToolResult {
+export function editFile(args: JsonRecord, { cwd, knows }: CallSurroundings): ToolResult {
   const path = String(args.path);
-  const file = resolve(cwd, path);
+  const file = fileAt(path, cwd);
   const [oldText, newText] = [String(args.old_text), String(args.new_text)];
   if (oldText === "") return failedResult("old_text is empty: use write for a whole file.");
   const before = readTextFile(file);
@@ -90,7 +99,7 @@ export function editFile(args: JsonRecord, { cwd, known }: CallSurroundings): To
     resolvedPath: file,
     op: "update",
     // If the person has changed the file meanwhile, the model still doesn't know all of it.
-    ...(known(file) === digestOf(before.bytes) ? { digest } : {}),
+    ...(knows(file, digestOf(before.bytes)) ? { digest } : {}),
     ...snapshot(before.text, after),
   });
 }
@@ -110,7 +119,10 @@ function replaced({ text }: TextFile, oldText: string, newText: string) {
 function inFormOf(before: string, text: string): string {
   const lines = withLineEnds(text, lineEndOf(before));
   if (before.endsWith("\n") === lines.endsWith("\n") || text === "") return lines;
-  return before.endsWith("\n") ? lines + lineEndOf(before) : lines.replace(/\r?\n$/, "");
+  if (before.endsWith("\n")) return lines + lineEndOf(before);
+  const without = lines.replace(/\r?\n$/, "");
+  // If nothing else differs, the model wants to add the line end.
+  return without === before ? lines : without;
 }
 
 const lineEndOf = (text: string) => /\r?\n/.exec(text)?.[0] ?? "\n";

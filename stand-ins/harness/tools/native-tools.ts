@@ -12,8 +12,8 @@ export interface CallSurroundings {
   /** Whether the model can read pictures. */
   images: boolean;
   guard: CommandGuard;
-  /** The hash of a file when the model last read or wrote it. */
-  known(file: string): string | undefined;
+  /** Whether the model has read or written all lines of a file with this hash. */
+  knows(file: string, digest: string): boolean;
   /** Shows all output so far. */
   report(output: string): void;
   /** Asks the person a question; resolves to the chosen or typed text, or to undefined. */
@@ -98,7 +98,7 @@ export const NATIVE_TOOLS: readonly NativeTool[] = [
   {
     name: "grep",
     description:
-      "Search the files for a regular expression (PCRE); gives path, line number and line. What git ignores is left out unless `path` names it.",
+      "Search the files for a regular expression (PCRE); gives path, line number and line. What git ignores and what lies in node_modules is left out unless `path` names it.",
     parameters: object(
       {
         pattern: text("The expression."),
@@ -155,14 +155,14 @@ export function isNativeTool(name: string): boolean {
 
 /**
  * The first error in a call's arguments, as a text for the model. Only the parts of JSON Schema used above are
- * checked. Some models send empty values for unused arguments, and numbers or booleans as texts: these are corrected.
+ * checked. Some models send null or 0 for unused arguments, and numbers or booleans as texts: these are corrected.
  */
 export function argumentFault(parameters: JsonRecord, args: JsonRecord): string | undefined {
   const properties = parameters.properties as Record<string, JsonRecord>;
   for (const [name, value] of Object.entries(args)) {
-    const { type } = properties[name] ?? {};
+    const { type, minimum = 0 } = properties[name] ?? {};
     if (!type) return `There is no argument "${name}", only ${Object.keys(properties).join(", ")}.`;
-    if (value === null) delete args[name];
+    if (value === null || (type === "integer" && Number(value) < Number(minimum))) delete args[name];
     else if (type === "integer" && /^\d+$/.test(String(value))) args[name] = Number(value);
     else if (type === "boolean" && /^(?:true|false)$/.test(String(value)))
       args[name] = String(value) === "true";

@@ -1,8 +1,10 @@
 import { execFile, spawn } from "node:child_process";
 import { existsSync, realpathSync, statSync } from "node:fs";
-import { basename, dirname, join, relative, resolve } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 import { createInterface } from "node:readline";
 import { promisify } from "node:util";
+import { fileAt } from "../../../src/host/files/path-containment.ts";
+import { quietGit } from "../../../src/host/git/command/run-git.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
@@ -13,9 +15,9 @@ const MAX_HITS = 200;
 const MAX_CHARACTERS = 30_000;
 const MAX_LINE = 500;
 const MAX_LIST_BYTES = 64 * 1024 * 1024;
-/** Overrides settings of a repository that could run a program or change the output's format. */
-const SETTINGS = ["core.fsmonitor=false", "color.grep=never", "grep.column=false", "grep.fullName=false"];
-const GIT = SETTINGS.flatMap((setting) => ["-c", setting]);
+/** Overrides settings of a repository that change the output's format. */
+const SETTINGS = ["color.grep=never", "grep.column=false", "grep.fullName=false"];
+const FORMAT = SETTINGS.flatMap((setting) => ["-c", setting]);
 
 /** A place to search. Files that git ignores are skipped, except in a folder that the model names. */
 interface Place {
@@ -48,7 +50,11 @@ async function filesIn({ folder, kind }: Place, pattern: string, signal: AbortSi
     kind === "repository"
       ? ["ls-files", "-coz", "--exclude-standard"]
       : ["grep", "-LzE", ...outside(kind), "-e", "$x"];
-  const names = await git([...words, "--", ...pathsOf(kind, pattern)], folder, signal);
+  const names = await git([...words, "--", ...pathsOf(pattern)], folder, signal).catch((error) => {
+    // `git grep` ends with 1 when there is no file.
+    if (error.code === 1 && kind !== "repository") return "";
+    throw error;
+  });
   return names.split("\0").flatMap((name) => (name === "" ? [] : [join(folder, name)]));
 }
 
@@ -58,15 +64,15 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
   const text = String(args.pattern);
   const western = inWesternBytes(text);
   const found = await lookIn(place, anywhere(String(args.files ?? "**")), signal, async (one, files) => {
-    const paths = one.name ? [`:(literal)${one.name}`] : pathsOf(one.kind, files);
+    const paths = one.name ? [`:(literal)${one.name}`] : pathsOf(files);
     const how = one.kind === "repository" ? ["--untracked"] : outside(one.kind);
     const words = (pattern: string) => [
       ...[...how, ...(args.ignore_case === true ? ["-i"] : [])],
       ...["-e", pattern, "--", ...paths],
     ];
-    const looks = [hitsOf(words(text), one.folder, { ...process.env, LC_ALL: utf8Locale() }, signal)];
+    const looks = [hitsOf(words(text), one.folder, utf8Locale(), signal)];
     // Also search files in an older encoding, in which an accented letter is one byte.
-    if (western) looks.push(hitsOf(words(western), one.folder, { ...process.env, LC_ALL: "C" }, signal));
+    if (western) looks.push(hitsOf(words(western), one.folder, "C", signal));
     return (await Promise.all(looks)).flat();
   });
   const hits = [...new Set(found.map(({ file, rest }) => `${shown(file, base)}:${rest}`))];
@@ -89,11 +95,12 @@ interface Hit {
 }
 
 /** Returns at most one more hit than is shown. */
-async function hitsOf(words: string[], folder: string, env: NodeJS.ProcessEnv, signal: AbortSignal) {
+async function hitsOf(words: string[], folder: string, locale: string, signal: AbortSignal) {
   const hits: Hit[] = [];
   const look = async (kind: string) => {
-    const child = spawn("git", [...GIT, "grep", `-znI${kind}`, ...words], {
-      ...{ cwd: folder, env, signal, stdio: ["ignore", "pipe", "pipe"] },
+    const { program, args, env } = quietGit([...FORMAT, "grep", `-znI${kind}`, ...words]);
+    const child = spawn(program, args, {
+      ...{ cwd: folder, env: { ...env, LC_ALL: locale }, signal, stdio: ["ignore", "pipe", "pipe"] },
     });
     let complaint = "";
     child.stderr.on("data", (text) => {
@@ -164,7 +171,7 @@ function partBelow(pattern: string, folder: string): string | undefined {
 
 function placeOf(path: unknown, { cwd }: CallSurroundings): { base: string; place: Place } {
   // Git doesn't follow links.
-  const [base, target] = [realpathSync(cwd), realpathSync(resolve(cwd, String(path ?? ".")))];
+  const [base, target] = [realpathSync(cwd), realpathSync(fileAt(String(path ?? "."), cwd))];
   const isFolder = statSync(target).isDirectory();
   const folder = isFolder ? target : dirname(target);
   return { base, place: { folder, name: isFolder ? undefined : basename(target), kind: "repository" } };
@@ -182,16 +189,18 @@ async function kindOf({ folder, name = "." }: Place, signal: AbortSignal): Promi
 }
 
 async function git(words: string[], cwd: string, signal: AbortSignal): Promise<string> {
-  const run = promisify(execFile);
-  return (await run("git", [...GIT, ...words], { cwd, signal, maxBuffer: MAX_LIST_BYTES })).stdout;
+  const { program, args, env } = quietGit(words);
+  return (await promisify(execFile)(program, args, { cwd, env, signal, maxBuffer: MAX_LIST_BYTES })).stdout;
 }
 
 /** A plain folder may contain repositories, each with ignored files. */
 const outside = (kind: Place["kind"]) => ["--no-index", ...(kind === "plain" ? ["--exclude-standard"] : [])];
 
-function pathsOf(kind: Place["kind"], pattern: string): string[] {
-  const packages = kind === "repository" ? [] : [":(exclude,glob)**/node_modules/**"];
-  return [...choices(pattern).map((one) => `:(glob)${one}`), ...packages];
+function pathsOf(pattern: string): string[] {
+  const packages = pattern.includes("node_modules") ? [] : [":(exclude,glob)**/node_modules/**"];
+  // Folders of web pages are often named "[id]", which in a pattern means one of these letters.
+  const patterns = choices(pattern).flatMap((one) => [...new Set([one, one.replaceAll("[", "[[]")])]);
+  return [...patterns.map((one) => `:(glob)${one}`), ...packages];
 }
 
 /** A pattern without a folder matches the name anywhere. */

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { resolve } from "node:path";
 import { StringDecoder } from "node:string_decoder";
+import { fileAt } from "../../../src/host/files/path-containment.ts";
 import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
@@ -28,7 +28,7 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
   const seconds = Number(args.timeout ?? DEFAULT_TIMEOUT_SECONDS);
   const child = spawn(String(args.command), {
     shell: onWindows || "bash",
-    cwd: resolve(cwd, String(args.cwd ?? ".")),
+    cwd: fileAt(String(args.cwd ?? "."), cwd),
     env: { ...publicEnvironment(), ...(asRecord(args.env) as NodeJS.ProcessEnv | null) },
     stdio: ["ignore", "pipe", "pipe"],
     // A separate process group, so that the command can be ended with everything that it has started.
@@ -89,14 +89,12 @@ function collectOutput(child: ChildProcess, report: (output: string) => void): (
   for (const stream of [child.stdout, child.stderr]) {
     const decoder = new StringDecoder("utf8");
     stream?.on("data", (chunk: Buffer) => {
-      text += decoder.write(chunk);
-      const room = MAX_HEAD - head.length;
-      if (room > 0) {
+      const line = text.lastIndexOf("\n") + 1;
+      text = text.slice(0, line) + lastStates(text.slice(line) + decoder.write(chunk));
+      const room = head === "" ? MAX_HEAD : 0;
+      if (text.length > room + 2 * MAX_TAIL) {
         head += text.slice(0, room);
-        text = text.slice(room);
-      }
-      if (text.length > 2 * MAX_TAIL) {
-        dropped += text.length - MAX_TAIL;
+        dropped += text.length - room - MAX_TAIL;
         text = text.slice(-MAX_TAIL);
       }
       waiting ??= setTimeout(() => {
@@ -111,6 +109,14 @@ function collectOutput(child: ChildProcess, report: (output: string) => void): (
     for (const stream of [child.stdout, child.stderr]) stream?.removeAllListeners("data").resume();
     return whole();
   };
+}
+
+/** Of lines that a program has written again and again, such as a progress bar, only the last state is kept. */
+function lastStates(text: string): string {
+  if (!text.includes("\r")) return text;
+  const lines = text.split("\n");
+  // A carriage return at the end may belong to a line end.
+  return lines.map((line) => line.slice(line.lastIndexOf("\r", line.length - 2) + 1)).join("\n");
 }
 
 function publicEnvironment(): NodeJS.ProcessEnv {

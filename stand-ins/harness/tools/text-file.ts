@@ -1,6 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { createHash } from "node:crypto";
 import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { WESTERN_SIGNS, westernText } from "../../../src/host/files/file-text.ts";
 
 const MAX_FILE_BYTES = 32 * 1024 * 1024;
 
@@ -71,14 +72,10 @@ function encodingOf(bytes: Buffer): Encoding {
 
 /** The bytes for which Windows-1252 has characters that ISO-8859-1 lacks. All others are the same in both. */
 const isNewer = (byte: number) => byte >= 0x80 && byte < 0xa0;
-const NEWER = "€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ";
-
-const westernText = (bytes: Buffer) =>
-  bytes.toString("latin1").replace(/[\x80-\x9f]/g, (sign) => NEWER.charAt(sign.charCodeAt(0) - 0x80));
 
 /** The byte of a character in Windows-1252; -1 if it has none. */
 export function westernByte(character: string): number {
-  const place = NEWER.indexOf(character);
+  const place = WESTERN_SIGNS.indexOf(character);
   if (place >= 0) return 0x80 + place;
   const code = character.charCodeAt(0);
   return code < 0x80 || (code >= 0xa0 && code < 0x100) ? code : -1;

@@ -10,6 +10,7 @@ import {
 import { sendFrame } from "../output.ts";
 import type { Session } from "../session.ts";
 import { argumentFault, type CallSurroundings, NATIVE_TOOLS } from "../tools/native-tools.ts";
+import { fitting } from "./results.ts";
 
 const MAX_SHOWN_COMMAND = 200;
 /** Some connectors return far more text than a model can read. */
@@ -61,7 +62,8 @@ export async function carryOut(
 ): Promise<void> {
   const { id: toolCallId, name: toolName } = call;
   sendFrame({ type: "tool_execution_start", toolCallId, toolName, args: call.arguments });
-  const result = await resultOf(session, call, signal, options);
+  const whole = await resultOf(session, call, signal, options);
+  const result = fitting(whole, session.conversation, session.model);
   const isError = result.isError === true;
   session.journal.write("call", { tool: toolName, failed: isError });
   const { content, details } = result;
@@ -201,7 +203,7 @@ async function runNative(
     signal,
     images: session.model.input.includes("image"),
     guard: session.guard,
-    known: (file) => session.conversation.knownDigest(file),
+    knows: (file, digest) => session.conversation.knows(file, digest),
     report,
     ask: (question, choices) => askPerson(session, question, choices, signal),
   };

@@ -1,21 +1,15 @@
 import { t } from "../../../src/shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { estimatedTokens } from "../conversation/conversation.ts";
-import {
-  type ModelUsage,
-  NO_USAGE,
-  type StopReason,
-  type ToolDefinition,
-  textOf,
-} from "../conversation/records.ts";
+import { type ModelUsage, NO_USAGE, type StopReason, textOf } from "../conversation/records.ts";
 import { askModel, type Question } from "../models/ask-model.ts";
 import { MessageDraft } from "../models/draft.ts";
 import { ModelFailure } from "../models/event-stream.ts";
-import { offerable, offeredName } from "../models/tool-schemas.ts";
+import { offeredName } from "../models/tool-schemas.ts";
 import { sendFrame } from "../output.ts";
 import { type Session, thinkingLevel } from "../session.ts";
-import { NATIVE_TOOLS } from "../tools/native-tools.ts";
 import { carryOutAll } from "./calls.ts";
+import { offeredTools } from "./offered-tools.ts";
 
 /** Adds the person's message to the conversation, and then announces it. */
 export function takeUserMessage(session: Session, content: string, steering: boolean): void {
@@ -61,13 +55,14 @@ export function closeMessage(
 }
 
 /**
- * Gets one answer from the model and carries out its calls. Returns how it ended: "broken" when another try may help.
+ * Gets one answer from the model and carries out its calls. Returns how it ended: "broken" when another try may help,
+ * "refused" when the server doesn't accept what the conversation contains.
  */
 export async function modelRound(
   session: Session,
   signal: AbortSignal,
   body?: JsonRecord,
-): Promise<StopReason | "broken"> {
+): Promise<StopReason | "broken" | "refused"> {
   const draft = openMessage(session);
   let stopReason: StopReason;
   try {
@@ -88,9 +83,10 @@ export async function modelRound(
   } catch (error) {
     const reason = signal.aborted ? "aborted" : "error";
     const message = error instanceof Error ? error.message : String(error);
-    const isBroken = error instanceof ModelFailure && error.passes && draft.content.length > 0;
     closeMessage(session, draft, reason, NO_USAGE, signal.aborted ? undefined : message);
-    return isBroken && !signal.aborted ? "broken" : reason;
+    if (signal.aborted || !(error instanceof ModelFailure)) return reason;
+    if (error.isRefusal) return "refused";
+    return error.passes && draft.content.length > 0 ? "broken" : reason;
   }
   if (stopReason === "toolUse") await carryOutAll(session, draft.calls(), draft.faults, signal);
   return stopReason;
@@ -114,13 +110,14 @@ function isCutAgain({ conversation }: Session): boolean {
 /** Everything that a request to the model contains. */
 export function questionOf(session: Session): Question {
   const level = thinkingLevel(session);
+  const { tools, missing } = offeredTools(session);
   return {
     model: session.model,
     key: session.start.keyOf(session.model),
     effort: level === "off" ? undefined : level,
-    instructions: instructions(session),
+    instructions: instructions(session) + missing,
     messages: session.conversation.modelMessages(),
-    tools: offeredTools(session),
+    tools,
   };
 }
 
@@ -131,18 +128,6 @@ export function contextTokens(session: Session): number {
   if (told !== undefined) return told;
   const { instructions, messages, tools } = questionOf(session);
   return estimatedTokens([instructions, ...messages, ...tools]);
-}
-
-function offeredTools({ start, hostTools }: Session): ToolDefinition[] {
-  const asksOtherwise = hostTools.some(({ name }) => name === "ask_user_question");
-  const native = NATIVE_TOOLS.filter(
-    ({ name }) =>
-      start.tools.includes(name) &&
-      !start.config.switchedOff.has(name) &&
-      // If the host has its own tool for questions, that one is better.
-      !(name === "ask" && asksOtherwise),
-  );
-  return [...native, ...hostTools].map(offerable);
 }
 
 /** The date without the time, since servers can only cache requests that begin alike. */

@@ -1,13 +1,15 @@
+import { truncate } from "../../../src/shared/text/output-caps.ts";
 import { estimatedTokens } from "../conversation/conversation.ts";
 import type { AssistantPart, Message, ResultPart } from "../conversation/records.ts";
 import { textOf } from "../conversation/records.ts";
 import { askModel } from "../models/ask-model.ts";
 import { MessageDraft } from "../models/draft.ts";
+import { ModelFailure } from "../models/event-stream.ts";
+import { fullAt } from "../models/limits.ts";
 import { sendFrame } from "../output.ts";
 import type { Session } from "../session.ts";
 import { contextTokens, questionOf } from "./rounds.ts";
 
-const FULL = 0.85;
 /**
  * The number of characters of the person's own messages that are kept, the newest first, since they define the task.
  */
@@ -19,19 +21,9 @@ const WISH = `This conversation will be shortened now: all before this message i
 /** Whether the next request would leave the model too little room for its answer, and shortening would help. */
 export function isNearlyFull(session: Session): boolean {
   const { conversation, model } = session;
-  const room = Math.max(model.contextWindow / 2, model.contextWindow - model.maxTokens);
-  const isFull = contextTokens(session) > Math.min(FULL * model.contextWindow, room);
   // With a small context size, the instructions and tools alone may take half of it.
-  return isFull && estimatedTokens(conversation.modelMessages()) > model.contextWindow / 4;
-}
-
-/** Whether the last request failed because it was too long. Servers word this differently. */
-export function wasTooLong({ conversation }: Session): boolean {
-  const message = conversation.entries.at(-1)?.message;
-  const reason = (message?.role === "assistant" && message.errorMessage) || "";
-  return /context.{0,12}(?:length|window|size)|(?:prompt|input|request).{0,30}too (?:long|large)|maximum.{0,30}tokens|\b413:/i.test(
-    reason,
-  );
+  const isLong = () => estimatedTokens(conversation.modelMessages()) > model.contextWindow / 4;
+  return contextTokens(session) > fullAt(model) && isLong();
 }
 
 /** Shortens the conversation during a run, and reports it to the host. */
@@ -46,45 +38,85 @@ export async function shortenAloud(session: Session, signal: AbortSignal): Promi
   }
 }
 
-/** Replaces the conversation by the model's own summary; returns the number of tokens before. */
-export async function shorten(session: Session, signal: AbortSignal): Promise<number> {
+/**
+ * Shortens a conversation that the server has just refused, since something in it must be the reason: its length, a
+ * damaged picture, or anything else. Returns false if the server refuses that too; the conversation then stays as it is.
+ */
+export async function shortenRefused(session: Session, signal: AbortSignal): Promise<boolean> {
+  const { conversation } = session;
+  const last = conversation.entries.at(-1)?.message;
+  const refusal = last?.role === "assistant" ? last.errorMessage : undefined;
+  if (!refusal || !conversation.modelMessages().some(isAnswer)) return false;
+  try {
+    const tokensBefore = await shorten(session, signal, refusal);
+    sendFrame({ type: "auto_compaction_start" });
+    sendFrame({ type: "auto_compaction_end", result: { tokensBefore } });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+const isAnswer = (message: Message) => message.role === "assistant" && message.content.length > 0;
+
+/**
+ * Replaces the conversation by the model's own summary; returns the number of tokens before. What the model hasn't read
+ * yet is kept, unless the server has refused it.
+ */
+export async function shorten(session: Session, signal: AbortSignal, refusal?: string): Promise<number> {
   const { conversation } = session;
   const tokensBefore = contextTokens(session);
-  const messages = conversation.modelMessages();
-  const summary =
-    (await summaryOf(session, messages, signal)) ??
-    (await summaryOf(session, messages.map(lighter), signal)) ??
-    messages.flatMap(lineOf).join("\n");
-  if (signal.aborted) throw new Error("Stopped.");
-  const requests = conversation.userMessages().map(({ message }) => message.content);
+  const { entries } = conversation;
+  const unread = conversation.unread();
+  const from = refusal || !conversation.modelMessages(unread).some(isAnswer) ? entries.length : unread;
+  const summary = await summaryOf(session, conversation.modelMessages(from), refusal !== undefined, signal);
   const kept: string[] = [];
-  for (
-    let text = requests.pop(), room = Math.min(MAX_REQUESTS, session.model.contextWindow);
-    text !== undefined && room > 0;
-    text = requests.pop()
-  ) {
-    kept.unshift(text.slice(0, room));
-    room -= text.length;
+  let room = Math.min(MAX_REQUESTS, session.model.contextWindow);
+  for (const { message } of entries.slice(0, from).reverse()) {
+    if (message.role !== "user" || room <= 0) continue;
+    kept.unshift(truncate(message.content, room));
+    room -= message.content.length;
   }
+  const reason = refusal
+    ? `\n\nThe last request was refused, so don't repeat your last calls as they were: ${refusal}`
+    : "";
   conversation.compact(
-    `This conversation was shortened. What the person wrote, in order:\n\n${kept.join("\n\n")}\n\nWhat you noted down about the work so far:\n\n${summary}\n\nIf nothing follows, go on with what is still to be done.`,
+    `This conversation was shortened. What the person wrote, in order:\n\n${kept.join("\n\n")}\n\nWhat you noted down about the work so far:\n\n${summary}${reason}\n\nIf nothing follows, go on with what is still to be done.`,
+    from,
   );
   return tokensBefore;
 }
 
+/** Asks for a summary of the messages, and of shorter versions of them while the server refuses them. */
 async function summaryOf(
   session: Session,
   messages: readonly Message[],
+  isRefused: boolean,
   signal: AbortSignal,
-): Promise<string | undefined> {
-  const draft = new MessageDraft(() => {});
-  const wish: Message = { role: "user", content: WISH, timestamp: 0 };
-  try {
-    await askModel({ ...questionOf(session), messages: [...messages, wish] }, draft, signal);
-  } catch {
-    return undefined;
+): Promise<string> {
+  const lines = truncate(messages.flatMap(lineOf).join("\n"), session.model.contextWindow);
+  const versions = [
+    messages,
+    messages.map(lighter),
+    [{ role: "user" as const, content: lines, timestamp: 0 }],
+  ];
+  if (isRefused) versions.shift();
+  for (;;) {
+    const draft = new MessageDraft(() => {});
+    const wish: Message = { role: "user", content: WISH, timestamp: 0 };
+    try {
+      await askModel(
+        { ...questionOf(session), messages: [...(versions.shift() ?? []), wish] },
+        draft,
+        signal,
+      );
+    } catch (error) {
+      if (versions.length > 0 && error instanceof ModelFailure && error.isRefusal) continue;
+      throw error;
+    }
+    // Some models don't write one.
+    return /<summary>([\s\S]*?)(?:<\/summary>|$)/.exec(textOf(draft.content))?.[1]?.trim() || lines;
   }
-  return /<summary>([\s\S]*?)(?:<\/summary>|$)/.exec(textOf(draft.content))?.[1]?.trim() || undefined;
 }
 
 /** Shortens the results of tools and the texts written into files, which make up most of a conversation. */

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { devNull } from "node:os";
 import { win32 } from "node:path";
+import { fileText } from "../../files/file-text.ts";
 import type { GitResult } from "./git-result.ts";
 import { stopProcessTree } from "./stop-process-tree.ts";
 
@@ -20,6 +21,8 @@ export interface GitRunOptions {
   truncateStdout?: boolean;
   /** In bytes; only with a process group. */
   stdoutLimit?: number;
+  /** Git prints lines of files, which may be in another encoding than git's own words. */
+  printsFiles?: boolean;
   /** Text for git's standard input. */
   input?: string;
   /** The person has requested this action, so the repository's hooks and remotes may run. */
@@ -37,10 +40,6 @@ export interface GitRunOptions {
   started?: (pid: number) => void;
 }
 
-/**
- * A repository can name programs for git to start: a monitor, hooks, or one that fetches missing objects. Merely
- * opening it must not run any. A folder that only looks like a repository is not accepted.
- */
 const QUIET = ["core.fsmonitor=false", "safe.bareRepository=explicit"].flatMap((rule) => ["-c", rule]);
 /**
  * By default git does not flush new objects to the disk, and after a power failure an empty one makes the whole
@@ -61,6 +60,27 @@ export function gitProgram(environment = process.env, platform: string = process
   return folders.map((folder) => win32.join(folder, "git.exe")).find((file) => existsSync(file)) ?? "git.exe";
 }
 
+/**
+ * The program, arguments and environment with which everyone here starts git. A repository can name programs for git
+ * to start: a monitor, hooks, or one that fetches missing objects. Merely opening it must not run any, so hooks and
+ * remotes only take part in what the person has `chosen`. A folder that only looks like a repository is not accepted.
+ */
+export function quietGit(args: readonly string[], chosen = false, environment = ambientEnvironment()) {
+  return {
+    program: gitProgram(),
+    args: [...QUIET, ...LASTING, ...(chosen ? [] : NO_HOOKS), ...args],
+    env: {
+      ...environment,
+      LC_ALL: "C",
+      GIT_TERMINAL_PROMPT: "0",
+      GIT_OPTIONAL_LOCKS: "0",
+      GIT_PAGER: "cat",
+      // Only newer versions of git know the second, which spares the attempt.
+      ...(!chosen && { GIT_ALLOW_PROTOCOL: "", GIT_NO_LAZY_FETCH: "1" }),
+    },
+  };
+}
+
 /** Runs git and answers the result. Never throws. */
 export function runGit(
   args: readonly string[],
@@ -71,8 +91,9 @@ export function runGit(
 ): Promise<GitResult> {
   const { runsHooks = false, stop: stopped } = options;
   const ownGroup = options.killProcessGroup === true || options.truncateStdout === true || runsHooks;
-  const output = (limit: number) => (runsHooks ? new LastOutput() : new BoundedOutput(limit));
-  const stdout = output(ownGroup ? heldLimit(options.stdoutLimit) : MAX_OUTPUT_BYTES);
+  const output = (limit: number, isFiles = false) =>
+    runsHooks ? new LastOutput() : new BoundedOutput(limit, isFiles);
+  const stdout = output(ownGroup ? heldLimit(options.stdoutLimit) : MAX_OUTPUT_BYTES, options.printsFiles);
   const stderr = output(MAX_OUTPUT_BYTES);
   let spawnError = "";
   let timedOut = false;
@@ -93,17 +114,10 @@ export function runGit(
 
     let git: ChildProcess;
     try {
-      git = spawn(gitProgram(), [...QUIET, ...LASTING, ...(options.chosen ? [] : NO_HOOKS), ...args], {
+      const quiet = quietGit(args, options.chosen);
+      git = spawn(quiet.program, quiet.args, {
         cwd,
-        env: {
-          ...ambientEnvironment(),
-          LC_ALL: "C",
-          GIT_TERMINAL_PROMPT: "0",
-          GIT_OPTIONAL_LOCKS: "0",
-          GIT_PAGER: "cat",
-          ...(!options.chosen && { GIT_ALLOW_PROTOCOL: "" }),
-          ...extraEnv,
-        },
+        env: { ...quiet.env, ...extraEnv },
         stdio: [ownGroup && options.input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
         detached: ownGroup && process.platform !== "win32",
         windowsHide: true,
@@ -191,9 +205,11 @@ class BoundedOutput {
   truncated = false;
   private readonly chunks: Buffer[] = [];
   private room: number;
+  private readonly isFiles: boolean;
 
-  constructor(limit: number) {
+  constructor(limit: number, isFiles: boolean) {
     this.room = limit;
+    this.isFiles = isFiles;
   }
 
   /** False when data was dropped. */
@@ -205,7 +221,11 @@ class BoundedOutput {
   }
 
   text(): string {
-    return Buffer.concat(this.chunks).toString("utf8");
+    const bytes = Buffer.concat(this.chunks);
+    if (!this.isFiles) return bytes.toString("utf8");
+    // A line that was cut may end within a character, which says nothing about its encoding.
+    const whole = this.truncated ? bytes.lastIndexOf("\n") + 1 : bytes.length;
+    return fileText(bytes.subarray(0, whole)) + bytes.toString("utf8", whole);
   }
 }
 
