@@ -6,7 +6,7 @@ export interface Reading {
   readonly blocks: readonly Token[];
 }
 
-/** A new line can still change the type of these last blocks, but not of those above. */
+/** A new line can still change the type of these last blocks, rows and items, but not of those above. */
 const OPEN_BLOCKS = 3;
 
 export const NOTHING_READ: Reading = { text: "", blocks: [] };
@@ -25,21 +25,62 @@ export function readOn(before: Reading, text: string): Reading {
   if (!text.startsWith(before.text)) return readBlocks(text);
   const settled = before.blocks.slice(0, settledCount(before.blocks));
   const start = settled.reduce((length, block) => length + block.raw.length, 0);
-  const open = lex(text.slice(start)).map((block, index) => {
+  const first = before.blocks[settled.length];
+  const open = (first && continued(first, text.slice(start))) ?? lex(text.slice(start));
+  const kept = open.map((block, index) => {
     const known = before.blocks[settled.length + index];
     return known?.raw === block.raw && known.type === block.type ? known : block;
   });
-  return { text, blocks: [...settled, ...open] };
+  return { text, blocks: [...settled, ...kept] };
 }
 
 function settledCount(blocks: readonly Token[]): number {
   let open = 0;
   for (let index = blocks.length - 1; index >= 0; index--) {
-    if (blocks[index]?.type !== "space") open++;
-    if (open === OPEN_BLOCKS) return index;
+    const block = blocks[index];
+    if (block?.type !== "space") open++;
+    if (open === OPEN_BLOCKS || (block && isLong(block))) return index;
   }
   return 0;
 }
+
+const isTable = (block: Token): block is Tokens.Table => block.type === "table";
+const isList = (block: Token): block is Tokens.List => block.type === "list";
+const isLong = (block: Token) =>
+  (isTable(block) && block.rows.length > OPEN_BLOCKS) || (isList(block) && block.items.length > OPEN_BLOCKS);
+
+/**
+ * Reads a text that begins with a long table or list, of which only the end is read again. Before the end it puts what
+ * that depends on: the table's head, or an item that makes all others paragraphs.
+ */
+function continued(block: Token, text: string): Token[] | undefined {
+  if (!isLong(block)) return undefined;
+  if (isTable(block)) {
+    const settled = block.rows.slice(0, -OPEN_BLOCKS);
+    const lines = block.raw.split("\n");
+    const head = `${lines.slice(0, 2).join("\n")}\n`;
+    const skipped = lines.slice(2, 2 + settled.length).join("\n").length + 1;
+    const [end, ...others] = lex(head + text.slice(head.length + skipped));
+    if (!end || !isTable(end)) return undefined;
+    const raw = text.slice(0, skipped + end.raw.length);
+    return [{ ...end, raw, rows: [...settled, ...end.rows] }, ...others];
+  }
+  if (isList(block)) {
+    const settled = block.items.slice(0, -OPEN_BLOCKS);
+    const skipped = settled.map(({ raw }) => raw).join("");
+    const isSpaced = block.loose && EMPTY_LINE.test(skipped);
+    const head = isSpaced ? `${ITEM.exec(skipped)?.[0].trim()} a\n\n` : "";
+    const [end, ...others] = lex(head + text.slice(skipped.length));
+    if (!end || !isList(end) || end.loose !== block.loose) return undefined;
+    const raw = text.slice(0, skipped.length + end.raw.length - head.length);
+    const items = [...settled, ...end.items.slice(isSpaced ? 1 : 0)];
+    return [{ ...end, start: block.start, raw, items }, ...others];
+  }
+  return undefined;
+}
+
+/** An empty line between any two items makes all of them paragraphs. */
+const EMPTY_LINE = /\n[ \t]*\n/;
 
 /** Deeper nesting would exhaust the stack here or when rendering, so it is shown as plain text. */
 const DEEPEST = 50;

@@ -25,15 +25,9 @@ export function Markdown({ text: whole, growing = false }: MarkdownProps) {
     const unified = source.replace(/\r\n?/g, "\n");
     return growing ? readOn(reading.current, unified) : readBlocks(unified);
   }, [source, growing]);
-  const { blocks } = reading.current;
-  const groups = Array.from({ length: Math.ceil(blocks.length / GROUP) }, (_, index) =>
-    blocks.slice(index * GROUP, (index + 1) * GROUP),
-  );
   return (
     <>
-      {groups.map((group, index) => (
-        <Group key={index} blocks={group} />
-      ))}
+      {drawMany(reading.current.blocks.filter(isSeen), drawInOrder, inBlocks)}
       {source.length < whole.length && (
         <button type="button" class="button" data-inner tabIndex={-1} onClick={() => setWhole(true)}>
           {text("Mostrar o resto do texto", "Show the rest of the text")}
@@ -46,26 +40,42 @@ export function Markdown({ text: whole, growing = false }: MarkdownProps) {
 /** Longer texts, such as a log on one line, are cut at first: rendering them would block the window for seconds. */
 export const DRAWN_AT_FIRST = 200_000;
 
-/** Blocks are rendered in groups of this size, so that in a long answer only the last group changes. */
-const GROUP = 16;
+/** So many blocks, rows, items or lines are rendered together. */
+const GROUP = 20;
 
-/** Not rendered again while its blocks are the same. */
-function Group({ blocks }: { blocks: readonly Token[] }) {
-  const drawn = useRef<{ blocks: readonly Token[]; drawing: ComponentChildren } | null>(null);
-  const before = drawn.current?.blocks;
-  const isSame = before?.length === blocks.length && blocks.every((block, index) => block === before[index]);
-  if (!isSame) {
-    const drawing = (
-      <>
-        {blocks.map((block, index) => (
-          <Block key={index} block={block} />
-        ))}
-      </>
-    );
-    drawn.current = { blocks, drawing };
-  }
+/** Renders parts in groups, so that in a long growing text only the last group is rendered again. */
+function drawMany<T>(parts: readonly T[], draw: DrawPart<T>, wrap?: Wrap): ComponentChildren {
+  return Array.from({ length: Math.ceil(parts.length / GROUP) }, (_, index) => (
+    <Group
+      key={index}
+      parts={parts.slice(index * GROUP, (index + 1) * GROUP)}
+      draw={draw as DrawPart<unknown>}
+      wrap={wrap}
+    />
+  ));
+}
+
+type DrawPart<T> = (part: T, index: number) => ComponentChildren;
+type Wrap = (group: ComponentChildren) => ComponentChildren;
+
+interface GroupProps {
+  parts: readonly unknown[];
+  draw: DrawPart<unknown>;
+  wrap?: Wrap | undefined;
+}
+
+/** Not rendered again while its parts are the same. */
+function Group({ parts, draw, wrap = (group) => group }: GroupProps) {
+  const drawn = useRef<{ parts: readonly unknown[]; drawing: ComponentChildren } | null>(null);
+  const before = drawn.current?.parts;
+  const isSame = before?.length === parts.length && parts.every((part, index) => part === before[index]);
+  if (!isSame) drawn.current = { parts, drawing: wrap(parts.map(draw)) };
   return drawn.current?.drawing;
 }
+
+const isSeen = (block: Token) => block.type !== "space";
+const drawInOrder = (block: Token, index: number) => <Block key={index} block={block} />;
+const inBlocks: Wrap = (blocks) => <div class="blocks">{blocks}</div>;
 
 function Block({ block }: { block: Token }) {
   return useMemo(() => drawBlock(block), [block]);
@@ -108,7 +118,7 @@ function drawBlock(token: Token): ComponentChildren {
 const isFootnote = (token: Token) => token.raw.trimStart().startsWith("[^");
 
 function drawList({ ordered, start, items }: Tokens.List) {
-  const entries = items.map((item, index) => (
+  const entries = drawMany(items, (item, index) => (
     <li key={index} class={item.task ? "task" : undefined} dir="auto">
       {item.tokens.map((token) =>
         token.type === "text"
@@ -122,35 +132,38 @@ function drawList({ ordered, start, items }: Tokens.List) {
   return ordered ? <ol start={Number(start) || 1}>{entries}</ol> : <ul>{entries}</ul>;
 }
 
-function drawTable({ header, rows, align }: Tokens.Table) {
-  const style = (column: number) => (align[column] ? { textAlign: align[column] ?? "" } : undefined);
+function drawTable({ header, rows }: Tokens.Table) {
   return (
     <div class="table">
       <table>
         <thead>
           <tr>
             {header.map((cell, column) => (
-              <th key={column} dir="auto" style={style(column)}>
+              <th key={column} dir="auto" style={alignment(cell)}>
                 {drawInline(cell.tokens)}
               </th>
             ))}
           </tr>
         </thead>
-        <tbody>
-          {rows.map((row, index) => (
-            <tr key={index}>
-              {row.map((cell, column) => (
-                <td key={column} dir="auto" style={style(column)}>
-                  {drawInline(cell.tokens)}
-                </td>
-              ))}
-            </tr>
-          ))}
-        </tbody>
+        {drawMany(rows, drawRow, inBody)}
       </table>
     </div>
   );
 }
+
+const drawRow = (row: readonly Tokens.TableCell[], index: number) => (
+  <tr key={index}>
+    {row.map((cell, column) => (
+      <td key={column} dir="auto" style={alignment(cell)}>
+        {drawInline(cell.tokens)}
+      </td>
+    ))}
+  </tr>
+);
+
+const inBody: Wrap = (rows) => <tbody>{rows}</tbody>;
+
+const alignment = ({ align }: Tokens.TableCell) => (align ? { textAlign: align } : undefined);
 
 function drawInlineOf(token: Token): ComponentChildren {
   if ("tokens" in token && token.tokens) return drawInline(token.tokens);
@@ -241,20 +254,13 @@ function Link({ address, children }: { address: string; children: ComponentChild
   );
 }
 
-/** Lines are laid out in groups of this size, so that in growing code only the last group is laid out again. */
-const LINES_TOGETHER = 25;
-
 function CodeBlock({ code, language }: { code: string; language: string }) {
   const lines = useCodeLines(code, language);
   const [isCopied, copy] = useCopy();
   return (
     <div class="code-block" style={`--lines: ${lines.length}`}>
       <pre>
-        <code>
-          {Array.from({ length: Math.ceil(lines.length / LINES_TOGETHER) }, (_, index) => (
-            <Lines key={index} lines={lines.slice(index * LINES_TOGETHER, (index + 1) * LINES_TOGETHER)} />
-          ))}
-        </code>
+        <code>{drawMany(lines, drawLine, together)}</code>
       </pre>
       <InnerButton
         icon={isCopied ? "check" : "copy"}
@@ -265,22 +271,12 @@ function CodeBlock({ code, language }: { code: string; language: string }) {
   );
 }
 
-function Lines({ lines }: { lines: readonly (readonly Run[])[] }) {
-  const drawn = useRef<{ lines: readonly (readonly Run[])[]; drawing: ComponentChildren } | null>(null);
-  const before = drawn.current?.lines;
-  const isSame = before?.length === lines.length && lines.every((line, index) => line === before[index]);
-  if (!isSame) {
-    const drawing = (
-      <span class="lines">
-        {lines.map((runs, index) => (
-          <span key={index}>
-            <CodeLine runs={runs} />
-            {"\n"}
-          </span>
-        ))}
-      </span>
-    );
-    drawn.current = { lines, drawing };
-  }
-  return drawn.current?.drawing;
-}
+const drawLine = (runs: readonly Run[], index: number) => (
+  <span key={index}>
+    <CodeLine runs={runs} />
+    {"\n"}
+  </span>
+);
+
+/** The lines of a group are laid out together, so that in growing code only the last group is laid out again. */
+const together: Wrap = (lines) => <span class="lines">{lines}</span>;

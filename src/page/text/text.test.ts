@@ -1,5 +1,6 @@
+import type { Token, Tokens } from "marked";
 import { expect, test } from "vitest";
-import { NOTHING_READ, readBlocks, readOn } from "./blocks.ts";
+import { NOTHING_READ, type Reading, readBlocks, readOn } from "./blocks.ts";
 import { changeOf } from "./change.ts";
 import { highlightedLines } from "./highlight.ts";
 import { revealed } from "./revealed.ts";
@@ -7,6 +8,8 @@ import { revealed } from "./revealed.ts";
 const AWKWARD = [
   "# Title\n\ntext\nmore\n===\n\n- a\n- b\n\n  still b\n\n1. one\n\n2. two\n3. three\n\nend",
   "```ts\nconst a = 1;\n\n\nconst b = `x`;\n```\n\nafter\n\n> quote\nlazy\n\n| a | b |\n|---|---|\n| 1 | 2 |\n\ndone",
+  "| a | b |\n|:--|---|\n| 1 | 2 |\n| 3 |\n| `5` | 6 |\n7\n| 8 | **9** |\n| 10 | 11 | 12 |\n\nend\n\n- a\n- b\n- c\n- d\n- e\n\n---\n\nend",
+  "7) a\n8) b\n\n   c\n9) d\n1) e\n\n1) [ ] f\n1) [x] g\n1. h\n\n* a\n* b\n* c\n* d\n  * e\n* f\n* g\n\n* h\n***",
   "    code\n\n\n    more\n\ntext\n***\n* x\n\n\n* y\n\n<div>\n\nx\n\n</div>\n\n**half",
 ];
 
@@ -15,11 +18,20 @@ test("reading a growing text block by block gives what reading it whole gives", 
     let reading = NOTHING_READ;
     for (let end = 1; end <= text.length; end++) {
       reading = readOn(reading, text.slice(0, end));
-      expect(reading.blocks.map(({ type, raw }) => [type, raw])).toEqual(
-        readBlocks(text.slice(0, end)).blocks.map(({ type, raw }) => [type, raw]),
-      );
+      expect(reading.blocks).toEqual(readBlocks(text.slice(0, end)).blocks);
     }
   }
+});
+
+test.each([
+  ["table", "| a | b |\n|---|---|\n", "| 1 | 2 |\n", (block: Token) => (block as Tokens.Table).rows],
+  ["list", "- a\n\n", "- b\n", (block: Token) => (block as Tokens.List).items],
+])("the rows and items of a growing %s are read once", (_, head, line, partsOf) => {
+  const before = readOn(NOTHING_READ, head + line.repeat(50));
+  const after = readOn(before, before.text + line);
+  const parts = ({ blocks }: Reading) => partsOf(blocks[0] as Token);
+  expect(parts(after).length).toBe(parts(before).length + 1);
+  expect(parts(after).filter((part, index) => part !== parts(before)[index]).length).toBeLessThan(10);
 });
 
 test("a text that cannot be read or drawn for its depth is shown as it stands", () => {
