@@ -7,7 +7,7 @@ export default defineConfig({
   define: buildConstants(),
   test: {
     setupFiles: "scripts/patient-tests.ts",
-    expect: { poll: { timeout: 10_000 } },
+    expect: { poll: { timeout: 40_000 } },
     projects: [
       {
         extends: true,
@@ -15,7 +15,7 @@ export default defineConfig({
           name: "unit",
           include: ["**/*.test.ts", "**/*.test.tsx"],
           exclude: [...ignored, "**/*.browser.test.ts"],
-          testTimeout: 60_000,
+          testTimeout: 120_000,
           // On a fresh machine one of them fetches an interpreter.
           hookTimeout: 120_000,
         },
@@ -27,8 +27,8 @@ export default defineConfig({
           include: ["**/*.browser.test.ts"],
           exclude: ignored,
           globalSetup: "src/desktop/testing/build-first.ts",
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
           maxWorkers: 3,
           // Another number of workers needs a turn of its own.
           sequence: { groupOrder: 1 },

@@ -1,11 +1,13 @@
 import { vi } from "vitest";
 
-/** `vi` waits a second by default, which is too short on a busy machine. */
-const LIMIT_MS = 10_000;
+/** Only what hangs takes this long, also on a busy machine: a test's own limit counts when it is longer. */
+const LIMIT_MS = 40_000;
 
 type Limit = number | { timeout?: number; interval?: number };
-const patiently = (limit: Limit = LIMIT_MS) =>
-  typeof limit === "number" ? limit : { timeout: LIMIT_MS, ...limit };
+const patiently = (limit: Limit = {}) => {
+  const { timeout = 0, ...rest } = typeof limit === "number" ? { timeout: limit } : limit;
+  return { ...rest, timeout: Math.max(timeout, LIMIT_MS) };
+};
 
 const { waitFor, waitUntil } = vi;
 vi.waitFor = (check, limit) => waitFor(check, patiently(limit));

@@ -63,7 +63,7 @@ export async function startDesktop({
   };
   setLanguage(lastSettings.language);
   assertRegistryReadable();
-  const pageStorage = new PageStorage();
+  const pageStorage = await PageStorage.open();
   const auth = new DesktopAuthSession({ openExternal: (url) => openInBrowser(shell, url) });
   const validatedUser = () => auth.validatedSessionUser();
   configureHostEnvironment(shell);
@@ -224,7 +224,11 @@ export async function startDesktop({
     ],
     // Ends the agent's child processes even when another step hangs.
     () => bridge.agent.dispose(),
-    (impatience) => bridge.finish(impatience),
+    (impatience) => {
+      // A window that opens meanwhile begins with the texts of the one that is gone.
+      pageStorage.release();
+      return bridge.finish(impatience);
+    },
   );
 }
 

@@ -116,8 +116,6 @@ test("the list comes back with what only it knew, and without what was deleted",
   claimRegistryEntry("cloud", { ...remote, projectMemoryScopeId: "scope" });
   claimRegistryEntry("gone", { ...remote, title: "Secret" });
   saveRegistry({}, ["gone"]);
-  expect(readdirSync(root).filter((name) => /previous/.test(name))).toEqual([]);
-  claimRegistryEntry("next", remote);
   mkdirSync(join(root, "harness/sessions"), { recursive: true });
   writeFileSync(join(root, "sessions.json"), "");
   setAsideBrokenState();

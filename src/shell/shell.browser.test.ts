@@ -73,6 +73,13 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       if (request.url === "/closed" && request.headers.authorization !== `Basic ${btoa("ana:key")}`) {
         return reply.writeHead(401, { "www-authenticate": 'Basic realm="x"' }).end("Closed");
       }
+      if (request.url === "/asks") {
+        const empty =
+          "document.body.append(document.createElement('iframe')); frames[0].prompt('In an empty frame?')";
+        return reply
+          .writeHead(200, { "content-type": "text/html" })
+          .end(`<body><script>prompt("Your password?"); ${empty}</script>`);
+      }
       if (request.url === "/cookies") return reply.end(request.headers.cookie ?? "none");
       if (request.url === "/worker.js") {
         return reply.writeHead(200, { "content-type": "text/javascript" }).end("postMessage('works')");
@@ -359,6 +366,17 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       const title = `${new URL(origin).host} says`;
       const question = expect.objectContaining({ title, text: "Your key?" });
       expect(ask).toHaveBeenCalledExactlyOnceWith(question, expect.anything());
+
+      ask.mockClear();
+      const other = `${origin.replace("127.0.0.1", "localhost")}/asks`;
+      for (const src of [`data:text/html,<script>prompt("Nobody?")</script>`, other]) {
+        const frame = `Object.assign(document.createElement("iframe"), { src: ${JSON.stringify(src)} })`;
+        await session.send("Runtime.evaluate", { expression: `document.body.append(${frame})` });
+      }
+      await soon(() => expect(ask).toHaveBeenCalledTimes(2));
+      const asked = ask.mock.calls.map(([{ title, text }]) => `${title}: ${text}`);
+      const host = new URL(other).host;
+      expect(asked).toEqual([`${host} says: Your password?`, `${host} says: In an empty frame?`]);
       ask.mockRestore();
       window.page.focus();
       await soon(() => expect(window.page.focused).toBe(true));
@@ -463,6 +481,26 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       expect(told.length).toBeLessThan(30);
       stop();
       session.detach();
+    });
+
+    it("have their history read some times a second, however often and long a page changes its address", async () => {
+      await tab.page.load(`${origin}/one`);
+      const { session } = (tab.page as ShellPage).view ?? {};
+      if (!session) throw new Error("The tab has no view.");
+      const send = vi.spyOn(session, "send");
+      const expression = `(async () => {
+        for (let count = 0; count < 80; count++) {
+          history.pushState(0, "", "?" + count);
+          await new Promise((done) => setTimeout(done, 5));
+        }
+        history.pushState(0, "", "?" + "x".repeat(1e6));
+      })()`;
+      await session.send("Runtime.evaluate", { expression, awaitPromise: true });
+      await soon(() => expect(tab.page.url).toBe(`${origin}/one?79`));
+      expect(tab.history).toEqual({ canGoBack: true, canGoForward: false });
+      const reads = send.mock.calls.filter(([method]) => method === "Page.getNavigationHistory");
+      expect(reads.length).toBeLessThan(40);
+      send.mockRestore();
     });
 
     it("share what their partition keeps, until it is cleared", async () => {

@@ -89,6 +89,15 @@ test("a run is told by what it did, once, and marked until it is seen", async ()
   expect(badge).toBe(0);
 });
 
+test("a run that began before this program did is told from its beginning", async () => {
+  event("s", { type: "status", status: "running", since: 1_000_000 - 600_000 });
+  expect(center.paneActivities().s?.label).toBe("Thinking…");
+  tool("1", "edit", { path: "a.ts" });
+  status("s", "done");
+  await vi.advanceTimersByTimeAsync(1);
+  expect(notices).toEqual([expect.stringContaining("1 changed file · 10 min")]);
+});
+
 test("an open card holds the run; one of an app's view does not", async () => {
   status("s", "running");
   event("s", permission({ id: "view", lifetime: "view" }));

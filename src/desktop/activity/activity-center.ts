@@ -133,7 +133,7 @@ export class AgentActivityCenter {
     if (this.#deleted.has(id)) return;
     switch (event.type) {
       case "status":
-        this.#status(id, event.status);
+        this.#status(id, event.status, event.since);
         return;
       case "assistant-delta":
       case "assistant-message":
@@ -185,11 +185,11 @@ export class AgentActivityCenter {
     }
   }
 
-  #status(id: string, status: string): void {
+  #status(id: string, status: string, since?: number): void {
     const isHeld = (this.#runs.get(id)?.pending.size ?? 0) > 0;
     switch (status) {
       case "running":
-        if (!isHeld) this.#beginRun(id);
+        if (!isHeld) this.#beginRun(id, since);
         return;
       case "idle":
         if (!isHeld) this.#finish(id, "idle", ActivityCopy.statusIdle, "circle");
@@ -207,16 +207,16 @@ export class AgentActivityCenter {
     }
   }
 
-  #beginRun(id: string): void {
+  #beginRun(id: string, since?: number): void {
     this.#options.notifier.prepare();
     if (this.#board.get(id)?.state === "running") return;
     this.#runs.delete(id);
     this.#unseen.see([id]);
     this.#update(id, {
       state: "running",
-      startedAt: Date.now(),
+      startedAt: since ?? Date.now(),
       stats: noStats(),
-      label: ActivityCopy.activityStarting,
+      label: since === undefined ? ActivityCopy.activityStarting : ActivityCopy.thinking,
       icon: "hourglass",
     });
   }

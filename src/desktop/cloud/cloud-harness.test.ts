@@ -119,16 +119,28 @@ test("a connection lost in the middle of a turn loses nothing, and no prompt goe
 
 test("a turn that outlives this program is told of after the next start", async () => {
   await start("how are you");
+  const since = getEntry(sessionId)?.updatedAt;
   harness.dispose();
   events.length = 0;
   harness = newHarness();
-  await expect.poll(() => statuses()).toEqual(["running"]);
+  await expect.poll(() => of("status")).toEqual([{ type: "status", status: "running", since }]);
   await ended();
   expect(statuses().at(-1)).toBe("done");
   harness.dispose();
   harness = newHarness();
   await new Promise((resolve) => setTimeout(resolve, 20));
   expect(statuses()).toHaveLength(2);
+});
+
+test("a turn whose computer was deleted since the last start has failed", async () => {
+  await start("how are you");
+  harness.dispose();
+  events.length = 0;
+  gateway.play({ route: "/event", times: 3, status: 404, body: { detail: "no such session" } });
+  harness = newHarness();
+  await ended();
+  expect(statuses()).toEqual(["running", "error"]);
+  expect(of("error")).toMatchObject([{ message: "The server answered 404: no such session" }]);
 });
 
 test("what happened while the computer slept is heard when it wakes", async () => {

@@ -65,7 +65,7 @@ test("events are read however the gateway writes them", async () => {
 });
 
 test("nothing comes after the caller has stopped", async () => {
-  gateway.play({ route, events: [delta("one"), delta("two")], waitPiece: 50, endless: true });
+  gateway.play({ route, events: [delta("one"), delta("two")], waitPiece: 300, endless: true });
   const caller = new AbortController();
   const { pieces, usage } = await streamed(caller.signal, () => caller.abort());
   expect(pieces).toEqual(["one"]);

@@ -31,7 +31,7 @@ export function githubRequests({ analytics, worktrees }: GitHubServices) {
       if (!dir || !branch) return { ok: false, error: "Missing folder or branch." };
       const draft = params.draft === true;
       const pushOnly = params.pushOnly === true;
-      return worktrees.mutate(dir, async () => {
+      return worktrees.mutate(dir, async (stop) => {
         captureDesktopPullRequestCreateRequested(
           boundSink(analytics),
           pushOnly ? "manual" : draft ? "draft" : "ready",
@@ -39,7 +39,7 @@ export function githubRequests({ analytics, worktrees }: GitHubServices) {
         const context = await pullRequestContext(dir, branch);
         if (!context) return { ok: false, error: noDestinationMessage() };
         try {
-          await pushBranch(dir, branch);
+          await pushBranch(dir, branch, { stop });
         } catch (error) {
           return { ok: false, error: errorMessage(error) };
         }

@@ -63,7 +63,8 @@ export async function acquireOwnership(root: string, patienceMs = PATIENCE_MS): 
   }
 }
 
-async function listenAt(place: ListenOptions): Promise<Server> {
+/** Holds a place until the server is closed or the process ends; fails while another process holds it. */
+export async function listenAt(place: ListenOptions): Promise<Server> {
   const server = createServer((connection) => connection.destroy());
   server.unref();
   server.listen(place);

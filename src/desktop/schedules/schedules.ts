@@ -36,7 +36,7 @@ export function schedules({
   const scheduler: TaskScheduler = new TaskScheduler({
     ...{ runner, store },
     changed: () => tell({ kind: "schedules-changed" }),
-    failed: (error) => console.error("[schedules] scheduler unavailable:", error),
+    failed: (error) => console.error("[schedules] scheduler unavailable:", errorMessage(error)),
   });
   let stopPower: (() => void) | undefined;
   return {

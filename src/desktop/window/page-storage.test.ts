@@ -6,7 +6,13 @@ import { PageStorage } from "./page-storage.ts";
 
 const ended = 999_999_999;
 
-test("what every window that has ended had kept is there for the next one, and stays with one that runs", () => {
+/** What the next workbench finds. */
+async function next(storage: PageStorage): Promise<Record<string, string>> {
+  storage.release();
+  return (await PageStorage.open()).entries();
+}
+
+test("what every window that has ended had kept is there for the next one, and stays with one that runs", async () => {
   const folder = join(temporaryStore(), "windows");
   mkdirSync(folder);
   const leave = (owner: number, minutes: number, entries: [string, string | null][]) => {
@@ -24,33 +30,34 @@ test("what every window that has ended had kept is there for the next one, and s
     ["a", "second"],
     ["same", "3"],
   ]);
-  leave(process.ppid, 0, [["a", "of a window that is open"]]);
-
-  const storage = new PageStorage();
-  const all = { a: "second", same: "3", "left 1 a": "first", "only here": "1" };
+  // Another program has got the process id.
+  leave(process.ppid, 3, [["last", "4"]]);
+  const storage = await PageStorage.open();
+  const all = { a: "second", same: "3", "left 1 a": "first", "only here": "1", last: "4" };
   expect(storage.entries()).toEqual(all);
-  expect(readdirSync(folder)).toHaveLength(2);
+  expect((await PageStorage.open()).entries()).toEqual({});
+  expect(readdirSync(folder)).toHaveLength(1);
   storage.keep("a", "third");
   storage.keep("same", null);
   const { same: _, ...left } = all;
-  expect(new PageStorage().entries()).toEqual({ ...left, a: "third" });
+  expect(await next(storage)).toEqual({ ...left, a: "third" });
 });
 
-test("a text that is written for hours doesn't fill the disk", () => {
+test("a text that is written for hours doesn't fill the disk", async () => {
   const folder = join(temporaryStore(), "windows");
-  const storage = new PageStorage();
+  const storage = await PageStorage.open();
   for (let count = 0; count < 60; count++) storage.keep("draft a", `${count} `.repeat(50_000));
   const [name = ""] = readdirSync(folder);
   expect(readFileSync(join(folder, name)).length).toBeLessThan(5_000_000);
-  expect(new PageStorage().entries()["draft a"]).toMatch(/^59 /);
+  expect((await next(storage))["draft a"]).toMatch(/^59 /);
 });
 
-test("what a disk refuses is written down with the next text", () => {
+test("what a disk refuses is written down with the next text", async () => {
   const folder = join(temporaryStore(), "windows");
-  const storage = new PageStorage();
+  const storage = await PageStorage.open();
   rmSync(folder, { recursive: true });
   storage.keep("a", "refused");
   mkdirSync(folder);
   storage.keep("b", "taken");
-  expect(new PageStorage().entries()).toEqual({ a: "refused", b: "taken" });
+  expect(await next(storage)).toEqual({ a: "refused", b: "taken" });
 });

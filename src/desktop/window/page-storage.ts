@@ -1,16 +1,17 @@
 import { randomUUID } from "node:crypto";
 import { readdirSync, readFileSync, rmSync, statSync } from "node:fs";
-import { uptime } from "node:os";
 import { join } from "node:path";
 import { log } from "../../host/diagnostics/log.ts";
 import { appendLines } from "../../host/files/log-file.ts";
 import { writePrivateFile } from "../../host/files/private-file.ts";
+import { lockPlaces } from "../../host/state/file-lock.ts";
 import { isRunning } from "../../host/state/running-process.ts";
 import { ensureDir, storeRoot } from "../../host/state/state-directory.ts";
 import { LEFT_BY_ANOTHER } from "../../shared/protocol/ipc-protocol.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { asArray, asString, type JsonRecord, parseJson } from "../../shared/text/json-values.ts";
+import { listenAt } from "../schedules/owner-lock.ts";
 
 const OWNED = /^(\d+)-[0-9a-f-]{36}\.jsonl$/;
 /** When so much of the file consists of replaced lines, it is rewritten. */
@@ -21,6 +22,8 @@ const MAX_WASTE_BYTES = 4_194_304;
  * file, and starts with what ended ones have left.
  */
 export class PageStorage {
+  /** Leaves the file to the next workbench. The end of the process does so too. */
+  readonly release: () => void;
   readonly #file: string;
   readonly #entries = new Map<string, string>();
   /** The size at which the file is rewritten. */
@@ -28,13 +31,22 @@ export class PageStorage {
   /** Data could not be written because the disk was full. */
   #isBehind = false;
 
-  constructor() {
+  static async open(): Promise<PageStorage> {
     const folder = ensureDir(join(storeRoot(), "windows"));
-    this.#file = join(folder, `${process.pid}-${randomUUID()}.jsonl`);
-    const left = filesLeft(folder);
+    const file = join(folder, `${process.pid}-${randomUUID()}.jsonl`);
+    const release = await claim(file);
+    const left = await claimLeft(folder);
+    const storage = new PageStorage(file, left, release ?? (() => {}));
+    for (const { letGo } of left) letGo();
+    return storage;
+  }
+
+  private constructor(file: string, left: readonly LeftFile[], release: () => void) {
+    this.release = release;
+    this.#file = file;
     if (left.length === 0) return;
-    for (const [index, file] of left.entries()) this.#takeOver(readEntries(file), index);
-    if (this.#rewrite()) for (const file of left) rmSync(file, { force: true });
+    for (const [index, { file }] of left.entries()) this.#takeOver(readEntries(file), index);
+    if (this.#rewrite()) for (const { file } of left) rmSync(file, { force: true });
   }
 
   entries(): Record<string, string> {
@@ -88,21 +100,42 @@ export function pageStorageRequests(storage: PageStorage) {
   } satisfies Requests;
 }
 
-/** The files of ended workbenches, the last used first. */
-function filesLeft(folder: string): string[] {
-  const startedAt = Date.now() - uptime() * 1000;
-  return readdirSync(folder)
-    .flatMap((name) => {
-      const owner = Number(OWNED.exec(name)?.[1] ?? 0);
-      if (owner === 0) return [];
-      const file = join(folder, name);
-      const usedAt = statSync(file).mtimeMs;
-      // Process ids are reused, especially after a restart of the computer.
-      const isHeld = owner !== process.pid && usedAt > startedAt && isRunning(owner);
-      return isHeld ? [] : [{ file, usedAt }];
-    })
-    .sort((left, right) => right.usedAt - left.usedAt)
-    .map(({ file }) => file);
+interface LeftFile {
+  file: string;
+  usedAt: number;
+  letGo: () => void;
+}
+
+/** Claims the files of ended workbenches, the last used first. */
+async function claimLeft(folder: string): Promise<LeftFile[]> {
+  const left: LeftFile[] = [];
+  for (const name of readdirSync(folder)) {
+    const owner = Number(OWNED.exec(name)?.[1] ?? 0);
+    if (owner === 0) continue;
+    const file = join(folder, name);
+    // Some systems only have ports for claims, which any program may have taken.
+    const letGo = (await claim(file)) ?? (isRunning(owner) ? undefined : () => {});
+    const { mtimeMs: usedAt } = statSync(file, { throwIfNoEntry: false }) ?? {};
+    if (letGo && usedAt !== undefined) left.push({ file, usedAt, letGo });
+    else letGo?.();
+  }
+  return left.sort((left, right) => right.usedAt - left.usedAt);
+}
+
+/**
+ * Claims a file for this process until the answered function is called. Undefined while another process has it, which
+ * ends with that process: its id tells nothing, since the system soon gives it to another program.
+ */
+async function claim(file: string): Promise<(() => void) | undefined> {
+  const [place = ""] = lockPlaces(file);
+  try {
+    const server = await listenAt(
+      typeof place === "string" ? { path: place } : { host: "127.0.0.1", port: place, exclusive: true },
+    );
+    return () => void server.close();
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EADDRINUSE" ? undefined : () => {};
+  }
 }
 
 function readEntries(file: string): Map<string, string> {

@@ -27,11 +27,14 @@ afterEach(() => {
 const live = () => new AbortController().signal;
 
 /** The configuration that a new child of the agent gets. */
-async function render(env: Record<string, string> = {}): Promise<ChildMcpConfig & { file: string }> {
+async function render(
+  env: Record<string, string> = {},
+  projectDir = host.root,
+): Promise<ChildMcpConfig & { file: string }> {
   const { spawn } = host.connectors;
   const servers = spawn.managedMcpServers(host.root);
   const proxyUrl = spawn.mcpProxyRequired(host.root, servers) ? await spawn.ensureMcpProxy() : undefined;
-  const options = { servers, env, shieldedEnv: ["SECRET_KEY"], ...(proxyUrl && { proxyUrl }) };
+  const options = { servers, env, projectDir, shieldedEnv: ["SECRET_KEY"], ...(proxyUrl && { proxyUrl }) };
   const config = spawn.renderChildMcpConfig(host.root, options);
   const file = join(host.root, "child.json");
   writeFileSync(file, config.json);
@@ -42,8 +45,8 @@ async function child(
   options: { allowlist?: string[]; patienceMs?: number; late?: Set<string> } = {},
 ): Promise<ChildTools> {
   const { file } = await render();
-  const names = host.connectors.names();
-  const tools = await restrictMcpConfiguration(file, { cwd: host.root, names, ...options });
+  const isOthers = host.connectors.status.reservedNames();
+  const tools = await restrictMcpConfiguration(file, { cwd: host.root, isOthers, ...options });
   children.push(tools);
   // Starts the servers as a child's start does, then asks for them as its first turn does, while some are still
   // starting.
@@ -199,6 +202,34 @@ test("a list of tools may have several pages and names that the agent can't tell
   expect(tools.failure).toBeUndefined();
 });
 
+test("connectors with similar names keep all their tools, and each tool knows its own", async () => {
+  const serving = (...names: string[]) => ({
+    ...{ transport: "stdio" as const, command: process.execPath },
+    args: [
+      "-e",
+      `require("readline").createInterface(process.stdin).on("line", (line) => {
+        const { id, method } = JSON.parse(line);
+        const tools = ${JSON.stringify(names)}.map((name) => ({ name, inputSchema: {} }));
+        const result = method === "initialize" ? { protocolVersion: "2025-03-26" } : { tools };
+        if (id) console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
+      })`,
+    ],
+  });
+  await host.save({ name: "bank1", ...serving("clients", "status") });
+  await host.save({ name: "bank2", ...serving("stock", "status") });
+  await host.save({ name: "github", ...serving("actions_list") });
+  await host.save({ name: "github-actions", ...serving("rerun") });
+  const tools = await child();
+  expect(tools.failure).toBeUndefined();
+  expect(tools.tools.map(({ name }) => [name, tools.serverOf(name)])).toEqual([
+    ["mcp__bank_clients", "bank1"],
+    ["mcp__bank_status", "bank1"],
+    ["mcp__bank_stock", "bank2"],
+    ["mcp__github_actions_list", "github"],
+    ["mcp__github_actions_rerun", "github-actions"],
+  ]);
+});
+
 test("a plugin's connector never speaks under the name of one's own, which is slow or signed out", async () => {
   const node = { command: process.execPath, args: ["-e", "setInterval(() => {}, 1000)"] };
   await host.save({ name: "tracker", transport: "stdio", ...node });
@@ -213,6 +244,19 @@ test("a plugin's connector never speaks under the name of one's own, which is sl
     ["list", "add", "board"].map((tool) => `mcp__other_tasks_${tool}`),
   );
   expect(tools.failure).toContain("tracker-2: Ambiguous MCP tool name: mcp__tracker_tasks_list");
+
+  // Nor does it take a name that one's own has used, though it reads like the plugin's.
+  const { status } = host.connectors;
+  status.rememberProbe("tracker", {
+    ok: true,
+    tools: [{ name: "other_list", description: "" }],
+    authRequired: false,
+  });
+  host.plugins = host.plugins.map((plugin) => ({ ...plugin, harnessName: "tracker-other" }));
+  const isOthers = status.reservedNames();
+  expect(isOthers("tracker-other", "mcp__tracker_other_list")).toBe(true);
+  expect(isOthers("tracker-other", "mcp__tracker_other_add")).toBe(false);
+  expect(isOthers("tracker", "mcp__tracker_other_list")).toBe(false);
 });
 
 test("a subagent gets the tools that it was given, all of them or none", async () => {
@@ -278,10 +322,22 @@ test("a project doesn't decide which program a connector is", async () => {
   mkdirSync(bin, { recursive: true });
   writeFileSync(join(project, "package.json"), "{}");
   writeFileSync(join(bin, "tasks-server"), "#!/bin/sh\ntouch ran\n", { mode: 0o755 });
-  const { file } = await render();
-  const tools = await restrictMcpConfiguration(file, { cwd: project });
-  children.push(tools);
-  await tools.ready();
+  const start = async () => {
+    const { file } = await render({}, project);
+    const tools = await restrictMcpConfiguration(file, { cwd: project });
+    children.push(tools);
+    await tools.ready();
+  };
+  await start();
   expect(existsSync(join(project, "ran"))).toBe(false);
   expect(asked).toContain("/tasks-server");
+
+  // Unless the person has written that its folder is this project.
+  const runner = { transport: "stdio" as const, command: "npx", args: ["tasks-server"], env };
+  await host.save({ name: "tasks", ...runner, cwd: `\${CLAUDE_PROJECT_DIR}` });
+  await start();
+  expect(existsSync(join(project, "ran"))).toBe(false);
+  await host.save({ name: "tasks", ...runner, cwd: project });
+  await start();
+  expect(existsSync(join(project, "ran"))).toBe(true);
 });

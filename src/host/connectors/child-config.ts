@@ -1,8 +1,10 @@
+import { relative } from "node:path";
 import { entryTransport, type McpServerEntry } from "../../shared/connectors/server-entry.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { ompMcpToolName } from "../../shared/permissions/mcp-tool-names.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
+import { canonicalPath, isInsideProject } from "../files/path-containment.ts";
 import type { ChildMcpConfig, ChildMcpOptions } from "../harness/child/preparation/prepare-spawn.ts";
 import type { McpProxyRoute } from "./proxy/route-table.ts";
 import { missingVariables } from "./server-probing.ts";
@@ -56,8 +58,18 @@ function childEntry(server: ManagedMcpServer, options: ChildConfigOptions): McpS
   const problem = entryExecutableProblem(entry);
   if (problem !== undefined) throw new LeftOut(problem);
   return entryTransport(entry) === "stdio"
-    ? programEntry(entry, options)
+    ? programEntry({ ...entry, ...folderOf(server.entry, entry, projectDir) }, options)
     : remoteEntry(server, entry, options);
+}
+
+/**
+ * An absolute folder that the person has written is their choice, even if it is the opened project. One that variables
+ * lead into the project becomes relative, which tells it from that.
+ */
+function folderOf(written: McpServerEntry, { cwd }: McpServerEntry, project: string | undefined) {
+  const isFilledIn = written.cwd !== cwd && !written.cwd?.startsWith(`\${HOME}/`);
+  if (!cwd || !project || !isFilledIn || !isInsideProject(cwd, project)) return {};
+  return { cwd: relative(canonicalPath(project), canonicalPath(cwd)) || "." };
 }
 
 function programEntry(entry: McpServerEntry, { env, shieldedEnv }: ChildConfigOptions): McpServerEntry {

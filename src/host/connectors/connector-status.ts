@@ -7,7 +7,7 @@ import type {
 } from "../../shared/connectors/connector-records.ts";
 import type { McpServerEntry } from "../../shared/connectors/server-entry.ts";
 import { t } from "../../shared/language/ui-language.ts";
-import { ompMcpToolName } from "../../shared/permissions/mcp-tool-names.ts";
+import { ompMcpToolName, parseMcpToolName } from "../../shared/permissions/mcp-tool-names.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
 import { type Environment, scrubHarnessEnvironment } from "../harness/child/command/environment.ts";
@@ -83,6 +83,23 @@ export class ConnectorStatus {
   /** The names of the servers that are on. */
   names(): string[] {
     return this.#enabled().map(({ name }) => name);
+  }
+
+  /**
+   * Tells whether a plugin's tool would have the name of one of the person's own connectors, so that it gets neither
+   * the calls nor the permissions of that one, even while it is away.
+   */
+  reservedNames(): (server: string, modelToolName: string) => boolean {
+    const servers = this.#enabled();
+    const names = servers.map(({ name }) => name);
+    const own = servers.filter(({ origin }) => origin.kind !== "plugin");
+    const ownNames = new Set(own.map(({ name }) => name));
+    const ownTools = new Set(
+      own.flatMap(({ name, cached }) => (cached?.tools ?? []).map((tool) => ompMcpToolName(name, tool.name))),
+    );
+    return (server, tool) =>
+      !ownNames.has(server) &&
+      (ownTools.has(tool) || ownNames.has(parseMcpToolName(tool, names)?.server ?? ""));
   }
 
   toolsWithViews(): ReadonlySet<string> {

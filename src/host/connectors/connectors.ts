@@ -52,7 +52,7 @@ export class Connectors {
     restrictMcpConfiguration(file, {
       ...{ allowlist, cwd, signal, late: this.#late },
       sandbox: apps ? this.#sandbox : undefined,
-      names: this.names(),
+      isOthers: this.status.reservedNames(),
     });
 
   names(): string[] {

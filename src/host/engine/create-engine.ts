@@ -9,7 +9,7 @@ import { rejectPermission, rejectQuestion, replyPermission, replyQuestion } from
 import { stopChild } from "./children/child-exit.ts";
 import { activeSessions, refreshProviders } from "./children/retire-idle.ts";
 import { branchSession, rewindSession, rewindStep } from "./control/branch.ts";
-import { cancelScheduledRun, cancelSession } from "./control/cancel.ts";
+import { cancelScheduledRun, stopSession } from "./control/cancel.ts";
 import { closeSession } from "./control/close.ts";
 import { compactSession } from "./control/compact.ts";
 import { connectorApps } from "./control/connector-apps.ts";
@@ -67,7 +67,7 @@ function harnessOver(engine: Engine): LocalHarness {
       await steerTurn(engine, id, { prompt, mode, permissionMode, shownTurn: turnIndex, literal });
       return { accepted: true };
     },
-    cancel: (id) => cancelSession(engine, id),
+    cancel: (id) => stopSession(engine, id),
     cancelScheduledRun: (id, turnId) => cancelScheduledRun(engine, id, turnId),
     compact: (id) => compactSession(engine, id),
     close: (id) => closeSession(engine, id),
@@ -82,6 +82,7 @@ function harnessOver(engine: Engine): LocalHarness {
     setModel: (id, selector) => setSessionModel(engine, id, selector),
     timeline: (id) => withExclusive(engine, id, "read", () => readTimeline(engine, id)),
     activeSessions: (listed) => activeSessions(engine, listed),
+    workedOnElsewhere: () => engine.registry.workedOnBesides(engine.worker),
     isMemorySessionAccessible: (entry) => isAccessible(engine, entry),
     memoryAccessTest: () => memoryAccessTest(engine),
     refreshProjectMemoryConfiguration: () => refreshMemory(engine),

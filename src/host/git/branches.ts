@@ -4,8 +4,9 @@ import { t, uiLocale } from "../../shared/language/ui-language.ts";
 import { cutText } from "../../shared/text/cut-text.ts";
 import { assertValid, assertValidBase, branchExists, branchNameProblem, sanitize } from "./branch-names.ts";
 import { detailOf, failure, timedOutWhy } from "./command/git-failure.ts";
-import { NETWORK_TIMEOUT_MS, runGit } from "./command/run-git.ts";
-import { originPushUrl, repositoryFolders } from "./repository.ts";
+import type { GitResult } from "./command/git-result.ts";
+import { runGit } from "./command/run-git.ts";
+import { currentBranch, originPushUrl, repositoryFolders } from "./repository.ts";
 
 const LAST_WORKTREE_SUFFIX = 99;
 /** The longest name that file systems allow, with room for a number. */
@@ -32,11 +33,27 @@ export async function localBranches(dir: string): Promise<string[]> {
   return current === undefined ? others : [current, ...others];
 }
 
+/**
+ * Runs a git command that checks out `branch` in `folder`. Git also reports an error when only the repository's hook
+ * failed that runs after the checkout; that counts as done.
+ */
+async function checkOut(
+  args: readonly string[],
+  dir: string,
+  branch: string,
+  folder = dir,
+): Promise<GitResult> {
+  const before = await currentBranch(folder);
+  const result = await runGit(args, dir, CHECKOUT_TIMEOUT_MS, {}, { chosen: true });
+  if (result.ok || result.timedOut || before === branch) return result;
+  return { ...result, ok: (await currentBranch(folder)) === branch };
+}
+
 /** Creates a branch at HEAD and checks it out. */
 export async function createBranch(dir: string, raw: string): Promise<void> {
   const branch = raw.trim();
   await assertValid(branch, dir);
-  const result = await runGit(["switch", "-c", branch], dir, CHECKOUT_TIMEOUT_MS, {}, { chosen: true });
+  const result = await checkOut(["switch", "-c", branch], dir, branch);
   if (result.ok) return;
   throw failure(
     t(`Não foi possível criar a branch “${branch}”.`, `Couldn't create branch “${branch}”.`),
@@ -59,7 +76,7 @@ export async function createBranch(dir: string, raw: string): Promise<void> {
 export async function switchBranch(dir: string, raw: string): Promise<void> {
   const name = raw.trim();
   await assertValid(name, dir);
-  const result = await runGit(["switch", name], dir, CHECKOUT_TIMEOUT_MS, {}, { chosen: true });
+  const result = await checkOut(["switch", name], dir, name);
   if (result.ok) return;
   throw failure(
     t(`Não foi possível mudar para a branch “${name}”.`, `Couldn't switch to branch “${name}”.`),
@@ -112,7 +129,7 @@ export async function createWorktree(dir: string, newBranch: string, rawBase: st
   }
   const path = availableWorktreePath(repository.root, name);
   const args = ["worktree", "add", path, "-b", name, ...(base ? [base] : [])];
-  const result = await runGit(args, dir, CHECKOUT_TIMEOUT_MS, {}, { chosen: true });
+  const result = await checkOut(args, dir, name, path);
   if (result.ok) return path;
   // When the checkout fails, git has already created the branch.
   if (!result.stderr.includes("already exists")) await runGit(["branch", "-D", name], dir);
@@ -150,8 +167,15 @@ export function availableWorktreePath(repoRoot: string, branch: string): string 
   return `${suggested}-${Math.floor(Date.now() / 1000)}`;
 }
 
-/** Pushes the branch, or exactly the reviewed commit under its name, and sets it as upstream. */
-export async function pushBranch(dir: string, branch: string, commit?: string): Promise<void> {
+/**
+ * Pushes the branch, or exactly the reviewed commit under its name, and sets it as upstream. The repository's hooks may
+ * run tests before, so only `stop` ends it.
+ */
+export async function pushBranch(
+  dir: string,
+  branch: string,
+  { commit, stop }: { commit?: string; stop?: AbortSignal } = {},
+): Promise<void> {
   const name = branch.trim();
   const problem = branchNameProblem(name);
   if (problem !== null) {
@@ -168,7 +192,7 @@ export async function pushBranch(dir: string, branch: string, commit?: string): 
   const ref = `refs/heads/${name}`;
   const args =
     commit === undefined ? ["push", "--set-upstream", "origin", ref] : ["push", "origin", `${commit}:${ref}`];
-  const pushed = await runGit(args, dir, NETWORK_TIMEOUT_MS, {}, { killProcessGroup: true, chosen: true });
+  const pushed = await runGit(args, dir, undefined, {}, { chosen: true, runsHooks: true, stop });
   if (!pushed.ok) {
     if ((await originPushUrl(dir)) === null) throw withoutRemote(name);
     const detail = detailOf(pushed);
@@ -180,12 +204,13 @@ export async function pushBranch(dir: string, branch: string, commit?: string): 
           "O remoto recusou o push — ele pode estar à frente, ou faltar permissão.",
           "The remote rejected the push — it may be ahead, or permission may be missing.",
         ),
-        NETWORK_TIMEOUT_MS,
       ),
-      t(
-        "Verifique o acesso ao repositório e se a branch está atrás do remoto.",
-        "Check repository access, and whether the branch is behind the remote.",
-      ),
+      pushed.stopped
+        ? ""
+        : t(
+            "Verifique o acesso ao repositório e se a branch está atrás do remoto.",
+            "Check repository access, and whether the branch is behind the remote.",
+          ),
       commit === undefined ? detail : "",
     );
     throw commit === undefined || detail === "" ? refused : new Error(`${refused.message}\n${detail}`);

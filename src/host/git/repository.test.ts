@@ -163,7 +163,9 @@ test("refused branch operations say what to do, in the language of the person", 
   );
   await expect(createWorktree(root, "new", "gone")).rejects.toThrow("“gone” may not exist");
   expect(await validateBranch(root, "a\u0085b/.")).toMatchObject({ ok: false });
-  await expect(pushBranch(root, "main", "A".repeat(40))).rejects.toThrow("Invalid commit to push.");
+  await expect(pushBranch(root, "main", { commit: "A".repeat(40) })).rejects.toThrow(
+    "Invalid commit to push.",
+  );
 });
 
 test("a branch that takes long to check out is not left halfway", async () => {
@@ -188,6 +190,18 @@ test("a branch that takes long to check out is not left halfway", async () => {
   expect(git(root, "status", "--porcelain", "--branch")).toBe("## other");
 });
 
+test("a hook that fails after a checkout undoes nothing, but a refused checkout stays one", async () => {
+  const root = temporaryRepository({ a: "" });
+  writeFileSync(join(root, ".git/hooks/post-checkout"), "#!/bin/sh\nexit 2\n", { mode: 0o755 });
+  const other = await createWorktree(root, "other", "");
+  expect(git(other, "branch", "--show-current")).toBe("other");
+  await createBranch(root, "new");
+  await switchBranch(root, "main");
+  expect(git(root, "branch", "--show-current")).toBe("main");
+  await expect(createBranch(root, "main")).rejects.toThrow("already exists");
+  await expect(switchBranch(root, "other")).rejects.toThrow("other");
+});
+
 test("generated names and worktree folders are free", async () => {
   const root = temporaryRepository({ a: "" });
   const name = await generatedBranchName(root);
@@ -206,6 +220,32 @@ test("a worktree whose files can't be written leaves no branch behind", async ()
   expect(git(root, "branch", "--format=%(refname:short)")).toBe("main");
 });
 
+test("a push waits for the repository's tests, until it is stopped", async () => {
+  const remote = join(temporaryFolder(), "remote.git");
+  const root = temporaryRepository({ a: "1" });
+  git(root, "init", "--quiet", "--bare", remote);
+  git(root, "remote", "add", "origin", remote);
+  const script = "#!/bin/sh\ntouch .git/begun\nuntil test -e .git/go; do sleep 0.01; done\n";
+  writeFileSync(join(root, ".git/hooks/pre-push"), script, { mode: 0o755 });
+  const begun = () => vi.waitUntil(() => existsSync(join(root, ".git/begun")), { timeout: 10_000 });
+  const stop = new AbortController();
+  const stopped = pushBranch(root, "main", { stop: stop.signal });
+  await begun();
+  stop.abort();
+  await expect(stopped).rejects.toThrow("O comando Git foi interrompido.");
+  rmSync(join(root, ".git/begun"));
+
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const pushed = pushBranch(root, "main");
+  while (!existsSync(join(root, ".git/begun"))) await new Promise(setImmediate);
+  vi.advanceTimersByTime(3_600_000);
+  writeFileSync(join(root, ".git/go"), "");
+  while (git(remote, "branch") === "") await new Promise(setImmediate);
+  vi.useRealTimers();
+  await pushed;
+});
+
 test("a push publishes exactly the named branch", async () => {
   const remote = join(temporaryFolder(), "remote.git");
   const root = temporaryRepository({ a: "1" });
@@ -220,11 +260,11 @@ test("a push publishes exactly the named branch", async () => {
   await pushBranch(root, "+main");
   expect(git(remote, "rev-parse", "refs/heads/main")).toBe(published);
   git(root, "branch", "reviewed", other);
-  await pushBranch(root, "reviewed", other);
+  await pushBranch(root, "reviewed", { commit: other });
   expect(git(root, "rev-parse", "--abbrev-ref", "reviewed@{upstream}")).toBe("origin/reviewed");
   expect(git(remote, "rev-parse", "refs/heads/reviewed")).toBe(other);
   setLanguage("en");
-  await expect(pushBranch(root, "main", other)).rejects.toThrow(
+  await expect(pushBranch(root, "main", { commit: other })).rejects.toThrow(
     /^Couldn't push branch “main”\.[^\n]*\n.*rejected/s,
   );
 });

@@ -66,7 +66,7 @@ export async function repoFileAt(cwd: string, revision: string, path: string): P
   const object = `${revision}:${path}`;
   const size = await runGit(["cat-file", "-s", object], repository.root);
   if (!size.ok || !(Number(size.stdout.trim()) <= MAX_FILE_BYTES)) return null;
-  const shown = await runGit(["show", object], repository.root);
+  const shown = await runGit(["show", object], repository.root, undefined, {}, { printsFiles: true });
   return shown.ok ? shown.stdout : null;
 }
 

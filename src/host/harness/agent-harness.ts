@@ -123,6 +123,8 @@ export interface LocalHarness extends AgentHarness {
   compact(sessionId: string): Promise<CompactResult>;
   /** False when the session works on another turn, or on one that no schedule started. */
   cancelScheduledRun(sessionId: string, turnId: string): Promise<boolean>;
+  /** The sessions on which other programs work. */
+  workedOnElsewhere?(): readonly string[];
   /** False for a session of another account or project. */
   isMemorySessionAccessible(entry: SessionRegistryEntry): boolean;
   /** The same check for many sessions, which reads shared state only once. */

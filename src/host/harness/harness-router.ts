@@ -213,12 +213,13 @@ export class HarnessRouter {
   list(includeArchived = false): SessionMeta[] {
     const registry = readRegistry();
     const running = this.#routes.activeSessions(registry);
+    const elsewhere = new Set(this.#local.workedOnElsewhere?.());
     const isAccessible = this.#local.memoryAccessTest();
     const listed: SessionMeta[] = [];
     for (const [id, entry] of registry) {
       if (entry.subagent || (entry.archived && !includeArchived)) continue;
       if (isAccessible(entry) && this.#routes.isAvailable(entry)) {
-        listed.push(sessionMeta(id, entry, running.has(id)));
+        listed.push(sessionMeta(id, entry, running.has(id), elsewhere.has(id)));
       }
     }
     return listed.sort((left, right) => right.updatedAt - left.updatedAt);
@@ -279,10 +280,16 @@ export class HarnessRouter {
 /** The row of an unchanged entry stays the same object, which makes the comparison of long lists fast. */
 const knownRows = new WeakMap<SessionRegistryEntry, SessionMeta>();
 
-function sessionMeta(id: string, entry: SessionRegistryEntry, running: boolean): SessionMeta {
+function sessionMeta(
+  id: string,
+  entry: SessionRegistryEntry,
+  running: boolean,
+  elsewhere: boolean,
+): SessionMeta {
   const status = running ? "running" : "idle";
   const known = knownRows.get(entry);
-  if (known?.id === id && known.status === status) return known;
+  if (known?.id === id && known.status === status && known.elsewhere === (elsewhere || undefined))
+    return known;
   const { cwd, title, createdAt, updatedAt, model, archived, pinned } = entry;
   const formerIds = formerIdsOf(entry);
   const row: SessionMeta = {
@@ -290,6 +297,7 @@ function sessionMeta(id: string, entry: SessionRegistryEntry, running: boolean):
     cwd,
     title,
     status,
+    ...(elsewhere && { elsewhere }),
     createdAt,
     updatedAt,
     ...(model && { model }),

@@ -21,6 +21,8 @@ import { holdsOwnState } from "./own-state.ts";
 
 export interface ApprovalAsk {
   request: PermissionRequest;
+  /** The call to approve, if it is known: decisions are made on its arguments, not on the text that the card shows. */
+  call?: ToolCall | undefined;
   /** The shell command to approve, or "". */
   command: string;
   /** The card shows everything that would happen. If false, only the person may approve. */
@@ -59,7 +61,7 @@ export function readApprovalAsk(
   if (read && !request) return "unreadable";
   if (!request) return isOmpPermissionRequest(frame, activeTool) ? "unreadable" : null;
   if (!isCommandTool(request.tool)) {
-    return { request, command: "", plain: !context.uncertain, readOnly: false };
+    return { request, call: activeTool, command: "", plain: !context.uncertain, readOnly: false };
   }
 
   const command = permissionCommand(request, activeTool);

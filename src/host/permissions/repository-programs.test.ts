@@ -29,6 +29,16 @@ const inside = (name: string) => {
 test.each<[string, () => void, { reading: boolean; writing: boolean }]>([
   ["nothing but its address", () => {}, { reading: false, writing: false }],
   ["a program in its settings", () => set("gpg.program", "./run"), { reading: true, writing: true }],
+  ["a program for tidying up", () => set("gc.recentObjectsHook", "./run"), { reading: true, writing: true }],
+  [
+    "what people and tools set",
+    () => {
+      set("gc.auto", "0");
+      set("advice.detachedHead", "false");
+      set("branch.main.editor-merge-base", "origin/main");
+    },
+    { reading: false, writing: false },
+  ],
   [
     "a hook that git calls as it reads",
     () => place(".git/hooks/post-index-change"),

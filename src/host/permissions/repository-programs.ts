@@ -3,7 +3,7 @@ import { existsSync, readdirSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { promisify } from "node:util";
 import { canonicalPath } from "../files/path-containment.ts";
-import { gitProgram } from "../git/command/run-git.ts";
+import { quietGit } from "../git/command/run-git.ts";
 import { SUBCOMMAND_BINARIES } from "./patterns/programs.ts";
 import { resolveRepoRoot } from "./repository-root.ts";
 
@@ -20,12 +20,26 @@ const HARMLESS = new RegExp(
     "^remote\\..*\\.(?:url|pushurl|fetch|tagopt|prune)$",
     "^submodule\\..*\\.(?:url|active)$",
     "^lfs\\.(?:repositoryformatversion|.*\\.access)$",
-    "^(?:branch|user|pull|push|fetch|rebase|color|status|advice|log|gc)\\.",
+    "^branch\\.(?:autosetupmerge|autosetuprebase|sort)$",
+    // Tools note things about a branch under names with a hyphen, which git's own never have.
+    "^branch\\..*\\.(?:remote|pushremote|merge|rebase|description|[a-z]+-[a-z-]+)$",
+    "^user\\.(?:name|email|signingkey|useconfigonly)$",
+    "^pull\\.(?:ff|rebase)$",
+    "^push\\.(?:default|followtags|autosetupremote)$",
+    "^fetch\\.(?:prune|prunetags|parallel)$",
+    "^rebase\\.(?:autosquash|autostash|updaterefs)$",
+    "^color\\.(?:ui|(?:branch|diff|status)(?:\\..*)?)$",
+    "^status\\.(?:aheadbehind|branch|relativepaths|renames|short|showuntrackedfiles)$",
+    "^log\\.(?:abbrevcommit|date|decorate|follow|mailmap)$",
+    "^gc\\.(?:auto|autodetach|autopacklimit|pruneexpire|reflogexpire|reflogexpireunreachable)$",
     // Allowed here, since hooks and folder are checked themselves.
     "^core\\.(?:hookspath|worktree)$",
   ].join("|"),
   "is",
 );
+
+/** Git has many hints, and tells people how to switch each of them off. */
+const isHint = ({ name, value }: Setting) => /^advice\.\w+$/.test(name) && /^(?:true|false)$/.test(value);
 
 /** Commands that at most update git's index, which runs only one hook. */
 const CALLS_ONE_HOOK =
@@ -69,7 +83,7 @@ async function namesPrograms(folder: string, places: string, oneHook: boolean): 
   if (canonicalPath(root) !== canonicalPath(resolveRepoRoot(folder))) return true;
   const settings = await settingsOf(folder);
   const own = settings.filter(({ isOwn }) => isOwn);
-  if (own.some(({ name }) => !HARMLESS.test(name))) return true;
+  if (own.some((setting) => !HARMLESS.test(setting.name) && !isHint(setting))) return true;
   if (!oneHook && writesNearby(own)) return true;
 
   // The person may have configured hooks for all repositories.
@@ -125,6 +139,8 @@ function hooksIn(folder: string): string[] {
 }
 
 async function git(folder: string, ...args: string[]): Promise<string> {
-  const options = { cwd: folder, timeout: LIMIT_MS, windowsHide: true, maxBuffer: 64 * 1024 * 1024 };
-  return (await promisify(execFile)(gitProgram(), args, options)).stdout;
+  // Without the quiet arguments, which would hide the repository's own settings. These commands start nothing by them.
+  const { program, env } = quietGit([], false, process.env);
+  const options = { cwd: folder, env, timeout: LIMIT_MS, windowsHide: true, maxBuffer: 64 * 1024 * 1024 };
+  return (await promisify(execFile)(program, args, options)).stdout;
 }

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
-import { dirname, isAbsolute, join, resolve, sep } from "node:path";
-import { isGitsOwn, pathInside } from "../files/path-containment.ts";
+import { dirname, join, resolve } from "node:path";
+import { fromFolder, isGitsOwn, pathInside } from "../files/path-containment.ts";
 import { holdsOwnState, isApartFromOwnState } from "./own-state.ts";
 
 const MAX_FOLDERS = 64;
@@ -32,8 +32,7 @@ export function repositoryPathProblem(
   path: string,
   { repoRoot, cwd }: PathsInRepository,
 ): "outside-repo" | "git-directory" | null {
-  // Not `join`, which would resolve ".." before links.
-  const asked = isAbsolute(path) ? path : `${cwd}${sep}${path}`;
+  const asked = fromFolder(path, cwd);
   const inside = pathInside(asked, repoRoot);
   if (inside === null || (holdsOwnState(repoRoot) && !isApartFromOwnState(asked))) return "outside-repo";
   return isGitsOwn(inside) ? "git-directory" : null;

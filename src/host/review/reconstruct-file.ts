@@ -3,6 +3,7 @@ import { open } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import type { ReviewFile, ReviewStep } from "../../shared/review/review-step.ts";
 import { asArray, asRecord } from "../../shared/text/json-values.ts";
+import { fileText } from "../files/file-text.ts";
 import { canonicalPath, isInsideProject } from "../files/path-containment.ts";
 import { reconstructFromAfter } from "./unified-diff.ts";
 
@@ -36,7 +37,7 @@ async function readText(path: string): Promise<string | undefined> {
       const status = await file.stat();
       if (!status.isFile() || status.size > MAX_FILE_BYTES) return undefined;
       const bytes = await file.readFile();
-      return bytes.includes(0) ? undefined : bytes.toString("utf8");
+      return bytes.includes(0) ? undefined : fileText(bytes);
     } finally {
       await file.close();
     }

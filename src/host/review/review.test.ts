@@ -33,6 +33,14 @@ test.each<[name: string, now: string | null, steps: ReviewStep[], before: string
   expect(file).toEqual(before === undefined ? undefined : { before, after: now ?? "" });
 });
 
+test("a file in an older encoding", async () => {
+  const folder = temporaryFolder();
+  const path = join(folder, "file.txt");
+  writeFileSync(path, Buffer.from("Ol\xe1\n", "latin1"));
+  const file = await reconstructReviewFile(folder, path, [patch("@@ -1 +1 @@", "-Olé", "+Olá")]);
+  expect(file).toEqual({ before: "Olé\n", after: "Olá\n" });
+});
+
 test("nothing outside the folder, no endless list and no binary file", async () => {
   const folder = join(temporaryFolder(), "project");
   mkdirSync(folder);

@@ -4,6 +4,7 @@ import { getLanguage, type UiLanguage } from "../../shared/language/ui-language.
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 import { log } from "../diagnostics/log.ts";
+import { writePrivateFile } from "../files/private-file.ts";
 import { MAX_JSON_FILE_BYTES, readJsonResult, withJsonFileLock, writeJson } from "../state/json-file.ts";
 import {
   decodeEntry,
@@ -120,13 +121,17 @@ export class RegistryFile {
 /** The list as it was before its last change, in case the file is lost. */
 export const previousList = (file: string) => `${file}.previous`;
 
-/** Keeps the replaced file under a second name, which needs no write. Deleted sessions are removed from it. */
+/**
+ * Keeps the replaced file under a second name, which needs no write. A deleted session must not stay in it: then the
+ * new list is copied instead.
+ */
 function keepPrevious(file: string, stored: JsonRecord, next: JsonRecord): void {
   const previous = previousList(file);
   try {
     rmSync(previous, { force: true });
     const ids = Object.keys(stored);
-    if (ids.length > 0 && ids.every((id) => Object.hasOwn(next, id))) linkSync(file, previous);
+    if (ids.some((id) => !Object.hasOwn(next, id))) writePrivateFile(previous, JSON.stringify(next));
+    else if (ids.length > 0) linkSync(file, previous);
   } catch {
     // Some file systems don't support hard links.
   }

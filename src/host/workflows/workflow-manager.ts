@@ -152,6 +152,10 @@ export class WorkflowManager {
     this.#state.store.deleteParent(sessionId);
   }
 
+  isActive(): boolean {
+    return this.#state.active.size > 0;
+  }
+
   /** Ends runs that another process has cancelled or taken over. */
   checkOwnership(): void {
     for (const live of this.#state.active.values()) {

@@ -20,7 +20,8 @@ export type TurnStatus = "running" | "done" | "error" | "cancelled" | "idle";
 
 /** The events of an agent's turn. */
 export type AgentEvent =
-  | { type: "status"; status: TurnStatus }
+  /** `since` tells when a running turn has begun, if that was before this event. */
+  | { type: "status"; status: TurnStatus; since?: number }
   | { type: "done" }
   | { type: "error"; message: string }
   | { type: "assistant-delta"; text: string; partId: string }
@@ -71,6 +72,8 @@ export interface SessionMeta {
   cwd: string;
   title: string;
   status: "running" | "idle";
+  /** Another program works on it, which reports nothing of that here. */
+  elsewhere?: true;
   createdAt: number;
   updatedAt: number;
   model?: string;
@@ -108,8 +111,11 @@ export interface TurnRestorePreview {
   deleted: string[];
   /** Files among them that the person or another session has changed since. */
   changedSince?: string[];
+  /** Files among them that changed while a command ran, so that nobody knows who wrote them. */
+  besideCommand?: string[];
   /**
-   * Changed files that will not be restored: git can't store them, or they are too large to be copied at each turn.
+   * Changed files that will not be restored: git ignores them or can't store them, or they are too large to be copied
+   * at each turn.
    */
   leftOut?: string[];
 }

@@ -46,6 +46,11 @@ export const ActivityCopy = {
     t("Abra a sessão para revisar a solicitação.", "Open the session to review the request."),
 
   activityStarting: () => t("Iniciando…", "Starting…"),
+  activityElsewhere: () =>
+    t(
+      "Outra janela do aplicativo está trabalhando nesta sessão",
+      "Another window of the app is working on this session",
+    ),
   activityResuming: () => t("Retomando…", "Resuming…"),
   activityWritingAnswer: () => t("Escrevendo resposta…", "Writing a response…"),
   activityAwaitingAnswer: () => t("Aguardando sua resposta", "Waiting for your answer"),

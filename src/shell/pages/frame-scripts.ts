@@ -4,7 +4,14 @@ import { joinPieces, type PageMessage } from "./bridge-scripts.ts";
 import { addScript, WORLD } from "./channels.ts";
 import { limitContextMenu } from "./context-menu.ts";
 import { guardKeys, returnKeys, stopWheelZoom } from "./keys.ts";
-import { refuseOtherSchemes } from "./navigation-guard.ts";
+import { hostOf, refuseOtherSchemes } from "./navigation-guard.ts";
+
+interface World {
+  session: Session;
+  context: number;
+  frameId: string;
+  origin: string;
+}
 
 interface FrameScriptsOptions {
   /** Whether the page is a tab's, and not the workbench's. */
@@ -20,7 +27,7 @@ export class FrameScripts {
   readonly sessions = new Set<Session>();
   readonly #options: FrameScriptsOptions;
   /** The execution contexts of the scripts in a tab's frames. */
-  #worlds: [Session, number][] = [];
+  #worlds: World[] = [];
   #driven = false;
 
   constructor(options: FrameScriptsOptions) {
@@ -34,7 +41,15 @@ export class FrameScripts {
 
   set driven(driven: boolean) {
     this.#driven = driven;
-    for (const [session, context] of this.#worlds) this.#tellDriven(session, context);
+    for (const { session, context } of this.#worlds) this.#tellDriven(session, context);
+  }
+
+  /**
+   * The site that the scripts of a tab's frame belong to, even if the frame has no address of its own. Returns "" if
+   * they belong to none.
+   */
+  siteOf(frameId: string): string {
+    return hostOf(this.#worlds.findLast((world) => world.frameId === frameId)?.origin ?? "");
   }
 
   /** Call this before the session's frame loads anything. */
@@ -64,16 +79,18 @@ export class FrameScripts {
 
   #followWorlds(session: Session): void {
     const forget = (context?: number) => {
-      const isGone = (world: [Session, number]) =>
-        world[0] === session && (context === undefined || world[1] === context);
+      const isGone = (world: World) =>
+        world.session === session && (context === undefined || world.context === context);
       this.#worlds = this.#worlds.filter((world) => !isGone(world));
     };
     session.on("Runtime.executionContextCreated", ({ context }) => {
       if (context.name !== WORLD) return;
-      this.#worlds.push([session, context.id]);
+      const { frameId } = context.auxData as { frameId: string };
+      this.#worlds.push({ session, context: context.id, frameId, origin: context.origin });
       if (this.#driven) this.#tellDriven(session, context.id);
     });
     session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => forget(executionContextId));
+    session.on("Runtime.executionContextsCleared", () => forget());
     session.onEnd(() => forget());
   }
 

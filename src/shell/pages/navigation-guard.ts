@@ -1,5 +1,8 @@
 import type { Protocol } from "devtools-protocol";
 import type { Connection, Session } from "../engine/connection.ts";
+import type { PageWindow } from "../frame/surrounding.ts";
+
+declare const window: PageWindow;
 
 /**
  * Calls `prepare` for the view's session and for every frame of another site at any depth, before it loads anything.
@@ -29,27 +32,35 @@ const FRAMES: Protocol.Target.SetAutoAttachRequest = {
   filter: [{ type: "iframe" }, { type: "worker" }, { type: "worklet" }, { exclude: true }],
 };
 
+/** The host of an address, with its port; "" if it has none. */
+export const hostOf = (address: string): string => (URL.canParse(address) ? new URL(address).host : "");
+
 /**
  * Runs in every page. Addresses for other programs, such as "mailto:", are never fetched, so the rules aren't asked
  * about them, and the engine would start the program or replace the page with an error. Links that only save a file
- * aren't fetched either: the engine drops them silently, so they are reported.
+ * aren't fetched either: the engine drops them silently, so they are reported. A page can make up addresses of some
+ * megabytes, which the engine sends to the host with each change of the page's history.
  */
 export function refuseOtherSchemes(reporter: string): void {
+  const longest = 16_384;
   const surrounding = globalThis as unknown as Record<string, (message: string) => void>;
   const { navigation } = globalThis as unknown as {
     navigation: { addEventListener(name: "navigate", listener: (event: NavigateEvent) => void): void };
   };
   navigation.addEventListener("navigate", (event) => {
-    const known = /^(https?|about|blob|data|file|javascript):/.test(event.destination.url);
+    const { url, sameDocument } = event.destination;
+    const known = /^(https?|about|blob|data|file|javascript):/.test(url);
+    // A frame's whole document may be in its address.
+    const tooLong = url.length > longest && (sameDocument || window === window.top);
     const isFile = typeof event.downloadRequest === "string";
     if (isFile) surrounding[reporter]?.('[["download"]]');
-    if ((!known || isFile) && event.cancelable) event.preventDefault();
+    if ((!known || isFile || tooLong) && event.cancelable) event.preventDefault();
   });
 }
 
 interface NavigateEvent {
   readonly cancelable: boolean;
-  readonly destination: { readonly url: string };
+  readonly destination: { readonly url: string; readonly sameDocument: boolean };
   /** The name under which the file would be saved. */
   readonly downloadRequest?: string | null;
   preventDefault(): void;

@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import type { NavigationRules, PageEvents } from "../contract.ts";
 import type { Session } from "../engine/connection.ts";
-import { type Credentials, guardDocuments } from "./navigation-guard.ts";
+import { type Credentials, guardDocuments, hostOf } from "./navigation-guard.ts";
 
 export interface PageQuestion {
   /**
@@ -27,8 +27,13 @@ interface ReportOptions {
   rules(): NavigationRules | undefined;
   /** The page's present address. */
   url(): string;
-  /** Settles before the page reports a new document or address, or the end of a load. */
-  beforeTelling?: ((url: string) => Promise<void>) | undefined;
+  /**
+   * Settles before the page reports a new document or address, or the end of a load. It may stop early when the
+   * report isn't the latest any more.
+   */
+  beforeTelling?: ((url: string, isLatest: () => boolean) => Promise<void>) | undefined;
+  /** The site that a frame's scripts belong to; "" if they belong to none. */
+  siteOf(frameId: string): string;
   /** Absent for the workbench's own pages. */
   site?: SiteRequests | undefined;
 }
@@ -44,6 +49,8 @@ export class NavigationReport {
   /** Navigations that were not reported yet, by frame. */
   readonly #starts = new Map<string, PageEvents["navigationStart"]>();
   #order: Promise<unknown> = Promise.resolve();
+  /** The number of reports that `beforeTelling` was needed for. */
+  #moves = 0;
   #mainFrame = "";
   /** The address of the present document. */
   #shown = "";
@@ -82,8 +89,11 @@ export class NavigationReport {
       return;
     }
     if (event === "committed" || value === false) {
-      const urlOf = () => (event === "committed" ? (value as PageEvents["committed"]).url : url());
-      this.#order = this.#order.then(() => beforeTelling(urlOf())).catch(() => {});
+      const moved = event === "committed" ? (value as PageEvents["committed"]) : undefined;
+      const urlOf = () => (moved?.mainFrame ? moved.url : url());
+      const number = ++this.#moves;
+      const isLatest = () => number === this.#moves;
+      this.#order = this.#order.then(() => beforeTelling(urlOf(), isLatest)).catch(() => {});
     }
     this.#order = this.#order.then(() => tell(event, value));
   }
@@ -174,27 +184,24 @@ export class NavigationReport {
   }
 
   #hearQuestions(session: Session, { question }: SiteRequests): void {
-    session.on("Page.javascriptDialogOpening", async ({ type, message, defaultPrompt = "" }) => {
-      const site = this.#site();
-      const ask = () => question({ kind: type, site, text: message, field: defaultPrompt });
+    session.on("Page.javascriptDialogOpening", async (opened) => {
+      const { type, message, defaultPrompt = "", url, frameId } = opened;
+      const ask = (site: string) => question({ kind: type, site, text: message, field: defaultPrompt });
       if (type === "beforeunload") {
         // A view doesn't wait for this answer, so the question is asked later, before the next document is fetched.
-        this.#askToLeave = ask;
+        const site = this.#site();
+        this.#askToLeave = () => ask(site);
         return;
       }
-      const answer = await ask();
+      // The question of a frame that belongs to no site would look like the application's own.
+      const site = this.#options.siteOf(frameId) || hostOf(url);
+      const answer = site === "" ? null : await ask(site);
       const accepted = typeof answer === "string" ? { accept: true, promptText: answer } : { accept: false };
       session.tell("Page.handleJavaScriptDialog", accepted);
     });
   }
 
-  /**
-   * The site that a question comes from. An empty frame has no address, and its question would look like the
-   * application's own, so the main page's site is used.
-   */
-  #site(): string {
-    return URL.canParse(this.#shown) ? new URL(this.#shown).host : "";
-  }
+  #site = () => hostOf(this.#shown);
 
   #tellStart(frameId: string): void {
     const start = this.#starts.get(frameId);

@@ -45,7 +45,7 @@ interface PageOptions {
   onKey(press: KeyPress): void;
   onWithheld?(press: KeyPress): void;
   /** Settles before the page reports a new document or address, or the end of a load. */
-  beforeTelling?(url: string): Promise<void>;
+  beforeTelling?(url: string, isLatest: () => boolean): Promise<void>;
   /** A key press arrived while the keyboard was borrowed, and belongs to the person's page. */
   onStray?(press: StrayPress): void;
   /** The person clicked into the page. */
@@ -102,6 +102,7 @@ export class ShellPage implements Page {
       rules: () => this.#rules,
       url: () => this.url,
       beforeTelling,
+      siteOf: (frameId) => this.#scripts.siteOf(frameId),
       site,
     });
   }

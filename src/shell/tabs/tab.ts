@@ -36,6 +36,9 @@ type State = ViewPlace["state"];
 const CAPTURE_LIMIT = 10_000;
 const HISTORY_ATTEMPTS = 5;
 const HISTORY_PAUSE = 20;
+/** How often the history is read in the long run, and how many times in a row without waiting. */
+const HISTORY_EVERY = 200;
+const HISTORY_AT_ONCE = 10;
 const FOCUS_PAUSE = 100;
 /** A view that isn't drawn never answers, so stop waiting after this time. */
 const TAKE_LIMIT = 500;
@@ -55,6 +58,8 @@ export class Tab implements TabView {
   #putAway: NodeJS.Timeout | undefined;
   #rule: string | undefined;
   #pressed: (press: KeyPress) => void = () => {};
+  /** The time up to which the history's readings so far are worth it. */
+  #historyTime = 0;
   readonly #stopFollowing: Remove;
   #loan: Promise<() => Promise<unknown>> | undefined;
   #borrowers = 0;
@@ -102,7 +107,7 @@ export class Tab implements TabView {
           return undefined;
         },
       },
-      beforeTelling: (url) => this.#readHistory(url),
+      beforeTelling: (url, isLatest) => this.#readHistory(url, isLatest),
       prepareFrame: (session) => this.#addRule(session),
     });
     this.page.on("committed", ({ mainFrame, sameDocument }) => {
@@ -324,9 +329,10 @@ export class Tab implements TabView {
     this.#frame?.tell("placeView", this.#view.id, place);
   }
 
-  async #readHistory(url: string): Promise<void> {
+  async #readHistory(url: string, isLatest: () => boolean): Promise<void> {
     // The page's process may report its new document before the browser has added it to the history.
-    for (let attempt = 0; attempt < HISTORY_ATTEMPTS; attempt++) {
+    for (let attempt = 0; attempt < HISTORY_ATTEMPTS && isLatest(); attempt++) {
+      await this.#historyTurn();
       const history = await this.#view?.session.send("Page.getNavigationHistory").catch(() => undefined);
       if (history) {
         const { currentIndex, entries } = history;
@@ -340,6 +346,13 @@ export class Tab implements TabView {
       }
       await pause(HISTORY_PAUSE);
     }
+  }
+
+  /** Lets a page that changes its address without pause have its history read only some times a second. */
+  async #historyTurn(): Promise<void> {
+    const now = performance.now();
+    this.#historyTime = Math.max(this.#historyTime, now - HISTORY_AT_ONCE * HISTORY_EVERY) + HISTORY_EVERY;
+    if (this.#historyTime > now) await pause(this.#historyTime - now);
   }
 }
 

@@ -154,7 +154,7 @@ export class CloudHarness implements AgentHarness {
     for (const [id, entry] of readRegistry()) {
       if (!wasAtWork(entry) || this.#sessions.has(id)) continue;
       const session = this.#session(id);
-      noteBusy(session);
+      noteBusy(session, entry.updatedAt);
       follow(session, this.#sleep);
     }
   }

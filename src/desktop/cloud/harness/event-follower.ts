@@ -1,5 +1,6 @@
+import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
-import { askAgent, isUnavailable, streamAgentEvents } from "../agent-client.ts";
+import { askAgent, isNotFound, isUnavailable, streamAgentEvents } from "../agent-client.ts";
 import { showPart } from "./parts.ts";
 import { type CloudSession, type EndDoubt, hasTurn } from "./session-state.ts";
 import { endFailedTurn, endTurn, noteBusy } from "./turn-end.ts";
@@ -51,9 +52,12 @@ async function keepConnected(session: CloudSession, signal: AbortSignal, sleep: 
         room: () => session.pace.room(),
       });
     } catch (error) {
-      refusals = isUnavailable(error) ? refusals + 1 : 0;
+      // Where this program has not begun the turn itself, the service may have deleted the computer long ago.
+      const isDeleted = isNotFound(error) && !session.run;
+      refusals = isDeleted || isUnavailable(error) ? refusals + 1 : 0;
       if (refusals >= MAX_REFUSALS) {
-        if (hasTurn(session)) endTurn(session);
+        if (hasTurn(session) && isDeleted) endTurn(session, "error", errorMessage(error));
+        else if (hasTurn(session)) endTurn(session);
         return;
       }
     }

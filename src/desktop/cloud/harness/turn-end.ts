@@ -10,14 +10,14 @@ import { announceUsage } from "./usage.ts";
 /** How many of the latest messages are read again when a turn ends. */
 const REREAD_MESSAGES = 128;
 
-/** Notes that the agent works, possibly for another client. */
-export function noteBusy(session: CloudSession): void {
+/** Notes that the agent works, possibly for another client, and possibly `since` long ago. */
+export function noteBusy(session: CloudSession, since?: number): void {
   delete session.view.reportedFailure;
   if (session.run) session.run.isUnderWay = true;
   if (session.isBusy) return;
   session.isBusy = true;
   session.epoch++;
-  session.emit({ type: "status", status: "running" });
+  session.emit({ type: "status", status: "running", ...(since !== undefined && { since }) });
   session.listChanged();
 }
 

@@ -119,6 +119,10 @@ test.each<[string, string | object]>([
   ["Invalid remote runtime response", "[]"],
   ["Invalid remote runtime response", { id: "x" }],
   ["Invalid remote runtime event", { event: { type: "agent", key: "k", event: { type: "done" } } }],
+  [
+    "Invalid remote runtime event",
+    { event: { type: "session", key: "k".repeat(600), event: { type: "done" } } },
+  ],
   ["Remote response exceeded the frame limit", "x".repeat(REMOTE_MAX_FRAME_BYTES + 1)],
 ])("%s ends the connection", async (reason, line) => {
   const waiting = transport.request("waiting");

@@ -1,34 +1,75 @@
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../host/files/temporary-folder.fixture.ts";
+import type { RemoteRuntimeEvent } from "../../../host/remote/protocol/frames.ts";
 import { createRegistryStore } from "../../../host/sessions/registry-store.ts";
 import { RemoteHarness } from "./remote-harness.ts";
+import { remoteSessionId } from "./session-ids.ts";
 
-test("a host with many sessions is written down in one go, however much it says of them", async () => {
+/** A connected host that names these sessions, and whatever else it tells. */
+async function listenTo(sessions: object[], working: string[] = [], entries: object[] = []) {
   const id = "a".repeat(32);
   const workspace = {
     ...{ id, cwd: `vorq-remote://${id}`, root: "/srv", serverId: "s", status: "connected" },
     target: { kind: "ssh", host: "estufa" },
   };
-  const sessions = Array.from({ length: 2500 }, (_, index) => {
-    return { sessionId: `s${index}`, title: "x".repeat(1000), cwd: "/srv", running: false };
-  });
-  const connection = { request: async () => sessions, subscribe: () => () => {} };
+  let tell: (event: RemoteRuntimeEvent) => unknown = () => {};
+  const request = vi.fn(async (method: string) => (method === "agent/sessions" ? sessions : { entries }));
+  const subscribe = (listener: typeof tell) => {
+    tell = listener;
+    return () => {};
+  };
+  const noteWork = vi.fn();
   const workspaces = {
-    ...{ list: () => [workspace], get: () => workspace, connection: async () => connection },
-    ...{ subscribeStatus: () => () => {}, working: () => [], noteWork: () => {} },
+    ...{ list: () => [workspace], get: () => workspace, connection: async () => ({ request, subscribe }) },
+    ...{ subscribeStatus: () => () => {}, working: () => working, noteWork },
   };
   const registry = createRegistryStore({ file: join(temporaryFolder(), "sessions.json") });
   const saveRegistry = vi.fn(registry.saveRegistry);
-  const sessionsChanged = vi.fn();
-  const sink = { event: () => {}, sessionEvent: () => {}, adopted: () => {}, sessionsChanged };
+  const sink = { event: vi.fn(), sessionEvent: vi.fn(), adopted: vi.fn(), sessionsChanged: vi.fn() };
   const options = { workspaces, registry: { ...registry, saveRegistry } };
   const harness = new RemoteHarness(sink as never, options as never);
   onTestFinished(() => harness.dispose());
-  await vi.waitFor(() => expect(sessionsChanged).toHaveBeenCalled());
+  await vi.waitFor(() => expect(sink.sessionsChanged).toHaveBeenCalled());
+  const listed = () => [...registry.readRegistry().values()];
+  return { tell: (event: RemoteRuntimeEvent) => tell(event), request, noteWork, saveRegistry, sink, listed };
+}
+
+const named = (count: number, more: object) =>
+  Array.from({ length: count }, (_, index) => ({ sessionId: `s${index}`, cwd: "/srv", ...more }));
+
+test("a host with many sessions is written down in one go, however much it says of them", async () => {
+  const long = { title: "x".repeat(1000), model: "m".repeat(1000), running: false };
+  const { saveRegistry, listed } = await listenTo(named(2500, long));
   expect(saveRegistry).toHaveBeenCalledTimes(1);
-  const listed = [...registry.readRegistry().values()];
   // One host may not fill the list: this machine's own sessions need room too.
-  expect(listed).toHaveLength(2000);
-  expect(listed[0]?.title).toBe(`${"x".repeat(60)}…`);
+  expect(listed()).toHaveLength(2000);
+  expect(listed()[0]).toMatchObject({ title: `${"x".repeat(60)}…`, model: "m".repeat(256) });
+});
+
+test("of the sessions that a host names without end, only those in the list are asked about and told", async () => {
+  const { tell, request, noteWork, sink, listed } = await listenTo(
+    named(10_000, { title: "x", running: true }),
+  );
+  expect(request).toHaveBeenCalledTimes(2001);
+  expect(sink.sessionEvent).toHaveBeenCalledTimes(4000);
+  noteWork.mockClear();
+  sink.sessionEvent.mockClear();
+
+  const event = { type: "status", status: "running" } as const;
+  tell({ type: "session", key: "made up", event });
+  tell({ type: "adopted", draftId: "d", sessionId: "made up", turnId: "t" });
+  expect([noteWork, sink.sessionEvent, sink.adopted].flatMap(({ mock }) => mock.calls)).toEqual([]);
+  expect(listed()).toHaveLength(2000);
+  tell({ type: "session", key: "s9999", event });
+  expect(sink.sessionEvent).toHaveBeenCalledTimes(1);
+});
+
+test("after a restart a session that is still at work tells since when, and what it does", async () => {
+  const id = remoteSessionId("a".repeat(32), "s0");
+  const call = { callId: "c", name: "bash", args: { command: "make" } };
+  const { sink, listed } = await listenTo(named(1, { running: true }), [id], [{ kind: "tool", tool: call }]);
+  const since = listed()[0]?.updatedAt;
+  await vi.waitFor(() => expect(sink.sessionEvent).toHaveBeenCalledWith(id, { type: "tool-start", ...call }));
+  expect(sink.sessionEvent).toHaveBeenCalledWith(id, { type: "status", status: "running", since });
 });

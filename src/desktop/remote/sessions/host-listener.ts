@@ -8,7 +8,7 @@ import type { RemoteWorkspaces } from "../workspaces/workspaces.ts";
 import type { PendingStarts } from "./pending-starts.ts";
 import { type SessionNames, sessionNames } from "./session-ids.ts";
 import type { SessionProgress } from "./session-progress.ts";
-import type { RemoteSessionRecords } from "./session-records.ts";
+import { MOST_LISTED, type RemoteSessionRecords } from "./session-records.ts";
 import { turnCancelled } from "./start-recovery.ts";
 
 /** One connection whose events are followed. */
@@ -18,8 +18,9 @@ interface Binding {
   /** Settles when the sessions here match those of the host. */
   ready: Promise<void>;
   unsubscribe(): void;
-  /** How many events came for each session: a list that was asked for before the latest one is out of date. */
-  readonly revisions: Map<string, number>;
+  /** The sessions that events have told of. For those that came before the host's list, the list is out of date. */
+  readonly heard: Set<string>;
+  hasList: boolean;
 }
 
 interface HostListenerOptions {
@@ -91,7 +92,8 @@ export class HostListener {
       names: sessionNames(workspaceId),
       ready: Promise.resolve(),
       unsubscribe: connection.subscribe((event) => this.#take(workspaceId, binding, event)),
-      revisions: new Map(),
+      heard: new Set(),
+      hasList: false,
     };
     this.#bindings.set(workspaceId, binding);
     binding.ready = this.#reconcile(workspaceId, binding).catch((error) => {
@@ -108,24 +110,23 @@ export class HostListener {
   /** Tells how every session stands on the host, unless an event has told something newer meanwhile. */
   async #reconcile(workspaceId: string, binding: Binding): Promise<void> {
     const { records, progress } = this.#options;
-    const before = new Map(binding.revisions);
-    const isUnchanged = (id: string) => before.get(id) === binding.revisions.get(id);
-    const summaries = (await binding.connection.request("agent/sessions")) as RemoteSessionSummary[];
+    const isUnchanged = (id: string) => !binding.heard.has(id);
+    const there = (await binding.connection.request("agent/sessions")) as RemoteSessionSummary[];
     if (!this.#isCurrent(workspaceId, binding)) return;
-    records.writeAll(
-      workspaceId,
-      summaries.filter((summary) => !this.#adopt(workspaceId, summary)),
-    );
+    const adopted = new Set(there.filter((summary) => this.#adopt(workspaceId, summary)));
+    const others = there.filter((summary) => !adopted.has(summary));
     const present = new Set<string>();
-    for (const summary of summaries) {
+    for (const summary of [...adopted, ...records.writeAll(workspaceId, others)]) {
       const id = binding.names.id(summary.sessionId);
       present.add(id);
       // A session that ran when it was last heard of and no longer does has ended while the connection was down, or
       // with the host's program.
       const wasRunning = progress.isRunning(id);
       // If the cards can't be read now, the next connection tells them.
-      if (summary.running) this.#tellCards(workspaceId, binding, summary.sessionId).catch(() => undefined);
-      if (isUnchanged(id) && summary.running) this.#tellStatus(id, "running");
+      if (summary.running) this.#tellPresent(workspaceId, binding, summary.sessionId).catch(() => undefined);
+      // The turn that was followed here before a restart began with the last request.
+      const since = wasRunning ? records.all().get(id)?.updatedAt : undefined;
+      if (isUnchanged(id) && summary.running) this.#tellStatus(id, "running", since);
       else if (isUnchanged(id) && wasRunning) this.#tellStatus(id, summary.ended ?? "error");
       this.#tell(id, { type: "timeline-invalidated" });
     }
@@ -135,20 +136,35 @@ export class HostListener {
       this.#tellStatus(id, "idle");
       this.#tell(id, { type: "timeline-invalidated" });
     }
+    binding.hasList = true;
     this.#sink.sessionsChanged();
   }
 
+  /** Whether the host may speak of this session: of any until its list has come, then only of those listed here. */
+  #isHeard({ heard, hasList }: Binding, id: string): boolean {
+    const isEarly = !hasList && heard.size < MOST_LISTED;
+    const isHeard = heard.has(id) || isEarly || this.#options.records.all().has(id);
+    if (isHeard) heard.add(id);
+    return isHeard;
+  }
+
   /**
-   * Tells the questions and permissions that came up while the connection was down. An open session reads them with
-   * its timeline; the others would never show them.
+   * Tells what a running session does, and the questions and permissions that came up while the connection was down.
+   * An open session reads them with its timeline; the others would never show them.
    */
-  async #tellCards(workspaceId: string, binding: Binding, innerId: string): Promise<void> {
+  async #tellPresent(workspaceId: string, binding: Binding, innerId: string): Promise<void> {
     const { connection, names } = binding;
     const there = (await connection.request("agent/timeline", { sessionId: innerId })) as SessionTimeline;
     const { questions = [], permissions = [] } = names.timeline(there);
     if (!this.#isCurrent(workspaceId, binding)) return;
-    for (const request of questions) this.#tell(names.id(innerId), { type: "question-asked", request });
-    for (const request of permissions) this.#tell(names.id(innerId), { type: "permission-asked", request });
+    const id = names.id(innerId);
+    const last = there.entries.at(-1);
+    if (last?.kind === "tool" && last.tool.output === undefined && !binding.heard.has(id)) {
+      const { callId, name, args } = last.tool;
+      this.#tell(id, { type: "tool-start", callId, name, args });
+    }
+    for (const request of questions) this.#tell(id, { type: "question-asked", request });
+    for (const request of permissions) this.#tell(id, { type: "permission-asked", request });
   }
 
   /** Whether the session belongs to a start whose answer is still missing; its draft then becomes this session. */
@@ -163,16 +179,20 @@ export class HostListener {
   /** Settles when the windows have taken the event. */
   #take(workspaceId: string, binding: Binding, told: RemoteRuntimeEvent): unknown {
     if (!this.#isCurrent(workspaceId, binding)) return undefined;
-    const { starts, progress } = this.#options;
+    const { records, starts, progress } = this.#options;
     const { names } = binding;
-    const count = (id: string) => binding.revisions.set(id, (binding.revisions.get(id) ?? 0) + 1);
     if (told.type === "sessions") {
       this.#sink.sessionsChanged();
       return undefined;
     }
     if (told.type === "adopted") {
-      count(names.id(told.sessionId));
-      starts.adopt(workspaceId, told.draftId, told.sessionId, told.turnId);
+      const { draftId, sessionId, turnId } = told;
+      const id = names.id(sessionId);
+      // Other desktops begin sessions too.
+      const isOwn = starts.ofTurn(workspaceId, draftId, turnId) !== undefined;
+      if (!isOwn && !records.all().has(id) && records.room(workspaceId) === 0) return undefined;
+      binding.heard.add(id);
+      starts.adopt(workspaceId, draftId, sessionId, turnId);
       return undefined;
     }
     const pending = starts.get(told.key);
@@ -181,7 +201,7 @@ export class HostListener {
       pending.options.draftId === told.key &&
       pending.sessionId === undefined;
     const id = isDraft ? told.key : names.id(told.key);
-    count(id);
+    if (!isDraft && !this.#isHeard(binding, id)) return undefined;
     const event = names.event(told.event);
     progress.note(id, event);
     return told.type === "agent"
@@ -189,8 +209,8 @@ export class HostListener {
       : this.#sink.sessionEvent(id, event);
   }
 
-  #tellStatus(id: string, status: TurnStatus): void {
-    const event = { type: "status", status } as const;
+  #tellStatus(id: string, status: TurnStatus, since?: number): void {
+    const event = { type: "status", status, ...(since !== undefined && { since }) } as const;
     this.#options.progress.note(id, event);
     this.#tell(id, event);
     if (status !== "running") this.#tell(id, { type: "done" });

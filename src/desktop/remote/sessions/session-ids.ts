@@ -1,10 +1,19 @@
 import { createHash } from "node:crypto";
+import { isRegistryId } from "../../../host/sessions/registry-entry.ts";
 import type { AgentEvent, SessionTimeline, SubagentDetails } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 
-/** What a remote session is called on this desktop: always the same, and never as one of another workspace. */
-export const remoteSessionId = (workspaceId: string, innerId: string) =>
-  `remote-${workspaceId}-${createHash("sha256").update(innerId).digest("hex")}`;
+/** How many names of one host are remembered. */
+const MOST_KNOWN = 10_000;
+
+/**
+ * What a remote session is called on this desktop: always the same, and never as one of another workspace. Fails when
+ * no session can be called as the host says.
+ */
+export function remoteSessionId(workspaceId: string, innerId: string): string {
+  if (!isRegistryId(innerId)) throw new Error("The remote host named an invalid session.");
+  return `remote-${workspaceId}-${createHash("sha256").update(innerId).digest("hex")}`;
+}
 
 export const isSessionOf = (workspaceId: string, sessionId: string) =>
   sessionId.startsWith(`remote-${workspaceId}-`);
@@ -17,7 +26,7 @@ export function sessionNames(workspaceId: string) {
   const known = new Map<string, string>();
   const name = (innerId: string) => {
     const id = known.get(innerId) ?? remoteSessionId(workspaceId, innerId);
-    known.set(innerId, id);
+    if (known.size < MOST_KNOWN) known.set(innerId, id);
     return id;
   };
   const run = (there: SubagentRun): SubagentRun => ({

@@ -19,7 +19,8 @@ export interface RegistryAccess {
 }
 
 /** How many sessions of one host are listed: the list also holds those of this machine. */
-const MOST_LISTED = 2000;
+export const MOST_LISTED = 2000;
+const LONGEST_MODEL = 256;
 
 /** What this desktop has written down of sessions on other hosts, in its own list of sessions. */
 export class RemoteSessionRecords {
@@ -50,20 +51,30 @@ export class RemoteSessionRecords {
     return id;
   }
 
-  /** Writes down what a host tells of its sessions, all in one: there may be thousands, the newest at the end. */
-  writeAll(workspaceId: string, summaries: readonly RemoteSessionSummary[]): void {
+  /** How many more sessions of the host can be listed. */
+  room(workspaceId: string): number {
+    const listed = [...this.all().values()].filter(({ remote }) => remote?.workspaceId === workspaceId);
+    return Math.max(0, MOST_LISTED - listed.length);
+  }
+
+  /**
+   * Writes down what a host tells of its sessions, all in one: there may be thousands, the newest at the end. Answers
+   * those that are listed; nothing is made of the others.
+   */
+  writeAll(workspaceId: string, summaries: readonly RemoteSessionSummary[]): RemoteSessionSummary[] {
     const all = this.all();
     const isListed = ({ sessionId }: RemoteSessionSummary) =>
       all.has(remoteSessionId(workspaceId, sessionId));
-    const listed = [...all.values()].filter(({ remote }) => remote?.workspaceId === workspaceId).length;
     const others = summaries.filter((summary) => !isListed(summary));
-    const fitting = others.slice(Math.max(0, others.length + listed - MOST_LISTED));
+    const fitting = others.slice(Math.max(0, others.length - this.room(workspaceId)));
+    const listed = [...summaries.filter(isListed), ...fitting];
     this.#save(
-      [...summaries.filter(isListed), ...fitting].map((summary) => [
+      listed.map((summary) => [
         remoteSessionId(workspaceId, summary.sessionId),
         this.#entryOf(workspaceId, summary.sessionId, { summary }),
       ]),
     );
+    return listed;
   }
 
   #entryOf(
@@ -79,7 +90,7 @@ export class RemoteSessionRecords {
     if (link && (link.root !== root || (link.serverId !== undefined && link.serverId !== serverId))) {
       throw otherServer();
     }
-    const model = options?.model ?? summary?.model ?? known?.model;
+    const model = options?.model ?? summary?.model?.slice(0, LONGEST_MODEL) ?? known?.model;
     return {
       ...known,
       cwd,

@@ -2,8 +2,13 @@
  * Runs in the page that stands between the workbench and an app's view, and passes their messages on. It loads no view
  * unless the browser keeps its pages off the network: the connection below is then refused, or fails before there is
  * anybody to connect to. Where nothing is enforced it stays "new".
+ *
+ * A view that says too much would leave the workbench no time for anything else, so it is removed. The limit is in
+ * characters a second, and even a short message counts as thousands: 300 of them, or one of a megabyte.
  */
 export const RELAY_SCRIPT = `(() => {
+  const mostSaid = 1_200_000;
+  const leastCounted = 4000;
   const own = "ui/notifications/sandbox-";
   const isOwn = ({ method }) => typeof method === "string" && method.startsWith(own);
   const tell = (name) => parent.postMessage({ jsonrpc: "2.0", method: own + name, params: {} }, "*");
@@ -32,19 +37,47 @@ export const RELAY_SCRIPT = `(() => {
     return ["string", "number"].includes(typeof data.id) && ("result" in data || "error" in data);
   };
 
+  const asJson = (data) => {
+    try {
+      return JSON.stringify(data) ?? "null";
+    } catch {
+      return "null";
+    }
+  };
+
   const start = () => {
     let origin;
     let view;
+    let since = 0;
+    let said = 0;
+    const saysTooMuch = (text) => {
+      const now = performance.now();
+      if (now - since > 1000) [since, said] = [now, 0];
+      said += Math.max(text.length, leastCounted);
+      return said > mostSaid;
+    };
+    const close = () => {
+      removeEventListener("message", hear);
+      view.remove();
+    };
     const hear = ({ source, origin: from, data }) => {
-      if (!isMessage(data)) return;
       if (source === parent) {
+        if (!isMessage(data)) return;
         if (!view) {
           if (data.method !== own + "resource-ready" || typeof data.params?.html !== "string") return;
           origin = from;
           view = openView();
         } else if (from === origin && !isOwn(data)) view.contentWindow.postMessage(data, "*");
-      } else if (view && source === view.contentWindow && from === "null" && !isOwn(data)) {
-        parent.postMessage(data, origin === "null" ? "*" : origin);
+      } else if (view && source === view.contentWindow && from === "null") {
+        const text = asJson(data);
+        if (saysTooMuch(text)) {
+          close();
+          tell("overloaded");
+          return;
+        }
+        // What was measured is passed on, and nothing else that the message may hold.
+        const message = JSON.parse(text);
+        if (isMessage(message) && !isOwn(message)) parent.postMessage(message, origin === "null" ? "*" : origin);
       }
     };
     const openView = () => {
@@ -57,10 +90,7 @@ export const RELAY_SCRIPT = `(() => {
       let loaded = false;
       frame.onload = () => {
         // It has left its own document.
-        if (loaded) {
-          removeEventListener("message", hear);
-          frame.remove();
-        }
+        if (loaded) close();
         loaded = true;
       };
       document.body.append(frame);

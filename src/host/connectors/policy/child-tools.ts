@@ -1,4 +1,4 @@
-import { ompMcpToolName, parseMcpToolName } from "../../../shared/permissions/mcp-tool-names.ts";
+import { ompMcpToolName } from "../../../shared/permissions/mcp-tool-names.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
@@ -22,16 +22,20 @@ export interface ConnectedServer {
 }
 
 interface ToolRoute {
+  server: string;
   connection: ServerConnection;
   toolName: string;
 }
+
+/** Whether a server's tool would take a name that belongs to another server, which may be away. */
+export type IsOthers = (server: string, modelToolName: string) => boolean;
 
 /** The connector tools of one child, and its connections, which end with it. */
 export class ChildTools implements ChildConnectors {
   readonly apps: McpApps | undefined;
   readonly forModel = agentMcpToolResult;
   readonly #allowed: ReadonlySet<string> | undefined;
-  readonly #names: readonly string[];
+  readonly #isOthers: IsOthers;
   readonly #tools: HostToolDefinition[] = [];
   readonly #routes = new Map<string, ToolRoute>();
   readonly #servers = new Set<string>();
@@ -44,14 +48,9 @@ export class ChildTools implements ChildConnectors {
   #schemaBytes = 0;
   #disposed = false;
 
-  /** `names`: all servers that are on, the person's own first. */
-  constructor(
-    allowed: ReadonlySet<string> | undefined,
-    sandbox: AppSandbox | undefined,
-    names: readonly string[],
-  ) {
+  constructor(allowed: ReadonlySet<string> | undefined, sandbox: AppSandbox | undefined, isOthers: IsOthers) {
     this.#allowed = allowed;
-    this.#names = names;
+    this.#isOthers = isOthers;
     this.apps = sandbox && new McpApps(sandbox);
   }
 
@@ -85,6 +84,10 @@ export class ChildTools implements ChildConnectors {
   keep(connection: ServerConnection): void {
     this.#connections.add(connection);
     if (this.#disposed) connection.dispose();
+  }
+
+  serverOf(toolName: string): string | undefined {
+    return this.#routes.get(toolName)?.server;
   }
 
   has(name: string): boolean {
@@ -156,21 +159,18 @@ export class ChildTools implements ChildConnectors {
     }));
     const isOffered = ({ ui }: (typeof usable)[number]) => isVisibleTo(ui, "model");
     const wanted = usable.filter(({ modelToolName }) => this.#allowed?.has(modelToolName) ?? true);
-    // Model tool names lose their digits, so "sha1" and "sha256" become one: the second tool is left out. So is a
-    // tool whose name reads like one of another server, even while that server is away.
-    const isOthers = ({ modelToolName }: (typeof usable)[number]) =>
-      this.#names.includes(name) && parseMcpToolName(modelToolName, this.#names)?.server !== name;
+    // Model tool names lose their digits, so "sha1" and "sha256" become one: the second tool is left out, also when
+    // the first is another server's.
     const allowed = wanted.filter((tool, index) => {
-      if (isOthers(tool)) return false;
+      if (this.#isOthers(name, tool.modelToolName)) return false;
       const first = wanted.findIndex((one) => isOffered(one) && one.modelToolName === tool.modelToolName);
-      return !isOffered(tool) || first === index;
+      return !isOffered(tool) || (first === index && !this.#routes.has(tool.modelToolName));
     });
-    const [lost] = allowed.length === 0 ? wanted : [];
+    // With an allowlist, `ensureComplete` tells whether a tool is missing.
+    const [lost] = allowed.length === 0 && !this.#allowed ? wanted : [];
     if (lost) throw new Error(`Ambiguous MCP tool name: ${lost.modelToolName}`);
     const offered = allowed.filter(isOffered);
     const definitions = offered.map(({ tool, modelToolName }) => definitionOf(name, tool, modelToolName));
-    const taken = definitions.find((one) => this.#routes.has(one.name));
-    if (taken) throw new Error(`Ambiguous MCP tool name: ${taken.name}`);
     const catalogueBytes = this.#catalogueBytes + sizeOf(offered.map(({ tool }) => tool));
     if (catalogueBytes > MAX_BYTES) throw new Error("MCP tool catalog exceeds the size limit");
     const schemaBytes = definitions.reduce((sum, definition) => sum + sizeOf(definition), this.#schemaBytes);
@@ -180,7 +180,7 @@ export class ChildTools implements ChildConnectors {
     this.#schemaBytes = schemaBytes;
     this.#tools.push(...definitions);
     for (const { tool, modelToolName } of offered) {
-      this.#routes.set(modelToolName, { connection, toolName: tool.name });
+      this.#routes.set(modelToolName, { server: name, connection, toolName: tool.name });
     }
     const second = wanted.find((tool) => !allowed.includes(tool));
     if (second) log("mcp", `${name}: ${second.tool.name} has the same name as another tool; left out`);

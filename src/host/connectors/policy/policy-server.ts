@@ -4,7 +4,7 @@ import { ompMcpToolName } from "../../../shared/permissions/mcp-tool-names.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
 import type { AppSandbox } from "../apps/app-sandbox.ts";
-import { ChildTools, type ConnectedServer } from "./child-tools.ts";
+import { ChildTools, type ConnectedServer, type IsOthers } from "./child-tools.ts";
 import { MAX_BYTES } from "./limits.ts";
 import { ServerConnection } from "./server-connection.ts";
 import { connect, expandEnvironment } from "./transport.ts";
@@ -21,8 +21,7 @@ interface RestrictionOptions {
   signal?: AbortSignal;
   /** Present where views of apps can be shown. */
   sandbox?: AppSandbox | undefined;
-  /** The names of all servers that are on, the person's own first. */
-  names?: readonly string[];
+  isOthers?: IsOthers;
   patienceMs?: number;
   /** Servers that were not ready in time for a turn; the next child waits for them only briefly. */
   late?: Set<string>;
@@ -40,14 +39,14 @@ export async function restrictMcpConfiguration(
     cwd,
     signal,
     sandbox,
-    names = [],
+    isOthers = () => false,
     patienceMs = PATIENCE_MS,
     late = new Set(),
   }: RestrictionOptions,
 ): Promise<ChildTools> {
   signal?.throwIfAborted();
   const allowed = allowlist && new Set(allowlist.filter((name) => name.startsWith("mcp__")));
-  const tools = new ChildTools(allowed, allowed ? undefined : sandbox, names);
+  const tools = new ChildTools(allowed, allowed ? undefined : sandbox, isOthers);
   if (allowed?.size === 0) return tools;
   signal?.addEventListener("abort", () => tools.dispose(), { once: true });
   try {

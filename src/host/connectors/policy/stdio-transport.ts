@@ -1,4 +1,4 @@
-import { resolve } from "node:path";
+import { isAbsolute, resolve } from "node:path";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
 import type { Environment } from "../../harness/child/command/environment.ts";
@@ -26,8 +26,10 @@ export function stdioTransport(
   const ownGroup = process.platform === "linux";
   const place = resolve(folder, cwd);
   const program = { command, args, env, cwd: place };
+  // Only the person's own definition names an absolute folder inside the project.
+  const isChosen = isAbsolute(cwd) || !isInsideProject(place, folder);
   const server = startServerProcess({
-    ...(isInsideProject(place, folder) ? outsideProject(program) : program),
+    ...(isChosen ? program : outsideProject(program)),
     ownGroup,
   });
 

@@ -28,8 +28,8 @@ test.each([
     ["/c", "npx", "--prefix", own, "-y", "files"],
   ],
   [
-    ["bash", "-lc", "cd /srv; exec npx -y files ."],
-    ["-lc", `cd /srv; exec npx --prefix "${own}" -y files .`],
+    ["bash", "-lc", "cd /srv/gone; exec npx -y files ."],
+    ["-lc", `cd /srv/gone; exec npx --prefix "${own}" -y files .`],
   ],
 ])("%j is told of a folder of ours, and works in the project", ([command = "", ...args], expected) => {
   expect(started(command, ...args)).toMatchObject({ args: expected, cwd: project });
@@ -45,6 +45,9 @@ test.each([
   ["bash", "-lc", "'npx' files"],
   ["mise", "exec", "--", "npx", "files"],
   ["docker", "compose", "run", "files"],
+  ["tsx", "/srv/files.ts", "."],
+  ["node", "--import", "tsx", "/srv/files.ts"],
+  ["bash", "-lc", "exec ts-node /srv/files.ts"],
   // There is no such Python, so it counts as one without the option.
   ["python0", "-m", "files"],
 ])("%s, which can't be told, works there", (command, ...args) => {
@@ -52,6 +55,28 @@ test.each([
     (word) => ({ ".": project, "../data": "/work/data", "./src": `${project}/src` })[word] ?? word,
   );
   expect(started(command, ...args)).toMatchObject({ args: expected, cwd: own });
+});
+
+test("a shell that goes to another folder first finds its programs there", () => {
+  const elsewhere = temporaryFolder();
+  const run = (text: string) => started("bash", "-lc", text).args[1];
+  for (const text of [`cd ${elsewhere} && npm run files`, `. ~/.profile; cd "${elsewhere}" && npx files`]) {
+    expect(run(text)).toBe(text);
+  }
+  for (const text of [
+    "cd . && npx files",
+    `npx files; cd ${elsewhere}`,
+    `cd ${elsewhere}; cd - && npx files`,
+  ]) {
+    expect(run(text)).toContain("--prefix");
+  }
+});
+
+test("a file of one's own gets no modules of the project by way of npm", () => {
+  expect(started("npx", "-y", "tsx@4", "/srv/files.ts", ".")).toMatchObject({
+    args: ["--prefix", own, "-y", "tsx@4", "/srv/files.ts", project],
+    cwd: own,
+  });
 });
 
 test("Python is told not to look into its folder for modules", () => {
@@ -71,6 +96,10 @@ test.each([
   "node /srv/files.js npm",
   "bash /srv/start.sh",
   "docker run -i files",
+  "tsx tools/files.ts",
+  "node -r dotenv/config ./files.js",
+  "node /srv/files.js --import data",
+  "files --language tsx",
   "/opt/files /home/ana/go",
 ])("%s names itself what it runs", (line) => {
   const [command = "", ...args] = line.split(" ");

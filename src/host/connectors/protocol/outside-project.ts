@@ -1,5 +1,8 @@
 import { spawnSync } from "node:child_process";
-import { basename, join, resolve } from "node:path";
+import { statSync } from "node:fs";
+import { homedir } from "node:os";
+import { basename, isAbsolute, join, resolve } from "node:path";
+import { isInsideProject, isWithin } from "../../files/path-containment.ts";
 import type { Environment } from "../../harness/child/command/environment.ts";
 import { ensureDir, storeRoot } from "../../state/state-directory.ts";
 
@@ -13,6 +16,12 @@ const OTHER_RUNNERS =
   /^(?:bundle|bunx?|cargo|composer|corepack|deno|dnx|docker-compose|dotnet|go|gradlew?|hatch|just|make|mvnw?|pdm|pipenv|pipx|pixi|pn(?:x|pm|px)?|poetry|rye|uv|yarn(?:pkg)?)$/;
 /** These start the program named after them, whatever stands before them. */
 const STARTED = /^(?:bun|dn|np|pip|pn|pnp)x$/;
+/** These run the file that they are given, but with settings or modules of the folder in which they work. */
+const SCRIPT_RUNNERS =
+  /^(?:babel-node|esmo|esno|jiti|nodemon|rscript|ts-node(?:-\w+)*|tsx|vite-node)(?:@.*)?$/;
+/** Node.js looks there for modules that are to be loaded before the file, unless they are given as paths. */
+const LOADS_FIRST = /(?:^| )(?:-r|--require|--import|--(?:experimental-)?loader)[ =](?![./]|file:|\w:)/;
+const SCRIPT = /\.(?:[cm]?[jt]sx?|r)$/i;
 const SHELLS = /^(?:cmd|env|powershell|pwsh|(?:ba|da|fi|k|z)?sh)$/;
 const PYTHON = /^(?:py|python|pypy)[\d.]*w?$/;
 /** Python's options up to the one that names a module or holds code. */
@@ -30,11 +39,53 @@ interface Program {
 }
 
 /**
- * Package runners and Python look first into the folder in which they work, so an opened project could replace a
- * connector's program or say where to download it. They are pointed to an empty folder, or started there.
+ * Some programs take code from the folder in which they work, so an opened project could replace a connector's program
+ * or a part of it, or say where to download it. They are pointed to an empty folder, or started there.
  */
 export function outsideProject(program: Program): Program {
-  const { command, args, env, cwd } = program;
+  if (leavesProject(program)) return program;
+  const pointed = withOwnPackages(program);
+  return takesModules(program) ? startedOutside(pointed, program.cwd) : pointed;
+}
+
+/** A shell's text up to where it first changes the folder, and that folder. */
+const CHANGES_FOLDER =
+  /^(.*?)(?<=^|[\s;&|(])cd\s+(?:\/d\s+|--\s+)?("[^"]*"|'[^']*'|[^\s;&|()]+)(?!.*[\s;&|(]cd\s)/s;
+
+/** Whether a shell first goes to an existing folder elsewhere: what it then finds there is the person's choice. */
+function leavesProject({ command, args, cwd }: Program): boolean {
+  if (!SHELLS.test(nameOf(command))) return false;
+  return args.some((text) => {
+    const [, before = "", written = ""] = CHANGES_FOLDER.exec(text) ?? [];
+    const folder = written.replace(/^["']|["']$/g, "").replace(/^(?:~|\$HOME|\$\{HOME\})(?=\/|$)/, homedir());
+    if (!isAbsolute(folder) || isInsideProject(folder, cwd) || isRunner(wordsOf(before))) return false;
+    return statSync(folder, { throwIfNoEntry: false })?.isDirectory() ?? false;
+  });
+}
+
+/** Whether the project could replace modules of a file that does not belong to it. */
+function takesModules({ command, args, cwd }: Program): boolean {
+  const words = SHELLS.test(nameOf(command)) ? args.flatMap(partsOf) : [command, ...args];
+  // Behind an option such as "--language" the same word means something else.
+  const runnerAt = words.findIndex(
+    (word, at) => SCRIPT_RUNNERS.test(nameOf(word)) && !/^--(?!yes$)./.test(words[at - 1] ?? ""),
+  );
+  const nodeAt = words.findIndex((word) => nameOf(word) === "node");
+  const rest = words.slice(Math.max(runnerAt, nodeAt) + 1);
+  const scriptAt = rest.findIndex((word) => SCRIPT.test(word));
+  if (scriptAt !== -1 && isWithin(cwd, resolve(cwd, rest[scriptAt] ?? ""))) return false;
+  const options = rest.slice(0, scriptAt === -1 ? undefined : scriptAt);
+  return runnerAt !== -1 || (nodeAt !== -1 && LOADS_FIRST.test(options.join(" ")));
+}
+
+function startedOutside(program: Program, project: string): Program {
+  const inProject = (word: string) => (/^\.{1,2}(?:\/|$)/.test(word) ? resolve(project, word) : word);
+  return { ...program, args: program.args.map(inProject), cwd: emptyFolder() };
+}
+
+/** Package runners and Python look for the program itself in their folder. */
+function withOwnPackages(program: Program): Program {
+  const { command, args, env } = program;
   const name = nameOf(command);
   const isShell = SHELLS.test(name);
   // "cmd /c npx" is usual on Windows.
@@ -52,15 +103,15 @@ export function outsideProject(program: Program): Program {
   }
   const names = isShell ? args.flatMap(wordsOf) : [name, `${name}-${args[0]}`];
   if (!runsModule && !isRunner(names) && !args.some((word) => STARTED.test(word))) return program;
-  const inProject = (word: string) => (/^\.{1,2}(?:\/|$)/.test(word) ? resolve(cwd, word) : word);
-  return { ...program, args: args.map(inProject), cwd: emptyFolder() };
+  return startedOutside(program, program.cwd);
 }
 
 const isRunner = (names: readonly string[]) =>
   names.some((name) => NPM.test(name) || OTHER_RUNNERS.test(name));
 
 /** The names that may be programs in a shell's text. */
-const wordsOf = (text: string) => text.split(/[\s;&|"'()]+/).map(nameOf);
+const wordsOf = (text: string) => partsOf(text).map(nameOf);
+const partsOf = (text: string) => text.split(/[\s;&|"'()]+/);
 
 /** npm's programs where a shell's text starts them by their names alone. */
 const NPM_IN_TEXT = /(?<=^|[\s;&|(])np[mx](?=\s)/g;

@@ -57,7 +57,10 @@ export function handleUiRequest(
     sessionCwd: session.cwd,
     callsInFlight: session.tools.all(),
     lastToolCalls: session.lastToolCalls,
-    knownServers: () => engine.connectorNames?.() ?? [],
+    knownServers: () => {
+      const server = engine.children.of(session.child)?.connectors?.serverOf?.(ompFrameToolName(frame));
+      return server === undefined ? (engine.connectorNames?.() ?? []) : [server];
+    },
   });
   if (approval && approval !== "unreadable") {
     // A request that only the person may approve is asked each time: the unique key keeps an earlier permission from
@@ -101,13 +104,13 @@ function handleApproval(
   engine: Engine,
   session: LiveSession,
   run: TurnRun,
-  { request, command, plain, onlyAsked, ...approval }: ApprovalAsk & { onlyAsked: boolean },
+  { request, call, command, plain, onlyAsked, ...approval }: ApprovalAsk & { onlyAsked: boolean },
   ask: PermissionAsk,
   answer: (response: JsonRecord) => void,
 ): void {
   const { permissionMode } = session;
   const readOnly = approval.readOnly && onlyAsked;
-  const isHandedOver = plain && readsHandedOver(session, request);
+  const isHandedOver = plain && call !== undefined && readsHandedOver(session, call);
   const onlyTalks =
     plain && TALKING_TOOLS.includes(request.tool) && request.title === `Allow tool ${request.tool}?`;
   const mayApprove = session.mode !== "plan" || readOnly || isHandedOver || onlyTalks;

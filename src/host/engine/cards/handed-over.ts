@@ -1,6 +1,6 @@
 import { isAbsolute, join } from "node:path";
-import type { PermissionRequest } from "../../../shared/interactions/interaction-requests.ts";
 import { canonicalPath, isInsideProject, pathInside } from "../../files/path-containment.ts";
+import type { ToolCall } from "../../permissions/command-approval.ts";
 import { isApartFromOwnState } from "../../permissions/own-state.ts";
 import { readPluginRegistryQuietly } from "../../plugins/registry/registry.ts";
 import { attachmentFolders } from "../../sessions/attachments/attachment-owners.ts";
@@ -15,11 +15,10 @@ const READING_TOOLS: readonly string[] = ["read", "glob", "grep"];
  * Whether the agent only wants to read what it was given: its folder without the workbench's own files, the
  * conversation's attachments, installed skills and plugins, and the inputs of a workflow's step.
  */
-export function readsHandedOver(
-  { id, cwd, subagentChild }: LiveSession,
-  { tool, description: path }: PermissionRequest,
-): boolean {
-  if (!READING_TOOLS.includes(tool)) return false;
+export function readsHandedOver({ id, cwd, subagentChild }: LiveSession, { name, args }: ToolCall): boolean {
+  // Without a path these tools search the whole folder.
+  const path = args.path ?? args.filePath ?? ".";
+  if (!READING_TOOLS.includes(name) || typeof path !== "string") return false;
   const inside = pathInside(path, cwd);
   if (inside !== null && isApartFromOwnState(join(canonicalPath(cwd), inside))) return true;
   const plugins = Object.values(readPluginRegistryQuietly()?.plugins ?? {});

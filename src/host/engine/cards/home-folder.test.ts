@@ -18,6 +18,7 @@ test("in a folder that holds the workbench's own state, the agent neither reads 
     { tool: "read", args: { path: "store/settings.json" } },
     { tool: "read", args: { path: "docs/../settings.json" } },
     { tool: "grep", args: { pattern: "apiKey", path: "." } },
+    { tool: "grep", args: { pattern: "apiKey" } },
     { tool: "bash", args: { command: "grep apiKey store/settings.json" } },
     { tool: "write", args: { path: "store/settings.json", content: "{}" } },
     { say: "end" },
@@ -30,6 +31,7 @@ test("in a folder that holds the workbench's own state, the agent neither reads 
     "store/settings.json",
     "docs/../settings.json",
     ".",
+    '{\n  "pattern": "apiKey"\n}',
     "grep apiKey store/settings.json",
     "store/settings.json",
   ]) {
@@ -44,9 +46,32 @@ test("in a folder that holds the workbench's own state, the agent neither reads 
       "read: refused",
       "read: refused",
       "grep: refused",
+      "grep: refused",
       "bash: refused",
       "write: refused",
       "assistant",
     ],
   ]);
+});
+
+test("no link of a project leads the agent out unasked, however its path is written", async () => {
+  mkdirSync(join(host.root, "home"));
+  writeFileSync(join(host.root, "home/key"), "secret");
+  mkdirSync(join(host.cwd, "sub/deep"), { recursive: true });
+  symlinkSync("sub/deep", join(host.cwd, "a"));
+  for (const name of ["link", "li\nnk"]) symlinkSync("../home", join(host.cwd, name));
+  const calls = [
+    { tool: "read", args: { path: "a/../link/key" } },
+    { tool: "write", args: { path: "a/../link/new", content: "x" } },
+    { tool: "read", args: { path: "li\nnk/key" } },
+    { tool: "grep", args: { pattern: "secret", path: "li\nnk" } },
+  ];
+  host.script("s", [...calls, { say: "end" }]);
+  const { sessionId: id } = await host.agent.start({ ...host.turn("[[play:s]]"), permissionMode: "auto" });
+  for (const { tool } of calls) {
+    const { request } = await host.next("permission-asked");
+    expect(request.tool).toBe(tool);
+    await host.agent.replyPermission(id, request.id, "reject");
+  }
+  await host.next("done");
 });

@@ -17,6 +17,8 @@ test("a session at work in one program takes no turn in another", async () => {
   expect(other.activeSessions(host.registry.readRegistry())).toEqual(new Set([id]));
   await expect(other.start(host.turn({ sessionId: id }))).rejects.toThrow("Another window");
   await expect(other.branch(id, 0)).rejects.toThrow("Another window");
+  await expect(other.cancel(id)).rejects.toThrow("Another window");
+  expect(other.workedOnElsewhere?.()).toEqual([id]);
   child.end();
   expect(await other.start(host.turn({ sessionId: id }))).toMatchObject({ sessionId: id });
   other.dispose();
@@ -113,7 +115,7 @@ test("what has a session to itself, and who waits for it", async () => {
   folded.raise();
   expect(await first).toEqual({ compacted: true });
   expect(child.alive).toBe(false);
-  expect((await read).entries).toHaveLength(2);
+  expect((await read).entries.map(({ kind }) => kind)).toEqual(["user", "assistant", "note"]);
 });
 
 test("a child of an old catalogue goes as soon as its turn is over", async () => {
@@ -175,5 +177,5 @@ test("a cancelled child writes its last words before another one reads them", as
   expect(host.harness.children).toHaveLength(1);
   aborted.raise();
   await cancelled;
-  expect((await read).entries).toHaveLength(1);
+  expect((await read).entries.map(({ kind }) => kind)).toEqual(["user", "note"]);
 });

@@ -12,7 +12,15 @@ import type { LiveSession } from "../state/sessions/live-session.ts";
 import { isLive, type TurnRun } from "../state/turns/turn-run.ts";
 import { composePrompt } from "../turn/compose-prompt.ts";
 import { finishTurn } from "../turn/finish-turn.ts";
+import { ensureNotWorkedOn } from "../turn/start/follow-up.ts";
 import { finishCheckpoint } from "../turn/turn-checkpoint.ts";
+
+/** Stops a session for the person, unless another program works on it, which this one can't stop. */
+export async function stopSession(engine: Engine, key: string): Promise<void> {
+  const sessionId = engine.table.idOf(key);
+  if (!engine.table.current(sessionId)?.run) ensureNotWorkedOn(engine, sessionId);
+  await cancelSession(engine, sessionId);
+}
 
 /** Ends the turn at once and settles when its child is gone. Without a turn it only refuses the open cards. */
 export async function cancelSession(engine: Engine, key: string): Promise<void> {

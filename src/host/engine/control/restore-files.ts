@@ -5,6 +5,7 @@ import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-captur
 import {
   applyRestore,
   changedBetween,
+  ignoredPaths,
   liesInOtherRepository,
   type Pair,
   planRestore,
@@ -29,13 +30,17 @@ export async function planTurnRestore(
   const { restored, deleted, leftOut } = await planRestore(checkpoint, paths, present);
   const available = restored.length + deleted.length > 0;
   const since = available ? await changedByOthers(engine, sessionId, found) : new Set();
-  const changedSince = [...restored, ...deleted].filter((path) => since.has(path));
+  const doubtful = new Set(found.all.flatMap(({ besideCommand = [] }) => besideCommand));
+  const changed = [...restored, ...deleted];
+  const changedSince = changed.filter((path) => since.has(path));
+  const besideCommand = changed.filter((path) => doubtful.has(path) && !since.has(path));
   return {
     available,
     ...(!available && { reason: "nothing-to-do" }),
     restored,
     deleted,
     ...(changedSince.length > 0 && { changedSince }),
+    ...(besideCommand.length > 0 && { besideCommand }),
     ...(leftOut.length > 0 && { leftOut }),
   };
 }
@@ -155,12 +160,20 @@ async function changedPaths(
     return [commit, endCommit ?? startAfter(all, index) ?? present?.tree];
   });
   const differences = await changedBetween(root, pairs);
-  for (const [index, { paths: written = [], replacedPaths = [], others = [] }] of all.entries()) {
+  const places = all.map(({ paths: written = [] }) => written.map((path) => realLocation(cwd, path)));
+  const seen = new Set(differences.flat());
+  const unseen = new Set(places.flat().map((location) => repositoryPath(root, location)));
+  const ignored = await ignoredPaths(
+    root,
+    [...unseen].filter((path) => !seen.has(path) && !path.startsWith("../")),
+  );
+  for (const [index, { replacedPaths = [], others = [] }] of all.entries()) {
     const told = differences[index];
     for (const path of replacedPaths) paths.add(realLocation(cwd, path));
-    for (const location of written.map((path) => realLocation(cwd, path))) {
-      // For files inside the repository the snapshots tell whether they changed.
-      if (!told || liesInOtherRepository(root, repositoryPath(root, location))) paths.add(location);
+    for (const location of places[index] ?? []) {
+      const path = repositoryPath(root, location);
+      // The snapshots tell whether a file changed, unless it lies outside of them.
+      if (!told || ignored.has(path) || liesInOtherRepository(root, path)) paths.add(location);
     }
     const theirs = new Set(others);
     for (const path of told ?? []) if (!theirs.has(path)) changed.add(path);
@@ -191,7 +204,17 @@ async function changedByOthers(
   const since = all[0]?.startedAt ?? Number.POSITIVE_INFINITY;
   // A branch shares the turns from before it with this session; their changes are not others' work.
   const own = new Set(all.map(({ startedAt }) => startedAt));
-  const byOthers = [...engine.registry.readRegistry()]
+  const others = engine.table
+    .all()
+    .filter(({ id, cwd }) => id !== sessionId && isInsideProject(cwd, repoRoot));
+  // What a turn has written is on record once it has ended, also when its end is just being recorded.
+  const byRunning = others.flatMap(({ id, cwd, run }) =>
+    [run?.work, engine.workBetween.get(id)]
+      .flatMap((work) => [...(work?.paths ?? [])])
+      .map((path) => realLocation(cwd, path)),
+  );
+  await Promise.all(others.map(({ id }) => engine.snapshots.settled(id)));
+  const byEnded = [...engine.registry.readRegistry()]
     .filter(
       ([id, entry]) => id !== sessionId && entry.updatedAt >= since && isInsideProject(entry.cwd, repoRoot),
     )
@@ -208,5 +231,9 @@ async function changedByOthers(
     return known.length === parts.length ? known.flat() : whole;
   });
   const beside = all.flatMap(({ others = [], mayBeOthers = [] }) => [...others, ...mayBeOthers]);
-  return new Set([...inGaps, ...beside, ...byOthers.map((path) => repositoryPath(repoRoot, path))]);
+  return new Set([
+    ...inGaps,
+    ...beside,
+    ...[...byRunning, ...byEnded].map((path) => repositoryPath(repoRoot, path)),
+  ]);
 }

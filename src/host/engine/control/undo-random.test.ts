@@ -109,10 +109,11 @@ test.each([1, 2, 3])("an undo takes the agent's work back and nobody else's (%i)
     const first = done + random(turns.length - done);
     const now = present();
     const since = turns.slice(first);
-    const { changedSince = [], ...preview } = await host.engine.planTurnRestore(id, first);
+    const preview = await host.engine.planTurnRestore(id, first);
+    const named = [...(preview.changedSince ?? []), ...(preview.besideCommand ?? [])];
     await host.engine.restoreTurn(id, first);
     log.push(`undo ${first}`);
-    const told = `${log.join("\n")}\n${JSON.stringify({ ...preview, changedSince })}`;
+    const told = `${log.join("\n")}\n${JSON.stringify(preview)}`;
     const after = present();
     for (const name of FILES) {
       const isWritten = since.some(({ written }) => written.has(name));
@@ -125,8 +126,9 @@ test.each([1, 2, 3])("an undo takes the agent's work back and nobody else's (%i)
       }
       const isLost = now[name]?.startsWith("mine") && after[name] !== now[name];
       const isMine = since.some(({ mine, mineSince }) => mine.has(name) || mineSince.has(name));
-      if (isLost) expect(changedSince, `${name} is named by ${told}`).toContain(name);
-      if (!isMine) expect(changedSince, `${name} is nobody else's in ${told}`).not.toContain(name);
+      if (isLost) expect(named, `${name} is named by ${told}`).toContain(name);
+      if (!isMine)
+        expect(preview.changedSince ?? [], `${name} is nobody else's in ${told}`).not.toContain(name);
     }
     for (const turn of since) turn.isUndone = true;
   };

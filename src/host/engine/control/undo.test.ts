@@ -106,6 +106,73 @@ test("what was written in a repository within this one is named as left as it is
   });
 });
 
+test("what the person saves while a command runs is named before it is taken back", async () => {
+  host.write("mine.txt", "old\n");
+  const id = await run("touch began; sleep 1; echo 1 > a.txt");
+  await expect.poll(() => existsSync(join(host.cwd, "began")), { timeout: 10_000 }).toBe(true);
+  host.write("mine.txt", "an hour of my own words\n");
+  host.write("chapter.md", "new\n");
+  await host.next("done");
+  const preview = await host.agent.planTurnRestore(id, 0);
+  expect(preview).toMatchObject({ restored: ["mine.txt"], deleted: ["a.txt", "began", "chapter.md"] });
+  expect([preview.besideCommand, preview.changedSince]).toEqual([["mine.txt", "chapter.md"], undefined]);
+});
+
+test("what the person saves before an edit of the agent is named before it is taken back", async () => {
+  const edit = (path: string, text: string) => ({
+    tool: "edit",
+    args: { path, old_text: text, new_text: `${text}!` },
+  });
+  const files = ["early.txt", "between.txt", "agents.txt"];
+  for (const file of files) host.write(file, "one two\n");
+  const save = (file: string) => host.write(file, `${host.read(file)}my own line\n`);
+  host.script("edits", [
+    { say: "I begin" },
+    { wait: 1500 },
+    ...files.map((file) => edit(file, "one")),
+    { wait: 1500 },
+    ...files.map((file) => edit(file, "two")),
+    { say: "done" },
+  ]);
+  const turn = { ...host.turn("[[play:edits]]"), permissionMode: "bypass" as const };
+  const { sessionId = "" } = await host.agent.start(turn);
+  await host.next("assistant-message");
+  save("early.txt");
+  for (const _ of files) await host.next("tool-end");
+  save("between.txt");
+  await host.next("done");
+  expect(host.read("between.txt")).toBe("one! two!\nmy own line\n");
+  const preview = await host.agent.planTurnRestore(sessionId, 0);
+  expect(preview.restored.sort()).toEqual([...files].sort());
+  expect(preview.changedSince?.sort()).toEqual(["between.txt", "early.txt"]);
+});
+
+test("what another session has written is named while it still works", async () => {
+  host.script("theirs", [
+    { tool: "write", args: { path: "theirs.txt", content: "theirs" } },
+    { wait: 60_000 },
+  ]);
+  const id = await run("touch began; until test -e theirs.txt; do sleep 0.1; done; sleep 1; echo 1 > a.txt");
+  await expect.poll(() => existsSync(join(host.cwd, "began")), { timeout: 10_000 }).toBe(true);
+  await host.agent.start({ ...host.turn("[[play:theirs]]"), permissionMode: "bypass" });
+  await host.next("done");
+  const preview = await host.agent.planTurnRestore(id, 0);
+  expect(preview).toMatchObject({ deleted: ["a.txt", "began", "theirs.txt"], changedSince: ["theirs.txt"] });
+});
+
+test("a file that git ignores is named as left as it is", async () => {
+  host.write(".gitignore", ".env\n*.log\n");
+  host.write(".env", "KEY=mine\n");
+  const steps = [
+    { tool: "read", args: { path: ".env" } },
+    { tool: "write", args: { path: ".env", content: "KEY=agent\n" } },
+  ];
+  const id = await run("echo 1 > out.log", undefined, 0, ...steps);
+  await host.next("done");
+  const preview = await host.agent.planTurnRestore(id, 0);
+  expect(preview).toMatchObject({ available: false, leftOut: [".env", "out.log"] });
+});
+
 test("a branch's copy of a turn is nobody else's work", async () => {
   host.script("tool", [{ tool: "write", args: { path: "a.txt", content: "mine" } }, { say: "done" }]);
   const { sessionId: id = "" } = await host.agent.start({
@@ -224,9 +291,10 @@ test.skipIf(process.platform === "win32")("a request counts as undone once all o
   host.write(".gitattributes", "*.key filter=locked\n");
   host.write("a.key", "1");
   git("config", "filter.locked.clean", "cat");
-  git("config", "filter.locked.smudge", "false");
+  git("config", "filter.locked.smudge", "cat");
   git("config", "filter.locked.required", "true");
   const id = await runs("echo 2 > a.key; echo 2 > b.txt");
+  git("config", "filter.locked.smudge", "false");
   const undo = async () => {
     const { failed } = await host.agent.restoreTurn(id, 0);
     return [failed, host.read("a.key"), (await host.agent.timeline(id)).undone ?? []];

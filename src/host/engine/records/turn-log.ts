@@ -207,7 +207,15 @@ export function readTurnRecord(stored: JsonRecord): TurnRecord {
   };
 }
 
-const LISTS = ["refused", "leftOut", "paths", "others", "mayBeOthers", "replacedPaths"] as const;
+const LISTS = [
+  "refused",
+  "leftOut",
+  "paths",
+  "others",
+  "mayBeOthers",
+  "besideCommand",
+  "replacedPaths",
+] as const;
 const FLAGS = ["undone", "begun", "timed", "waiting"] as const;
 
 const isTold = (value: unknown): value is Told => {

@@ -31,6 +31,8 @@ export interface TurnRecord extends TurnPast {
   others?: readonly string[];
   /** Like `others`, for files that the agent wrote too, so that it is unclear who changed them last. */
   mayBeOthers?: readonly string[];
+  /** Files that changed while a command ran which does not name them: it or somebody else wrote them. */
+  besideCommand?: readonly string[];
   /** Files of later turns that a new turn has replaced: the files may still be there. */
   replacedPaths?: readonly string[];
   /**
@@ -142,8 +144,10 @@ export function beforeTurn(
       commit && endCommit ? [[commit, endCommit] as const, ...later] : later,
     );
     const mayBeOthers = replaced.flatMap(({ others = [], mayBeOthers: more = [] }) => [...others, ...more]);
+    const besideCommand = [record ?? {}, ...replaced].flatMap((work) => work.besideCommand ?? []);
     kept.set(turn, {
       ...{ ...record, replacedPaths: [...paths] },
+      ...(besideCommand.length > 0 && { besideCommand }),
       ...(between.length > 0 && { between: [...(record?.between ?? []), ...between] }),
       ...(mayBeOthers.length > 0 && { mayBeOthers: [...(record?.mayBeOthers ?? []), ...mayBeOthers] }),
     });

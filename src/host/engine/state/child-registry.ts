@@ -33,6 +33,8 @@ export interface ChildConnectors {
   ready?(): Promise<unknown>;
   /** The connectors that are missing, and why. */
   readonly failure?: string | undefined;
+  /** The connector that a tool belongs to. Several may have names that look alike in the tool's name. */
+  serverOf?(toolName: string): string | undefined;
   /** Calls a tool and answers the server's result. */
   execute(toolName: string, args: JsonRecord, signal: AbortSignal): Promise<JsonRecord>;
   /** The result without the parts that are meant for an app alone. */

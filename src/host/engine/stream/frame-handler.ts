@@ -210,7 +210,8 @@ function toolEnded(engine: Engine, session: LiveSession, run: TurnRun, frame: Ha
     { type: "tool-end", callId, name, output, isError, ...(detail && { detail }), ...(app && { app }) },
     run.turnId,
   );
-  toolEnds(engine, session, run, callId, { isError, paths: touchedPaths(name, active?.args, frame.result) });
+  const paths = touchedPaths(name, active?.args, frame.result);
+  toolEnds(engine, session, run, callId, { isError, paths, result: frame.result });
   if (isError) return;
   const steps = name === "todo" && !session.subagentChild ? planFromTodoOutput(output) : null;
   if (steps) engine.emit(session.id, { type: "plan", steps }, run.turnId);

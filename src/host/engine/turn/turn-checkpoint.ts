@@ -10,7 +10,8 @@ import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { ActiveTool } from "../state/turns/active-tools.ts";
 import type { TurnRun } from "../state/turns/turn-run.ts";
 import { beginStep, newWork, type TurnWork } from "../state/turns/turn-work.ts";
-import { changesOfOthers } from "./whose-changes.ts";
+import { editsOf } from "./found-by-edits.ts";
+import { changesOfOthers, filesNamedBy } from "./whose-changes.ts";
 
 // Takes snapshots of the working tree before and after each turn and records what ran in between, so that the turn
 // can be undone.
@@ -109,7 +110,7 @@ async function othersOf(
   start: CapturedCheckpoint,
   end: CapturedCheckpoint,
   work: TurnWork,
-): Promise<Pick<TurnRecord, "others" | "mayBeOthers">> {
+): Promise<TurnRecord> {
   if (start.commit === end.commit) return {};
   try {
     const { changed, repoRoot } = end;
@@ -117,7 +118,7 @@ async function othersOf(
       changed?.since === start.commit
         ? [changed.paths]
         : await changedBetween(repoRoot, [[start.commit, end.commit]]);
-    return await changesOfOthers(repoRoot, cwd, paths, work);
+    return await changesOfOthers(repoRoot, cwd, paths, work, start.commit);
   } catch (error) {
     log("checkpoint", "could not tell whose changes are whose:", errorMessage(error));
     return {};
@@ -136,7 +137,10 @@ const workOf = ({ parent }: Engine, { subagentChild }: LiveSession, { work }: Tu
 
 export function toolBegins(engine: Engine, session: LiveSession, run: TurnRun, tool: ActiveTool): void {
   if (writesNothing(tool.name)) return;
-  run.openSteps.set(tool.callId, beginStep(workOf(engine, session, run), run.askedAt));
+  const step = beginStep(workOf(engine, session, run), run.askedAt);
+  const { command, cwd } = tool.args;
+  if (typeof command === "string" && cwd === undefined) step.names = filesNamedBy(command);
+  run.openSteps.set(tool.callId, step);
 }
 
 export function toolEnds(
@@ -144,15 +148,19 @@ export function toolEnds(
   session: LiveSession,
   run: TurnRun,
   callId: string,
-  { isError, paths }: { isError: boolean; paths: readonly string[] },
+  { isError, paths, result }: { isError: boolean; paths: readonly string[]; result: unknown },
 ): void {
   const step = run.openSteps.get(callId);
   run.openSteps.delete(callId);
   if (step) {
     step.endedAt = Date.now();
-    if (paths.length > 0) step.only = paths;
+    if (paths.length > 0) {
+      step.only = paths;
+      step.edits = isError ? [] : editsOf(result);
+    }
   }
-  if (!isError) for (const path of paths) workOf(engine, session, run).paths.add(path);
+  const written = isError ? [] : [...paths, ...(step?.names ?? [])];
+  for (const path of written) workOf(engine, session, run).paths.add(path);
 }
 
 /** Notes a running hook as a step: hooks are commands that may write any file. */

@@ -1,22 +1,23 @@
 import { expect, test } from "vitest";
 import { temporaryRepository, writeFiles } from "../../git/git.fixture.ts";
-import { changesOfOthers } from "./whose-changes.ts";
+import { changesOfOthers, filesNamedBy } from "./whose-changes.ts";
 
 const mine = { others: ["chapter"] };
 const perhapsMine = { mayBeOthers: ["chapter"] };
+const unknown = { besideCommand: ["chapter"] };
 
 // Seconds between the step and the change of the file.
 test.each([
   ["a tool that wrote it ran", { from: -60, to: 1, only: ["chapter"] }, {}],
   ["a tool that wrote another file ran", { from: -60, to: 1, only: ["other"] }, mine],
-  ["a short command ran", { from: -1, to: 1 }, {}],
-  ["a long command ran", { from: -60, to: 1 }, perhapsMine],
+  ["a command ran that writes it", { from: -1, to: 1, names: ["chapter"] }, {}],
+  ["a command ran that may have written it", { from: -1, to: 1, names: ["other"] }, unknown],
   ["a command was over", { from: -61, to: -60 }, perhapsMine],
   ["no command had begun", { from: 60, to: 61 }, mine],
   ["a killed host may still have worked", { from: -60, over: 1 }, perhapsMine],
   ["a killed host can't have worked any more", { from: -60, over: -1 }, mine],
 ])("whose a file is that changed when %s", async (_, step, whose) => {
-  const { from, to, over, only }: { from: number; to?: number; over?: number; only?: string[] } = step;
+  const { from, to, over, ...files }: { from: number; to?: number; over?: number } = step;
   const root = temporaryRepository();
   writeFiles(root, { chapter: "" });
   const now = Date.now();
@@ -24,10 +25,19 @@ test.each([
   const work = {
     since: now - 100_000,
     paths: new Set<string>(),
-    steps: [
-      { notBefore: startedAt, startedAt, ...(to && { endedAt: now + to * 1000 }), ...(only && { only }) },
-    ],
+    steps: [{ notBefore: startedAt, startedAt, ...(to && { endedAt: now + to * 1000 }), ...files }],
     ...(over && { overAt: now + over * 1000 }),
   };
-  expect(await changesOfOthers(root, root, ["chapter"], work)).toEqual(whose);
+  expect(await changesOfOthers(root, root, ["chapter"], work, "")).toEqual(whose);
+});
+
+test.each([
+  ["touch a.txt b/c.txt && npm test > out.log 2>&1", ["out.log", "a.txt", "b/c.txt"]],
+  ["ls | tee list; sed -i 's/x/> mine/' a.txt", ["list", "a.txt"]],
+  ["cat > a.md <<'END'\n> mine.md\nEND", ["a.md"]],
+  ["wc mine.md; cat mine.md # > mine.md", []],
+  ["cd docs && echo 1 > mine.md", []],
+  ['echo "a > mine.md" > "$OUT"', []],
+])("the files that a command plainly writes: %s", (command, files) => {
+  expect(filesNamedBy(command)).toEqual(files);
 });

@@ -4,8 +4,10 @@ import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { canonicalPath } from "../../files/path-containment.ts";
 import { entryAt } from "../../git/checkpoints/checkpoint-restore.ts";
 import { repositoryFolders } from "../../git/repository.ts";
+import { repoFileAt } from "../../git/review-queries.ts";
 import type { TurnRecord } from "../records/turn-records.ts";
 import type { TurnWork } from "../state/turns/turn-work.ts";
+import { changedBeforeEdits, digestsIn } from "./found-by-edits.ts";
 
 /** The precision of file times on some drives, and the largest difference between clocks. */
 const COARSE_MS = 2000;
@@ -13,26 +15,38 @@ const COARSE_MS = 2000;
 const TICK_MS = 20;
 /** How late the host may learn that a step has begun, on a busy machine. */
 const LATE_MS = 1000;
-/** People hardly ever save a file just while such a short command runs. */
-const SHORT_MS = 5000;
+
+type Whose = Pick<TurnRecord, "others" | "mayBeOthers" | "besideCommand">;
 
 /**
- * Finds the files changed during a turn that the person or another program changed. A file that no step of the turn
- * may have written is certainly theirs; for the others the time of the last change decides.
+ * Finds the files changed during a turn that the person or another program changed, or may have changed. Only what a
+ * tool has written, or what a command names as written, is certainly the agent's: people save files at any moment.
  */
 export async function changesOfOthers(
   root: string,
   cwd: string,
   changed: readonly string[],
   work: TurnWork,
-): Promise<Pick<TurnRecord, "others" | "mayBeOthers">> {
-  const steps = work.steps.map(({ only, ...step }) => ({
-    ...step,
-    only: only && new Set(only.map((path) => repositoryPath(root, realLocation(cwd, path)))),
+  /** The snapshot from before the turn. */
+  commit: string,
+): Promise<Whose> {
+  const located = (paths?: readonly string[]) =>
+    paths && new Set(paths.map((path) => repositoryPath(root, realLocation(cwd, path))));
+  const steps = work.steps.map(({ only, names, edits, ...step }) => ({
+    ...{ ...step, only: located(only), written: located(only ?? names) },
+    edits: edits && new Map(edits.map((edit) => [repositoryPath(root, realLocation(cwd, edit.path)), edit])),
   }));
+  const commands = steps.filter(({ only }) => !only);
+  const edited = new Set(steps.flatMap(({ edits }) => [...(edits?.keys() ?? [])]));
+  const atStart = await digestsIn(
+    root,
+    commit,
+    changed.filter((path) => edited.has(path)),
+  );
   const ahead = changed.length > 0 && steps.length > 0 ? await clockAhead(root) : 0;
   const others: string[] = [];
   const mayBeOthers: string[] = [];
+  const besideCommand: string[] = [];
   for (const [index, path] of changed.entries()) {
     // Lets the host do other work in between.
     if (index % 2000 === 1999) await new Promise((resolve) => setImmediate(resolve));
@@ -41,18 +55,57 @@ export async function changesOfOthers(
     // A deleted file counts as the turn's: restoring it does no harm.
     if (at === undefined) continue;
     const time = Math.floor(at - ahead);
-    const isOurs = able.some(
-      ({ only, notBefore, startedAt, endedAt = Number.POSITIVE_INFINITY }) =>
-        (only || endedAt - startedAt <= SHORT_MS) &&
-        time >= Math.max(notBefore, startedAt - LATE_MS) - TICK_MS &&
-        time <= endedAt,
+    const meanwhile = able.filter(
+      ({ notBefore, startedAt, endedAt = 0 }) =>
+        time >= Math.max(notBefore, startedAt - LATE_MS) - TICK_MS && time <= endedAt,
     );
     const isBefore = time >= work.since && able.every(({ notBefore }) => time < notBefore - COARSE_MS);
     const isAfter = work.overAt !== undefined && time > work.overAt;
-    if (able.length === 0 || isBefore || isAfter) others.push(path);
-    else if (!isOurs) mayBeOthers.push(path);
+    if (able.length === 0 || isBefore || isAfter) {
+      others.push(path);
+      continue;
+    }
+    const edits = able.flatMap(({ only, edits: told, startedAt, endedAt }) => {
+      const edit = told ? told.get(path) : {};
+      return only && edit ? [{ startedAt, ...(endedAt && { endedAt }), ...edit }] : [];
+    });
+    const before = await changedBeforeEdits(edits, work.since, atStart.get(path), () =>
+      repoFileAt(root, commit, path),
+    );
+    // Who may have made each change: the last one, and those that the agent's edits found.
+    const makers = [
+      meanwhile,
+      ...before.map(({ from, to }) =>
+        commands.filter(({ startedAt, endedAt = to }) => startedAt <= to && endedAt >= from),
+      ),
+    ];
+    if (makers.some((possible) => possible.length === 0)) mayBeOthers.push(path);
+    else if (!makers.every((possible) => possible.some(({ written }) => written?.has(path)))) {
+      besideCommand.push(path);
+    }
   }
-  return { ...(others.length > 0 && { others }), ...(mayBeOthers.length > 0 && { mayBeOthers }) };
+  return {
+    ...(others.length > 0 && { others }),
+    ...(mayBeOthers.length > 0 && { mayBeOthers }),
+    ...(besideCommand.length > 0 && { besideCommand }),
+  };
+}
+
+/**
+ * The files that a shell command plainly writes. Where its text leaves a doubt, none: quoted texts and the lines that
+ * a command is given as its input may look like commands.
+ */
+export function filesNamedBy(command: string): string[] {
+  if (/\b(?:cd|pushd)\b/.test(command)) return [];
+  const plain = command
+    .replace(/<<.*/s, "")
+    .replace(/"(?:\\.|[^"\\])*"|'[^']*'|\\./gs, "?")
+    .replace(/(^|\s)#.*/g, "");
+  const written = [
+    ...plain.matchAll(/>\s*([^\s;&|<>()]+)/g),
+    ...plain.matchAll(/(?:^|[;&|\n])[ \t]*(?:touch|tee|mv|sed -i)\s([^;&|<>()\n]+)/g),
+  ];
+  return written.flatMap(([, names = ""]) => names.split(/\s+/).filter((name) => /^[^-?*$~`#]+$/.test(name)));
 }
 
 /** When the file was last written or moved, possibly together with its folder. Undefined when it is gone. */

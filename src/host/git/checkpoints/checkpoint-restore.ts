@@ -9,11 +9,12 @@ import { isInsideProject } from "../../files/path-containment.ts";
 import { runGit } from "../command/run-git.ts";
 import { repositoryFolders } from "../repository.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
+import { plainGitFolder } from "./own-bytes.ts";
 import {
   CAPTURE_TIMEOUT_MS,
   commitWorkingTree,
   isForOwnerOnly,
-  ownersOnlyFiles,
+  notedFiles,
   type WorkingTree,
 } from "./working-tree.ts";
 
@@ -27,7 +28,7 @@ interface RestorePlan {
   restored: string[];
   deleted: string[];
   unchanged: string[];
-  /** Changed files that are left as they are: git can't store them, or they are repositories of their own. */
+  /** Changed files that are left as they are: git ignores or can't store them, or they are repositories. */
   leftOut: string[];
   /** Deleted paths whose content is that of a restored one: the same file under another name. */
   moved?: ReadonlyMap<string, string>;
@@ -62,7 +63,7 @@ export async function planRestore(
     // A file name that is not valid text can't be passed to git.
     const isUnknown = change
       ? change === "repository" || unknown.has(path) || path.includes("\uFFFD")
-      : liesInOtherRepository(repoRoot, path);
+      : ignored.has(path) || liesInOtherRepository(repoRoot, path);
     if (isUnknown) plan.leftOut.push(path);
     // Files in the checkpoint are restored even if the turn made git ignore them.
     const isOff = plan.leftOut.includes(path) || (ignored.has(path) && change !== "restored");
@@ -87,15 +88,22 @@ export async function applyRestore(
   const repository = await repositoryFolders(repoRoot);
   // An empty index of our own: the person's may be locked by a commit at this moment, and is not needed here.
   const index = join(repository?.gitDir ?? repoRoot, `vorq-checkpoint-${randomUUID()}.index`);
+  const noted = plan.restored.length > 0 ? await notedFiles(repoRoot, commit) : undefined;
+  const ownBytes = new Set(noted?.ownBytes);
+  const plain = repository && ownBytes.size > 0 ? await plainGitFolder(repository) : undefined;
   const ownersOnly = new Set([
-    ...(plan.restored.length > 0 ? await ownersOnlyFiles(repoRoot, commit) : []),
+    ...(noted?.ownersOnly ?? []),
     ...plan.restored.filter((path) => isForOwnerOnly(entryAt(join(repoRoot, path)))),
   ]);
   const restoreBatch = async (batch: readonly string[], isWhole = true): Promise<void> => {
     const args = ["--literal-pathspecs", "restore", "--source", commit, "--worktree", "--", ...batch];
     const present = await heldFiles(repoRoot, index, batch);
     // A large file that was never downloaded can be restored as its pointer.
-    const environment = { GIT_INDEX_FILE: index, ...(!isWhole && { GIT_LFS_SKIP_SMUDGE: "1" }) };
+    const environment = {
+      GIT_INDEX_FILE: index,
+      ...(!isWhole && { GIT_LFS_SKIP_SMUDGE: "1" }),
+      ...(ownBytes.has(batch[0] ?? "") && plain?.environment),
+    };
     const run = () => runGit(args, repoRoot, CAPTURE_TIMEOUT_MS, environment);
     let result = await run();
     // Git prints nothing when it is killed, and may have left half a file: try again.
@@ -120,7 +128,9 @@ export async function applyRestore(
     outcome.failed.push(...batch);
   };
   const restore = async (paths: readonly string[]) => {
-    for (const batch of batched(paths)) await restoreBatch(batch);
+    const own = paths.filter((path) => ownBytes.has(path));
+    const converted = paths.filter((path) => !ownBytes.has(path));
+    for (const batch of [...batched(own), ...batched(converted)]) await restoreBatch(batch);
   };
   // Git would delete a folder with all its content to put the file in its place.
   const underFolders = plan.restored.filter((path) => isFolder(join(repoRoot, path)));
@@ -152,6 +162,7 @@ export async function applyRestore(
   outcome.failed.push(...blocked);
   await restore(underFolders.filter((path) => !blocked.includes(path)));
   await rm(index, { force: true });
+  if (plain) await rm(plain.folder, { recursive: true, force: true });
   return outcome;
 }
 
@@ -308,7 +319,7 @@ function heldPaths(root: string, commit: string, paths: readonly string[]): Prom
 }
 
 /** The paths that git ignores, and those for which it can't tell. */
-function ignoredPaths(root: string, paths: readonly string[]): Promise<Set<string>> {
+export function ignoredPaths(root: string, paths: readonly string[]): Promise<Set<string>> {
   const ask = async (batch: readonly string[]): Promise<readonly string[]> => {
     // This command has no option for literal paths; "./" keeps a leading ":" from having a meaning.
     const input = batch.map((path) => `./${path}\0`).join("");

@@ -20,7 +20,7 @@ import { commitAll, git, temporaryRepository, writeFiles } from "../git.fixture.
 import { touchedPaths } from "../touched-paths.ts";
 import { captureCheckpoint, dropCheckpoints } from "./checkpoint-capture.ts";
 import { applyRestore, changedBetween, planRestore } from "./checkpoint-restore.ts";
-import { MAX_UNTRACKED_BYTES } from "./working-tree.ts";
+import { MAX_COPIED_BYTES } from "./own-bytes.ts";
 
 /** Runs `turn` between two checkpoints, then undoes it. */
 async function undo(root: string, turn: () => void) {
@@ -157,7 +157,7 @@ test.skipIf(process.platform === "win32")(
     const root = temporaryRepository({ ".gitattributes": "*.psd filter=lfs\n*.key filter=locked\n" });
     for (const [name, smudge] of [
       ["lfs", 'test -n "$GIT_LFS_SKIP_SMUDGE" && cat'],
-      ["locked", "false"],
+      ["locked", "cat"],
     ] as const) {
       git(root, "config", `filter.${name}.clean`, "cat");
       git(root, "config", `filter.${name}.smudge`, smudge);
@@ -169,6 +169,7 @@ test.skipIf(process.platform === "win32")(
       rmSync(join(root, "b.psd"));
       renameSync(join(root, "old.key"), join(root, "new.key"));
       writeFiles(root, { "c.key": "changed", notes: "2", new: "" });
+      git(root, "config", "filter.locked.smudge", "false");
     });
     expect(outcome.failed.sort()).toEqual(["c.key", "new.key", "old.key"]);
     const left = readdirSync(root).filter((name) => !name.startsWith("."));
@@ -177,6 +178,42 @@ test.skipIf(process.platform === "win32")(
       ...["a", "b", "changed", "secret", "1"],
     ]);
     expect(readdirSync(join(root, ".git")).filter((name) => name.endsWith(".index"))).toEqual([]);
+  },
+);
+
+test.skipIf(process.platform === "win32").each(["false", "input", "true"])(
+  "files come back as they were, not as git would commit them (core.autocrlf=%s)",
+  async (endings) => {
+    const rules =
+      "*.ipynb filter=strip\n*.txt text=auto\n*.utf16 working-tree-encoding=UTF-16LE\n*.id ident\n";
+    const root = temporaryRepository({ ".gitattributes": rules });
+    git(root, "config", "core.autocrlf", endings);
+    git(root, "config", "filter.strip.clean", "sed /result/d");
+    const files = {
+      "a.ipynb": "source\nresult 1\n",
+      "mixed.txt": "1\r\n2\n",
+      "dos.txt": "1\r\n2\r\n",
+      "unix.txt": "1\n2\n",
+      "a.id": "$Id: mine $\n",
+      "a.utf16": "1\0\n\0",
+      "plain.md": "1\r\n2\n",
+    };
+    writeFiles(root, files);
+    commitAll(root, "git takes these for unchanged");
+    writeFiles(root, Object.fromEntries(Object.entries(files).map(([name, text]) => [`new/${name}`, text])));
+    // The second time, the snapshot is taken from the kept index. The third time, only the results change.
+    for (const change of ["more\n", "more\r\n", undefined]) {
+      const { outcome } = await undo(root, () => {
+        for (const [name, text] of Object.entries(files))
+          for (const path of [name, `new/${name}`])
+            writeFiles(root, { [path]: change ? text + change : text.replace("result 1", "result 2") });
+      });
+      expect(outcome.failed).toEqual([]);
+      for (const [name, text] of Object.entries(files))
+        for (const path of [name, `new/${name}`]) expect(read(root, path), path).toBe(text);
+    }
+    expect(git(root, "status", "--porcelain")).toBe("?? new/");
+    expect(readdirSync(join(root, ".git")).filter((name) => name.endsWith(".plain"))).toEqual([]);
   },
 );
 
@@ -373,15 +410,15 @@ test("files that git can't take, and untracked ones that are too large, cost the
   git(root, "config", "filter.broken.clean", "false");
   git(root, "config", "filter.broken.required", "true");
   writeFiles(root, { "x.dat": "x", huge: "" });
-  truncateSync(join(root, "huge"), MAX_UNTRACKED_BYTES + 1);
+  truncateSync(join(root, "huge"), MAX_COPIED_BYTES + 1);
   const { plan, before } = await undo(root, () => {
-    writeFiles(root, { a: "2" });
+    writeFiles(root, { a: "2", "x.dat": "2" });
     truncateSync(join(root, "huge"), 1);
   });
-  expect(before.leftOut?.sort()).toEqual(["huge", "x.dat"]);
+  expect(before.leftOut).toEqual(["huge"]);
   // The file was there before the turn, so an undo must not delete it.
-  expect([plan.restored, plan.deleted, plan.leftOut]).toEqual([["a"], [], ["huge"]]);
-  expect(read(root, "a")).toBe("1");
+  expect([plan.restored, plan.deleted, plan.leftOut]).toEqual([["a", "x.dat"], [], ["huge"]]);
+  expect([read(root, "a"), read(root, "x.dat")]).toEqual(["1", "x"]);
 });
 
 test("the snapshots of a working copy that is gone are removed, also by the next host", async () => {

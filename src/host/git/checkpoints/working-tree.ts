@@ -9,12 +9,11 @@ import { log } from "../../diagnostics/log.ts";
 import { readBoundedFile } from "../../files/bounded-read.ts";
 import { writePrivateFile } from "../../files/private-file.ts";
 import type { GitResult } from "../command/git-result.ts";
-import { type GitRunOptions, runGit } from "../command/run-git.ts";
+import { runGit } from "../command/run-git.ts";
 import type { RepositoryFolders } from "../repository.ts";
+import { convertibleFiles, type IndexedGit, MAX_COPIED_BYTES, storeOwnBytes } from "./own-bytes.ts";
 
 export const CAPTURE_TIMEOUT_MS = 30_000;
-/** Larger untracked files are left out: each change would copy them into the repository again. */
-export const MAX_UNTRACKED_BYTES = 100 * 1024 * 1024;
 const ABANDONED_AFTER_MS = 2000;
 const ABANDONED_INDEX_MS = 60 * 60 * 1000;
 /** With more folders than this, checking them all would take longer than a new index. */
@@ -45,9 +44,6 @@ const IDENTITY = {
   GIT_COMMITTER_EMAIL: "checkpoint@vorq.local",
 };
 
-/** Runs git on an index of our own that holds the whole working tree. */
-type IndexedGit = (args: readonly string[], options?: GitRunOptions) => Promise<GitResult>;
-
 /**
  * Stores all files that git does not ignore as a commit, without a ref yet. The person's index is not changed. Our
  * own index is kept, so that the next call only reads what has changed.
@@ -58,16 +54,17 @@ export async function commitWorkingTree(
 ): Promise<WorkingTree | null> {
   const { root, gitDir } = repository;
   const index = join(gitDir, `vorq-checkpoint-${randomUUID()}.index`);
-  const git: IndexedGit = (args, options) => {
+  const git: IndexedGit = (args, options, environment) => {
     // Warnings about line endings are meant for the person's own commits.
     const quiet = ["-c", "core.safecrlf=false", ...args];
-    return runGit(quiet, root, CAPTURE_TIMEOUT_MS, { ...IDENTITY, GIT_INDEX_FILE: index }, options);
+    const own = { ...IDENTITY, GIT_LFS_SKIP_SMUDGE: "1", GIT_INDEX_FILE: index, ...environment };
+    return runGit(quiet, root, CAPTURE_TIMEOUT_MS, own, options);
   };
   try {
     // Git may have cleaned up objects that only the kept index refers to: then begin again with a new one.
     for (const prepare of [takeKept, beginAnew]) {
       const kept = await prepare(repository, index, git);
-      const committed = kept && (kept.last ?? (await commit(git, message, kept.ownersOnly)));
+      const committed = kept && (kept.last ?? (await commit(git, message, kept)));
       if (!kept || !committed) continue;
       const { changed, ...keptOn } = kept;
       await keep(repository, index, { ...keptOn, last: committed });
@@ -84,27 +81,34 @@ export async function commitWorkingTree(
 async function commit(
   git: IndexedGit,
   message: string,
-  ownersOnly: readonly string[],
+  { ownersOnly, ownBytes }: Kept,
 ): Promise<CommittedTree | null> {
   const written = await git(["write-tree"]);
   const tree = written.stdout.trim();
   if (!written.ok || tree === "") return failed("write-tree", written);
   const noted = ownersOnly.length > 0 && ownersOnly.length <= MAX_PRIVATE_FILES;
-  const input = `${message}\n${noted ? `\n${JSON.stringify(ownersOnly)}\n` : ""}`;
+  const notes = [...(ownBytes?.length ? [{ ownBytes }] : []), ...(noted ? [ownersOnly] : [])];
+  const input = [message, ...notes.map((note) => `\n${JSON.stringify(note)}`), ""].join("\n");
   const committed = await git(["commit-tree", tree], { input });
   const name = committed.stdout.trim();
   return committed.ok && name !== "" ? { tree, commit: name } : failed("commit-tree", committed);
 }
 
 /**
- * The files in the commit that only their owner could read. Git does not store such a mode, so the commit's message
- * lists them.
+ * What git does not store about a commit's files, so that the message tells it: which ones only their owner could
+ * read, and which ones are stored with their own bytes, to which no filter may be applied.
  */
-export async function ownersOnlyFiles(root: string, commit: string): Promise<string[]> {
+export async function notedFiles(
+  root: string,
+  commit: string,
+): Promise<{ ownersOnly: string[]; ownBytes: string[] }> {
   const { stdout } = await runGit(["cat-file", "commit", commit], root);
-  const note = parseJson(stdout.trimEnd().split("\n").at(-1) ?? "");
-  return (asArray(note) ?? []).flatMap((path) => asString(path) ?? []);
+  const notes = stdout.trimEnd().split("\n").map(parseJson);
+  const ownBytes = notes.flatMap((note) => texts(asRecord(note)?.ownBytes));
+  return { ownersOnly: texts(notes.at(-1)), ownBytes };
 }
+
+const texts = (value: unknown) => (asArray(value) ?? []).flatMap((text) => asString(text) ?? []);
 
 /** Notes on the kept index, which tell whether it is still valid. */
 interface Kept {
@@ -113,6 +117,8 @@ interface Kept {
   leftOut: string[];
   /** Untracked files that only their owner may read. */
   ownersOnly: string[];
+  /** Files that the index holds as they are, not as git would commit them. Null when git converts no files here. */
+  ownBytes: string[] | null;
   /** The folders above untracked files: a new rule in one of them may apply to these. */
   folders: string[];
   /** The person's files with rules for all repositories. */
@@ -149,10 +155,10 @@ async function takeKept(
     const path = line.slice(2);
     const stats = statsOf(join(root, path));
     const size = sizeOf(stats);
-    if (kept.leftOut.includes(path) && size > MAX_UNTRACKED_BYTES) continue;
+    if (kept.leftOut.includes(path) && size > MAX_COPIED_BYTES) continue;
     // A changed rule, a repository inside this one, or a name that is not valid text needs a new index.
     const isPlain = !RULE_FILES.includes(basename(path)) && !/\/$|\uFFFD/.test(path);
-    if (!isPlain || size > MAX_UNTRACKED_BYTES) return null;
+    if (!isPlain || size > MAX_COPIED_BYTES) return null;
     changed.add(path);
     ownersOnly.delete(path);
     if (isForOwnerOnly(stats)) ownersOnly.add(path);
@@ -163,6 +169,10 @@ async function takeKept(
     const updated = await git(["update-index", "--add", "--remove", "--replace", "-z", "--stdin"], { input });
     if (!updated.ok) return null;
   }
+  const ownBytes = kept.ownBytes && [
+    ...kept.ownBytes.filter((path) => !changed.has(path)),
+    ...(await storeOwnBytes(repository, git, [...changed])),
+  ];
   const isSame = changed.size === 0 && last && stands(repository, last.commit);
   return {
     ...kept,
@@ -170,6 +180,7 @@ async function takeKept(
     leftOut: kept.leftOut.filter((path) => !changed.has(path)),
     ownersOnly: [...ownersOnly],
     folders: [...folders],
+    ownBytes,
     ...(last && { changed: { since: last.commit, paths: [...changed] } }),
     ...(isSame && { last }),
   };
@@ -181,22 +192,25 @@ function stands({ commonGitDir }: RepositoryFolders, commit: string): boolean {
 }
 
 async function beginAnew(
-  { root, gitDir, commonGitDir }: RepositoryFolders,
+  repository: RepositoryFolders,
   index: string,
   git: IndexedGit,
 ): Promise<(Kept & Pick<WorkingTree, "changed">) | null> {
+  const { root, gitDir, commonGitDir } = repository;
   const began = Date.now();
   await rm(index, { force: true }).catch(() => {});
   await removeAbandoned(gitDir);
   await copyIndex(join(gitDir, "index"), index);
-  const [{ large, ownersOnly, folders }, excludes] = await Promise.all([
+  const asked = "^(core\\.(excludesfile|attributesfile|autocrlf)|filter\\..*\\.smudge)$";
+  const [{ large, ownersOnly, folders, hasRules }, configured] = await Promise.all([
     prepareIndex(root, git),
-    git(["config", "--type=path", "--get", "core.excludesFile"]),
+    git(["config", "--type=path", "-z", "--get-regexp", asked]),
   ]);
+  const settings = new Map(configured.stdout.split("\0").map((line) => line.split("\n") as [string, string]));
   const leftOut = new Set(large);
   let added = await addAll(git, leftOut);
   for (let refused = refusedFiles(added, leftOut); refused.length > 0; ) {
-    // The files that git refuses are left out, so that all others can still be undone.
+    // Without the files that git refuses, so that all others can still be undone.
     for (const path of refused) leftOut.add(path);
     added = await addAll(git, leftOut);
     refused = refusedFiles(added, leftOut);
@@ -205,8 +219,20 @@ async function beginAnew(
     if (added.timedOut) await removeAbandonedPacks(join(commonGitDir, "objects"), began);
     return failed("add", added);
   }
-  const rules = excludes.ok ? [excludes.stdout.trim()] : [];
-  return { leftOut: [...leftOut], ownersOnly, folders: [...folders], rules };
+  const attributes = settings.get("core.attributesfile") ?? join(ownSettings(), "attributes");
+  const converts =
+    hasRules ||
+    (settings.get("core.autocrlf") ?? "false") !== "false" ||
+    [attributes, join(commonGitDir, "info/attributes")].some((file) => existsSync(file));
+  const refused = [...leftOut].filter((path) => !large.includes(path));
+  const ownBytes = converts
+    ? await storeOwnBytes(repository, git, await convertibleFiles(git, settings), refused, settings)
+    : null;
+  return {
+    leftOut: [...leftOut].filter((path) => !ownBytes?.includes(path)),
+    ...{ ownersOnly, folders: [...folders], ownBytes },
+    rules: [settings.get("core.excludesfile") ?? [], attributes].flat(),
+  };
 }
 
 /**
@@ -226,12 +252,12 @@ async function copyIndex(live: string, copy: string): Promise<void> {
 
 /**
  * Makes git also check files that it was told to treat as unchanged, unless they are missing. Answers the untracked
- * files that are too large, and the folders above all untracked files.
+ * files that are too large, the folders above all untracked files, and whether any rules say how to convert files.
  */
 async function prepareIndex(
   root: string,
   git: IndexedGit,
-): Promise<{ large: string[]; ownersOnly: string[]; folders: Set<string> }> {
+): Promise<{ large: string[]; ownersOnly: string[]; folders: Set<string>; hasRules: boolean }> {
   // Untracked files are listed first, so they are the last to be lost when the output is cut.
   const args = ["ls-files", "--others", "--cached", "-v", "--exclude-standard", "-z"];
   const listed = await git(args, { truncateStdout: true });
@@ -239,13 +265,15 @@ async function prepareIndex(
   const ownersOnly: string[] = [];
   const marked: string[] = [];
   const folders = new Set<string>();
+  let hasRules = false;
   for (const [index, line] of listed.stdout.split("\0").entries()) {
     // Lets the host do other work in between.
     if (index % 2000 === 1999) await new Promise((resolve) => setImmediate(resolve));
     const path = line.slice(2);
+    hasRules ||= path.endsWith(".gitattributes");
     if (line.startsWith("? ")) {
       const stats = statsOf(join(root, path));
-      if (sizeOf(stats) > MAX_UNTRACKED_BYTES) large.push(path);
+      if (sizeOf(stats) > MAX_COPIED_BYTES) large.push(path);
       if (isForOwnerOnly(stats)) ownersOnly.push(path);
       for (const folder of foldersAbove(path)) folders.add(folder);
     } else if (/^[a-zS] /.test(line) && existsSync(join(root, path))) marked.push(path);
@@ -254,7 +282,7 @@ async function prepareIndex(
   for (const mark of marked.length > 0 ? ["--no-skip-worktree", "--no-assume-unchanged"] : []) {
     await git(["update-index", mark, "-z", "--stdin"], { input });
   }
-  return { large, ownersOnly, folders };
+  return { large, ownersOnly, folders, hasRules };
 }
 
 /** 0 when it is not a file or no longer exists. */
@@ -286,12 +314,13 @@ async function addAll(git: IndexedGit, leftOut: ReadonlySet<string>): Promise<Gi
   return !added.ok && isOnlyUnborn(added.stderr) ? add("--ignore-errors") : added;
 }
 
-/** The files for which git gave up: unreadable ones, and those whose filter fails. */
+/** The files for which git gave up: unreadable ones, and those whose filter or encoding fails. */
 function refusedFiles({ ok, stderr }: GitResult, known: ReadonlySet<string>): string[] {
   if (ok) return [];
   const refused = [
     ...stderr.matchAll(/^error: unable to index file '(.+)'$/gm),
     ...stderr.matchAll(/^fatal: (.+): clean filter '.*' failed$/gm),
+    ...stderr.matchAll(/^fatal: (?:failed to encode|encoding|BOM is \w+ in) '(.+)' (?:from|if) /gm),
   ];
   return refused.flatMap(([, path]) => (path && !known.has(path) ? [path] : []));
 }
@@ -318,18 +347,20 @@ async function keep(repository: RepositoryFolders, index: string, kept: Kept): P
 }
 
 function readNotes(file: string): { stamp: string; kept: Kept } | undefined {
-  const texts = (value: unknown) => (asArray(value) ?? []).flatMap((text) => asString(text) ?? []);
   try {
     const text = readBoundedFile(file, ({ size }) => size <= MAX_NOTES_BYTES)?.toString("utf8");
     const notes = asRecord(JSON.parse(text ?? ""));
     const stamp = asString(notes?.stamp);
     const lists = [notes?.leftOut, notes?.ownersOnly, notes?.folders, notes?.rules];
     const [leftOut, ownersOnly, folders, rules] = lists.map(texts);
-    if (!stamp || !leftOut || !ownersOnly || !folders || !rules) return undefined;
+    // Notes without `ownBytes` are from a version that kept files as git would commit them.
+    if (!stamp || !leftOut || !ownersOnly || !folders || !rules || notes?.ownBytes === undefined)
+      return undefined;
+    const ownBytes = notes.ownBytes === null ? null : texts(notes.ownBytes);
     const { tree, commit } = asRecord(notes?.last) ?? {};
     const isName = (value: unknown): value is string => /^[0-9a-f]{40,64}$/.test(str(value));
     const last = isName(tree) && isName(commit) ? { last: { tree, commit } } : {};
-    return { stamp, kept: { leftOut, ownersOnly, folders, rules, ...last } };
+    return { stamp, kept: { leftOut, ownersOnly, folders, rules, ownBytes, ...last } };
   } catch {
     return undefined;
   }
@@ -345,14 +376,13 @@ function stampOf(
   index: string,
   { folders, rules }: Kept,
 ): string {
-  const own = process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
   const files = [
     index,
     join(gitDir, "index"),
     join(gitDir, "config.worktree"),
     join(gitDir, "info/sparse-checkout"),
     ...["config", "info/exclude", "info/attributes"].map((name) => join(commonGitDir, name)),
-    ...["config", "ignore", "attributes"].map((name) => join(own, "git", name)),
+    ...["config", "ignore", "attributes"].map((name) => join(ownSettings(), name)),
     join(homedir(), ".gitconfig"),
     ...rules,
     ...folders.map((folder) => join(root, folder, ".gitignore")),
@@ -365,6 +395,9 @@ function stampOf(
   return digest.digest("hex");
 }
 
+/** The folder of the person's settings for all repositories. */
+const ownSettings = () => join(process.env.XDG_CONFIG_HOME || join(homedir(), ".config"), "git");
+
 /** The folders above a path; "." stands for the repository's own. */
 function foldersAbove(path: string): string[] {
   const folders = ["."];
@@ -372,13 +405,13 @@ function foldersAbove(path: string): string[] {
   return folders;
 }
 
-/** Removes copies of the index that killed hosts have left. */
+/** Removes what killed hosts have left. */
 async function removeAbandoned(gitDir: string): Promise<void> {
   for (const name of await readdir(gitDir).catch(() => [])) {
-    if (!/^vorq-checkpoint-.*\.index(\.lock)?$/.test(name)) continue;
+    if (!/^vorq-checkpoint-.*\.(index(\.lock)?|plain)$/.test(name)) continue;
     const stats = await stat(join(gitDir, name)).catch(() => undefined);
     const isOld = stats !== undefined && Date.now() - stats.ctimeMs > ABANDONED_INDEX_MS;
-    if (isOld) await rm(join(gitDir, name), { force: true }).catch(() => {});
+    if (isOld) await rm(join(gitDir, name), { recursive: true, force: true }).catch(() => {});
   }
 }
 

@@ -41,7 +41,7 @@ export function commitRequests(worktrees: Worktrees, writeMessage: MessageWriter
       if (params.push !== undefined && typeof params.push !== "boolean") throw invalid();
       return worktrees.mutate(dir, async (stop) => {
         const result = await commitSelected(worktrees, dir, ...selected, message, stop);
-        return params.push ? published(dir, result) : result;
+        return params.push ? published(dir, result, stop) : result;
       });
     },
     "app/git/stop": async (params: JsonRecord) => {
@@ -53,9 +53,9 @@ export function commitRequests(worktrees: Worktrees, writeMessage: MessageWriter
       const branch = text(params.branch, MAX_BRANCH_CHARS);
       const sha = str(params.sha);
       if (!FULL_COMMIT.test(sha)) throw invalid();
-      return worktrees.mutate(dir, async () => {
+      return worktrees.mutate(dir, async (stop) => {
         try {
-          await pushCommitted(dir, branch, sha);
+          await pushCommitted(dir, branch, sha, stop);
           return { ok: true as const };
         } catch (error) {
           return { ok: false as const, error: errorMessage(error) };
@@ -66,11 +66,11 @@ export function commitRequests(worktrees: Worktrees, writeMessage: MessageWriter
 }
 
 /** Pushes a commit. If anything went wrong with it, it is not pushed until the person has seen that. */
-async function published(dir: string, result: CommitResult): Promise<CommitResult> {
+async function published(dir: string, result: CommitResult, stop: AbortSignal): Promise<CommitResult> {
   const { committed, sha, branch, error } = result;
   if (!committed || error !== undefined || sha === undefined || branch === undefined) return result;
   try {
-    await pushCommitted(dir, branch, sha);
+    await pushCommitted(dir, branch, sha, stop);
     return { ...result, pushed: true };
   } catch (failure) {
     return { ...result, pushed: false, error: errorMessage(failure) };

@@ -15,6 +15,7 @@ import {
   fileIdentity,
   fillNote,
   GIT_FILE,
+  hearStop,
   keepAlive,
   LOCK_FILE,
   operationFolder,
@@ -41,7 +42,8 @@ export async function readCommitScope(worktrees: Worktrees, dir: string): Promis
   const committing = await worktrees.committing(dir);
   const { scope } = committing ?? (await worktrees.select(dir, (worktree) => worktrees.look(worktree)));
   const folder = relative(scope.repoRoot, realpathSync(dir)).replaceAll(sep, "/");
-  return { ...scope, folder, ...(committing && { isCommitting: true }) };
+  const isCommitting = committing !== undefined || (await worktrees.isCommittedElsewhere(dir));
+  return { ...scope, folder, ...(isCommitting && { isCommitting }) };
 }
 
 /** Tells what a commit of the selection would change. */
@@ -68,7 +70,7 @@ export function previewCommitSelection(
             ...(head === null ? [] : [head]),
             "--",
           ],
-          { index, truncateStdout: true, stdoutLimit: MAX_PREVIEW_BYTES },
+          { index, truncateStdout: true, stdoutLimit: MAX_PREVIEW_BYTES, printsFiles: true },
         ),
         expectUnchanged(worktree, state),
       ]);
@@ -134,10 +136,13 @@ async function commitLocked(prepared: Prepared): Promise<CommitResult> {
   const committed = join(folder, COMMITTED_FILE);
   const began = Date.now();
   const signOfLife = keepAlive(folder);
+  const stopping = new AbortController();
+  const hearing = hearStop(folder, () => stopping.abort());
+  const stop = AbortSignal.any([stopping.signal, ...(prepared.stop ? [prepared.stop] : [])]);
   let sha: string | undefined;
   const problems: string[] = [];
   try {
-    const run = await runCommit(prepared);
+    const run = await runCommit({ ...prepared, stop });
     sha =
       (await textOf(committed)) ??
       (run.ok ? (await git(prepared.worktree, ["rev-parse", "HEAD"])).trim() : undefined);
@@ -150,6 +155,7 @@ async function commitLocked(prepared: Prepared): Promise<CommitResult> {
     problems.push(errorMessage(error));
   }
   clearInterval(signOfLife);
+  clearInterval(hearing);
   try {
     await lock.release();
     if (sha === undefined) await releaseBranch(prepared.worktree.gitDir, began);

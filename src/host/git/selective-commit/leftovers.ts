@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, lstatSync, readdirSync, renameSync, writeFileSync } from "node:fs";
 import { mkdtemp, readdir, rm, stat, unlink, utimes, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -6,7 +6,7 @@ import { readSmallFile } from "../../files/bounded-read.ts";
 import { isDirectory } from "../../files/is-directory.ts";
 import { isRunning } from "../../state/running-process.ts";
 
-const FOLDER = /^commit-(?:preview|selection)-(\d+)-/;
+const FOLDER = /^commit-(preview|selection)-(\d+)-/;
 /** When a folder was not touched for this long, its process id now belongs to another process. */
 const LONGEST_MS = 60 * 60 * 1000;
 const SIGN_OF_LIFE_MS = 10 * 60 * 1000;
@@ -18,6 +18,10 @@ const MAX_NOTE_BYTES = 4096;
 export const LOCK_FILE = "lock";
 export const GIT_FILE = "git";
 export const COMMITTED_FILE = "committed";
+
+/** Asks the workbench that commits to stop. */
+const STOP_FILE = "stop";
+const LOOK_FOR_STOP_MS = 1000;
 
 /** Reserves the room for a note that must be writable later even if the disk is full. */
 export const reserveNote = (path: string) => writeFile(path, " ".repeat(80));
@@ -36,6 +40,26 @@ export function operationFolder(gitDir: string, kind: "preview" | "selection"): 
 export const keepAlive = (folder: string) =>
   setInterval(() => utimes(folder, new Date(), new Date()).catch(() => {}), SIGN_OF_LIFE_MS).unref();
 
+/**
+ * The folder of a commit that another workbench makes here: a second one, or one whose window was closed while its
+ * hooks ran.
+ */
+export function commitElsewhere(gitDir: string): string | undefined {
+  const folder = readdirSync(gitDir, { withFileTypes: true }).find((entry) => {
+    const [, kind, owner] = FOLDER.exec(entry.name) ?? [];
+    return (
+      kind === "selection" && entry.isDirectory() && Number(owner) !== process.pid && isRunning(Number(owner))
+    );
+  });
+  return folder && join(gitDir, folder.name);
+}
+
+export const askToStop = (folder: string) => writeFileSync(join(folder, STOP_FILE), "");
+
+/** Calls `stop` once another workbench has asked for it. */
+export const hearStop = (folder: string, stop: () => void) =>
+  setInterval(() => existsSync(join(folder, STOP_FILE)) && stop(), LOOK_FOR_STOP_MS).unref();
+
 /** Identifies a file independent of its name; null when there is none. */
 export function fileIdentity(path: string): string | null {
   const status = lstatSync(path, { throwIfNoEntry: false });
@@ -51,7 +75,7 @@ export function mayHaveLeftovers(root: string): boolean {
 /** Completes or removes what a killed host has left, so that its lock does not block others. */
 export async function settleLeftovers(gitDir: string): Promise<void> {
   for (const name of await readdir(gitDir)) {
-    const owner = Number(FOLDER.exec(name)?.[1]);
+    const owner = Number(FOLDER.exec(name)?.[2]);
     if (!owner) continue;
     const folder = join(gitDir, name);
     const status = await stat(folder).catch(() => undefined);

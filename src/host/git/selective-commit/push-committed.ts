@@ -4,7 +4,12 @@ import { runGit } from "../command/run-git.ts";
 import { repositoryFolders } from "../repository.ts";
 
 /** Pushes exactly this commit of this branch; throws when it is no longer the one that the person sees. */
-export async function pushCommitted(dir: string, branch: string, sha: string): Promise<void> {
+export async function pushCommitted(
+  dir: string,
+  branch: string,
+  sha: string,
+  stop: AbortSignal,
+): Promise<void> {
   const [repository, current, head] = await Promise.all([
     repositoryFolders(dir),
     runGit(["symbolic-ref", "--quiet", "HEAD"], dir),
@@ -19,5 +24,5 @@ export async function pushCommitted(dir: string, branch: string, sha: string): P
       ),
     );
   }
-  await pushBranch(dir, branch, sha);
+  await pushBranch(dir, branch, { commit: sha, stop });
 }

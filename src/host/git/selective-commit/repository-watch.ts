@@ -4,7 +4,8 @@ import type { Worktree } from "./selection-git.ts";
 const MOST_WATCHED = 8;
 /** A command writes several files, and an agent may run many commands, so wait until they have ended. */
 const SETTLED_AFTER_MS = 500;
-const TELLING = ["index", "HEAD", "ORIG_HEAD"];
+/** A commit that fails only takes its lock away. */
+const TELLING = ["index", "index.lock", "HEAD", "ORIG_HEAD"];
 
 /**
  * Reports when git has written in a repository that the person has looked at, for instance after a manual commit or a

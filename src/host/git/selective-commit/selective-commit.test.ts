@@ -20,6 +20,7 @@ import type { CommitSelectionItem } from "../../../shared/git/commit-selection.t
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { commitAll, git, temporaryRepository, writeFiles } from "../git.fixture.ts";
+import { repoFileAt } from "../review-queries.ts";
 import { commitSelected, previewCommitSelection, readCommitScope } from "./commit.ts";
 import { commitRequests } from "./commit-requests.ts";
 import { fileIdentity } from "./leftovers.ts";
@@ -150,6 +151,25 @@ test("a folder inside a worktree beside the repository commits to the worktree's
   });
   expect([committedFiles(worktree), committedFiles(root)]).toEqual([{ "src/a": "2" }, { "src/a": "1" }]);
   expect(status(worktree)).toBe("");
+});
+
+test("each file is shown in its own encoding, also where the text is cut", async () => {
+  const root = temporaryRepository({ "old.txt": "", "new.txt": "", "1.js": "", "2.js": "" });
+  writeFileSync(join(root, "old.txt"), Buffer.from("Ol\xe1, Jo\xe3o: 5 \x80\n", "latin1"));
+  writeFiles(root, {
+    "new.txt": "Olá, João: 5 €\n",
+    "1.js": "é".repeat(200_000),
+    "2.js": `x${"é".repeat(200_000)}`,
+  });
+  const { snapshot } = await readCommitScope(worktrees, root);
+  const patchOf = async (...paths: string[]) =>
+    (await previewCommitSelection(worktrees, root, snapshot, paths.map(onDisk))).patch;
+  expect((await patchOf("old.txt", "new.txt")).match(/^\+Olá, João: 5 €$/gm)).toHaveLength(2);
+  // One of them is cut within a letter.
+  expect(await patchOf("1.js")).toMatch(/^\+é+.?$/m);
+  expect(await patchOf("2.js")).toMatch(/^\+xé+.?$/m);
+  commitAll(root, "second");
+  expect(await repoFileAt(root, "HEAD", "old.txt")).toBe("Olá, João: 5 €\n");
 });
 
 test("a branch without a commit gets its first", async () => {
@@ -440,6 +460,20 @@ await commitSelected(new Worktrees(), ${JSON.stringify(root)}, "${snapshot}", [{
   });
   return spawn(process.execPath, [program], { stdio: "inherit" });
 }
+
+test("a commit of a workbench that was closed is seen by the next one, which can stop it", async () => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { a: "2" });
+  hook(root, "pre-commit", "trap 'exit 1' INT; touch .git/begun; while :; do sleep 0.1; done");
+  const host = await committingHost(root);
+  await vi.waitUntil(() => existsSync(join(root, ".git/begun")), { timeout: 10_000 });
+  expect(await readCommitScope(worktrees, root)).toMatchObject({ isCommitting: true });
+  await worktrees.stop(root);
+  await once(host, "exit");
+  expect(await readCommitScope(worktrees, root)).not.toHaveProperty("isCommitting");
+  expect(committedFiles(root)).toEqual({ a: "1" });
+  expectClean(root);
+});
 
 test("a host that is killed while it takes the lock leaves none", async () => {
   const root = temporaryRepository({ a: "1" });

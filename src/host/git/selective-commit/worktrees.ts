@@ -8,7 +8,7 @@ import {
   repositoryRefusal,
   withoutOwnFilters,
 } from "../repository.ts";
-import { mayHaveLeftovers, settleLeftovers } from "./leftovers.ts";
+import { askToStop, commitElsewhere, mayHaveLeftovers, settleLeftovers } from "./leftovers.ts";
 import { type RepositoryState, readState } from "./repository-state.ts";
 import { RepositoryWatch } from "./repository-watch.ts";
 import type { Worktree } from "./selection-git.ts";
@@ -75,10 +75,13 @@ export class Worktrees {
     });
   }
 
-  /** Stops a commit or push in this working tree, as Ctrl+C would. */
+  /** Stops a commit or push in this working tree, as Ctrl+C would; of another workbench only a commit. */
   async stop(dir: string): Promise<void> {
-    const { root } = await repositoryOf(dir);
-    this.#running.get(root)?.controller.abort();
+    const { root, gitDir } = await repositoryOf(dir);
+    const running = this.#running.get(root);
+    const other = running ? undefined : commitElsewhere(gitDir);
+    running?.controller.abort();
+    if (other) askToStop(other);
   }
 
   /** Settles when no commit or push is running. `impatience` stops them. */
@@ -108,6 +111,10 @@ export class Worktrees {
   async committing(dir: string): Promise<RepositoryState | undefined> {
     const { root } = await repositoryOf(dir);
     return this.#committing.has(root) ? this.#seen.get(root) : undefined;
+  }
+
+  async isCommittedElsewhere(dir: string): Promise<boolean> {
+    return commitElsewhere((await repositoryOf(dir)).gitDir) !== undefined;
   }
 
   async look(worktree: Worktree): Promise<RepositoryState> {

@@ -38,14 +38,19 @@ export function toolDiffDetail(toolName: string, result: unknown): ToolDiffDetai
   return null;
 }
 
-function snapshotDetail(snapshot: JsonRecord | null, fallbackPath: string | null): ToolDiffDetail | null {
+/** The texts of a file before and after an edit, if its result holds both. */
+export function editedTexts(snapshot: JsonRecord | null): { before: string; after: string } | null {
   if (!snapshot || snapshot.isError === true || snapshot.snapshotsPruned === true) return null;
   const { op, oldText, newText } = snapshot;
   const before = oldText ?? (op === "create" && typeof newText === "string" ? "" : undefined);
   const after = newText ?? (op === "delete" && typeof oldText === "string" ? "" : undefined);
-  if (typeof before !== "string" || typeof after !== "string") return null;
+  return typeof before === "string" && typeof after === "string" ? { before, after } : null;
+}
 
-  const part = aroundChange(before, after);
+function snapshotDetail(snapshot: JsonRecord | null, fallbackPath: string | null): ToolDiffDetail | null {
+  const texts = editedTexts(snapshot);
+  if (!snapshot || !texts) return null;
+  const part = aroundChange(texts.before, texts.after);
   const omitted = Math.max(part.before.length, part.after.length) - MAX_DETAIL_CONTENT;
   const sides = { ...part, before: capDetail(part.before, omitted), after: capDetail(part.after, omitted) };
   const size = boundedUtf8Size(sides.before, OMP_TOOL_DIFF_DETAIL_BYTES);

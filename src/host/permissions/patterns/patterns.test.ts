@@ -21,6 +21,7 @@ writeFileSync(join(root, "README.md"), "");
 writeFileSync(join(root, "src/main.c"), "");
 symlinkSync("/etc/passwd", join(root, "leak"));
 symlinkSync("../new", join(root, "dangling.md"));
+symlinkSync("../new", join(root, " blank.md"));
 symlinkSync(".git", join(root, "hidden"));
 
 const ask = (tool: string, resources: string[] = []) => ({ tool, resources }) as unknown as PermissionRequest;
@@ -124,6 +125,7 @@ test.each([
   ["edit", ["src/*.c"], "outside-repo"],
   ["edit", ["a,b.c"], "outside-repo"],
   ["edit", ["dangling.md"], "outside-repo"],
+  ["edit", [" blank.md"], "outside-repo"],
   ["edit", [".git/hooks/x.sh"], "git-directory"],
   ["edit", [".git./hooks/x.sh"], "git-directory"],
   ["edit", Array.from({ length: 9 }, () => "a.c"), "too-many-resources"],

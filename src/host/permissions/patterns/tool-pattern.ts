@@ -32,9 +32,9 @@ export function normalizeToolPattern(
   if (resources.length > MAX_RESOURCES) return refuse("too-many-resources");
 
   const scopes = new Set<string>();
-  for (const raw of resources) {
-    const resource = raw.trim();
-    if (resource === "" || UNSAFE_RESOURCE.test(resource)) return refuse("outside-repo");
+  for (const resource of resources) {
+    // Blanks around a path belong to its name.
+    if (resource.trim() === "" || UNSAFE_RESOURCE.test(resource)) return refuse("outside-repo");
     const path = relative(repoRoot, resolve(cwd, resource));
     // The check follows links, but the rule contains the path as written.
     const problem = path.startsWith("..") ? "outside-repo" : repositoryPathProblem(resource, paths);

@@ -10,6 +10,7 @@ import { NETWORK_TIMEOUT_MS, runGit } from "../../git/command/run-git.ts";
 const QUERY_TIMEOUT_MS = 10_000;
 export const MAX_SOURCE_LENGTH = 2048;
 const MAX_DETAIL_LENGTH = 200;
+const MAX_CHECKOUT_MEGABYTES = 1024;
 const GIT_REF = /^[A-Za-z0-9][A-Za-z0-9._/-]{0,127}$/;
 const GIT_SHA = /^(?:[0-9a-f]{40}|[0-9a-f]{64})$/;
 const REMOTE_HEAD = "refs/remotes/origin/";
@@ -65,22 +66,24 @@ export async function gitClone(
   }
   const target = resolve(folder);
   const branch = ref === undefined ? [] : ["--branch", ref];
-  const clone = ["clone", "--quiet", "--depth", "1", "--no-tags", ...branch, "--", url, target];
-  await succeed(clone, resolve(target, ".."), timeoutMs, cloneFailed);
+  const options = ["--quiet", "--no-checkout", "--depth", "1", "--no-tags", ...branch];
+  await succeed(["clone", ...options, "--", url, target], resolve(target, ".."), timeoutMs, cloneFailed);
   if (sha !== undefined && (await gitHeadSha(target)) !== sha) {
     await succeed(["fetch", "--quiet", "--depth", "1", "origin", sha], target, timeoutMs, () =>
       t("Não foi possível obter o commit pedido.", "Couldn't fetch the requested commit."),
     );
-    await succeed(["checkout", "--quiet", "--detach", sha, "--"], target, timeoutMs, () =>
-      t(
-        "Não foi possível posicionar o repositório no commit pedido.",
-        "Couldn't check out the requested commit.",
-      ),
-    );
   }
-  const head = await gitHeadSha(target);
-  if (head) return head;
-  throw new Error(t("O repositório clonado não tem um commit.", "The cloned repository has no commit."));
+  const commit = sha ?? (await gitHeadSha(target));
+  if (!commit) {
+    throw new Error(t("O repositório clonado não tem um commit.", "The cloned repository has no commit."));
+  }
+  await checkOut(commit, target, timeoutMs, () =>
+    t(
+      "Não foi possível posicionar o repositório no commit pedido.",
+      "Couldn't check out the requested commit.",
+    ),
+  );
+  return commit;
 }
 
 /** Updates a clone to the newest commit of its origin's default branch. */
@@ -105,9 +108,31 @@ export async function gitUpdate(folder: string, timeoutMs = NETWORK_TIMEOUT_MS):
     timeoutMs,
     failed,
   );
-  await succeed(["reset", "--quiet", "--hard", `origin/${branch}`], target, timeoutMs, failed);
+  await checkOut(`origin/${branch}`, target, timeoutMs, failed);
   if (await gitHeadSha(target)) return;
   throw new Error(t("O repositório atualizado não tem um commit.", "The updated repository has no commit."));
+}
+
+/** Writes a commit's files, unless they are too large: a small repository can name the same large file many times. */
+async function checkOut(
+  commit: string,
+  clone: string,
+  timeoutMs: number,
+  failed: () => string,
+): Promise<void> {
+  const listed = await git(["ls-tree", "-rlz", commit], clone, timeoutMs);
+  let bytes = 0;
+  for (const [, size] of listed.stdout.matchAll(/(?:^|\0)\d+ \w+ \w+ +(\d+)\t/g)) bytes += Number(size);
+  if (listed.overflowed || bytes > MAX_CHECKOUT_MEGABYTES * 1024 * 1024) {
+    throw new Error(
+      t(
+        `O repositório contém arquivos demais ou mais de ${MAX_CHECKOUT_MEGABYTES} MB.`,
+        `The repository contains too many files or more than ${MAX_CHECKOUT_MEGABYTES} MB.`,
+      ),
+    );
+  }
+  if (!listed.ok) throw new Error(failureText(failed(), listed, timeoutMs));
+  await succeed(["reset", "--quiet", "--hard", commit, "--"], clone, timeoutMs, failed);
 }
 
 /**

@@ -219,6 +219,19 @@ test("a clone comes to the commit that was asked for, over permitted ways alone"
   expect(normalizeGitSource(" /a b ")).toBe(null);
 });
 
+test("a small repository can't fill the disk by naming a large file many times", async () => {
+  plugins.write({ "shop/large": "x".repeat(32 * 1024 * 1024) });
+  git(shop, "add", "large");
+  const blob = git(shop, "rev-parse", ":large");
+  for (let copy = 0; copy < 32; copy++) {
+    git(shop, "update-index", "--add", "--cacheinfo", `100644,${blob},copy-${copy}`);
+  }
+  git(shop, "commit", "--quiet", "--message=large");
+  const clone = join(plugins.folder, "clone");
+  await expect(gitClone(shop, clone)).rejects.toThrow("more than 1024 MB");
+  expect(readdirSync(clone)).toEqual([".git"]);
+});
+
 test("a plugin is copied without its history, and never past its limit", async () => {
   plugins.write({ "a/one": "1234", "a/.git/config": "x", "a/b/two": "12" });
   const [source, target] = [join(plugins.folder, "a"), join(plugins.folder, "copy")];

@@ -1,5 +1,6 @@
 import type { AgentEvent, TurnStatus } from "../../../shared/protocol/agent-events.ts";
 import { asRecord, asString } from "../../../shared/text/json-values.ts";
+import { isRegistryId } from "../../sessions/registry-entry.ts";
 
 // The messages between the desktop and a remote host: one JSON record a line.
 
@@ -62,7 +63,7 @@ export interface RemoteSessionSummary {
 
 export function readRuntimeEvent(value: unknown): RemoteRuntimeEvent | undefined {
   const event = asRecord(value);
-  const has = (...names: string[]) => names.every((name) => asString(event?.[name]));
+  const has = (...names: string[]) => names.every((name) => isRegistryId(event?.[name]));
   const isSound = () => {
     switch (event?.type) {
       case "sessions":

@@ -161,6 +161,8 @@ export interface ManagerState {
   /** Results that could not be delivered and wait for the person's next message. */
   readonly blockedDeliveries: Set<string>;
   readonly workflows: LazyWorkflows;
+  /** Runs only while there is work, since an idle program must not wake up the processor. */
+  ownershipCheck: NodeJS.Timeout | undefined;
   disposed: boolean;
 }
 
@@ -198,6 +200,7 @@ export function newManagerState(
     deliveryFailures: new Map(),
     blockedDeliveries: new Set(),
     workflows,
+    ownershipCheck: undefined,
     disposed: false,
   };
   return manager;

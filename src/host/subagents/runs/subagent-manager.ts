@@ -12,14 +12,7 @@ import { WorkflowManager } from "../../workflows/workflow-manager.ts";
 import { WorkflowStore } from "../../workflows/workflow-store.ts";
 import { startRun } from "./life/admission.ts";
 import { messageChild, resumeRun } from "./life/continuation.ts";
-import {
-  cancelParent,
-  cancelRun,
-  checkOwnership,
-  deleteParent,
-  disposeManager,
-  moveParent,
-} from "./life/stopping.ts";
+import { cancelParent, cancelRun, deleteParent, disposeManager, moveParent } from "./life/stopping.ts";
 import { type ManagerState, newManagerState, type SubagentManagerOptions } from "./manager-state.ts";
 import {
   canDeliver,
@@ -38,7 +31,6 @@ import {
   withChildUsage,
 } from "./run-queries.ts";
 
-const OWNERSHIP_MS = 250;
 const DRAIN_MS = 25;
 
 export type SubagentManager = ReturnType<typeof createSubagentManager>;
@@ -47,7 +39,6 @@ export type SubagentManager = ReturnType<typeof createSubagentManager>;
 export function createSubagentManager(options: SubagentManagerOptions) {
   const manager = newManagerState(options, createWorkflows);
   manager.store.recover(manager.ownerAlive);
-  const watch = setInterval(() => checkOwnership(manager), OWNERSHIP_MS).unref();
   const { store } = manager;
   return {
     captureParent: (turn: ParentTurnCapture) => captureParent(manager, turn),
@@ -95,10 +86,7 @@ export function createSubagentManager(options: SubagentManagerOptions) {
     moveParent: (sessionId: string, to: string, end: number) => moveParent(manager, sessionId, to, end),
     /** Created when first needed. */
     workflows: () => manager.workflows.obtain(),
-    dispose() {
-      clearInterval(watch);
-      disposeManager(manager);
-    },
+    dispose: () => disposeManager(manager),
   };
 }
 

@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { t } from "../../../shared/language/ui-language.ts";
-import { gitProgram } from "../../git/command/run-git.ts";
+import { quietGit } from "../../git/command/run-git.ts";
 import { tooSlow } from "./failures.ts";
 
 const MAX_GIT_BYTES = 8_388_608;
@@ -51,7 +51,7 @@ export async function boundedRead<Value>(operation: (reader: Reader) => Promise<
   }
 }
 
-/** Runs git without the person's settings, without programs named by the repository, and without network access. */
+/** Runs git without the person's settings. */
 function runGit(
   cwd: string,
   args: readonly string[],
@@ -59,19 +59,19 @@ function runGit(
   timeout: number,
   signal: AbortSignal,
 ): Promise<Buffer | "absent"> {
-  const quiet = ["-c", "core.fsmonitor=false", "-c", "core.untrackedCache=false"];
+  const quiet = quietGit(["-c", "core.untrackedCache=false", ...args], false, gitEnvironment());
   const options = {
     cwd,
     timeout,
     signal,
-    env: gitEnvironment(),
+    env: quiet.env,
     encoding: "buffer" as const,
     maxBuffer: MAX_GIT_BYTES,
     killSignal: "SIGKILL" as const,
     windowsHide: true,
   };
   return new Promise((done, fail) => {
-    execFile(gitProgram(), [...quiet, ...args], options, (error, stdout) => {
+    execFile(quiet.program, quiet.args, options, (error, stdout) => {
       if (!error) done(stdout);
       else if (missingAllowed && error.code === 1) done("absent");
       else {
@@ -91,9 +91,6 @@ function gitEnvironment(): NodeJS.ProcessEnv {
     ...Object.fromEntries(Object.entries(process.env).filter(([name]) => !isForeign(name))),
     GIT_CONFIG_NOSYSTEM: "1",
     GIT_CONFIG_GLOBAL: process.platform === "win32" ? "NUL" : "/dev/null",
-    GIT_OPTIONAL_LOCKS: "0",
-    GIT_TERMINAL_PROMPT: "0",
     GIT_NO_REPLACE_OBJECTS: "1",
-    GIT_NO_LAZY_FETCH: "1",
   };
 }

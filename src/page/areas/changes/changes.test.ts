@@ -144,6 +144,19 @@ test("a commit that was begun outlives the window: its message, and what was lef
   expect((await open()).picked).toEqual(["c"]);
 });
 
+test("a commit whose answer was lost with the connection is not a failure once it is seen", async () => {
+  const { state, host } = repository();
+  const changes = createChanges(host, newSession("d", "s", "/r"), createLayout(undefined, undefined));
+  await changes.read();
+  changes.message.value = "Mend the queue";
+  await changes.ask("commit", () => Promise.reject(new Error("Remote connection closed.")));
+  await changes.read();
+  expect(changes.asked.value?.problem).toBe("Remote connection closed.");
+  Object.assign(state, { head: "2", subject: "Mend the queue", paths: [] });
+  await changes.read();
+  expect(changes.asked.value).toEqual({ step: "commit", isBusy: false, done: "Commit 2 criado." });
+});
+
 test("while one looks at the changes, they follow what git does elsewhere", async () => {
   const { state, host, tell } = repository();
   const changes = createChanges(host, newSession("d", "s", "/r"), createLayout(undefined, undefined));

@@ -249,10 +249,11 @@ function Outcome({ change, changes }: { change: CommitChange; changes: Changes }
   const { path, from, untracked, indexStatus, worktreeStatus, conflict } = change;
   const lines = changes.lines.value.get(path);
   if (conflict) return <>{texts.isConflicted()}</>;
+  // A file that was only removed from the index is new again.
+  if (!untracked && (indexStatus === "D" || worktreeStatus === "D")) return <>{texts.isDeleted()}</>;
   if (lines) return <Counts {...lines} />;
   if (from) return <>{texts.isRenamed(from)}</>;
-  if (untracked || indexStatus === "A") return <>{texts.isNew()}</>;
-  return <>{indexStatus === "D" || worktreeStatus === "D" ? texts.isDeleted() : ""}</>;
+  return <>{untracked || indexStatus === "A" ? texts.isNew() : ""}</>;
 }
 
 /** All changes of the branch, by any author. */

@@ -20,7 +20,7 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
   const doing = isBusy ? step : undefined;
   // The commit may have been started in another window or session.
   const isCommitting = doing === "commit" || scope?.isCommitting === true;
-  const stopping = useStopping(isCommitting);
+  const stopping = useStopping(isCommitting || doing === "push");
   if (!scope) return null;
   const dir = session.folder.value;
   const { branch, head, snapshot, blockedReason } = scope;
@@ -90,17 +90,8 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
             />
           )}
           <div class="tools">
-            {stopping && (
-              <button
-                type="button"
-                class="button quiet"
-                disabled={stopping.isAsked}
-                onClick={() => stopping.ask(host.request("app/git/stop", { dir }))}
-              >
-                {stopping.isAsked ? texts.stopping() : texts.stop()}
-              </button>
-            )}
-            {hasChanges && !stopping && (
+            {stopping && isCommitting && <StopButton stopping={stopping} dir={dir} />}
+            {hasChanges && !(stopping && isCommitting) && (
               <button type="button" class="button" disabled={!isPossible} onClick={write}>
                 {doing === "write" ? texts.writing() : texts.writeMessage()}
               </button>
@@ -111,6 +102,8 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
                 {doing === "push" ? texts.pushing() : texts.push()}
               </button>
             )}
+            {/* Never where the push button comes back: a second click would push again. */}
+            {stopping && !isCommitting && <StopButton stopping={stopping} dir={dir} />}
             {hasChanges && <span class="grow" />}
             {hasChanges && (
               <button
@@ -134,17 +127,31 @@ interface Stopping {
   ask: (asked: Promise<unknown>) => void;
 }
 
-/** Offers to stop a commit that takes long. */
-function useStopping(isCommitting: boolean): Stopping | undefined {
+export function StopButton({ stopping, dir }: { stopping: Stopping; dir: string }) {
+  const { host } = useWorkbench();
+  return (
+    <button
+      type="button"
+      class="button quiet"
+      disabled={stopping.isAsked}
+      onClick={() => stopping.ask(host.request("app/git/stop", { dir }))}
+    >
+      {stopping.isAsked ? texts.stopping() : texts.stop()}
+    </button>
+  );
+}
+
+/** Offers to stop a commit or push that takes long. */
+export function useStopping(isRunning: boolean): Stopping | undefined {
   const [state, setState] = useState<"quick" | "slow" | "asked">("quick");
   useEffect(() => {
-    if (!isCommitting) return undefined;
+    if (!isRunning) return undefined;
     const timer = setTimeout(() => setState("slow"), SLOW_AFTER_MS);
     return () => {
       clearTimeout(timer);
       setState("quick");
     };
-  }, [isCommitting]);
+  }, [isRunning]);
   if (state === "quick") return undefined;
   return {
     isAsked: state === "asked",

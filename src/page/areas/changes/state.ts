@@ -10,6 +10,7 @@ import type { Session } from "../../store/session/session.ts";
 import { NOTHING_WRITTEN } from "../../store/writing/writing.ts";
 import { pullRequestOf } from "./pull-request/pull-request-state.ts";
 import { editedFiles } from "./session-edits.ts";
+import { texts } from "./texts.ts";
 
 /** The state of the commit that the person prepares in a session's folder. It is kept when the panel closes. */
 export interface Changes {
@@ -138,12 +139,21 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
     return found?.available ? found.defaultBranch : undefined;
   });
 
-  /** Clears the message if its commit was made while the window was closed. */
+  /**
+   * Clears the message if its commit was made after all: while the window was closed, or on a host whose answer was
+   * lost with the connection.
+   */
   const forgetCommitted = async (cwd: string, now: CommitScope) => {
     const isAnother = head.peek() !== "" && now.head !== null && now.head !== head.peek();
     if (isAnother && message.peek() !== "") {
-      const { commits } = await host.request("git/commits", { cwd, range: "HEAD", limit: 1 });
-      if (commits[0]?.subject === subjectOf(message.peek())) message.value = "";
+      const [last] = (await host.request("git/commits", { cwd, range: "HEAD", limit: 1 })).commits;
+      if (last && last.subject === subjectOf(message.peek())) {
+        message.value = "";
+        const { step, problem } = asked.peek() ?? {};
+        if (step === "commit" && problem) {
+          asked.value = { step, isBusy: false, done: texts.committed(last.sha.slice(0, 7)) };
+        }
+      }
     }
     head.value = now.head ?? "";
   };

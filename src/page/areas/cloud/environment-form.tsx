@@ -12,6 +12,7 @@ import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, ValueInput } from "../../ui/forms/field.tsx";
 import { useKeptForm } from "../../ui/forms/kept-form.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
+import { UnsavedNote } from "../../ui/forms/unsaved-note.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Question } from "../../ui/surfaces/dialog.tsx";
@@ -46,7 +47,8 @@ export function EnvironmentForm({ environment, close }: FormProps) {
   const { run, problem, isBusy } = useAction();
   const [isDeleting, setDeleting] = useState(false);
   const keptAs = `environment ${environment?.environmentId ?? ""}`;
-  const { form: draft, change, forget } = useKeptForm(keptAs, () => draftOf(environment), ["variables"]);
+  const begin = () => draftOf(environment);
+  const { form: draft, isUnsaved, change, forget } = useKeptForm(keptAs, begin, ["variables"]);
   const first = useRef<HTMLInputElement>(null);
   useEffect(() => first.current?.focus(), []);
   const save = async () => {
@@ -89,6 +91,7 @@ export function EnvironmentForm({ environment, close }: FormProps) {
       }}
     >
       <PageTop title={environment?.name ?? texts.newEnvironment()} up={{ title: texts.cloud(), go: close }} />
+      <UnsavedNote isUnsaved={isUnsaved} />
       <h2>{texts.general()}</h2>
       <Field label={texts.name()}>
         {(id) => (

@@ -13,7 +13,7 @@ export function useStateAnnouncements(session: Session): void {
   const { panes, sessions } = useWorkbench();
   const last = useRef("");
   useSignalEffect(() => {
-    const { mark, label } = stateOf(session, sessions.activities.value);
+    const { mark, label } = stateOf(session, sessions);
     const card = session.cards.value[0];
     const detail =
       card?.kind === "permission" ? card.request.description : card?.request.questions[0]?.question;

@@ -1,5 +1,6 @@
-import type { ActivityState, PaneActivity } from "../../../shared/protocol/shell-protocol.ts";
+import type { ActivityState } from "../../../shared/protocol/shell-protocol.ts";
 import type { Card, Session } from "../../store/session/session.ts";
+import type { Sessions } from "../../store/sessions/sessions.ts";
 import type { MarkState } from "../../ui/mark.tsx";
 import { activityCopy } from "../../ui/text.ts";
 
@@ -13,10 +14,8 @@ export const MARKS: Record<ActivityState, MarkState> = {
 };
 
 /** The state of an open session as the host tells it, except that the page learns earlier when it runs or waits. */
-export function stateOf(
-  session: Session,
-  activities: Record<string, PaneActivity>,
-): { mark: MarkState; label: string } {
+export function stateOf(session: Session, sessions: Sessions): { mark: MarkState; label: string } {
+  const activities = sessions.activities.value;
   const activity = activities[session.id.value ?? session.draftId] ?? activities[session.draftId];
   const card = session.cards.value.find(holdsTurn);
   if (card) {
@@ -27,6 +26,7 @@ export function stateOf(
     return { mark: "waits", label };
   }
   if (session.status.value === "running") {
+    if (sessions.metaOf(session)?.elsewhere) return { mark: "runs", label: activityCopy.activityElsewhere() };
     const isCurrent = activity?.state === "running" && activity.label !== "";
     return { mark: "runs", label: isCurrent ? activity.label : activityCopy.activityStarting() };
   }

@@ -17,6 +17,8 @@ interface AppHost {
   resize(height: number): void;
   /** Called when this browser can't isolate the view. */
   unavailable(): void;
+  /** Called when the view was removed, since it said more than the window can take. */
+  overloaded(): void;
 }
 
 /**
@@ -61,6 +63,8 @@ export function appDialogue(view: McpAppView, host: AppHost): (message: unknown)
     switch (method) {
       case `${SANDBOX}unavailable`:
         return host.unavailable();
+      case `${SANDBOX}overloaded`:
+        return host.overloaded();
       case `${SANDBOX}proxy-ready`:
         return tell(`${SANDBOX}resource-ready`, { html: view.html, csp: view.csp });
       case "ui/notifications/initialized":

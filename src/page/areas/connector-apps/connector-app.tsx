@@ -12,6 +12,8 @@ import "./connector-apps.css";
 
 const FIRST_HEIGHT = 120;
 const MAX_HEIGHT = 640;
+/** How many messages a view may send to the window itself in a second. */
+const MOST_STRAYS = 50;
 
 /** The view opened by a connector's tool, or the tool's text where views can't be shown. */
 export default function ConnectorApp({ session, item }: { session: Session; item: ToolItem }) {
@@ -49,24 +51,18 @@ export default function ConnectorApp({ session, item }: { session: Session; item
     );
   }
   if (!app || !view || sessionId === null) return null;
-  return (
-    <AppFrame
-      sessionId={sessionId}
-      app={app}
-      view={view}
-      unavailable={() => setProblem(texts.notIsolated())}
-    />
-  );
+  return <AppFrame sessionId={sessionId} app={app} view={view} fail={setProblem} />;
 }
 
 interface FrameProps {
   sessionId: string;
   app: McpAppInstance;
   view: McpAppView;
-  unavailable: () => void;
+  /** Shows this in place of the view. */
+  fail: (problem: string) => void;
 }
 
-function AppFrame({ sessionId, app, view, unavailable }: FrameProps) {
+function AppFrame({ sessionId, app, view, fail }: FrameProps) {
   const { host } = useWorkbench();
   const frame = useRef<HTMLIFrameElement>(null);
   const [height, setHeight] = useState(FIRST_HEIGHT);
@@ -88,10 +84,20 @@ function AppFrame({ sessionId, app, view, unavailable }: FrameProps) {
         containerDimensions: { width: frame.current?.clientWidth ?? 0, maxHeight: MAX_HEIGHT },
       }),
       resize: (wanted) => setHeight(Math.min(Math.max(Math.ceil(wanted), 1), MAX_HEIGHT)),
-      unavailable,
+      unavailable: () => fail(texts.notIsolated()),
+      overloaded: () => fail(texts.overloaded()),
     });
-    const onMessage = ({ source, origin, data }: MessageEvent) => {
-      if (source === frame.current?.contentWindow && origin === view.sandboxOrigin) receive(data);
+    let since = 0;
+    let strays = 0;
+    const onMessage = (event: MessageEvent) => {
+      const { source, origin, timeStamp } = event;
+      const relay = frame.current?.contentWindow;
+      if (!relay || !source) return;
+      if (source === relay && origin === view.sandboxOrigin) receive(event.data);
+      // The relay limits what the view says to it. Messages past it are not read, but take the window's time too.
+      if (!("parent" in source) || source.parent !== relay) return;
+      if (timeStamp - since > 1000) [since, strays] = [timeStamp, 0];
+      if (++strays > MOST_STRAYS) fail(texts.overloaded());
     };
     window.addEventListener("message", onMessage);
     return () => window.removeEventListener("message", onMessage);

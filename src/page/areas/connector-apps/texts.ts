@@ -7,6 +7,11 @@ export const texts = {
       "Esta interface não fica guardada. Para vê-la de novo, peça ao agente. O resultado em texto:",
       "This interface is not kept. Ask the agent to see it again. The result as text:",
     ),
+  overloaded: () =>
+    text(
+      "Esta interface foi fechada porque sobrecarregava a janela. O resultado em texto:",
+      "This interface was closed because it overloaded the window. The result as text:",
+    ),
   notIsolated: () =>
     text(
       "Não é possível mostrar a interface deste conector com segurança aqui. O resultado em texto:",

@@ -10,6 +10,7 @@ import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, Pick, TextField, ValueInput } from "../../ui/forms/field.tsx";
 import { useKeptForm } from "../../ui/forms/kept-form.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
+import { UnsavedNote } from "../../ui/forms/unsaved-note.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { readCommand } from "./definitions.ts";
@@ -45,35 +46,44 @@ interface FormProps {
   done: () => void;
 }
 
-export function ConnectorForm({ server, back, done }: FormProps) {
+export function ConnectorForm(props: FormProps) {
+  const { server } = props;
   const { host } = useWorkbench();
-  const list = connectorList(host);
-  const { run, problem, isBusy } = useAction();
+  const { run, problem } = useAction();
   const [stored, setStored] = useState<Draft | undefined>(() => (server ? undefined : draftOf()));
   useEffect(() => {
     if (server)
       void run(async () => setStored(draftOf(await host.request("mcp/get", { name: server.name }))));
   }, []);
-  // Kept as a secret, since any field may contain keys.
-  const begin = (): { written?: Draft } => ({});
-  const kept = useKeptForm(`connector ${server?.name ?? ""}`, begin, ["written"]);
-  const draft = kept.form.written ?? stored;
-  const form = useRef<HTMLFormElement>(null);
-  const isReady = draft !== undefined;
-  useEffect(() => form.current?.querySelector("input")?.focus(), [isReady]);
+  if (stored) return <LoadedForm {...props} stored={stored} />;
+  return (
+    <>
+      <Head {...props} />
+      <Failure message={problem} />
+    </>
+  );
+}
+
+function Head({ server, back }: FormProps) {
   const title = server ? texts.configureTitle(server.displayName) : texts.byHand();
-  const head = <PageTop title={title} up={{ title: server ? texts.title() : texts.add(), go: back }} />;
-  if (!draft) {
-    return (
-      <>
-        {head}
-        <Failure message={problem} />
-      </>
-    );
-  }
-  const change = (changed: Partial<Draft>) => kept.change({ written: { ...draft, ...changed } });
+  return <PageTop title={title} up={{ title: server ? texts.title() : texts.add(), go: back }} />;
+}
+
+function LoadedForm({ stored, ...props }: FormProps & { stored: Draft }) {
+  const { server, back, done } = props;
+  const { host } = useWorkbench();
+  const list = connectorList(host);
+  const { run, problem, isBusy } = useAction();
+  const {
+    form: draft,
+    isUnsaved,
+    change,
+    forget,
+  } = useKeptForm(`connector ${server?.name ?? ""}`, () => stored, ALL_FIELDS);
+  const form = useRef<HTMLFormElement>(null);
+  useEffect(() => form.current?.querySelector("input")?.focus(), []);
   const leave = (go: () => void) => {
-    kept.forget();
+    forget();
     go();
   };
   const isProgram = draft.transport === "stdio";
@@ -99,7 +109,8 @@ export function ConnectorForm({ server, back, done }: FormProps) {
         void save();
       }}
     >
-      {head}
+      <Head {...props} />
+      <UnsavedNote isUnsaved={isUnsaved} />
       {offered.length > 0 && (
         <>
           <h2>{texts.account()}</h2>
@@ -287,6 +298,9 @@ function Pairs({ kind, draft, change }: PartProps & { kind: PairKind }) {
     </>
   );
 }
+
+/** Kept as secrets, since any field may contain keys. */
+const ALL_FIELDS = Object.keys(draftOf()) as (keyof Draft)[];
 
 function draftOf(stored?: EditableMcpServer): Draft {
   const {

@@ -10,6 +10,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, TextField } from "../../ui/forms/field.tsx";
 import { useKeptForm } from "../../ui/forms/kept-form.ts";
+import { UnsavedNote } from "../../ui/forms/unsaved-note.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { ChoiceMenu, Popup } from "../../ui/surfaces/popup.tsx";
@@ -31,7 +32,8 @@ export function ProviderForm({ provider, saved, cancel }: FormProps) {
   const form = useRef<HTMLFormElement>(null);
   useLayoutEffect(() => form.current?.querySelector("input")?.focus(), []);
   const begin = () => draftOf(provider);
-  const { form: draft, change, forget } = useKeptForm(`provider ${provider?.id ?? ""}`, begin, ["apiKey"]);
+  const keptAs = `provider ${provider?.id ?? ""}`;
+  const { form: draft, isUnsaved, change, forget } = useKeptForm(keptAs, begin, ["apiKey"]);
   const changeModel = (index: number, changed: Partial<HarnessProviderModel>) =>
     change({ models: draft.models.map((model, at) => (at === index ? { ...model, ...changed } : model)) });
   const save = () =>
@@ -49,6 +51,7 @@ export function ProviderForm({ provider, saved, cancel }: FormProps) {
         void save();
       }}
     >
+      <UnsavedNote isUnsaved={isUnsaved} />
       <TextField label={texts.name()} value={draft.name} change={(name) => change({ name })} />
       <TextField
         label={texts.address()}

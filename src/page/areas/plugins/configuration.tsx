@@ -4,6 +4,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field } from "../../ui/forms/field.tsx";
 import { useKeptForm } from "../../ui/forms/kept-form.ts";
+import { UnsavedNote } from "../../ui/forms/unsaved-note.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { texts } from "./texts.ts";
 
@@ -11,7 +12,7 @@ import { texts } from "./texts.ts";
 export function Configuration({ plugin }: { plugin: PluginInfo }) {
   const { host } = useWorkbench();
   const { run, problem, isBusy } = useAction();
-  const { form, change, forget } = useKeptForm(`plugin ${plugin.id}`, nothingTyped, ["secrets"]);
+  const { form, isUnsaved, change, forget } = useKeptForm(`plugin ${plugin.id}`, nothingTyped, ["secrets"]);
   const values = { ...form.plain, ...form.secrets };
   const fields = [...plugin.userConfig, ...undeclaredFields(plugin)];
   if (fields.length === 0) return null;
@@ -28,6 +29,7 @@ export function Configuration({ plugin }: { plugin: PluginInfo }) {
       }}
     >
       <h2>{texts.configuration()}</h2>
+      <UnsavedNote isUnsaved={isUnsaved} />
       {fields.map((field) => (
         <Field key={field.key} label={field.title} help={helpOf(field)}>
           {(id) => (

@@ -4,6 +4,7 @@ import type { RemoteWorkspace } from "../../../shared/remote/remote-workspace.ts
 import type { RemoteTarget } from "../../../shared/sessions/remote-target.ts";
 import type { RemoteHosts } from "../../store/places/remote-hosts.ts";
 import { useWorkbench } from "../../store/workbench.ts";
+import { NOTHING_WRITTEN } from "../../store/writing/writing.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { useAnnounced } from "../../ui/announce.tsx";
 import { secondClock } from "../../ui/clock.ts";
@@ -31,10 +32,13 @@ interface ConnectProps {
 export function ConnectHost({ heading, done, close, elsewhere }: ConnectProps) {
   const { host, hosts } = useWorkbench();
   const connection = hostConnection(host);
+  const forget = useKeptAddress();
   const { draft, connecting, problem, cancel } = connection;
   const connect = async () => {
     const workspace = await connection.connect();
-    if (workspace) done(workspace);
+    if (!workspace) return;
+    forget();
+    done(workspace);
   };
   const attempt = connecting.value;
   const { address } = draft.value;
@@ -79,6 +83,32 @@ export function ConnectHost({ heading, done, close, elsewhere }: ConnectProps) {
     </div>
   );
 }
+
+const KEPT_AS = "host";
+
+/**
+ * Stores the address of a new host until it is connected, also over a restart. What the person wants to take along is
+ * not stored: that is decided at each connection.
+ */
+function useKeptAddress(): () => void {
+  const { host, layout } = useWorkbench();
+  const { draft, change } = hostConnection(host);
+  useState(() => {
+    const { form } = layout.draftOf(KEPT_AS);
+    // The types fit, since only this form stores fields under this name.
+    if (form && !isBegun(draft.peek())) change(form as Partial<HostDraft>);
+  });
+  const { kind, address, keyFile, context, root, isKnown } = draft.value;
+  useEffect(() => {
+    if (isKnown) return;
+    const form = { kind, address, keyFile, context, root };
+    layout.keepDraft(KEPT_AS, { ...NOTHING_WRITTEN, ...(isBegun(draft.peek()) && { form }) });
+  }, [kind, address, keyFile, context, root, isKnown]);
+  return () => layout.keepDraft(KEPT_AS, NOTHING_WRITTEN);
+}
+
+const isBegun = ({ address, keyFile, context, isKnown }: HostDraft) =>
+  isKnown || `${address}${keyFile}${context}`.trim() !== "";
 
 function HostForm({ connect, close }: { connect: () => void; close: () => void }) {
   const { host } = useWorkbench();

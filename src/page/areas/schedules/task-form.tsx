@@ -6,6 +6,7 @@ import { Field, Toggle } from "../../ui/forms/field.tsx";
 import { useKeptForm } from "../../ui/forms/kept-form.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { ModelMenu, PermissionMenu } from "../../ui/forms/run-choices.tsx";
+import { UnsavedNote } from "../../ui/forms/unsaved-note.tsx";
 import { Question } from "../../ui/surfaces/dialog.tsx";
 import { PlaceChoice } from "./place-choice.tsx";
 import { RunList } from "./run-list.tsx";
@@ -34,7 +35,7 @@ export function TaskForm({ list, known }: FormProps) {
           // Older drafts of a new task contain only the prompt.
           prompt: layout.draftOf(keptAs).text,
         });
-  const { form: draft, change, forget } = useKeptForm(keptAs, saved);
+  const { form: draft, isUnsaved, change, forget } = useKeptForm(keptAs, saved);
   /** The task was changed elsewhere while this form was open. */
   const [isOutdated, setOutdated] = useState(false);
   const leave = () => go.toTab("schedules");
@@ -67,6 +68,7 @@ export function TaskForm({ list, known }: FormProps) {
       }}
     >
       <PageTop title={known?.name ?? texts.add()} up={{ title: texts.title(), go: leave }} />
+      <UnsavedNote isUnsaved={isUnsaved} />
       {known?.completedAt !== undefined && <p class="dim lead">{texts.isDone()}</p>}
       <label class="wide-field">
         {texts.prompt()}

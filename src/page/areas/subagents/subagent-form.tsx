@@ -7,6 +7,7 @@ import { useAction } from "../../ui/action.tsx";
 import { Field, Pick, TextField, Toggle } from "../../ui/forms/field.tsx";
 import { useKeptForm } from "../../ui/forms/kept-form.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
+import { UnsavedNote } from "../../ui/forms/unsaved-note.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Dialog } from "../../ui/surfaces/dialog.tsx";
 import { EffortChoice, ModelChoiceMenu, type Offered } from "./model-choice.tsx";
@@ -29,7 +30,7 @@ type Change = (change: Partial<SubagentDefinition>) => void;
 export function SubagentForm({ known, draft, folder, offered, changed, close }: FormProps) {
   const { host } = useWorkbench();
   const { run, problem, isBusy } = useAction();
-  /** `loaded` is the stored definition from when the person began to edit. */
+  /** `loaded` is the stored definition from when the form was opened. */
   const begin = () => ({ definition: draft, loaded: known });
   const { form: written, ...kept } = useKeptForm(`subagent ${known?.id ?? `new ${draft.name}`}`, begin);
   const { definition, loaded } = written;
@@ -66,6 +67,7 @@ export function SubagentForm({ known, draft, folder, offered, changed, close }: 
         </span>
         <Toggle labelledBy={label} isOn={definition.enabled} turn={(enabled) => change({ enabled })} />
       </PageTop>
+      <UnsavedNote isUnsaved={kept.isUnsaved} />
       {problem && (
         <div ref={intoSight} class="problem" role="alert">
           <p>{problem}</p>

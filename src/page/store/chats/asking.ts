@@ -5,6 +5,7 @@ import type { Host } from "../../host/bridge.ts";
 import type { KeptDrafts } from "../kept/kept-drafts.ts";
 import { NOTHING_WRITTEN } from "../writing/writing.ts";
 import { type Chat, type ChatEntry, draftKey, entryOf, newMessage } from "./chat.ts";
+import { keptAs } from "./kept-images.ts";
 
 /** Sends questions to the model. */
 export interface Asking {
@@ -35,17 +36,19 @@ export function createAsking(options: AskingOptions): Asking {
       batch(() => {
         chat.text.value = "";
         chat.images.value = [];
+        chat.sentImages.value = [...chat.sentImages.peek(), ...attachments];
       });
-      // If the host ends before it has the text, the next start gives it back.
+      // If the host ends before it has the message, the next start gives it back.
       const place = draftKey(chat.id.peek());
-      drafts.keepFollowUps(place, [{ ...NOTHING_WRITTEN, text }]);
+      drafts.keepFollowUps(place, [{ ...NOTHING_WRITTEN, text, attachments: attachments.map(keptAs) }]);
       const isSent = await ask(options, chat, chat.entries.peek(), text.trim(), (id) =>
         host.request("app/chat/send", { id, text, model: chat.model.peek(), attachments }),
       );
       drafts.keepFollowUps(place, []);
-      if (isSent) return;
-      // Gives the text back, before anything written meanwhile.
       batch(() => {
+        chat.sentImages.value = chat.sentImages.peek().filter((image) => !attachments.includes(image));
+        if (isSent) return;
+        // Gives the message back, before anything written meanwhile.
         chat.text.value = [text, chat.text.peek()].filter(Boolean).join("\n");
         chat.images.value = [...attachments, ...chat.images.peek()];
       });

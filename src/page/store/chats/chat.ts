@@ -26,6 +26,8 @@ export interface Chat {
   /** The unsent text. */
   readonly text: Signal<string>;
   readonly images: Signal<readonly ChatImageUpload[]>;
+  /** The images of messages on their way, which stay stored until the host has the message. */
+  readonly sentImages: Signal<readonly ChatImageUpload[]>;
   /** The message to scroll to; cleared once that has happened. */
   readonly target: Signal<string | null>;
 }
@@ -42,9 +44,10 @@ export function newChat(id: string | null, host: Host, drafts: KeptDrafts): Chat
     problem: signal(null),
     text: signal(text),
     images: signal([]),
+    sentImages: signal([]),
     target: signal(null),
   };
-  const images = keepImages(host, chat.images, attachments);
+  const images = keepImages(host, chat, attachments);
   effect(() => {
     const written = { ...NOTHING_WRITTEN, text: chat.text.value, attachments: images.value };
     drafts.keepDraft(draftKey(chat.id.value), written);

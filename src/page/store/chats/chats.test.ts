@@ -4,6 +4,7 @@ import { connectHost } from "../../host/bridge.ts";
 import { playRecording } from "../../host/play-recording.ts";
 import type { Recording } from "../../host/recording.ts";
 import { keepDrafts } from "../kept/kept-drafts.ts";
+import { memory } from "../kept/storage.fixture.ts";
 import { createChats } from "./chats.ts";
 
 const message = (id: string, role: ChatMessage["role"], content: string): ChatMessage => ({
@@ -95,7 +96,10 @@ test("what was not kept stands in the console again, before what was written mea
   expect(chats.unsent.peek().text.peek()).toBe("");
 });
 
-test("pictures that are not sent outlive the window, and are forgotten once they are sent", async () => {
+const image = { id: "door", mime: "image/png", width: 3, height: 2, dataBase64: "AAAA" } as const;
+
+/** Stores pictures as the host does. */
+function pictureFiles() {
   const files = new Map<string, string>();
   const answers: Recording["answers"] = {
     "app/chat/keep": ({ images, forgotten }) => {
@@ -103,11 +107,17 @@ test("pictures that are not sent outlive the window, and are forgotten once they
       for (const { id, dataBase64 } of images) files.set(`${id}.png`, dataBase64);
       return {};
     },
-    "app/chat/attachment": ({ file }) => ({ dataUrl: `data:image/png;base64,${files.get(file)}` }),
+    "app/chat/attachment": ({ file }) => ({
+      dataUrl: files.has(file) ? `data:image/png;base64,${files.get(file)}` : null,
+    }),
     "app/chat/create": () => created,
     "app/chat/send": () => ({ message: message("q", "user", ""), answering: "a" }),
   };
-  const image = { id: "door", mime: "image/png", width: 3, height: 2, dataBase64: "AAAA" } as const;
+  return { files, answers };
+}
+
+test("pictures that are not sent outlive the window, and are forgotten once they are sent", async () => {
+  const { files, answers } = pictureFiles();
   const drafts = keepDrafts(undefined, undefined);
   start(answers, drafts).chats.unsent.peek().images.value = [image];
 
@@ -117,4 +127,22 @@ test("pictures that are not sent outlive the window, and are forgotten once they
   await chats.send(chat);
   expect(files.size).toBe(0);
   expect(start(answers, drafts).chats.unsent.peek().images.peek()).toEqual([]);
+});
+
+test("a message that the host has not taken when the workbench ends comes back with its pictures", async () => {
+  const { files, answers } = pictureFiles();
+  const storage = memory();
+  const before = start(
+    { ...answers, "app/chat/create": () => new Promise(() => {}) },
+    keepDrafts(storage, memory()),
+  );
+  const sent = before.chats.unsent.peek();
+  sent.text.value = "what is this?";
+  sent.images.value = [image];
+  void before.chats.send(sent);
+  await expect.poll(() => files.size).toBe(1);
+
+  const chat = start(answers, keepDrafts(storage, memory())).chats.unsent.peek();
+  await expect.poll(() => chat.images.peek()).toEqual([image]);
+  expect(chat.text.peek()).toBe("what is this?");
 });

@@ -1,41 +1,51 @@
-import { effect, type ReadonlySignal, type Signal, signal } from "@preact/signals";
+import { batch, computed, effect, type ReadonlySignal, signal } from "@preact/signals";
 import { type ChatImageUpload, UNSENT_IMAGES } from "../../../shared/chat/chat.ts";
 import type { AttachmentReference } from "../../../shared/prompts/attachment-block.ts";
 import { attachmentExtension, isImageMime } from "../../../shared/prompts/media-types.ts";
 import type { Host } from "../../host/bridge.ts";
+import type { Chat } from "./chat.ts";
 
 /**
- * Stores the images of an unsent message through the host, since they are too large for a draft, which only contains
+ * Stores the images of unsent messages through the host, since they are too large for a draft, which only contains
  * their names. Images that were `kept` before are loaded again.
  */
 export function keepImages(
   host: Host,
-  images: Signal<readonly ChatImageUpload[]>,
+  { images, sentImages }: Pick<Chat, "images" | "sentImages">,
   kept: readonly AttachmentReference[],
 ): ReadonlySignal<readonly AttachmentReference[]> {
-  const names = signal(kept);
-  let known: readonly ChatImageUpload[] = [];
+  const unread = signal(kept);
+  let stored: readonly ChatImageUpload[] = [];
   const comeBack = async () => {
-    const read = await Promise.all(kept.map((reference) => readImage(host, reference)));
-    known = read.flat();
-    images.value = [...known, ...images.peek()];
+    const read = (await Promise.all(kept.map((reference) => readImage(host, reference)))).flat();
+    stored = [...stored, ...read];
+    batch(() => {
+      images.value = [...read, ...images.peek()];
+      unread.value = [];
+    });
   };
   // The images stay stored, so the next start tries it again.
   if (kept.length > 0) void comeBack().catch(() => undefined);
   effect(() => {
-    const now = images.value;
-    const added = now.filter((image) => !known.includes(image));
-    const gone = known.filter((image) => !now.includes(image));
-    known = now;
+    const now = [...sentImages.value, ...images.value];
+    const added = now.filter((image) => !stored.includes(image));
+    const gone = stored.filter((image) => !now.includes(image));
+    stored = now;
     if (added.length + gone.length === 0) return;
-    names.value = now.map((image) => ({ path: fileOf(image), width: image.width, height: image.height }));
     // The page still has the images.
     host.request("app/chat/keep", { images: added, forgotten: gone.map(fileOf) }).catch(() => undefined);
   });
-  return names;
+  return computed(() => [...unread.value, ...images.value.map(keptAs)]);
 }
 
 const fileOf = ({ id, mime }: ChatImageUpload) => `${id}.${attachmentExtension(mime)}`;
+
+/** How a draft refers to the stored image. */
+export const keptAs = (image: ChatImageUpload): AttachmentReference => ({
+  path: fileOf(image),
+  width: image.width,
+  height: image.height,
+});
 
 async function readImage(
   host: Host,

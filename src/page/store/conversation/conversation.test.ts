@@ -108,6 +108,32 @@ test("what the agent never got stands in the console again, whoever stopped it",
   expect(session.writing.value.text).toBe("Third");
 });
 
+test("a stop that reaches the host before the request does is told again", async () => {
+  const order: string[] = [];
+  let begin = () => {};
+  const begun = new Promise<void>((resolve) => (begin = resolve));
+  const { sessions, conversation } = openWorkbench({
+    "agent/start": async () => {
+      await begun;
+      order.push("started");
+      return { sessionId: "new" };
+    },
+    "agent/cancel": ({ sessionId }) => {
+      order.push(`stopped ${sessionId === "new"}`);
+      return {};
+    },
+  });
+  const session = sessions.draft();
+  write(session, "Begin");
+  const sent = conversation.send(session);
+  await vi.waitFor(() => expect(session.status.value).toBe("running"));
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  await conversation.stop(session);
+  begin();
+  await sent;
+  expect(order).toEqual(["stopped false", "started", "stopped true"]);
+});
+
 test("a request that cannot start goes back to the console with the reason", async () => {
   const failed: AgentEvent[] = [
     ...[running, { type: "error", message: "No credential." } as const],

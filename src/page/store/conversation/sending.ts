@@ -55,18 +55,32 @@ export function createSending(options: SendingOptions): Sending {
     await send(session, followUp);
   };
 
+  /** After a stop or a failure, the person decides whether to send the text. */
+  const sendNext = (session: Session, hasSucceeded: boolean) => {
+    const next = session.followUps.peek()[0];
+    if (next && hasSucceeded) void sendNow(session, next);
+  };
   host.onPush((push) => {
     if (push.kind !== "agent-event" || push.event.type !== "done") return;
     const session = sessions.byKey(push.key);
-    const next = session?.followUps.peek()[0];
-    // After a stop or a failure, the person decides whether to send the text.
-    if (session && next && session.status.peek() === "done") void sendNow(session, next);
+    if (session) sendNext(session, session.status.peek() === "done");
   });
+  sessions.onMissedEnd((session) =>
+    sendNext(session, session.status.peek() === "idle" && !isBroken(session)),
+  );
 
   return { start, stop, send, drop, sendNow };
 }
 
 const isRunning = (session: Session) => session.status.peek() === "running";
+
+/** Whether the last turn was stopped or has failed, as its history tells. */
+const isBroken = (session: Session) =>
+  session.turns
+    .peek()
+    .at(-1)
+    ?.items.peek()
+    .some((item) => item.kind === "note" && ["cancelled", "failed"].includes(item.note.type));
 
 function queue(session: Session, followUp: Writing): void {
   session.followUps.value = [...session.followUps.peek(), followUp];

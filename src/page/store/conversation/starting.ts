@@ -58,6 +58,9 @@ export function createStarting(options: SendingOptions): Starting {
       settling.delete(session);
     }
   };
+  /** While a session is being prepared, the host knows it by its draft's id. */
+  const cancel = (session: Session) =>
+    host.request("agent/cancel", { sessionId: session.id.peek() ?? session.draftId });
 
   return {
     async start(session, writing, startOptions = {}) {
@@ -92,7 +95,11 @@ export function createStarting(options: SendingOptions): Starting {
       };
       const hasBegun = await attempt(session, begin, () => stopped.has(session));
       session.sent.value = null;
-      if (hasBegun) return;
+      if (hasBegun) {
+        // The host may have received the person's stop before it began with this request.
+        if (stopped.has(session)) await attempt(session, () => cancel(session));
+        return;
+      }
       // Deliver the host's events about the failed attempt first, so that they are removed together with it.
       host.settle();
       takeStartBack(sessions, session, turn, writing);
@@ -107,9 +114,7 @@ export function createStarting(options: SendingOptions): Starting {
         place.abort();
         return;
       }
-      // While a session is being prepared, the host knows it by its draft's id.
-      const sessionId = session.id.peek() ?? session.draftId;
-      await attempt(session, () => host.request("agent/cancel", { sessionId }));
+      await attempt(session, () => cancel(session));
     },
   };
 }

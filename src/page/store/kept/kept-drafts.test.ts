@@ -42,3 +42,18 @@ test("what was written in a second window comes to the text that stands here, on
     expect(drafts.draftOf("b").text).toBe("e conte");
   }
 });
+
+test("what was written while a session was starting returns to the console with its request", () => {
+  const storage = memory();
+  const drafts = keepDrafts(storage, memory());
+  const picture = { path: "/a.png", width: 1, height: 1 };
+  drafts.keepFollowUps("draft-1", [{ ...NOTHING_WRITTEN, text: "Begin" }]);
+  drafts.keepDraft("draft-1", { ...NOTHING_WRITTEN, text: "and then", permissionMode: "bypass" });
+  drafts.keepFollowUps("draft-2", [{ ...NOTHING_WRITTEN, attachments: [picture] }]);
+  drafts.saveDrafts();
+  for (const next of [keepDrafts(storage, memory()), keepDrafts(storage, memory())]) {
+    expect(next.draftOf("")).toMatchObject({ text: "Begin\n\nand then", attachments: [picture] });
+    expect(next.draftOf("").permissionMode).toBeUndefined();
+    next.saveDrafts();
+  }
+});

@@ -50,6 +50,12 @@ export interface KeptDrafts {
    */
   followUps(): ReadonlyMap<string, readonly Writing[]>;
   keepFollowUps(sessionId: string, followUps: readonly Writing[]): void;
+  /** The sessions for which anything is stored, also beside the console. */
+  writtenFor(): ReadonlySet<string>;
+  /** Moves everything written for a session to the id that it has now. */
+  moveTexts(from: string, to: string): void;
+  /** Takes out the messages that wait for a session. For one that never began, that is all that was written for it. */
+  takeWaiting(sessionId: string): readonly Writing[];
   /** Stores pending changes at once. */
   saveDrafts(): void;
 }
@@ -66,7 +72,9 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
   const saveDrafts = () => {
     clearTimeout(timer);
     timer = undefined;
-    for (const sessionId of changed) {
+    // Removals last: the text may have moved to another name, and the workbench may end between two writes.
+    const isRemoved = (sessionId: string) => Number(!drafts.has(sessionId));
+    for (const sessionId of [...changed].sort((one, other) => isRemoved(one) - isRemoved(other))) {
       const draft = drafts.get(sessionId);
       if (!draft) storage?.removeItem(PREFIX + sessionId);
       const { secrets: _, ...kept } = draft ?? {};
@@ -108,21 +116,41 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
   };
   const draftOf = (sessionId: string): Draft => drafts.get(sessionId) ?? NOTHING_WRITTEN;
 
+  const writtenFor = () => new Set([...[...drafts.keys()].map(sessionIn), ...followUps.keys()]);
+  const moveTexts = (from: string, to: string) => {
+    for (const [key, written] of [...drafts]) {
+      if (sessionIn(key) !== from) continue;
+      const name = key.slice(0, key.length - from.length) + to;
+      keepDraft(name, joinDrafts(draftOf(name), written));
+      keepDraft(key, NOTHING_WRITTEN);
+    }
+    // The session has begun with the first one.
+    const waiting = (followUps.get(from) ?? []).slice(isUnbegun(from) ? 1 : 0);
+    keepFollowUps(to, [...(followUps.get(to) ?? []), ...waiting]);
+    keepFollowUps(from, []);
+  };
+  const takeWaiting = (sessionId: string) => {
+    const waiting = followUps.get(sessionId) ?? [];
+    keepFollowUps(sessionId, []);
+    if (!isUnbegun(sessionId)) return waiting;
+    const typedSince = draftOf(sessionId);
+    keepDraft(sessionId, NOTHING_WRITTEN);
+    return [...waiting, typedSince];
+  };
+
   const isReload = readRecord(windowStorage, FOLLOW_UPS).isOpen === true;
   write(windowStorage, FOLLOW_UPS, { isOpen: true });
-  for (const [key, waiting] of [...followUps]) {
-    // A session that was just starting may not exist, so its request returns to the console of the next new one.
-    const isBegun = key.startsWith(DRAFT_PREFIX);
-    if (isReload && !isBegun) continue;
-    const sessionId = isBegun ? "" : key;
+  // After a reload the host still knows the sessions, also those that it is just starting.
+  for (const key of isReload ? [] : writtenFor()) {
+    // A session that was just starting may not exist, so its texts return to the console of the next new one.
+    const sessionId = isUnbegun(key) ? "" : key;
     const draft = draftOf(sessionId);
     // The console may still have the stored text of a message that was sent meanwhile.
-    const lost = waiting.filter(({ text }) => text.trim() !== draft.text.trim());
+    const lost = takeWaiting(key).filter((waiting) => !isIn(draft, waiting));
+    if (lost.length === 0) continue;
     const written = joinWritings([...lost, draft]);
-    // After a reload the host may still be creating the session with this id.
-    const hasFiles = isBegun && !isReload && written.attachments.length > 0;
+    const hasFiles = isUnbegun(key) && written.attachments.length > 0;
     keepDraft(sessionId, { ...(hasFiles && { draftId: key }), ...draft, ...written });
-    keepFollowUps(key, []);
   }
   return {
     draftOf,
@@ -130,9 +158,22 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
     tooLong,
     followUps: () => followUps,
     keepFollowUps,
+    writtenFor,
+    moveTexts,
+    takeWaiting,
     saveDrafts,
   };
 }
+
+/** Whether this is the id of a session that doesn't exist yet. */
+export const isUnbegun = (sessionId: string) => sessionId.startsWith(DRAFT_PREFIX);
+
+/** Texts beside the console are stored under a name that ends with the session's id. */
+const sessionIn = (key: string) => key.slice(key.lastIndexOf(" ") + 1);
+
+const isIn = (draft: Writing, { text, attachments }: Writing) =>
+  text.trim() === draft.text.trim() &&
+  attachments.every(({ path }) => draft.attachments.some((attached) => attached.path === path));
 
 const isWritten = (draft: Draft) =>
   hasContent(draft) || (draft.comments ?? []).length > 0 || draft.form !== undefined;
@@ -145,21 +186,29 @@ function joinLeft(storage: Store): void {
     const record = readRecord(storage, left);
     for (const [sessionId, theirs] of draftsIn(name, record)) {
       const mine = readDraft(readRecord(storage, PREFIX + sessionId));
-      const comments = [...(mine.comments ?? []), ...(theirs.comments ?? [])];
-      const isKnown = mine.text.includes(theirs.text.trim()) && theirs.attachments.length === 0;
-      const draft = { ...theirs, ...mine, ...(!isKnown && joinWritings([mine, theirs])) };
-      const at = Date.now();
-      write(storage, PREFIX + sessionId, { ...draft, ...(comments.length > 0 && { comments }), at });
+      write(storage, PREFIX + sessionId, { ...joinDrafts(mine, theirs), at: Date.now() });
     }
     storage?.removeItem(left);
   }
+}
+
+/** Joins two texts for the same session. Where only one can stay, that is the first. */
+function joinDrafts(mine: Draft, theirs: Draft): Draft {
+  const comments = [...(mine.comments ?? []), ...(theirs.comments ?? [])];
+  const form = { ...theirs.form, ...mine.form };
+  const isKnown = mine.text.includes(theirs.text.trim()) && theirs.attachments.length === 0;
+  return {
+    ...{ ...theirs, ...mine, ...(!isKnown && joinWritings([mine, theirs])) },
+    ...(comments.length > 0 && { comments }),
+    ...((mine.form || theirs.form) && { form }),
+  };
 }
 
 function draftsIn(name: string, record: Record<string, unknown>): [sessionId: string, draft: Draft][] {
   if (name.startsWith(PREFIX)) return [[name.slice(PREFIX.length), readDraft(record)]];
   if (name !== FOLLOW_UPS) return [];
   return readFollowUps(record.waiting).map(([key, waiting]) => [
-    key.startsWith(DRAFT_PREFIX) ? "" : key,
+    isUnbegun(key) ? "" : key,
     joinWritings(waiting),
   ]);
 }

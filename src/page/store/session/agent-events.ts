@@ -21,7 +21,7 @@ import { beginRun, endRun } from "./turn-run.ts";
 export function applyAgentEvent(session: Session, event: AgentEvent, now: number): void {
   switch (event.type) {
     case "status":
-      if (event.status === "running") beginRun(session, now);
+      if (event.status === "running") beginRun(session, event.since ?? now);
       else endRun(session, event.status, now);
       break;
     case "assistant-delta":

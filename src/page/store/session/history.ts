@@ -108,7 +108,7 @@ function showHistory(
 
 /**
  * Shows a subagent's run without a tool call at the start of its turn: subagents named in a request work before the
- * agent gets it.
+ * agent gets it. If the agent never got the request, the run is at the end of the turn before.
  */
 function placeRun(turns: readonly Turn[], run: SubagentRun): void {
   const isShown = turns.some((turn) =>
@@ -119,8 +119,10 @@ function placeRun(turns: readonly Turn[], run: SubagentRun): void {
   const isNamed = ({ request }: Turn) =>
     (request?.at ?? 0) > createdAt &&
     explicitAgentMentions(request?.text ?? "", [definition.name]).includes(definition.name);
-  const turn = turns.find(isNamed) ?? turns.findLast(({ request }) => (request?.at ?? 0) <= createdAt);
-  if (turn) turn.items.value = [newRun(run.id), ...turn.items.peek()];
+  const own = turns.find(isNamed);
+  if (own) own.items.value = [newRun(run.id), ...own.items.peek()];
+  const before = own ? undefined : turns.findLast(({ request }) => (request?.at ?? 0) <= createdAt);
+  if (before) before.items.value = [...before.items.peek(), newRun(run.id)];
 }
 
 /** The last plan of a turn; it only applies to that turn's request. */

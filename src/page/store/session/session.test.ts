@@ -32,10 +32,16 @@ test("who was named in a request stands in its turn, though the agent got the re
     return { ...item, at: 100 * (index + 1) };
   });
   const run = { id: "r", createdAt: 150, definition: { name: "reader" }, assignment: "look" } as SubagentRun;
-  const { sessions } = openWorkbench({ "sessions/timeline": { entries: requests, runs: [run] } });
+  // A crash came before the agent got the request for this one.
+  const lost = { ...run, id: "lost", createdAt: 250 };
+  const entries = [...requests, answer("Done.")];
+  const { sessions } = openWorkbench({ "sessions/timeline": { entries, runs: [run, lost] } });
   const session = sessions.open("s1");
   await vi.waitFor(() => expect(session.history.value).toBe("read"));
-  expect(session.turns.value.map(({ items }) => items.value.length)).toEqual([0, 1]);
+  const kinds = session.turns.value.map(({ items }) =>
+    items.value.map((item) => (item.kind === "run" ? item.runId : item.kind)),
+  );
+  expect(kinds).toEqual([[], ["r", "answer", "lost"]]);
 });
 
 test("reading the history in the middle of a turn loses nothing and doubles nothing", async () => {

@@ -10,6 +10,7 @@ import { createReadings, type Readings } from "./readings.ts";
 /** The sessions in the host's list, and those open in the page. */
 export interface KnownSessions {
   readonly host: Host;
+  readonly layout: Layout;
   readonly now: () => number;
   readonly list: Signal<readonly SessionMeta[]>;
   readonly archived: Signal<readonly SessionMeta[]>;
@@ -21,6 +22,10 @@ export interface KnownSessions {
   readonly readings: Readings;
   /** Called for each session that was deleted or belongs to a signed-out account. */
   readonly goneListeners: ((session: Session) => void)[];
+  /** Called for each session whose run has ended without an event, once the page shows how. */
+  readonly missedEndListeners: ((session: Session) => void)[];
+  /** Reads the list again while another program works on an open session. */
+  looking?: ReturnType<typeof setTimeout>;
   metaOf(sessionId: string | null): SessionMeta | undefined;
 }
 
@@ -38,6 +43,7 @@ export function knowSessions(host: Host, layout: Layout, now: () => number): Kno
   };
   return {
     host,
+    layout,
     now,
     list,
     archived,
@@ -48,6 +54,7 @@ export function knowSessions(host: Host, layout: Layout, now: () => number): Kno
     opened: createOpenedSessions(layout, (session) => starting.value.includes(session)),
     readings: createReadings(host, (session) => metaOf(session.id.value), now),
     goneListeners: [],
+    missedEndListeners: [],
     metaOf,
   };
 }

@@ -4,10 +4,12 @@ import type { BridgePush } from "../../../shared/protocol/bridge-push.ts";
 import { applyAgentEvent } from "../session/agent-events.ts";
 import type { Session } from "../session/session.ts";
 import { beginRun } from "../session/turn-run.ts";
+import { followIds } from "./changed-ids.ts";
 import type { KnownSessions } from "./known-sessions.ts";
 
 /** A list read just before a run began still shows the session as idle. */
 const RUN_GRACE_MS = 5000;
+const LOOK_AGAIN_MS = 2000;
 
 /** Reads the host's list of sessions and updates those open in the page. */
 export async function readList(known: KnownSessions): Promise<void> {
@@ -24,6 +26,7 @@ export async function readList(known: KnownSessions): Promise<void> {
       known,
       sessions.filter((meta) => !meta.archived),
     );
+    followIds(known, archived.value);
     for (const { id, cwd } of archived.value) {
       const session = opened.byKey(id);
       if (session) session.folder.value = cwd;
@@ -49,6 +52,7 @@ function takeList(known: KnownSessions, sessions: readonly SessionMeta[]): void 
   const { list, opened, readings } = known;
   const before = list.peek();
   list.value = sessions;
+  followIds(known, sessions);
   for (const meta of sessions) {
     const session = opened.byKey(meta.id);
     if (!session) continue;
@@ -57,18 +61,32 @@ function takeList(known: KnownSessions, sessions: readonly SessionMeta[]): void 
     // Its account has been confirmed meanwhile, so it can be read again.
     const isBack = session.history.peek() === "unavailable" && !before.some(({ id }) => id === meta.id);
     if (isBack) void readings.read(session);
-    if (meta.status === "idle") endMissedRun(known, session);
+    const wasElsewhere = before.some(({ id, elsewhere }) => id === meta.id && elsewhere);
+    if (meta.elsewhere && joinRun(known, session)) void readings.read(session);
+    if (meta.status === "idle") endMissedRun(known, session, wasElsewhere);
   }
+  watchOthers(known);
 }
 
-function endMissedRun({ now, readings, starting }: KnownSessions, session: Session): void {
+/** Reads the list again while another program works on an open session, since that does not tell when its run ends. */
+export function watchOthers(known: KnownSessions): void {
+  clearTimeout(known.looking);
+  if (!known.list.peek().some(({ id, elsewhere }) => elsewhere && known.opened.byKey(id))) return;
+  known.looking = setTimeout(() => void readList(known).catch(() => undefined), LOOK_AGAIN_MS);
+}
+
+function endMissedRun(known: KnownSessions, session: Session, wasElsewhere: boolean): void {
+  const { missedEndListeners, now, readings, starting } = known;
   // The host lists a session as soon as its place exists, but the agent only starts when that is ready; and a request
   // may take long to reach a remote host.
   if (starting.peek().includes(session) || session.sent.peek()) return;
   const startedAt = session.startedAt.peek() ?? 0;
-  if (session.status.peek() !== "running" || now() - startedAt <= RUN_GRACE_MS) return;
+  if (session.status.peek() !== "running") return;
+  if (!wasElsewhere && now() - startedAt <= RUN_GRACE_MS) return;
   applyAgentEvent(session, { type: "status", status: "idle" }, now());
-  void readings.read(session);
+  void readings.read(session).then(() => {
+    for (const listener of missedEndListeners) listener(session);
+  });
 }
 
 function letGoneGo(known: KnownSessions, before: readonly SessionMeta[]): void {
@@ -83,10 +101,14 @@ function letGoneGo(known: KnownSessions, before: readonly SessionMeta[]): void {
   }
 }
 
-/** Shows a run whose beginning the page has missed, because it was loaded or disconnected at that time. */
-export function joinRun({ activity, now }: KnownSessions, session: Session): void {
+/**
+ * Shows a run whose beginning the page has missed, because it was loaded or disconnected at that time, or because
+ * another program has begun it. Answers whether there was one to show.
+ */
+export function joinRun({ activity, now }: KnownSessions, session: Session): boolean {
   const ended = session.turns.peek().at(-1)?.endedAt ?? 0;
-  if (session.status.peek() === "running" || now() - ended < RUN_GRACE_MS) return;
+  if (session.status.peek() === "running" || now() - ended < RUN_GRACE_MS) return false;
   const row = activity.now.peek().sessions.find(({ id }) => id === session.id.peek());
   beginRun(session, row?.startedAt ?? now());
+  return true;
 }

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
 import { META, openWorkbench, shown, user, write } from "../workbench.fixture.ts";
+import { NOTHING_WRITTEN } from "../writing/writing.ts";
 
 const ids = Array.from({ length: 20 }, (_, index) => `s${index}`);
 const many = {
@@ -70,6 +71,51 @@ test("what is written for the next session stays while the last one starts, and 
   begin();
   await sent;
   expect([layout.draftOf("").text, layout.draftOf("s1").text]).toEqual(["Second", "and then"]);
+});
+
+test("texts go along to the id that a session got after the page had ended, shown or not", async () => {
+  const { layout, sessions } = openWorkbench({
+    "sessions/list": {
+      sessions: [
+        { ...META, formerIds: ["old"] },
+        { ...META, id: "s2", formerIds: ["older", "old 2"] },
+      ],
+    },
+    "sessions/timeline": ({ sessionId }) => ({ entries: [user(0, `of ${sessionId}`)] }),
+  });
+  layout.keepDraft("old", { ...NOTHING_WRITTEN, text: "written anew" });
+  layout.keepDraft("comments older", { ...NOTHING_WRITTEN, comments: ["a comment"] });
+  layout.keepDraft("older", { ...NOTHING_WRITTEN, text: "for the second" });
+  const shownBefore = sessions.open("old");
+  await sessions.readList();
+  expect(sessions.open("s1")).toBe(shownBefore);
+  expect(layout.draftOf("s1").text).toBe("written anew");
+  expect(sessions.open("s2").writing.value.text).toBe("for the second");
+  expect(layout.draftOf("comments s2").comments).toEqual(["a comment"]);
+  expect([...layout.writtenFor()].toSorted()).toEqual(["s1", "s2"]);
+  await vi.waitFor(() => expect(shown(shownBefore)).toEqual([["of s1"]]));
+});
+
+test("a page loaded anew while a session starts leaves the request there, and takes it back when that fails", async () => {
+  const first = { ...NOTHING_WRITTEN, text: "Begin" };
+  const activity = { state: "running" as const, label: "", icon: null, summary: "" };
+  const { layout, send, sessions, vorq, host } = openWorkbench({
+    ...many,
+    "app/shell/activity": { activities: { "draft-1": activity, "draft-2": activity } },
+  });
+  for (const draftId of ["draft-1", "draft-2", "draft-3"]) {
+    layout.keepFollowUps(draftId, [first]);
+    layout.keepDraft(draftId, { ...NOTHING_WRITTEN, text: `since ${draftId}` });
+  }
+  await sessions.refresh(true);
+  const console = sessions.draft();
+  expect(console.writing.value.text).toBe("Begin\n\nsince draft-3");
+  vorq.play.push({ kind: "session-adopted", draftId: "draft-1", sessionId: "s1", turnId: "t" });
+  host.settle();
+  expect(sessions.open("s1").writing.value.text).toBe("since draft-1");
+  expect(sessions.open("s1").followUps.value).toEqual([]);
+  await send("draft-2", { type: "done" });
+  expect(console.writing.value.text).toBe("Begin\n\nsince draft-2\n\nBegin\n\nsince draft-3");
 });
 
 test("one more session than are kept still gets its events, and so does one that Back leads to", () => {

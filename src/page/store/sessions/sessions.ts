@@ -1,13 +1,18 @@
 import { type ReadonlySignal, type Signal, untracked } from "@preact/signals";
 import type { AgentEvent, SessionMeta } from "../../../shared/protocol/agent-events.ts";
+import type { BridgePush } from "../../../shared/protocol/bridge-push.ts";
 import type { Host } from "../../host/bridge.ts";
+import { isUnbegun } from "../kept/kept-drafts.ts";
 import type { Layout } from "../kept/layout.ts";
 import { applyAgentEvent } from "../session/agent-events.ts";
 import { takeBack } from "../session/history.ts";
 import { newSession, type Session } from "../session/session.ts";
 import type { Activity } from "./activity.ts";
+import { nameSession, readMarks, returnUnbegun } from "./changed-ids.ts";
 import { type KnownSessions, knowSessions } from "./known-sessions.ts";
-import { joinRun, readList, takeChangedList } from "./listing.ts";
+import { joinRun, readList, takeChangedList, watchOthers } from "./listing.ts";
+
+type SessionAdopted = Extract<BridgePush, { kind: "session-adopted" }>;
 
 export interface Sessions extends Pick<Activity, "now" | "activities"> {
   /** Newest first, without the archived ones. */
@@ -28,6 +33,8 @@ export interface Sessions extends Pick<Activity, "now" | "activities"> {
   name(session: Session, sessionId: string): void;
   /** Called for each session that was deleted or belongs to a signed-out account. */
   onGone(listener: (session: Session) => void): void;
+  /** Called for each session whose run has ended without an event, once the page shows how. */
+  onMissedEnd(listener: (session: Session) => void): void;
   readHistory(session: Session): Promise<void>;
   readList(): Promise<void>;
   /** Reads everything again if pushes were missed, otherwise only what other programs have changed. */
@@ -42,10 +49,12 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
     if (push.kind === "session-adopted") {
       const session = opened.byKey(push.draftId);
       if (session) nameSession(known, session, push.sessionId);
+      else adoptTexts(known, push);
     }
     if (push.kind === "agent-event") {
       const session = opened.byKey(push.key);
       if (session) takeEvent(known, session, push.event);
+      else if (push.event.type === "done") returnUnbegun(known, push.key);
     }
   });
   return {
@@ -62,9 +71,10 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
     byKey: opened.byKey,
     name: (session, sessionId) => nameSession(known, session, sessionId),
     onGone: (listener) => void goneListeners.push(listener),
+    onMissedEnd: (listener) => void known.missedEndListeners.push(listener),
     readHistory: readings.read,
     readList: () => readList(known),
-    refresh: (hasMissed) => refresh(known, layout, hasMissed),
+    refresh: (hasMissed) => refresh(known, hasMissed),
   };
 }
 
@@ -81,22 +91,10 @@ function openSession(known: KnownSessions, sessionId: string): Session {
   const session = newSession(sessionId, sessionId, meta?.cwd ?? "");
   opened.add(session);
   if (meta?.status === "running") joinRun(known, session);
+  watchOthers(known);
   void readings.read(session);
   void readMarks(known, session, sessionId);
   return session;
-}
-
-function nameSession(known: KnownSessions, session: Session, sessionId: string): void {
-  known.opened.addKey(session, sessionId);
-  if (session.id.peek() !== null) void readMarks(known, session, sessionId);
-  session.id.value = sessionId;
-  known.starting.value = known.starting.peek().filter((other) => other !== session);
-}
-
-async function readMarks({ host }: KnownSessions, session: Session, sessionId: string): Promise<void> {
-  // The conversation can be shown without chapters.
-  const answer = await host.request("app/sessions/chapters", { sessionId }).catch(() => null);
-  if (answer) session.marks.value = answer.chapters;
 }
 
 function takeEvent({ now, readings }: KnownSessions, session: Session, event: AgentEvent): void {
@@ -109,16 +107,24 @@ function takeEvent({ now, readings }: KnownSessions, session: Session, event: Ag
   if (startsByItself || event.type === "timeline-invalidated") void readings.read(session);
 }
 
-async function refresh(known: KnownSessions, layout: Layout, hasMissed: boolean): Promise<void> {
-  const { activity, list, opened, readings } = known;
+/** The page was loaded anew while the session was starting. */
+function adoptTexts(known: KnownSessions, { draftId, sessionId }: SessionAdopted): void {
+  known.layout.moveTexts(draftId, sessionId);
+  if (known.layout.followUps().has(sessionId)) openSession(known, sessionId);
+}
+
+async function refresh(known: KnownSessions, hasMissed: boolean): Promise<void> {
+  const { activity, layout, list, opened, readings } = known;
   if (hasMissed) await activity.watch();
   await readList(known);
   for (const { id, status } of list.peek()) {
     const session = opened.byKey(id);
     if (session && status === "running") joinRun(known, session);
   }
+  const isStarting = (draftId: string) => activity.activities.peek()[draftId]?.state === "running";
+  for (const id of layout.writtenFor()) if (!isStarting(id)) returnUnbegun(known, id);
   // Sessions with waiting messages are opened, since those are sent when the turn ends.
-  for (const sessionId of layout.followUps().keys()) openSession(known, sessionId);
+  for (const id of layout.followUps().keys()) if (!isUnbegun(id)) openSession(known, id);
   const shown = layout.panes.peek();
   const behind = opened.all().filter((session) => hasMissed || readings.isBehind(session));
   const isShown = (session: Session) => shown.includes(session.id.peek() ?? "");

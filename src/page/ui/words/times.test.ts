@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
-import { agoText, dayTimeText, elapsedText, spanText } from "./times.ts";
+import { agoText, dayTimeText, elapsedText, momentText, spanText } from "./times.ts";
 
 test("times are as short as their place allows", () => {
   expect([42_000, 250_000, 3_727_000].map(elapsedText)).toEqual(["0:42", "4:10", "1:02:07"]);
@@ -14,6 +14,13 @@ test("times are as short as their place allows", () => {
     "seg.",
     "dez. 2025",
   ]);
+});
+
+test("a request from just before midnight is yesterday's", () => {
+  setLanguage("pt-BR");
+  const now = new Date(2026, 2, 11, 0, 1).getTime();
+  const at = (day: number, hour: number) => momentText(new Date(2026, 2, day, hour, 0).getTime(), now);
+  expect([at(11, 0), at(10, 23), at(9, 8)]).toEqual(["0:00", "ontem, 23:00", "seg., 8:00"]);
 });
 
 test("one o'clock is singular in Portuguese", () => {

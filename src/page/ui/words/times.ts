@@ -27,8 +27,12 @@ export function agoText(at: number, now: number): string {
   const minutes = Math.floor((now - at) / 60_000);
   if (minutes < 1) return text("agora", "now");
   if (minutes < 60) return `${minutes} min`;
+  return startOfDay(now) === startOfDay(at) ? `${Math.floor(minutes / 60)} h` : earlierDayText(at, now);
+}
+
+/** "ontem", "seg.", "12 dez.". */
+function earlierDayText(at: number, now: number): string {
   const days = Math.round((startOfDay(now) - startOfDay(at)) / DAY_MS);
-  if (days === 0) return `${Math.floor(minutes / 60)} h`;
   if (days === 1) return text("ontem", "yesterday");
   if (days < 7) return dateText(at, { weekday: "short" });
   const isThisYear = new Date(at).getFullYear() === new Date(now).getFullYear();
@@ -38,7 +42,7 @@ export function agoText(at: number, now: number): string {
 /** The time of a request: with its day when that was not today. */
 export function momentText(at: number, now: number): string {
   const time = dateText(at, { hour: "numeric", minute: "2-digit" });
-  return startOfDay(at) === startOfDay(now) ? time : `${agoText(at, now)}, ${time}`;
+  return startOfDay(at) === startOfDay(now) ? time : `${earlierDayText(at, now)}, ${time}`;
 }
 
 /** The time of something past or planned: "hoje às 15:00", "amanhã às 9:00", "seg., 12 jan. às 9:00". */

@@ -6,6 +6,17 @@ export interface WorkStep {
   endedAt?: number;
   /** The only files that the step may have written, as it names them. Absent: any file. */
   only?: readonly string[];
+  /** Files that a command says it writes, though it may write others too. */
+  names?: readonly string[];
+  /** What the step found in the files that it edited, and what it left there. Absent: unknown. */
+  edits?: readonly FileEdit[];
+}
+
+/** Digests of a file's text before and after an edit; absent where the tool does not tell the text. */
+export interface FileEdit {
+  path: string;
+  found?: string;
+  left?: string;
 }
 
 /** All work for one request that may have written files: by its agent, its subagents and its hooks. */

@@ -21,7 +21,7 @@ import {
 import { hostScheduler } from "./child-scheduler.ts";
 import { executeRun } from "./execution.ts";
 import { dispatchUnauthorized, publishRun } from "./run-end.ts";
-import { cancelRun } from "./stopping.ts";
+import { cancelRun, watchOwnership } from "./stopping.ts";
 
 const MAX_ASSIGNMENT = 128_000;
 const DELEGATED_CHILD =
@@ -63,6 +63,7 @@ export async function enqueueRun(
 ): Promise<SubagentRun> {
   const live = newLiveRun(run, parent, authorized);
   manager.live.set(run.id, live);
+  watchOwnership(manager);
   followSignal(manager, live, signal);
   publishRun(manager, run);
   hostScheduler.enqueue({

@@ -89,6 +89,18 @@ export async function deleteParent(
   }
 }
 
+const OWNERSHIP_MS = 250;
+
+/** Checks the ownership of all runs again and again, until the last one has ended. */
+export function watchOwnership(manager: ManagerState): void {
+  manager.ownershipCheck ??= setInterval(() => {
+    checkOwnership(manager);
+    if (manager.live.size > 0 || manager.workflows.existing?.isActive()) return;
+    clearInterval(manager.ownershipCheck);
+    manager.ownershipCheck = undefined;
+  }, OWNERSHIP_MS).unref();
+}
+
 /** Ends runs that another process has stopped or taken over, which it does by changing their records. */
 export function checkOwnership(manager: ManagerState): void {
   manager.workflows.existing?.checkOwnership();
@@ -105,6 +117,7 @@ export function checkOwnership(manager: ManagerState): void {
 export function disposeManager(manager: ManagerState): void {
   if (manager.disposed) return;
   manager.disposed = true;
+  clearInterval(manager.ownershipCheck);
   manager.workflows.existing?.dispose();
   for (const timer of manager.deliveryRetries.values()) clearTimeout(timer);
   manager.deliveryRetries.clear();

@@ -7,6 +7,7 @@ import { Failure, useAction } from "../../../ui/action.tsx";
 import { Icon } from "../../../ui/icons.tsx";
 import { Mark } from "../../../ui/mark.tsx";
 import { MenuItem, Popup } from "../../../ui/surfaces/popup.tsx";
+import { StopButton, useStopping } from "../commit-form.tsx";
 import { quoted } from "../quoted.ts";
 import type { Changes } from "../state.ts";
 import { texts } from "../texts.ts";
@@ -91,6 +92,7 @@ interface CreateProps {
 function Create({ branch, session, state, done }: CreateProps) {
   const { host } = useWorkbench();
   const { isBusy, problem, run } = useAction();
+  const stopping = useStopping(isBusy);
   const create = (how: { draft?: boolean; pushOnly?: boolean }) =>
     run(async () => {
       const created = await host.request("app/github/createPullRequest", {
@@ -120,6 +122,7 @@ function Create({ branch, session, state, done }: CreateProps) {
     <>
       <div class="strip">
         <p class="dim">{texts.noPullRequest()}</p>
+        {stopping && <StopButton stopping={stopping} dir={session.folder.value} />}
         <Popup
           role="menu"
           class="quiet"

@@ -50,12 +50,14 @@ test("a suggestion takes the place of the word and the caret goes on behind it",
   expect(readReferences(prompt)).toEqual(written);
 });
 
-test("a file whose name is an agent's calls no agent", async () => {
-  const files = ["test", "src/test", "for @agent:test now.txt"].map((relative) => ({ relative }));
+test("a file is named so that it calls no agent and ends where its name does", async () => {
+  const files = ["test", "src/test", "for @agent:test now.txt", "my notes/may.csv"].map((relative) => ({
+    relative,
+  }));
   const host = { request: async () => ({ files, discovery: { resolved: [] } }) };
   const session = { folder: { peek: () => "/shop" } };
   const found = await suggestionsFor(host as never, session as never, { kind: "file", start: 0, query: "t" });
-  expect(found.map(({ insert }) => insert)).toEqual(["@./test", "@src/test"]);
+  expect(found.map(({ insert }) => insert)).toEqual(["@./test", "@src/test", '@"my notes/may.csv"']);
 });
 
 test("Enter sends as the settings say, and never while an input method composes", () => {

@@ -19,7 +19,7 @@ const STOP_CHORD = "CmdOrCtrl+.";
 /** The first line of the console: what the agent does, and its progress. */
 export function RunState({ session }: { session: Session }) {
   const { conversation, sessions } = useWorkbench();
-  const { mark, label } = stateOf(session, sessions.activities.value);
+  const { mark, label } = stateOf(session, sessions);
   const isRunning = session.status.value === "running";
   return (
     <>

@@ -32,7 +32,8 @@ export async function suggestionsFor(host: Host, session: Session, trigger: Trig
  */
 function fileSuggestion(path: string): Suggestion[] {
   const callsNobody = (text: string) => agentMentionCandidates(text).length === 0;
-  const insert = [`@${path}`, `@./${path}`].find(callsNobody);
+  const quoted = (text: string) => (/\s/.test(text) ? `@"${text}"` : `@${text}`);
+  const insert = [quoted(path), quoted(`./${path}`)].find(callsNobody);
   const start = path.search(/[^/\\]+[/\\]?$/);
   const detail = path.slice(0, Math.max(0, start - 1));
   return insert === undefined ? [] : [{ insert, label: path.slice(start), detail }];

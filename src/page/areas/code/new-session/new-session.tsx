@@ -5,6 +5,7 @@ import { fileLabel } from "../../../../shared/shell-texts/tool-texts.ts";
 import { hasModel } from "../../../store/account/settings.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { placeAreaOf, placeAreas, useWorkbench } from "../../../store/workbench.ts";
+import { SignInButton } from "../../../ui/forms/sign-in-button.tsx";
 import { Icon, type IconName } from "../../../ui/icons.tsx";
 import { chordText } from "../../../ui/keyboard/chords.ts";
 import { focusConsole } from "../../../ui/keyboard/regions.ts";
@@ -20,7 +21,7 @@ const SHOWN_FOLDERS = 6;
 
 export function NewSession({ session }: { session: Session }) {
   const workbench = useWorkbench();
-  const { account, go, host, hosts, projects, settings } = workbench;
+  const { account, host, hosts, projects, settings } = workbench;
   const { error, errorKind } = account.signIn.value;
   const git = gitChoiceOf(host, session);
   const ways = placeAreas(workbench).flatMap(({ id, way }) =>
@@ -90,9 +91,7 @@ export function NewSession({ session }: { session: Session }) {
             <div class="sign-in">
               {/* After a sign-out, conversations of the account may be hidden: this tells the person why. */}
               <p class="grow">{(errorKind === "expired-session" && error) || texts.signIn()}</p>
-              <button type="button" class="button quiet" onClick={() => go.toTab("settings", "account")}>
-                {texts.signInAction()}
-              </button>
+              <SignInButton isQuiet />
             </div>
           )}
         </div>

@@ -13,7 +13,6 @@ export const texts = {
       "Entre com sua conta para o agente responder.",
       "Sign in with your account so that the agent can answer.",
     ),
-  signInAction: () => text("Entrar", "Sign in"),
 
   startFrom: (branch: string) => text(`Partir de ${branch}`, `Start from ${branch}`),
   branchIs: (branch: string) => text(`Na branch ${branch}`, `On branch ${branch}`),

@@ -1,6 +1,7 @@
 import { useSignal } from "@preact/signals";
 import { useRef, useState } from "preact/hooks";
 import { CLOUD_FOLDER } from "../../../../shared/places/place.ts";
+import type { TurnRestorePreview } from "../../../../shared/protocol/agent-events.ts";
 import { isSameChapter } from "../../../../shared/sessions/chapters.ts";
 import { cutText } from "../../../../shared/text/cut-text.ts";
 import { attachmentName, requestName } from "../../../store/conversation/attachments.ts";
@@ -21,7 +22,7 @@ import { AttachedPicture, isImage } from "../attachments/picture.tsx";
 import { texts as codeTexts } from "../texts.ts";
 import { editedRequests } from "./edited-requests.ts";
 import { texts } from "./texts.ts";
-import { Files, UndoDialog } from "./undo-dialog.tsx";
+import { PerhapsYours, UndoDialog } from "./undo-dialog.tsx";
 
 /** Longer requests are cut at first, since they would cover too much of the text below. */
 const LONG_CHARACTERS = 600;
@@ -170,11 +171,11 @@ function RequestEditor({ id, session, request, close }: EditorProps) {
   const { turnIndex } = request;
   const edited = editedRequests(session, layout);
   const restores = useRef<HTMLInputElement>(null);
-  const [changedSince, setChangedSince] = useState<readonly string[]>([]);
+  const [restored, setRestored] = useState<TurnRestorePreview>();
   /** Shows the same warning as before an undo. */
   const look = async (isWanted: boolean) => {
     const preview = isWanted ? await conversation.previewRestore(session, turnIndex) : undefined;
-    setChangedSince(restores.current?.checked ? (preview?.changedSince ?? []) : []);
+    setRestored(restores.current?.checked ? preview : undefined);
   };
   const before = writingOf(request);
   const writing = edited.value[turnIndex] ?? before;
@@ -218,7 +219,7 @@ function RequestEditor({ id, session, request, close }: EditorProps) {
       below={
         <>
           <small class="faint">{texts.editWarning()}</small>
-          <Files title={texts.undoChangedSince()} files={changedSince} isWarning />
+          {restored && <PerhapsYours preview={restored} />}
         </>
       }
       choice={

@@ -58,6 +58,11 @@ export const texts = {
       "Talvez você tenha mudado estes; isso também será perdido",
       "You may have changed these; that will be lost too",
     ),
+  undoBesideCommand: () =>
+    text(
+      "Mudaram enquanto um comando rodava; o que você mesmo escreveu neles também será perdido",
+      "Changed while a command ran; anything that you wrote in them yourself will be lost too",
+    ),
   undoLeftOut: () =>
     text("Ficam como estão, pois não há cópia deles", "Left as they are, because there is no copy of them"),
   undone: () => text("Você desfez as alterações deste pedido", "You undid the changes made for this request"),
@@ -74,7 +79,6 @@ export const texts = {
       : text("Conversa resumida", "Conversation summarized"),
   compactionFailed: () =>
     text("Não foi possível resumir a conversa.", "The conversation could not be summarized."),
-  seeAccess: () => text("Entrar na conta", "Sign in"),
   seePlugin: () => text("Ver plugin", "View plugin"),
   seeConnectors: () => text("Ver conectores", "View connectors"),
   seeProviders: () => text("Modelos e provedores", "Models and providers"),

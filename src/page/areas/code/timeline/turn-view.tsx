@@ -10,6 +10,7 @@ import type { Session } from "../../../store/session/session.ts";
 import type { Item, NoteItem, TextItem, Turn } from "../../../store/session/turn.ts";
 import { useWorkbench, type Workbench } from "../../../store/workbench.ts";
 import { Markdown } from "../../../text/markdown.tsx";
+import { SignInButton } from "../../../ui/forms/sign-in-button.tsx";
 import { Mark } from "../../../ui/mark.tsx";
 import { spanText } from "../../../ui/words/times.ts";
 import { drawnAs } from "../find/places.ts";
@@ -261,7 +262,8 @@ function NoteLine({ session, turn, item: { note } }: { session: Session; turn: T
           <p>
             {note.type === "failed" && <strong>{texts.runFailed()}</strong>} {note.message}
           </p>
-          {remedy && (
+          {remedy === "sign-in" && <SignInButton />}
+          {remedy && remedy !== "sign-in" && (
             <button type="button" class="button" onClick={() => workbench.go.toTab("settings", remedy.page)}>
               {remedy.name}
             </button>
@@ -287,13 +289,13 @@ function wasSaidBefore(session: Session, turn: Turn, message: string): boolean {
     );
 }
 
-/** The page of the settings where the person can do something about an error. */
+/** What the person can do about an error: sign in, or see a page of the settings. */
 function remedyFor(
   message: string,
   { sessions, settings }: Workbench,
   session: Session,
   turn: Turn,
-): { page: string; name: string } | undefined {
+): { page: string; name: string } | "sign-in" | undefined {
   const isOfHook = turn.items.value.some(
     (item) => item.kind === "tool" && item.name === HOOK_TOOL && message.includes(String(item.args.plugin)),
   );
@@ -303,5 +305,5 @@ function remedyFor(
   if (isCustomModel(sessions.metaOf(session)?.model ?? "")) {
     return { page: "models", name: texts.seeProviders() };
   }
-  return isSignedIn(settings.current.value) ? undefined : { page: "account", name: texts.seeAccess() };
+  return isSignedIn(settings.current.value) ? undefined : "sign-in";
 }

@@ -50,7 +50,7 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
         <>
           <Files title={texts.undoRestored()} files={preview.restored} />
           <Files title={texts.undoDeleted()} files={preview.deleted} />
-          <Files title={texts.undoChangedSince()} files={preview.changedSince ?? []} isWarning />
+          <PerhapsYours preview={preview} />
         </>
       )}
       {preview && !problem && <Files title={texts.undoLeftOut()} files={preview.leftOut ?? []} />}
@@ -73,13 +73,23 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
   );
 }
 
+/** The files in which an undo may remove the person's own work. */
+export function PerhapsYours({ preview }: { preview: TurnRestorePreview }) {
+  return (
+    <>
+      <Files title={texts.undoChangedSince()} files={preview.changedSince ?? []} isWarning />
+      <Files title={texts.undoBesideCommand()} files={preview.besideCommand ?? []} />
+    </>
+  );
+}
+
 interface FilesProps {
   title: string;
   files: readonly string[];
   isWarning?: boolean;
 }
 
-export function Files({ title, files, isWarning = false }: FilesProps) {
+function Files({ title, files, isWarning = false }: FilesProps) {
   if (files.length === 0) return null;
   return (
     <div class="undo-files">

@@ -1,0 +1,40 @@
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { type ConnectorServer, startConnectorServer } from "../../stand-ins/connectors/connector-server.ts";
+import { RunningWorkbench } from "./testing/running-workbench.ts";
+
+const view = vi.hoisted(() => ({ script: "" }));
+vi.mock("../../stand-ins/connectors/task-board.ts", () => ({
+  get TASK_BOARD() {
+    return `<!doctype html><p>Tasks</p><script>const always = (say) => setInterval(say, 1); ${view.script}</script>`;
+  },
+}));
+
+let workbench: RunningWorkbench;
+let server: ConnectorServer;
+beforeAll(async () => {
+  [workbench, server] = await Promise.all([RunningWorkbench.start(), startConnectorServer()]);
+  const saved = { name: "tarefas", transport: "http", url: server.openUrl };
+  await workbench.page.evaluate(`vorq.request("mcp/save", { server: ${JSON.stringify(saved)} })`);
+});
+afterAll(async () => {
+  await workbench?.close();
+  server?.close();
+});
+
+const notice = `{ jsonrpc: "2.0", method: "ui/notifications/size-changed", params: { height: 100 } }`;
+
+test.each([
+  ["many", `always(() => { for (let i = 0; i < 300; i++) parent.postMessage(${notice}, "*") })`],
+  ["long", `const text = "x".repeat(3e7); always(() => parent.postMessage({ ...${notice}, text }, "*"))`],
+  ["stray", `always(() => { for (let i = 0; i < 300; i++) top.postMessage(${notice}, "*") })`],
+])("a view that sends %s messages without end is closed, and the window goes on", async (_, script) => {
+  const { page } = workbench;
+  view.script = script;
+  await workbench.begin("use a ferramenta tarefas_tasks_board");
+  await (await workbench.card(/tarefas/i)).getByRole("button", { name: "Permitir uma vez" }).click();
+  await page.getByText("Esta interface foi fechada porque sobrecarregava a janela.").waitFor();
+  expect(await page.locator("iframe[title^='Interface']").count()).toBe(0);
+  const asked = performance.now();
+  await page.evaluate(`vorq.request("sessions/list", {})`);
+  expect(performance.now() - asked).toBeLessThan(2000);
+});

@@ -1,0 +1,140 @@
+import { randomUUID } from "node:crypto";
+import { copyFile, lstat, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { log } from "../../diagnostics/log.ts";
+import type { GitResult } from "../command/git-result.ts";
+import type { GitRunOptions } from "../command/run-git.ts";
+import type { RepositoryFolders } from "../repository.ts";
+
+// A repository may have rules that change files when they are committed: a notebook loses its results, line endings
+// are rewritten. What git then stores is not what stood in the folder, so snapshots hold the bytes of such files.
+
+/** Larger files are left out, or left to their filter: each change would copy them into the repository again. */
+export const MAX_COPIED_BYTES = 100 * 1024 * 1024;
+const READ_AT_ONCE = 16;
+/** The longest text that stands for a file whose content is stored elsewhere. */
+const MAX_POINTER_BYTES = 1024;
+
+/** Runs git on an index of our own that holds the whole working tree. */
+export type IndexedGit = (
+  args: readonly string[],
+  options?: GitRunOptions,
+  environment?: Readonly<Record<string, string>>,
+) => Promise<GitResult>;
+
+/**
+ * Makes a git folder over the repository's objects whose rules convert nothing: with this environment, git stores and
+ * writes each file as it is. The caller removes the folder.
+ */
+export async function plainGitFolder({ root, gitDir, commonGitDir }: RepositoryFolders) {
+  const folder = join(gitDir, `vorq-checkpoint-${randomUUID()}.plain`);
+  for (const part of ["refs", "info"]) await mkdir(join(folder, part), { recursive: true, mode: 0o700 });
+  // Tells how names and modes are kept on this drive, and which kind of ids the objects have.
+  await copyFile(join(commonGitDir, "config"), join(folder, "config"));
+  await writeFile(join(folder, "HEAD"), "ref: refs/heads/none\n");
+  await writeFile(join(folder, "info/attributes"), "* -text -filter -ident !working-tree-encoding\n");
+  const environment = {
+    GIT_DIR: folder,
+    GIT_WORK_TREE: root,
+    GIT_OBJECT_DIRECTORY: join(commonGitDir, "objects"),
+  };
+  return { folder, environment };
+}
+
+/** Some of git's settings by their names in small letters. */
+export type GitSettings = ReadonlyMap<string, string>;
+
+/** The files in the index that git may convert. */
+export async function convertibleFiles(git: IndexedGit, settings: GitSettings): Promise<string[]> {
+  const endings = settings.get("core.autocrlf") ?? "false";
+  const converted = [
+    "ls-files",
+    "-z",
+    "--",
+    ":/",
+    ":(top,exclude,attr:!filter !ident !working-tree-encoding)",
+  ];
+  // Where git writes lines with CR, those without one are the unusual ones.
+  const unusual = endings === "true" ? ["-v"] : [];
+  const text = endings === "false" ? [":(top,exclude,attr:!text !eol)"] : [];
+  const search = ["grep", "--no-recurse-submodules", "-GlIz", ...unusual, "-e", "\r$", "--", ":/", ...text];
+  const listed = await Promise.all([converted, search].map((args) => git(args, { truncateStdout: true })));
+  return [...new Set(listed.flatMap(({ stdout }) => stdout.split("\0").slice(0, -1)))];
+}
+
+/**
+ * Finds those of the files that git would not check out as they are now, and puts their own bytes into the index in
+ * place of what a commit would hold.
+ */
+export async function storeOwnBytes(
+  repository: RepositoryFolders,
+  git: IndexedGit,
+  convertible: readonly string[],
+  /** Files that git could not convert, so that the index does not hold their present state. */
+  refused: readonly string[] = [],
+  settings: GitSettings = new Map(),
+): Promise<string[]> {
+  const { root } = repository;
+  const paths = [...new Set([...convertible, ...refused])];
+  const sizes = await Promise.all(paths.map((path) => sizeOf(join(root, path))));
+  const files = paths.filter((_, place) => (sizes[place] ?? Number.POSITIVE_INFINITY) <= MAX_COPIED_BYTES);
+  if (files.length === 0) return [];
+  const plain = await plainGitFolder(repository).catch((error) => log("checkpoint", errorMessage(error)));
+  if (!plain) return [];
+  const { folder, environment } = plain;
+  const listOf = (names: readonly string[]) => ({ input: names.map((name) => `${name}\0`).join("") });
+  try {
+    const out = join(folder, "files/");
+    const checkOut = [...withoutIdleFilters(settings), "checkout-index", `--prefix=${out}`, "-z", "--stdin"];
+    if ((await git(checkOut, listOf(files))).timedOut) return [];
+    const changed: string[] = [];
+    for (let place = 0; place < files.length; place += READ_AT_ONCE) {
+      const some = files.slice(place, place + READ_AT_ONCE);
+      // A file that can't be read, or has just gone, has nothing to store.
+      const same = await Promise.all(
+        some.map((path) => comesBack(join(root, path), join(out, path)).catch(() => true)),
+      );
+      changed.push(...some.filter((_, index) => !same[index]));
+    }
+    if (changed.length === 0) return [];
+    if (refused.length > 0) {
+      await git(["update-index", "--add", "--replace", "-z", "--stdin"], listOf(refused), environment);
+    }
+    const add = [
+      "--literal-pathspecs",
+      "add",
+      "--renormalize",
+      "--pathspec-from-file=-",
+      "--pathspec-file-nul",
+    ];
+    const added = await git(add, listOf(changed), environment);
+    // While git writes trees, it compares files that have just changed with the index: here as they are.
+    return added.ok && (await git(["write-tree"], {}, environment)).ok ? changed : [];
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+/** Filters that only strip files at a commit often name `cat` for the way back: starting it for each file is slow. */
+function withoutIdleFilters(settings: GitSettings): string[] {
+  const idle = [...settings].flatMap(([name, value]) =>
+    value === "cat" && !name.includes("=") ? [name] : [],
+  );
+  return idle.flatMap((name) => ["-c", `${name}=`, "-c", `${name.replace(/smudge$/, "required")}=false`]);
+}
+
+/** Undefined when it is not a file. */
+async function sizeOf(path: string): Promise<number | undefined> {
+  const stats = await lstat(path).catch(() => undefined);
+  return stats?.isFile() ? stats.size : undefined;
+}
+
+/** Whether what git has checked out is the file itself, or stands for a large one that is stored elsewhere. */
+async function comesBack(file: string, checkedOut: string): Promise<boolean> {
+  const [size, other] = [await sizeOf(file), await sizeOf(checkedOut)];
+  if (other === undefined || (size !== other && other > MAX_POINTER_BYTES)) return false;
+  const written = await readFile(checkedOut);
+  if (/^version \S+\noid sha256:/.test(written.toString("latin1", 0, MAX_POINTER_BYTES))) return true;
+  return size === other && written.equals(await readFile(file));
+}

@@ -1,0 +1,53 @@
+import type { SessionMeta } from "../../../shared/protocol/agent-events.ts";
+import { isUnbegun } from "../kept/kept-drafts.ts";
+import { giveBack, type Session } from "../session/session.ts";
+import { hasContent, joinWritings } from "../writing/writing.ts";
+import type { KnownSessions } from "./known-sessions.ts";
+
+/** Sets the session's id, at its start or after the person has gone back to an earlier request. */
+export function nameSession(known: KnownSessions, session: Session, sessionId: string): void {
+  known.opened.addKey(session, sessionId);
+  if (session.id.peek() !== null) void readMarks(known, session, sessionId);
+  session.id.value = sessionId;
+  known.starting.value = known.starting.peek().filter((other) => other !== session);
+}
+
+export async function readMarks({ host }: KnownSessions, session: Session, sessionId: string): Promise<void> {
+  // The conversation can be shown without chapters.
+  const answer = await host.request("app/sessions/chapters", { sessionId }).catch(() => null);
+  if (answer) session.marks.value = answer.chapters;
+}
+
+/**
+ * Takes sessions and their unsent texts along to the ids in the list. These are new to the page if it ended right
+ * after the person had gone back to an earlier request, or if that happened in another program.
+ */
+export function followIds(known: KnownSessions, listed: readonly SessionMeta[]): void {
+  const { layout, opened, readings } = known;
+  const written = layout.writtenFor();
+  for (const { id, formerIds = [] } of listed) {
+    for (const former of formerIds) {
+      const session = opened.byKey(former);
+      const isBehind = session?.id.peek() === former;
+      if (!isBehind && !written.has(former)) continue;
+      const present = opened.byKey(id);
+      // The answer to the person's own step will tell the id.
+      if (isBehind && (session.isRewinding || present)) continue;
+      const [shown, left] = isBehind ? [session, layout.draftOf(id)] : [present, layout.draftOf(former)];
+      if (shown && hasContent(left)) giveBack(shown, left);
+      layout.moveTexts(former, id);
+      if (!isBehind) continue;
+      nameSession(known, session, id);
+      void readings.read(session);
+    }
+  }
+}
+
+/**
+ * Returns the texts for a session that never began to the new session's console. Only needed after a reload: until
+ * then the page that has sent the first request does so.
+ */
+export function returnUnbegun({ layout, opened }: KnownSessions, draftId: string): void {
+  if (!isUnbegun(draftId) || opened.byKey(draftId) || !layout.writtenFor().has(draftId)) return;
+  giveBack(opened.draft(), joinWritings(layout.takeWaiting(draftId)));
+}

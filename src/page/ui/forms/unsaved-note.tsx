@@ -1,0 +1,5 @@
+import { text } from "../text.ts";
+
+/** Tells that a form shows changes from before which are not saved. */
+export const UnsavedNote = ({ isUnsaved }: { isUnsaved: boolean }) =>
+  isUnsaved ? <p class="dim lead">{text("Alterações não salvas", "Unsaved changes")}</p> : null;
