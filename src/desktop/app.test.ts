@@ -5,7 +5,7 @@ import { NOOP_ANALYTICS } from "../host/analytics/events.ts";
 import { setLogSink } from "../host/diagnostics/log.ts";
 import { setHostEnvironment } from "../host/environment/environment.ts";
 import { temporaryStore } from "../host/files/temporary-folder.fixture.ts";
-import { HarnessRouter } from "../host/harness/harness-router.ts";
+import { RunnerRouter } from "../host/runners/runner-router.ts";
 import { APP_CHANNEL, BOOTSTRAP_CHANNEL, REQUEST_CHANNEL } from "../shared/protocol/ipc-protocol.ts";
 import { createFakeShell } from "../shell/fake-shell.ts";
 import { startDesktop } from "./app.ts";
@@ -86,7 +86,7 @@ test("a start that fails leaves nothing running", async () => {
   vi.spyOn(shell, "openWindow").mockImplementation(() => {
     throw new Error("no display");
   });
-  const ended = vi.spyOn(HarnessRouter.prototype, "dispose");
+  const ended = vi.spyOn(RunnerRouter.prototype, "dispose");
   await expect(startDesktop({ shell, bridgeScript: "" })).rejects.toThrow("no display");
   expect(ended).toHaveBeenCalled();
 });

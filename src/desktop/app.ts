@@ -18,7 +18,7 @@ import type { ShellEvent } from "../shared/protocol/shell-protocol.ts";
 import { errorMessage } from "../shared/text/error-message.ts";
 import type { Shell, Submenu } from "../shell/contract.ts";
 import { systemNotifier } from "./activity/notifications.ts";
-import { ShellController } from "./activity/shell-controller.ts";
+import { DesktopSurfaces } from "./activity/surfaces.ts";
 import { configureHostEnvironment, openInBrowser } from "./host-environment.ts";
 import { createIpcRouter, type IpcRouter } from "./ipc/ipc-router.ts";
 import { applicationMenu } from "./menus/application-menu.ts";
@@ -134,7 +134,7 @@ export async function startDesktop({
       );
     },
   });
-  const surface = new ShellController({
+  const surface = new DesktopSurfaces({
     windows: window,
     notifier,
     notifyPullRequest: notifier.notifyPullRequest,

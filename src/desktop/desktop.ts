@@ -4,7 +4,7 @@ import type { BridgeServices } from "../host/bridge/bridge-services.ts";
 import type { ShellEvent } from "../shared/protocol/shell-protocol.ts";
 import type { DesktopSettings } from "../shared/settings/settings.ts";
 import type { Page, Shell, ShellWindow, Submenu } from "../shell/contract.ts";
-import type { ShellController } from "./activity/shell-controller.ts";
+import type { DesktopSurfaces } from "./activity/surfaces.ts";
 import type { PageStorage } from "./window/page-storage.ts";
 
 /** What the application lends to its subsystems. */
@@ -13,7 +13,7 @@ export interface Desktop {
   readonly host: BridgeServices;
   readonly auth: DesktopAuthSession;
   readonly analytics: AnalyticsSink;
-  readonly surface: ShellController;
+  readonly surface: DesktopSurfaces;
   readonly pageStorage: PageStorage;
   /** The window that shows the workbench page, while it is open. */
   mainWindow(): ShellWindow | undefined;

@@ -11,13 +11,13 @@ import { keepFocus } from "./frame/keyboard/keep-focus.ts";
 import { listenToKeys } from "./frame/keyboard/keyboard.ts";
 import { saveInTime } from "./frame/save-in-time.ts";
 import { connectHost, type Host } from "./host/bridge.ts";
+import { showLanguage } from "./language.ts";
 import { createSettings, hasModel } from "./store/account/settings.ts";
 import { carryOver, hostStorage } from "./store/kept/host-storage.ts";
 import { createLayout } from "./store/kept/layout.ts";
 import { createWorkbench, type Workbench, WorkbenchContext } from "./store/workbench.ts";
 import { keepListMarks } from "./text/copied-lists.ts";
 import { showKeyBesideOne } from "./ui/keyboard/chords.ts";
-import { showLanguage } from "./ui/text.ts";
 
 declare const vorq: PageBridgeApi;
 

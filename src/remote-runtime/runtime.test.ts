@@ -7,9 +7,9 @@ import { createInterface } from "node:readline";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setHostEnvironment } from "../host/environment/environment.ts";
 import { temporaryFolder } from "../host/files/temporary-folder.fixture.ts";
-import type { AgentHarness, AgentSink } from "../host/harness/agent-harness.ts";
-import { refusingHarness } from "../host/harness/refusing-harness.ts";
 import type { RemoteSessionSummary } from "../host/remote/protocol/frames.ts";
+import { refusingRunner } from "../host/runners/refusing-runner.ts";
+import type { AgentSink, SessionRunner } from "../host/runners/session-runner.ts";
 import type { SessionRegistryEntry } from "../host/sessions/registry-entry.ts";
 import { setLanguage } from "../shared/language/ui-language.ts";
 import { REMOTE_MAX_FRAME_BYTES } from "../shared/sessions/remote-target.ts";
@@ -24,7 +24,7 @@ const { signal } = new AbortController();
 let folder: string;
 let root: string;
 let registry: Map<string, SessionRegistryEntry>;
-let engine: AgentHarness;
+let engine: SessionRunner;
 let sink: AgentSink;
 beforeEach(() => {
   folder = temporaryFolder();
@@ -35,7 +35,7 @@ beforeEach(() => {
   setLanguage("en");
   registry = new Map([session("known", root), session("elsewhere", folder)]);
   engine = {
-    ...refusingHarness("omp"),
+    ...refusingRunner("omp"),
     start: vi.fn(async ({ sessionId = "new" }) => ({ sessionId })),
     cancel: vi.fn(async () => undefined),
     close: vi.fn(async (id: string) => void registry.delete(id)),

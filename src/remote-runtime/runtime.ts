@@ -1,10 +1,10 @@
 import { credentialForSettings, credentialOf } from "../host/gateway/credential.ts";
-import type { AgentHarness, AgentSink, LocalHarness } from "../host/harness/agent-harness.ts";
 import {
   KNOWS_REQUESTS,
   type RemoteIdentity,
   type RemoteRuntimeEvent,
 } from "../host/remote/protocol/frames.ts";
+import type { AgentSink, LocalRunner, SessionRunner } from "../host/runners/session-runner.ts";
 import type { SessionRegistry } from "../host/sessions/registry-entry.ts";
 import { setCredentialProvider } from "../host/settings/credential-provider.ts";
 import { getSettings } from "../host/settings/host-settings.ts";
@@ -30,8 +30,8 @@ export interface RemoteRuntimeOptions {
   runtimeBuild: string;
 }
 
-type RemoteEngine = AgentHarness &
-  Partial<Pick<LocalHarness, "refreshProviderConfiguration" | "drainSubagents">>;
+type RemoteEngine = SessionRunner &
+  Partial<Pick<LocalRunner, "refreshProviderConfiguration" | "drainSubagents">>;
 
 /** Replaceable parts, for programs with an engine or a list of sessions of their own. */
 interface RuntimeParts {

@@ -6,7 +6,7 @@ import { openJournal, withoutSecrets } from "./conversation/journal.ts";
 import { sendFrame } from "./output.ts";
 import { HostRequests, type Session } from "./session.ts";
 import { readStart, type Start, StartRefusal } from "./start/start.ts";
-import { createCommandGuard } from "./tools/shell.ts";
+import { createCommandGuard } from "./tools/bash.ts";
 import { playScript } from "./turn/script.ts";
 
 const VERSION = "omp 17.2.12";

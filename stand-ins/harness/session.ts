@@ -5,7 +5,7 @@ import type { ToolDefinition } from "./conversation/records.ts";
 import { sendFrame } from "./output.ts";
 import type { Model } from "./start/config-files.ts";
 import type { Start } from "./start/start.ts";
-import type { CommandGuard } from "./tools/shell.ts";
+import type { CommandGuard } from "./tools/bash.ts";
 
 export interface HostTool extends ToolDefinition {
   hidden: boolean;

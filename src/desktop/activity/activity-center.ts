@@ -1,14 +1,14 @@
-import type { PermissionRequest, QuestionRequest } from "../../shared/interactions/interaction-requests.ts";
-import type { AgentEvent, SessionMeta } from "../../shared/protocol/agent-events.ts";
-import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
-import type { ActivityState, MenuBarSnapshot, PaneActivity } from "../../shared/protocol/shell-protocol.ts";
-import { ActivityCopy } from "../../shared/shell-texts/activity-copy.ts";
+import { ActivityCopy } from "../../shared/activity-texts/activity-copy.ts";
 import {
   type ActivityStats,
   MENU_BAR_LIMIT,
   notificationLine,
-} from "../../shared/shell-texts/activity-lines.ts";
-import { describeTool, oneLine, toolFamily, toolPath } from "../../shared/shell-texts/tool-texts.ts";
+} from "../../shared/activity-texts/activity-lines.ts";
+import { describeTool, oneLine, toolFamily, toolPath } from "../../shared/activity-texts/tool-texts.ts";
+import type { PermissionRequest, QuestionRequest } from "../../shared/interactions/interaction-requests.ts";
+import type { AgentEvent, SessionMeta } from "../../shared/protocol/agent-events.ts";
+import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
+import type { ActivityState, MenuBarSnapshot, PaneActivity } from "../../shared/protocol/shell-protocol.ts";
 import { type Activity, hasEnded, isLive, noStats, paneActivity, type Wording } from "./activity.ts";
 import { ActivityBoard } from "./activity-board.ts";
 import { RunRecord } from "./run-record.ts";

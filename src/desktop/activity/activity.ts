@@ -1,10 +1,10 @@
-import type { ActivityState, PaneActivity } from "../../shared/protocol/shell-protocol.ts";
 import {
   type ActivityStats,
   notificationLine,
   summaryLine,
-} from "../../shared/shell-texts/activity-lines.ts";
-import { iconFor } from "../../shared/shell-texts/tool-texts.ts";
+} from "../../shared/activity-texts/activity-lines.ts";
+import { iconFor } from "../../shared/activity-texts/tool-texts.ts";
+import type { ActivityState, PaneActivity } from "../../shared/protocol/shell-protocol.ts";
 
 /** A function, since the language may change after the run. */
 export type Wording = () => string;

@@ -1,6 +1,6 @@
+import { ActivityCopy } from "../../shared/activity-texts/activity-copy.ts";
 import type { PullRequestNotice } from "../../shared/protocol/shell-protocol.ts";
 import type { DesktopPreferences } from "../../shared/settings/settings.ts";
-import { ActivityCopy } from "../../shared/shell-texts/activity-copy.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import type { Notifications } from "../../shell/contract.ts";
 import type { AgentNotifier, NoticeKind } from "./activity-center.ts";

@@ -1,8 +1,8 @@
+import { ActivityCopy } from "../../shared/activity-texts/activity-copy.ts";
+import { ShellCopy } from "../../shared/activity-texts/shell-copy.ts";
+import { iconFor } from "../../shared/activity-texts/tool-texts.ts";
 import type { SessionMeta } from "../../shared/protocol/agent-events.ts";
 import type { ActivityState, MenuBarRow } from "../../shared/protocol/shell-protocol.ts";
-import { ActivityCopy } from "../../shared/shell-texts/activity-copy.ts";
-import { ShellCopy } from "../../shared/shell-texts/shell-copy.ts";
-import { iconFor } from "../../shared/shell-texts/tool-texts.ts";
 import { type Activity, receiptOf } from "./activity.ts";
 
 /** The order in which states are listed: sessions that need the person come first. */

@@ -1,4 +1,4 @@
-import type { ToolFamily } from "../../shared/shell-texts/tool-texts.ts";
+import type { ToolFamily } from "../../shared/activity-texts/tool-texts.ts";
 
 interface Call {
   family: ToolFamily;

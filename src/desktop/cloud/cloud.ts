@@ -4,12 +4,12 @@ import { CLOUD_FOLDER } from "../../shared/places/place.ts";
 import type { Desktop } from "../desktop.ts";
 import { openInBrowser } from "../host-environment.ts";
 import { cloudRequests } from "./cloud-requests.ts";
-import { CloudHarness } from "./harness/cloud-harness.ts";
-import { wasAtWork } from "./harness/session-state.ts";
+import { CloudRunner } from "./sessions/cloud-runner.ts";
+import { wasAtWork } from "./sessions/session-state.ts";
 
 /** Sessions on computers of the gateway's sandbox service, with copies of the person's repositories. */
 export function cloud({ shell, host, auth, analytics }: Desktop): Subsystem {
-  let harness: CloudHarness | undefined;
+  let harness: CloudRunner | undefined;
   const stopPower = shell.onPower((event) => {
     if (event === "resume") harness?.listenAnew();
   });
@@ -23,7 +23,7 @@ export function cloud({ shell, host, auth, analytics }: Desktop): Subsystem {
     harness: {
       id: "vorq-cloud",
       create(sink) {
-        harness = new CloudHarness(sink);
+        harness = new CloudRunner(sink);
         return harness;
       },
       isAtWork: () => [...readRegistry().values()].some(wasAtWork),

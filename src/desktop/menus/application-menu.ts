@@ -1,6 +1,6 @@
+import { ShellCopy } from "../../shared/activity-texts/shell-copy.ts";
 import { productName } from "../../shared/brand/brand-record.ts";
 import { t } from "../../shared/language/ui-language.ts";
-import { ShellCopy } from "../../shared/shell-texts/shell-copy.ts";
 import { type ShellIntent, TABS } from "../../shared/shortcuts/shell-intent.ts";
 import { paneLayoutLabel, shellChord, tabLabel } from "../../shared/shortcuts/shortcuts.ts";
 import { asArray, asRecord } from "../../shared/text/json-values.ts";

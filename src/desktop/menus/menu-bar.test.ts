@@ -3,7 +3,7 @@ import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { SessionMeta } from "../../shared/protocol/agent-events.ts";
 import type { MenuAction, ShellWindow } from "../../shell/contract.ts";
 import { createFakeShell } from "../../shell/fake-shell.ts";
-import { ShellController } from "../activity/shell-controller.ts";
+import { DesktopSurfaces } from "../activity/surfaces.ts";
 import { menuBar } from "./menu-bar.ts";
 import { panelPlace } from "./panel-place.ts";
 import { trayImage } from "./tray-glyphs.ts";
@@ -47,7 +47,7 @@ function start(platform: NodeJS.Platform = "linux", mainWindow?: ShellWindow) {
   const shell = createFakeShell();
   const main = shell.openWindow({ url: shell.home, bridge: "", bounds: { width: 1, height: 1 } });
   const windows = { activateApp: vi.fn(), isAppActive: () => false, sendIntent() {}, showUnseen() {} };
-  const surface = new ShellController({ windows });
+  const surface = new DesktopSurfaces({ windows });
   const guard = vi.fn();
   const panelPage = { bridgeScript: "bridge", guard };
   const subsystem = menuBar({ shell, surface, panelPage, mainWindow: () => mainWindow }, platform);

@@ -1,7 +1,7 @@
 import type { Subsystem } from "../../host/bridge/subsystem.ts";
+import { menuBarLabel, menuBarSymbol } from "../../shared/activity-texts/activity-lines.ts";
+import { ShellCopy } from "../../shared/activity-texts/shell-copy.ts";
 import { t } from "../../shared/language/ui-language.ts";
-import { menuBarLabel, menuBarSymbol } from "../../shared/shell-texts/activity-lines.ts";
-import { ShellCopy } from "../../shared/shell-texts/shell-copy.ts";
 import type { MenuItem, Rect, ShellWindow, Size, TrayImage } from "../../shell/contract.ts";
 import type { Desktop } from "../desktop.ts";
 import { NOWHERE, panelPlace } from "./panel-place.ts";

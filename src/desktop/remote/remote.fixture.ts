@@ -5,12 +5,12 @@ import { build } from "esbuild";
 import { vi } from "vitest";
 import { buildConstants } from "../../../scripts/brand.mjs";
 import { PracticeHost } from "../../../stand-ins/remote-host/remote-host.ts";
-import type { AgentSink } from "../../host/harness/agent-harness.ts";
+import type { AgentSink } from "../../host/runners/session-runner.ts";
 import { createRegistryStore, type SessionRegistryStore } from "../../host/sessions/registry-store.ts";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import type { RemoteTarget } from "../../shared/sessions/remote-target.ts";
 import { connectRemote } from "./connection/connect.ts";
-import { RemoteHarness } from "./sessions/remote-harness.ts";
+import { RemoteRunner } from "./sessions/remote-runner.ts";
 import { RemoteWorkspaces } from "./workspaces/workspaces.ts";
 
 export const ESTUFA: RemoteTarget = { kind: "ssh", host: "estufa", user: "ana" };
@@ -66,7 +66,7 @@ export class RemoteWorld {
 export class RemoteDesktop {
   readonly store: string;
   readonly workspaces: RemoteWorkspaces;
-  readonly harness: RemoteHarness;
+  readonly harness: RemoteRunner;
   readonly registry: SessionRegistryStore;
   readonly heard: { key: string; event: AgentEvent }[] = [];
   readonly adopted: { draftId: string; sessionId: string }[] = [];
@@ -87,7 +87,7 @@ export class RemoteDesktop {
       sessionsChanged: () => {},
     };
     this.registry = createRegistryStore({ file: join(store, "sessions.json") });
-    this.harness = new RemoteHarness(sink, {
+    this.harness = new RemoteRunner(sink, {
       ...{ workspaces: this.workspaces, registry: this.registry, lookEveryMs: 500 },
     });
   }

@@ -14,11 +14,11 @@ import {
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
 import { generateCommitMessage, type SelectedPatch } from "../completions/commit-message.ts";
 import type { Desktop } from "../desktop.ts";
-import type { RemoteShells } from "../terminal/remote-shell.ts";
+import type { RemoteTerminals } from "../terminal/remote-terminal.ts";
 import { remoteClientEnvironment } from "./connection/client-process.ts";
 import { connectRemote } from "./connection/connect.ts";
 import { buildRemoteTerminalCommand } from "./connection/terminal-command.ts";
-import { RemoteHarness } from "./sessions/remote-harness.ts";
+import { RemoteRunner } from "./sessions/remote-runner.ts";
 import { listRemoteProvisionCandidates } from "./tools/provisioning.ts";
 import { remoteRouting } from "./workspaces/routing.ts";
 import { RemoteWorkspaces } from "./workspaces/workspaces.ts";
@@ -41,7 +41,7 @@ export function remote({ shell, tell }: Pick<Desktop, "shell" | "tell">) {
     requests: workspaceRequests(workspaces),
     harness: {
       id: "vorq-remote",
-      create: (sink) => new RemoteHarness(sink, { workspaces }),
+      create: (sink) => new RemoteRunner(sink, { workspaces }),
       isAtWork: () => workspaces.working().length > 0,
       takes: isRemoteCwd,
     },
@@ -56,7 +56,7 @@ export function remote({ shell, tell }: Pick<Desktop, "shell" | "tell">) {
       workspaces.dispose();
     },
     shells: remoteShells(workspaces),
-  } satisfies Subsystem & { shells: RemoteShells };
+  } satisfies Subsystem & { shells: RemoteTerminals };
 }
 
 function workspaceRequests(workspaces: RemoteWorkspaces): Requests {
@@ -97,7 +97,7 @@ function workspaceRequests(workspaces: RemoteWorkspaces): Requests {
 }
 
 /** Shells in connected folders. */
-function remoteShells(workspaces: RemoteWorkspaces): RemoteShells {
+function remoteShells(workspaces: RemoteWorkspaces): RemoteTerminals {
   return {
     async open(cwd) {
       const id = remoteWorkspaceId(cwd);

@@ -1,10 +1,10 @@
+import { MENU_BAR_LIMIT, PALETTE_LIMIT } from "../../shared/activity-texts/activity-lines.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
 import type {
   MenuBarSnapshot,
   PaneActivity,
   PullRequestNotice,
 } from "../../shared/protocol/shell-protocol.ts";
-import { MENU_BAR_LIMIT, PALETTE_LIMIT } from "../../shared/shell-texts/activity-lines.ts";
 import { type ShellIntent, TABS, type Tab } from "../../shared/shortcuts/shell-intent.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
 import type { Page, Shell } from "../../shell/contract.ts";

@@ -9,7 +9,7 @@ import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { ScheduledTask, ScheduledTaskInput } from "../../shared/schedules/scheduled-tasks.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
 import { createFakeShell } from "../../shell/fake-shell.ts";
-import { ShellController } from "../activity/shell-controller.ts";
+import { DesktopSurfaces } from "../activity/surfaces.ts";
 import { schedules } from "./schedules.ts";
 
 let root: string;
@@ -39,7 +39,7 @@ beforeEach(async () => {
   notices = [];
   const windows = { activateApp() {}, isAppActive: () => false, sendIntent() {}, showUnseen() {} };
   const notifier = { prepare() {}, post: (...notice: unknown[]) => void notices.push(notice) };
-  const surface = new ShellController({ windows, notifier });
+  const surface = new DesktopSurfaces({ windows, notifier });
   rooms = schedules({ host, shell, surface, tell: () => {} });
   showIcon = () => {
     const icon = { size: 1, scale: 1, alpha: Uint8Array.of(0), template: false };

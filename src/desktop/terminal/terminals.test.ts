@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { TerminalSpawned } from "../../shared/protocol/page-bridge-api.ts";
 import { createFakeShell, type FakePage } from "../../shell/fake-shell.ts";
-import type { RemoteShells } from "./remote-shell.ts";
+import type { RemoteTerminals } from "./remote-terminal.ts";
 import { terminals } from "./terminals.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "terminals-"));
@@ -18,7 +18,7 @@ afterEach(async () => {
 });
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
-function open(remoteShells?: RemoteShells) {
+function open(remoteShells?: RemoteTerminals) {
   const shell = createFakeShell();
   const window = shell.openWindow({ url: "", bridge: "", bounds: { width: 1, height: 1 } });
   const host = terminals({ shell, mainWindow: () => window }, remoteShells);

@@ -5,8 +5,8 @@ import { isRemoteCwd } from "../../shared/sessions/remote-target.ts";
 import { asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
 import type { Page, Sender } from "../../shell/contract.ts";
 import type { Desktop } from "../desktop.ts";
-import { localShell, type ShellCommand } from "./local-shell.ts";
-import type { RemoteShell, RemoteShells } from "./remote-shell.ts";
+import { localTerminal, type ShellCommand } from "./local-terminal.ts";
+import type { RemoteTerminal, RemoteTerminals } from "./remote-terminal.ts";
 import { Terminal } from "./terminal.ts";
 
 const MAX_COLUMNS = 2000;
@@ -26,7 +26,7 @@ const channel = (name: string) => `vorq:terminal/${name}`;
 /** The person's shells. Each belongs to the document that opened it, and ends with it. */
 export function terminals(
   { shell, mainWindow }: Pick<Desktop, "shell" | "mainWindow">,
-  remoteShells?: RemoteShells,
+  remoteShells?: RemoteTerminals,
 ): Subsystem {
   const open = new Map<string, OpenTerminal>();
   const cleanUps = new Set<Promise<unknown>>();
@@ -144,12 +144,12 @@ export function terminals(
 
 async function shellFor(
   cwd: string | undefined,
-  remoteShells: RemoteShells | undefined,
-): Promise<ShellCommand | RemoteShell> {
+  remoteShells: RemoteTerminals | undefined,
+): Promise<ShellCommand | RemoteTerminal> {
   if (cwd === CLOUD_FOLDER) {
     throw new Error("Cloud terminals are not supported by the local terminal host.");
   }
-  if (!isRemoteCwd(cwd)) return localShell(cwd);
+  if (!isRemoteCwd(cwd)) return localTerminal(cwd);
   if (!remoteShells) throw new Error("Reconnect the remote workspace before opening a terminal.");
   return remoteShells.open(cwd);
 }

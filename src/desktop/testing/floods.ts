@@ -13,7 +13,7 @@ import { probeServer } from "../../host/connectors/probe/probe-client.ts";
 import { ConnectorProxy } from "../../host/connectors/proxy/connector-proxy.ts";
 import { readGateway } from "../../host/gateway/ask-gateway.ts";
 import { apiKeyCredential } from "../../host/gateway/credential.ts";
-import { OmpChild } from "../../host/harness/child/child-channel.ts";
+import { HarnessProcess } from "../../host/harness/child/child-channel.ts";
 import { preparedSpawn } from "../../host/harness/child/scripted-child.fixture.ts";
 import { ensureShim, stopShim } from "../../host/harness/gateway-shim/shim-server.ts";
 import { boundedFetch } from "../../host/http/bounded-fetch.ts";
@@ -200,7 +200,7 @@ export const DOORS: Readonly<Record<string, (source: Source) => unknown>> = {
     process.env.VORQ_HARNESS_BIN = program;
     const prepared = preparedSpawn(folder);
     mkdirSync(prepared.agentDir, { recursive: true });
-    await OmpChild.start(
+    await HarnessProcess.start(
       folder,
       "build",
       "auto",

@@ -5,7 +5,7 @@ import type { DesktopSettings } from "../../shared/settings/settings.ts";
 import type { ShellIntent } from "../../shared/shortcuts/shell-intent.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import type { Page, Shell, ShellWindow } from "../../shell/contract.ts";
-import type { ShellWindows } from "../activity/shell-controller.ts";
+import type { ShellWindows } from "../activity/surfaces.ts";
 import { linkTarget } from "./links.ts";
 import { applySpellCheckerLanguage } from "./spell-checker.ts";
 import { MIN_HEIGHT, MIN_WIDTH, readWindowBounds, writeWindowBounds } from "./window-bounds.ts";

@@ -2,13 +2,13 @@ import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import type { DesktopAuthSession } from "../account/desktop-auth-session.ts";
 import type { AnalyticsSink } from "../analytics/events.ts";
 import type { SkillAnalyticsProvenance } from "../analytics/skill-provenance.ts";
-import type { HarnessRouter } from "../harness/harness-router.ts";
+import type { RunnerRouter } from "../runners/runner-router.ts";
 import type { TurnAdmission } from "./turn-admission.ts";
 
 /** The bridge's services for subsystems. */
 export interface BridgeServices {
   /** Created after the subsystems, since it includes their parts: only available from their `start` on. */
-  readonly agent: HarnessRouter;
+  readonly agent: RunnerRouter;
   readonly auth: DesktopAuthSession;
   readonly analytics: AnalyticsSink;
   readonly skills: SkillAnalyticsProvenance;

@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto";
 import type { DesktopAuthState } from "../../shared/account/auth-state.ts";
+import { notOfferedText } from "../../shared/activity-texts/not-offered.ts";
 import { setLanguage, t } from "../../shared/language/ui-language.ts";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import { isAppMethod, isRequestMethod } from "../../shared/protocol/method-tables.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
-import { notOfferedText } from "../../shared/shell-texts/not-offered.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { asRecord, asString, str } from "../../shared/text/json-values.ts";
 import { readBudgetSummary } from "../account/budget-cache.ts";
@@ -18,13 +18,13 @@ import { createHostEngine } from "../engine/host-engine.ts";
 import type { AgentTools } from "../engine/state/engine.ts";
 import { hostEnvironment } from "../environment/environment.ts";
 import { assertAnswering } from "../files/silent-drives.ts";
-import type { AgentSink, ContinuationPolicy } from "../harness/agent-harness.ts";
-import { HarnessRouter } from "../harness/harness-router.ts";
 import { projectMemoryAccountReader } from "../memory/memory-account.ts";
 import { ProjectMemoryStore } from "../memory/memory-store.ts";
 import { readHarnessProviderRegistryQuietly } from "../models/custom-providers.ts";
 import { listModelChoicesQuietly } from "../models/gateway-models.ts";
 import { createPermissionGovernor } from "../permissions/governor.ts";
+import { RunnerRouter } from "../runners/runner-router.ts";
+import type { AgentSink, ContinuationPolicy } from "../runners/session-runner.ts";
 import { attachmentKeeper } from "../sessions/attachments/attachment-owners.ts";
 import { chapterKeeper } from "../sessions/kept/session-chapters.ts";
 import { nameKeeper, withSessionNames } from "../sessions/kept/session-names.ts";
@@ -64,9 +64,9 @@ interface BridgeOptions {
   subsystems?(host: BridgeServices): Subsystem[];
 }
 
-/** Passes pages' requests to their handlers, and receives all events of the harnesses. */
+/** Passes pages' requests to their handlers, and receives all events of the runners. */
 export class Bridge implements AgentSink, BridgeServices {
-  readonly agent: HarnessRouter;
+  readonly agent: RunnerRouter;
   readonly auth: DesktopAuthSession;
   readonly analytics: AnalyticsSink;
   readonly skills = new SkillAnalyticsProvenance();
@@ -84,7 +84,7 @@ export class Bridge implements AgentSink, BridgeServices {
   readonly #sessionList = new CalmNews(() => this.#tellSessions());
 
   /**
-   * `push` may answer a promise: while one for an agent's event is pending, the harness pauses that agent's output.
+   * `push` may answer a promise: while one for an agent's event is pending, the runner pauses that agent's output.
    */
   constructor(push: (push: BridgePush) => unknown, options: BridgeOptions = {}) {
     this.#push = push;
@@ -106,7 +106,7 @@ export class Bridge implements AgentSink, BridgeServices {
       sessionTools: joined.flatMap(({ tools }) => tools ?? []),
       ...carriedOut,
     });
-    this.agent = new HarnessRouter(this, engine, {
+    this.agent = new RunnerRouter(this, engine, {
       offers: joined.flatMap(({ harness }) => harness ?? []),
       keepers,
     });

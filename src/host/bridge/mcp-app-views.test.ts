@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
-import type { HarnessRouter } from "../harness/harness-router.ts";
+import type { RunnerRouter } from "../runners/runner-router.ts";
 import { McpAppViews } from "./mcp-app-views.ts";
 
 const FOREIGN = "MCP App view does not belong to this sender.";
@@ -25,7 +25,7 @@ const agent = {
   },
   disposeMcpApp: (_session: string, _instance: string, viewId: string) => void open.delete(viewId),
   callMcpAppTool,
-} as unknown as HarnessRouter;
+} as unknown as RunnerRouter;
 
 function start() {
   const views = new McpAppViews(agent);

@@ -2,7 +2,7 @@ import { INTERACTION_LIMITS } from "../../shared/interactions/interaction-reques
 import type { Requests } from "../../shared/protocol/requests.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 import { boundedUtf8Size } from "../../shared/text/utf8-size.ts";
-import type { HarnessRouter } from "../harness/harness-router.ts";
+import type { RunnerRouter } from "../runners/runner-router.ts";
 import type { Subsystem } from "./subsystem.ts";
 
 const MAX_VIEWS_PER_PAGE = 128;
@@ -14,13 +14,13 @@ interface View {
 
 /** Notes which page has opened each view of a connector's app, and closes the views with the page's document. */
 export class McpAppViews implements Subsystem {
-  readonly #agent: HarnessRouter;
+  readonly #agent: RunnerRouter;
   readonly #views = new Map<object, Map<string, View>>();
   /** Increased whenever a page is left, so that a view that opens after that is closed at once. */
   readonly #generations = new WeakMap<object, number>();
   readonly #calls = new Map<string, AbortController>();
 
-  constructor(agent: HarnessRouter) {
+  constructor(agent: RunnerRouter) {
     this.#agent = agent;
   }
 

@@ -3,7 +3,7 @@ import type { PageMethod } from "../../shared/protocol/method-tables.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
 import type { AgentTools } from "../engine/state/engine.ts";
-import type { HarnessOffer } from "../harness/harness-routes.ts";
+import type { RunnerOffer } from "../runners/runner-routes.ts";
 import type { SessionKeeper } from "../sessions/kept/session-keeper.ts";
 import type { SessionTools } from "../tools/session-tools.ts";
 
@@ -17,8 +17,8 @@ export interface Subsystem {
   readonly tools?: SessionTools;
   /** Executors for tools whose calls the engine itself approves. */
   readonly carriesOut?: AgentTools;
-  /** A harness that runs sessions elsewhere. */
-  readonly harness?: HarnessOffer;
+  /** Runs sessions elsewhere. */
+  readonly harness?: RunnerOffer;
   /** Keeps its data about sessions up to date when they are moved, copied or deleted. */
   readonly keeper?: SessionKeeper;
   /** Gets all messages that the host sends to pages. */

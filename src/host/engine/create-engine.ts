@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
-import type { AgentSink, LocalHarness } from "../harness/agent-harness.ts";
 import { BUILD_TOOLS } from "../harness/child/command/tool-policy.ts";
-import type { SubagentChildHarness } from "../subagents/runs/manager-state.ts";
+import type { AgentSink, LocalRunner } from "../runners/session-runner.ts";
+import type { SubagentRunner } from "../subagents/runs/manager-state.ts";
 import { BROWSER_HOST_TOOL } from "../tools/browser.ts";
 import { rejectPermission, rejectQuestion, replyPermission, replyQuestion } from "./cards/answer-cards.ts";
 import { stopChild } from "./children/child-exit.ts";
@@ -46,15 +46,15 @@ import { steerTurn } from "./turn/steer.ts";
 import { endCutOffTurns, workBetween } from "./turn/turn-checkpoint.ts";
 
 /** Runs agent sessions on this machine, each with a harness child of its own. */
-export function createOmpHarness(
+export function createEngine(
   sink: AgentSink,
   services: EngineServices,
   options: EngineOptions = {},
-): LocalHarness {
+): LocalRunner {
   return harnessOver(newEngine(sink, services, options));
 }
 
-function harnessOver(engine: Engine): LocalHarness {
+function harnessOver(engine: Engine): LocalRunner {
   const stopFollowing = followMemory(engine);
   const working = setInterval(() => markWork(engine), WORK_MARKED_MS).unref();
   const alive = setInterval(() => {
@@ -105,7 +105,7 @@ function harnessOver(engine: Engine): LocalHarness {
 }
 
 /** Runs the conversations of the engine's subagents, with the same rules, browser and preferences. */
-export function createChildEngine(engine: Engine, sink: AgentSink): SubagentChildHarness {
+export function createChildEngine(engine: Engine, sink: AgentSink): SubagentRunner {
   const { sessionTools, mcpApps, findHooks, subagents, mentions, confirmAccount, ...shared } = engine;
   const child = newEngine(sink, shared, {
     parent: {

@@ -6,8 +6,7 @@ import {
   dropCheckpoints,
   moveCheckpoints,
 } from "../git/checkpoints/checkpoint-capture.ts";
-import type { AgentSink, LocalHarness } from "../harness/agent-harness.ts";
-import { OmpChild } from "../harness/child/child-channel.ts";
+import { HarnessProcess } from "../harness/child/child-channel.ts";
 import {
   resolveHarnessModel,
   resolveHarnessModelSelection,
@@ -20,6 +19,7 @@ import {
 } from "../harness/child/preparation/runtime-directory.ts";
 import { ProjectMemoryStore } from "../memory/memory-store.ts";
 import { readHarnessProviderRegistry } from "../models/custom-providers.ts";
+import type { AgentSink, LocalRunner } from "../runners/session-runner.ts";
 import { createSessionContextExtractor } from "../sessions/context/model-extractor.ts";
 import { recordRecentDir } from "../sessions/recent-folders.ts";
 import * as hostRegistry from "../sessions/registry-store.ts";
@@ -27,7 +27,7 @@ import { removeConversation } from "../sessions/transcripts/transcript-cleanup.t
 import { storeRoot } from "../state/state-directory.ts";
 import { loadAgentInstructions } from "../subagents/instruction-files.ts";
 import { openExecutionTraceWriter } from "../traces/trace-writer.ts";
-import { createOmpHarness } from "./create-engine.ts";
+import { createEngine } from "./create-engine.ts";
 import { carryOverTurns } from "./records/carry-over-turns.ts";
 import { TurnLog } from "./records/turn-log.ts";
 import type { AgentConnectors, EngineOptions, EngineServices } from "./state/engine.ts";
@@ -38,8 +38,8 @@ import { pluginHooks } from "./turn/lifecycle-hooks.ts";
 export function createHostEngine(
   sink: AgentSink,
   { connectors, ...options }: EngineOptions = {},
-): LocalHarness {
-  return createOmpHarness(sink, hostServices(connectors), {
+): LocalRunner {
+  return createEngine(sink, hostServices(connectors), {
     ...(connectors && {
       restrictConnectors: connectors.restrict,
       connectorNames: () => connectors.names(),
@@ -65,7 +65,7 @@ function hostServices(connectors: AgentConnectors | undefined): EngineServices {
     },
     turns,
     memoryStore: new ProjectMemoryStore(),
-    startChild: OmpChild.start,
+    startChild: HarnessProcess.start,
     prepareSpawn: (preferred, options) =>
       prepareHarnessSpawn(preferred, { ...options, ...(connectors && { connectors: connectors.spawn }) }),
     snapshotSpawn: snapshotHarnessSpawn,

@@ -7,10 +7,10 @@ import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.t
 import { harnessExecutable } from "../../../stand-ins/harness/executable.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
-import type { AgentSink, AgentStartOptions } from "../harness/agent-harness.ts";
 import { stopShim } from "../harness/gateway-shim/shim-server.ts";
-import { HarnessRouter } from "../harness/harness-router.ts";
 import { createPermissionGovernor } from "../permissions/governor.ts";
+import { RunnerRouter } from "../runners/runner-router.ts";
+import type { AgentSink, AgentStartOptions } from "../runners/session-runner.ts";
 import { createHostEngine } from "./host-engine.ts";
 
 /** A host with real harness processes, a real repository and the practice gateway; nothing is simulated. */
@@ -18,7 +18,7 @@ export class RealHost {
   readonly root = mkdtempSync(join(tmpdir(), "session-"));
   readonly cwd = join(this.root, "project");
   readonly gateway: Gateway;
-  agent: HarnessRouter;
+  agent: RunnerRouter;
   events: { key: string; event: AgentEvent }[] = [];
   #turns = 0;
 
@@ -112,7 +112,7 @@ export class RealHost {
     expect(this.gateway.complaints).toEqual([]);
   }
 
-  #start(): HarnessRouter {
+  #start(): RunnerRouter {
     const note = (key: string, event: AgentEvent) => void this.events.push({ key, event });
     const sink: AgentSink = {
       event: note,
@@ -126,6 +126,6 @@ export class RealHost {
         return { accepted: true, turnId };
       },
     };
-    return new HarnessRouter(sink, createHostEngine(sink, { governor: createPermissionGovernor() }));
+    return new RunnerRouter(sink, createHostEngine(sink, { governor: createPermissionGovernor() }));
   }
 }

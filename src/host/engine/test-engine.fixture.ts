@@ -2,11 +2,11 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
-import type { AgentSink, AgentStartOptions, LocalHarness } from "../harness/agent-harness.ts";
 import type { PreparedHarnessSpawn } from "../harness/child/preparation/prepared-spawn.ts";
 import { ProjectMemoryStore } from "../memory/memory-store.ts";
+import type { AgentSink, AgentStartOptions, LocalRunner } from "../runners/session-runner.ts";
 import { createRegistryStore } from "../sessions/registry-store.ts";
-import { createOmpHarness } from "./create-engine.ts";
+import { createEngine } from "./create-engine.ts";
 import { TurnLog } from "./records/turn-log.ts";
 import { type ScriptedChild, ScriptedHarness } from "./scripted-child.fixture.ts";
 import type { EngineOptions, EngineServices } from "./state/engine.ts";
@@ -20,7 +20,7 @@ export class TestEngine {
   readonly events: { key: string; event: AgentEvent; turnId: string | undefined }[] = [];
   readonly calls: string[] = [];
   readonly services: EngineServices;
-  readonly engine: LocalHarness;
+  readonly engine: LocalRunner;
   /** The answer of the receiver to each event. */
   receive: (event: AgentEvent) => undefined | Promise<unknown> = () => undefined;
   #turns = 0;
@@ -32,8 +32,8 @@ export class TestEngine {
   }
 
   /** One more engine over the same state, as after a restart of the host. */
-  another(options: EngineOptions = {}): LocalHarness {
-    return createOmpHarness(this.#sink(), this.services, options);
+  another(options: EngineOptions = {}): LocalRunner {
+    return createEngine(this.#sink(), this.services, options);
   }
 
   /** Starts a session and waits until its prompt is with the child. */

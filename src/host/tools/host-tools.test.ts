@@ -2,10 +2,10 @@ import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
 import type { WorkflowRun } from "../../shared/workflows/workflow-run.ts";
-import { type HostToolBrokerOptions, type HostToolExecutor, SubagentHostTools } from "./call-broker.ts";
 import { executeSubagentTool, type SubagentToolExecutor, subagentHostTools } from "./delegation/subagents.ts";
 import { workflowResultSummary, workflowRunSummary } from "./delegation/workflow-summary.ts";
 import { executeWorkflowTool, type WorkflowToolExecutor, workflowHostTools } from "./delegation/workflows.ts";
+import { type HostToolBrokerOptions, HostToolCalls, type HostToolExecutor } from "./host-tool-calls.ts";
 import { questionFromTool, questionToolResult } from "./question.ts";
 import { executeScheduleTool, type ScheduleToolHost, scheduleHostTools } from "./schedule.ts";
 import type { ToolContext } from "./session-tools.ts";
@@ -17,7 +17,7 @@ const { signal } = new AbortController();
 describe("the broker", () => {
   function broker(executor: HostToolExecutor | SubagentToolExecutor, options?: HostToolBrokerOptions) {
     const sent: JsonRecord[] = [];
-    const tools = new SubagentHostTools((frame) => sent.push(frame), executor, options);
+    const tools = new HostToolCalls((frame) => sent.push(frame), executor, options);
     const call = (id: unknown, more: JsonRecord = {}) =>
       tools.handle({ type: "host_tool_call", id, toolName: "x", arguments: {}, ...more });
     return { sent, tools, call };

@@ -1,7 +1,7 @@
 import type { PermissionMode } from "../../shared/settings/settings.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
 import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
-import type { HostToolBrokerOptions } from "./call-broker.ts";
+import type { HostToolBrokerOptions } from "./host-tool-calls.ts";
 import type { HostToolDefinition } from "./host-tool-definition.ts";
 
 /** The conversation and turn in which a tool is called. */

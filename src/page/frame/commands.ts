@@ -1,4 +1,4 @@
-import { notOfferedText } from "../../shared/shell-texts/not-offered.ts";
+import { notOfferedText } from "../../shared/activity-texts/not-offered.ts";
 import { commands, surfaceArea } from "../store/area.ts";
 import { panelsOf } from "../store/workbench.ts";
 import { ShortcutsDialog } from "./keyboard/shortcuts-dialog.tsx";

@@ -1,10 +1,10 @@
 import { useEffect, useState } from "preact/hooks";
 import type { Tab } from "../../shared/shortcuts/shell-intent.ts";
+import { shellCopy } from "../language.ts";
 import type { MainArea, SurfaceArea } from "../store/area.ts";
 import { panelsOf, useWorkbench } from "../store/workbench.ts";
 import { Announcer } from "../ui/announce.tsx";
 import { Icon } from "../ui/icons.tsx";
-import { shellCopy } from "../ui/text.ts";
 import { WaitsElsewhere } from "../ui/waits-elsewhere.tsx";
 import { NARROW } from "./commands.ts";
 import { Guarded } from "./guarded.tsx";

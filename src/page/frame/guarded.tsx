@@ -1,6 +1,6 @@
 import type { ComponentChildren } from "preact";
 import { useEffect, useErrorBoundary, useRef } from "preact/hooks";
-import { text } from "../ui/text.ts";
+import { text } from "../language.ts";
 
 interface GuardedProps {
   /** Identifies the content; with another one, rendering is tried again. */

@@ -1,8 +1,8 @@
 import { useSignalEffect } from "@preact/signals";
-import { notOfferedText } from "../../shared/shell-texts/not-offered.ts";
+import { notOfferedText } from "../../shared/activity-texts/not-offered.ts";
+import { text } from "../language.ts";
 import { useWorkbench } from "../store/workbench.ts";
 import { IconButton } from "../ui/icon-button.tsx";
-import { text } from "../ui/text.ts";
 
 const READ_MS = 6000;
 

@@ -1,11 +1,11 @@
 import { useLayoutEffect } from "preact/hooks";
+import { text } from "../language.ts";
 import type { PanelArea } from "../store/area.ts";
 import { PANEL_WIDTH } from "../store/kept/layout.ts";
 import { panelsOf, useWorkbench } from "../store/workbench.ts";
 import { IconButton } from "../ui/icon-button.tsx";
 import { useRoving } from "../ui/keyboard/roving.ts";
 import { Loaded } from "../ui/loaded.tsx";
-import { text } from "../ui/text.ts";
 import { Edge } from "./edge.tsx";
 
 /** The panel beside the conversation: changes, browser, terminal and others, one at a time. */

@@ -1,6 +1,6 @@
+import { shellCopy } from "../language.ts";
 import { SIDEBAR_WIDTH } from "../store/kept/layout.ts";
 import { useWorkbench } from "../store/workbench.ts";
-import { shellCopy } from "../ui/text.ts";
 import { Edge } from "./edge.tsx";
 
 export function SidebarEdge() {

@@ -1,12 +1,12 @@
 import { isCustomModel } from "../../shared/models/harness-provider.ts";
 import type { Tab } from "../../shared/shortcuts/shell-intent.ts";
 import { tabLabel } from "../../shared/shortcuts/shortcuts.ts";
+import { shellCopy, text } from "../language.ts";
 import { updatesOf } from "../store/updates.ts";
 import { useWorkbench } from "../store/workbench.ts";
 import { Icon, type IconName } from "../ui/icons.tsx";
-import { shellCopy, text } from "../ui/text.ts";
 import { WaitsElsewhere } from "../ui/waits-elsewhere.tsx";
-import { percentText } from "../ui/words/amounts.ts";
+import { percentText } from "../words/amounts.ts";
 
 /** Switches between code and chat, if both exist. */
 export function AreaSwitch() {

@@ -1,5 +1,5 @@
+import { shellCopy, text } from "../language.ts";
 import { useWorkbench } from "../store/workbench.ts";
-import { shellCopy, text } from "../ui/text.ts";
 
 const MENUS = [
   ["file", shellCopy.menuFile],

@@ -1,7 +1,7 @@
 import { type Signal, signal } from "@preact/signals";
 import { createContext } from "preact";
 import { useContext } from "preact/hooks";
-import { notOfferedText } from "../../shared/shell-texts/not-offered.ts";
+import { notOfferedText } from "../../shared/activity-texts/not-offered.ts";
 import type { ShellIntent } from "../../shared/shortcuts/shell-intent.ts";
 import { SHELL_BINDINGS, type ShellBinding } from "../../shared/shortcuts/shortcuts.ts";
 import type { Host } from "../host/bridge.ts";

@@ -1,7 +1,7 @@
 import type { VNode } from "preact";
 import { useState } from "preact/hooks";
 import type { ToolDiffDetail } from "../../shared/timeline/timeline-item.ts";
-import { count } from "../ui/text.ts";
+import { count } from "../language.ts";
 import { type ChangedLine, changeOf } from "./change.ts";
 import { CodeLine, useCodeLines } from "./code.tsx";
 import type { Run } from "./code-lines.ts";

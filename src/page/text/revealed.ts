@@ -1,4 +1,4 @@
-import { text } from "../ui/text.ts";
+import { text } from "../language.ts";
 
 /**
  * Invisible characters, those that change the text's direction, and those that look like a space. In a joined emoji

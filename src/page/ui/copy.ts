@@ -1,6 +1,6 @@
 import { useState } from "preact/hooks";
+import { text } from "../language.ts";
 import { announce } from "./announce.tsx";
-import { text } from "./text.ts";
 
 const SAID_FOR_MS = 1500;
 

@@ -1,6 +1,6 @@
+import { text } from "../language.ts";
 import { useWorkbench, type Workbench } from "../store/workbench.ts";
 import { Mark } from "./mark.tsx";
-import { text } from "./text.ts";
 
 /** A mark at each link to the sessions, while one that is not visible waits for the person. */
 export function WaitsElsewhere() {

@@ -1,4 +1,4 @@
-import type { AgentHarness } from "../../host/harness/agent-harness.ts";
+import type { SessionRunner } from "../../host/runners/session-runner.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
 import {
   agentMode,
@@ -13,7 +13,7 @@ import {
 
 /** Answers a desktop's request about a session, which was checked to belong to this folder. */
 export async function sessionRequest(
-  engine: AgentHarness,
+  engine: SessionRunner,
   method: string,
   id: string,
   params: JsonRecord,

@@ -1,4 +1,4 @@
-import type { AgentStartOptions } from "../../host/harness/agent-harness.ts";
+import type { AgentStartOptions } from "../../host/runners/session-runner.ts";
 import { parseSessionGoal } from "../../host/sessions/session-goal.ts";
 import type { GitPrep } from "../../shared/git/repo-info.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";

@@ -1,5 +1,9 @@
 import { randomUUID } from "node:crypto";
-import type { AgentHarness, AgentStartResult, ContinuationPolicy } from "../../host/harness/agent-harness.ts";
+import type {
+  AgentStartResult,
+  ContinuationPolicy,
+  SessionRunner,
+} from "../../host/runners/session-runner.ts";
 import { asRecord, type JsonRecord, str } from "../../shared/text/json-values.ts";
 import type { FolderSessions } from "../folder-sessions.ts";
 import { MAX_IDENTITY, requiredText } from "../requests/params.ts";
@@ -8,7 +12,7 @@ import type { StartReceipt, StartReceipts } from "./start-receipts.ts";
 
 interface TurnStartsOptions {
   root: string;
-  engine: AgentHarness;
+  engine: SessionRunner;
   sessions: FolderSessions;
   receipts: StartReceipts;
   /** Throws when no provider here offers this model; "" means the default. */

@@ -1,8 +1,8 @@
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import type { ToolDefinition, ToolResult } from "../conversation/records.ts";
+import { type CommandGuard, runCommand } from "./bash.ts";
 import { editFile, readFileText, writeFileText } from "./files.ts";
 import { findFiles, searchText } from "./search.ts";
-import { type CommandGuard, runCommand } from "./shell.ts";
 import { writePlan } from "./todo.ts";
 
 /** The surroundings of a tool call. */

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../host/files/temporary-folder.fixture.ts";
 import type { RemoteRuntimeEvent } from "../../../host/remote/protocol/frames.ts";
 import { createRegistryStore } from "../../../host/sessions/registry-store.ts";
-import { RemoteHarness } from "./remote-harness.ts";
+import { RemoteRunner } from "./remote-runner.ts";
 import { remoteSessionId } from "./session-ids.ts";
 
 /** A connected host that names these sessions, and whatever else it tells. */
@@ -28,7 +28,7 @@ async function listenTo(sessions: object[], working: string[] = [], entries: obj
   const saveRegistry = vi.fn(registry.saveRegistry);
   const sink = { event: vi.fn(), sessionEvent: vi.fn(), adopted: vi.fn(), sessionsChanged: vi.fn() };
   const options = { workspaces, registry: { ...registry, saveRegistry } };
-  const harness = new RemoteHarness(sink as never, options as never);
+  const harness = new RemoteRunner(sink as never, options as never);
   onTestFinished(() => harness.dispose());
   await vi.waitFor(() => expect(sink.sessionsChanged).toHaveBeenCalled());
   const listed = () => [...registry.readRegistry().values()];

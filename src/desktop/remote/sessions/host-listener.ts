@@ -1,5 +1,5 @@
-import type { AgentSink } from "../../../host/harness/agent-harness.ts";
 import type { RemoteRuntimeEvent, RemoteSessionSummary } from "../../../host/remote/protocol/frames.ts";
+import type { AgentSink } from "../../../host/runners/session-runner.ts";
 import { unlessAborted } from "../../../host/waiting/unless-aborted.ts";
 import type { AgentEvent, SessionTimeline, TurnStatus } from "../../../shared/protocol/agent-events.ts";
 import type { RemoteWorkspace } from "../../../shared/remote/remote-workspace.ts";

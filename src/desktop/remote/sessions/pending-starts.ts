@@ -1,4 +1,4 @@
-import type { AgentSink, AgentStartOptions } from "../../../host/harness/agent-harness.ts";
+import type { AgentSink, AgentStartOptions } from "../../../host/runners/session-runner.ts";
 import type { RemoteConnection } from "../connection/connect.ts";
 import { remoteSessionId } from "./session-ids.ts";
 import type { SessionProgress } from "./session-progress.ts";

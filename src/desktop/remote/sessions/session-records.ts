@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
-import type { AgentStartOptions } from "../../../host/harness/agent-harness.ts";
 import type { RemoteSessionSummary } from "../../../host/remote/protocol/frames.ts";
+import type { AgentStartOptions } from "../../../host/runners/session-runner.ts";
 import type { SessionRegistry, SessionRegistryEntry } from "../../../host/sessions/registry-entry.ts";
 import type { replaceRegistryEntry, saveRegistry } from "../../../host/sessions/registry-store.ts";
 import { writeFailure } from "../../../host/state/state-directory.ts";

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
-import type { AgentStartResult } from "../../../host/harness/agent-harness.ts";
+import type { AgentStartResult } from "../../../host/runners/session-runner.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import type { RemoteConnection } from "../connection/connect.ts";
 

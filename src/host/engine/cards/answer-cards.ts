@@ -1,8 +1,8 @@
 import type { PermissionReply, QuestionAnswers } from "../../../shared/interactions/interaction-requests.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { RuleAnswer } from "../../../shared/protocol/agent-events.ts";
-import type { PermissionAnswerOptions } from "../../harness/agent-harness.ts";
-import { uiResponse } from "../../harness/history/question-card.ts";
+import { uiResponse } from "../../harness/child/question-frames.ts";
+import type { PermissionAnswerOptions } from "../../runners/session-runner.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { childGoneQuestion } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";

@@ -5,7 +5,7 @@ import { boundedUtf8Size } from "../../../shared/text/utf8-size.ts";
 import { log } from "../../diagnostics/log.ts";
 import { TALKING_TOOLS } from "../../harness/child/command/tool-policy.ts";
 import type { HarnessEventFrame } from "../../harness/child/harness-child.ts";
-import { askMethod, questionFromRequest, uiCancel } from "../../harness/history/question-card.ts";
+import { askMethod, questionFromRequest, uiCancel } from "../../harness/child/question-frames.ts";
 import { type ApprovalAsk, readApprovalAsk } from "../../permissions/approval-ask.ts";
 import { ompFrameToolName, permissionFromOmpRequest } from "../../permissions/approval-request.ts";
 import { asksRepository, mayStartPrograms } from "../../permissions/repository-programs.ts";

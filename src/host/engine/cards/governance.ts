@@ -1,10 +1,10 @@
 import type { PermissionRequest } from "../../../shared/interactions/interaction-requests.ts";
 import type { OfferedRuleResult, RuleOffer } from "../../../shared/permissions/rule-offer.ts";
 import type { RuleAnswer } from "../../../shared/protocol/agent-events.ts";
-import type { PermissionAnswerOptions } from "../../harness/agent-harness.ts";
 import { describeRuleOffer, type PermissionGovernor } from "../../permissions/governor.ts";
 import type { PermissionJournalRecord } from "../../permissions/journal.ts";
 import { describePermissionPattern } from "../../permissions/patterns/permission-pattern.ts";
+import type { PermissionAnswerOptions } from "../../runners/session-runner.ts";
 import type { PermissionAsk } from "../state/sessions/card-table.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 

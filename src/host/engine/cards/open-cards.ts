@@ -1,5 +1,5 @@
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
-import { uiCancel } from "../../harness/history/question-card.ts";
+import { uiCancel } from "../../harness/child/question-frames.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { keepRefusal } from "../records/told.ts";
 import type { Engine } from "../state/engine.ts";

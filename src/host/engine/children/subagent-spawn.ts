@@ -1,8 +1,8 @@
 import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
-import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import { childToolPolicy } from "../../harness/child/command/tool-policy.ts";
 import type { HarnessSpawn, PreparedHarnessSpawn } from "../../harness/child/preparation/prepared-spawn.ts";
+import type { SubagentChildPolicy } from "../../runners/session-runner.ts";
 import { subagentModelUnavailable } from "../messages.ts";
 
 /** Narrows a child's start to what its subagent policy allows: model, tools and instructions. */

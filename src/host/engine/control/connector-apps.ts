@@ -1,5 +1,5 @@
 import { t } from "../../../shared/language/ui-language.ts";
-import type { ConnectorApps } from "../../harness/agent-harness.ts";
+import type { ConnectorApps } from "../../runners/session-runner.ts";
 import { authorizeAppTool } from "../cards/app-approvals.ts";
 import type { ChildConnectors } from "../state/child-registry.ts";
 import type { Engine } from "../state/engine.ts";

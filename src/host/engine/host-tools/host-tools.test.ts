@@ -5,7 +5,7 @@ import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import type { WorkflowRun } from "../../../shared/workflows/workflow-run.ts";
-import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
+import type { SubagentChildPolicy } from "../../runners/session-runner.ts";
 import type { ParentTurnCapture } from "../../subagents/runs/parent-turns.ts";
 import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
 import type { BrowserHost } from "../../tools/browser.ts";

@@ -1,7 +1,7 @@
 import { t } from "../../../shared/language/ui-language.ts";
 import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
-import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import { childToolPolicy } from "../../harness/child/command/tool-policy.ts";
+import type { SubagentChildPolicy } from "../../runners/session-runner.ts";
 import { SUBAGENT_TOOL_NAMES } from "../../tools/delegation/subagents.ts";
 import { WORKFLOW_TOOL_NAMES } from "../../tools/delegation/workflows.ts";
 import { ASK_USER_QUESTION_HOST_TOOL } from "../../tools/question.ts";

@@ -1,11 +1,11 @@
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { str } from "../../../shared/text/json-values.ts";
+import type { SubagentToolExecutor } from "../../tools/delegation/subagents.ts";
 import {
   type HostToolBrokerOptions,
+  HostToolCalls,
   type HostToolExecutor,
-  SubagentHostTools,
-} from "../../tools/call-broker.ts";
-import type { SubagentToolExecutor } from "../../tools/delegation/subagents.ts";
+} from "../../tools/host-tool-calls.ts";
 import type { HostToolDefinition } from "../../tools/host-tool-definition.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { HostToolSet } from "../state/turns/host-tool-set.ts";
@@ -29,7 +29,7 @@ export function openHostTools(
 ): HostToolSet {
   const open = families.map((family) => ({
     family,
-    calls: new SubagentHostTools(send, family.executor, family.options),
+    calls: new HostToolCalls(send, family.executor, family.options),
   }));
   return {
     route(frame) {

@@ -1,6 +1,6 @@
-import type { SubagentChildPolicy } from "../../harness/agent-harness.ts";
 import { memoryOwner, resolveMemoryScope } from "../../memory/memory-scope.ts";
 import type { ProjectMemorySnapshot } from "../../memory/memory-store.ts";
+import type { SubagentChildPolicy } from "../../runners/session-runner.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
 import { cancelChildRuns, stopChild } from "../children/child-exit.ts";
 import { ACCOUNT_WAIT_MS } from "../limits.ts";

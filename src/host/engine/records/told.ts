@@ -1,6 +1,6 @@
+import { callAskedFor } from "../../../shared/activity-texts/tool-texts.ts";
 import type { PermissionRequest } from "../../../shared/interactions/interaction-requests.ts";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
-import { callAskedFor } from "../../../shared/shell-texts/tool-texts.ts";
 import { noteOfEvent } from "../../../shared/timeline/note-of-event.ts";
 import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
 import type { Engine } from "../state/engine.ts";

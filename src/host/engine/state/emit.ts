@@ -1,7 +1,7 @@
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
-import type { AgentSink } from "../../harness/agent-harness.ts";
+import type { AgentSink } from "../../runners/session-runner.ts";
 import type { Emit } from "./engine.ts";
 import type { SessionTable } from "./sessions/session-table.ts";
 

@@ -3,7 +3,6 @@ import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
-import type { AgentSink } from "../../harness/agent-harness.ts";
 import type { HarnessChild, HarnessEventFrame } from "../../harness/child/harness-child.ts";
 import type { SpawnConnectors } from "../../harness/child/preparation/prepare-spawn.ts";
 import type {
@@ -14,6 +13,7 @@ import type {
 import type { ProjectMemoryAccount } from "../../memory/memory-scope.ts";
 import type { ProjectMemorySnapshot, ProjectMemoryStore } from "../../memory/memory-store.ts";
 import type { PermissionGovernor } from "../../permissions/governor.ts";
+import type { AgentSink } from "../../runners/session-runner.ts";
 import type { SessionContextExtractor } from "../../sessions/context/model-pass.ts";
 import type { SessionKeeper } from "../../sessions/kept/session-keeper.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";

@@ -14,7 +14,7 @@ import { log } from "../../diagnostics/log.ts";
 import { touchedPaths } from "../../git/touched-paths.ts";
 import type { HarnessEventFrame } from "../../harness/child/harness-child.ts";
 import { productHarnessError } from "../../harness/child/harness-names.ts";
-import { uiCancel } from "../../harness/history/question-card.ts";
+import { uiCancel } from "../../harness/child/question-frames.ts";
 import { toolDiffDetail, toolOutput } from "../../harness/history/tool-result.ts";
 import { readMessageUsage } from "../../harness/history/usage.ts";
 import type { ToolCall } from "../../permissions/command-approval.ts";

@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { setTimeout as delay } from "node:timers/promises";
 import { str } from "../../../shared/text/json-values.ts";
 import { Bridge } from "../../bridge/bridge.ts";
-import { OmpChild } from "../../harness/child/child-channel.ts";
+import { HarnessProcess } from "../../harness/child/child-channel.ts";
 import { getEntry } from "../../sessions/registry-store.ts";
 import { SESSION_FILE_KEY } from "../../sessions/transcripts/transcript-file.ts";
 import { deliveryMarker } from "../../subagents/runs/result-delivery.ts";
@@ -21,9 +21,9 @@ function moment(name: string): void {
   for (const agent of agents) agent.kill();
 }
 
-const agents: OmpChild[] = [];
-const { start } = OmpChild;
-OmpChild.start = async (...of) => {
+const agents: HarnessProcess[] = [];
+const { start } = HarnessProcess;
+HarnessProcess.start = async (...of) => {
   const agent = await start(...of);
   agents.push(agent);
   return agent;

@@ -1,7 +1,7 @@
 import { realpathSync } from "node:fs";
 import type { TokenUsage } from "../../../shared/models/token-usage.ts";
 import type { ExecutionTraceInput, ExecutionTraceOwner } from "../../../shared/traces/execution-trace.ts";
-import type { AgentStartOptions, SubagentChildPolicy } from "../../harness/agent-harness.ts";
+import type { AgentStartOptions, SubagentChildPolicy } from "../../runners/session-runner.ts";
 import { executionTraceMemoryOwner } from "../../traces/access.ts";
 import type { ExecutionTraceWriter } from "../../traces/trace-writer.ts";
 import type { Engine } from "../state/engine.ts";

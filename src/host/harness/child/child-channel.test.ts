@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import { setLogSink } from "../../diagnostics/log.ts";
-import type { OmpChild } from "./child-channel.ts";
+import type { HarnessProcess } from "./child-channel.ts";
 import { RpcError } from "./pending-commands.ts";
 import { startScript } from "./scripted-child.fixture.ts";
 
@@ -20,7 +20,7 @@ afterEach(() => {
 });
 
 const GONE = /agent process exited\./;
-const settled = (child: OmpChild, type: string) => child.request(type).catch((error: Error) => error);
+const settled = (child: HarnessProcess, type: string) => child.request(type).catch((error: Error) => error);
 
 function isRunning(pid: unknown): boolean {
   try {

@@ -35,7 +35,7 @@ interface Startup {
 }
 
 /** One harness process and the only channel to it: JSON objects, one a line, both ways. */
-export class OmpChild implements HarnessChild {
+export class HarnessProcess implements HarnessChild {
   readonly #onFrame: (frame: HarnessEventFrame) => void;
   readonly #onExit: (reason: string) => void;
   readonly #commands = new PendingCommands();
@@ -70,8 +70,8 @@ export class OmpChild implements HarnessChild {
     onFrame: (frame: HarnessEventFrame) => void,
     onExit: (reason: string) => void,
     signal?: AbortSignal,
-  ): Promise<OmpChild> {
-    const child = new OmpChild(onFrame, onExit);
+  ): Promise<HarnessProcess> {
+    const child = new HarnessProcess(onFrame, onExit);
     let process: ChildProcessWithoutNullStreams | undefined;
     try {
       if (signal?.aborted) throw new Error(startupStopped());

@@ -8,13 +8,13 @@ import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { writeJson } from "../../state/json-file.ts";
 import { settingsFile } from "../../state/state-directory.ts";
 import { stopShim } from "../gateway-shim/shim-server.ts";
-import { questionFromRequest, uiResponse } from "../history/question-card.ts";
 import { toTimeline } from "../history/timeline.ts";
 import { replayUsage } from "../history/usage.ts";
-import { OmpChild } from "./child-channel.ts";
+import { HarnessProcess } from "./child-channel.ts";
 import type { HarnessEventFrame } from "./harness-child.ts";
 import { prepareHarnessSpawn } from "./preparation/prepare-spawn.ts";
 import { writeSystemPromptFile } from "./preparation/runtime-directory.ts";
+import { questionFromRequest, uiResponse } from "./question-frames.ts";
 
 const closing: (() => unknown)[] = [];
 afterEach(async () => {
@@ -35,7 +35,7 @@ async function startSession() {
 
   const prepared = await prepareHarnessSpawn("practice", { cwd: folder, permissionMode: "auto" });
   const frames: HarnessEventFrame[] = [];
-  const child = await OmpChild.start(
+  const child = await HarnessProcess.start(
     folder,
     "build",
     "auto",

@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
-import { OmpChild } from "./child-channel.ts";
+import { HarnessProcess } from "./child-channel.ts";
 import type { HarnessEventFrame } from "./harness-child.ts";
 import type { HarnessSpawn } from "./preparation/prepared-spawn.ts";
 
@@ -51,7 +51,7 @@ export function startScript(
   mkdirSync(prepared.agentDir);
   const frames: HarnessEventFrame[] = [];
   const exits: string[] = [];
-  const started = OmpChild.start(
+  const started = HarnessProcess.start(
     folder,
     "build",
     "auto",

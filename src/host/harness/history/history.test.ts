@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
+import { type AskMethod, askMethod, questionFromRequest, uiResponse } from "../child/question-frames.ts";
 import { canonicalJson } from "../prompts/canonical-json.ts";
 import { goalPrompt } from "../prompts/goal.ts";
 import { canonicalHandoff, HANDOFF_PROMPT_PREFIX } from "../prompts/handoff.ts";
 import { sessionReferencePrompt } from "../prompts/session-reference.ts";
-import { type AskMethod, askMethod, questionFromRequest, uiResponse } from "./question-card.ts";
 import { toTimeline } from "./timeline.ts";
 import { toolDiffDetail, toolOutput } from "./tool-result.ts";
 import { readMessageUsage, replayUsage } from "./usage.ts";

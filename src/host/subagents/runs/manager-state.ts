@@ -11,14 +11,14 @@ import type {
   SubagentRunPolicy,
   WorkflowChildTag,
 } from "../../../shared/subagents/subagent-run.ts";
+import type { PreparedHarnessSpawn } from "../../harness/child/preparation/prepared-spawn.ts";
 import type {
-  AgentHarness,
   AgentSink,
   AgentStartOptions,
   AgentStartResult,
+  SessionRunner,
   SubagentChildPolicy,
-} from "../../harness/agent-harness.ts";
-import type { PreparedHarnessSpawn } from "../../harness/child/preparation/prepared-spawn.ts";
+} from "../../runners/session-runner.ts";
 import type { WorkflowManager } from "../../workflows/workflow-manager.ts";
 import { discoverSubagents } from "../definitions/discovery.ts";
 import { loadAgentInstructions } from "../instruction-files.ts";
@@ -27,9 +27,9 @@ import { type OwnerTest, subagentOwnerAlive } from "./records/owner-alive.ts";
 import { SubagentRunStore } from "./records/run-store.ts";
 
 /** The part of a harness that is needed to run a subagent's conversations. */
-export interface SubagentChildHarness
+export interface SubagentRunner
   extends Pick<
-    AgentHarness,
+    SessionRunner,
     | "start"
     | "timeline"
     | "replyQuestion"
@@ -68,7 +68,7 @@ export interface SubagentDeliveryReceipt {
 
 export interface SubagentManagerOptions {
   /** Creates a harness that runs only children and reports to `sink`. */
-  createChild(sink: AgentSink): SubagentChildHarness;
+  createChild(sink: AgentSink): SubagentRunner;
   /** Receives the events for the parent's conversation. */
   onEvent(parentSessionId: string, event: AgentEvent, parentTurnId: string): void;
   parentExists?(sessionId: string): boolean;
@@ -121,7 +121,7 @@ export interface LiveSubagentRun {
   settled: boolean;
   /** Changes that could not be stored yet. */
   unstored: Partial<SubagentRun> | undefined;
-  harness: SubagentChildHarness | undefined;
+  harness: SubagentRunner | undefined;
   /** Set once the child is being ended; settles when its process has been killed. */
   gone: Promise<void> | undefined;
   time: WorkTime | undefined;
@@ -150,7 +150,7 @@ export interface ManagerState {
   readonly captured: Map<string, SubagentParent>;
   readonly live: Map<string, LiveSubagentRun>;
   /** Children that have been told to stop but still run, with their runs. */
-  readonly stopping: Map<SubagentChildHarness, LiveSubagentRun>;
+  readonly stopping: Map<SubagentRunner, LiveSubagentRun>;
   /** Parents whose turn was cancelled, until their next turn. */
   readonly stoppedParents: Set<string>;
   readonly deletedParents: Set<string>;

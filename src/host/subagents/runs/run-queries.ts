@@ -4,9 +4,9 @@ import type { TokenUsage } from "../../../shared/models/token-usage.ts";
 import { isSubagentRunTerminal } from "../../../shared/prompts/subagent-names.ts";
 import type { RuleAnswer, SubagentDetails } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
-import type { PermissionAnswerOptions } from "../../harness/agent-harness.ts";
 import { withSubagentUsage } from "../../models/token-usage.ts";
-import type { ChildInteraction, ManagerState, SubagentChildHarness } from "./manager-state.ts";
+import type { PermissionAnswerOptions } from "../../runners/session-runner.ts";
+import type { ChildInteraction, ManagerState, SubagentRunner } from "./manager-state.ts";
 
 /** The run, if it belongs to this parent: sessions can't see or control each other's subagents. */
 export function ownedRun(manager: ManagerState, parentSessionId: string, runId: string): SubagentRun {
@@ -54,7 +54,7 @@ export async function runDetails(
 }
 
 /** A harness for reading stored conversations. */
-export const readerOf = ({ options }: ManagerState): SubagentChildHarness =>
+export const readerOf = ({ options }: ManagerState): SubagentRunner =>
   options.createChild({
     event: () => undefined,
     sessionEvent: () => undefined,
@@ -136,7 +136,7 @@ function openCard(
   parentSessionId: string,
   requestId: string,
   kind: ChildInteraction["kind"],
-): { harness: SubagentChildHarness; sessionId: string; childRequestId: string } | undefined {
+): { harness: SubagentRunner; sessionId: string; childRequestId: string } | undefined {
   const isOwner = (cards: ReadonlyMap<string, ChildInteraction>) => cards.get(requestId)?.kind === kind;
   const live = liveRuns(manager, parentSessionId).find(({ interactions }) => isOwner(interactions));
   const childRequestId = live?.interactions.get(requestId)?.childRequestId;

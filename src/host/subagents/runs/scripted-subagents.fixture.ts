@@ -2,16 +2,16 @@ import { vi } from "vitest";
 import type { AgentEvent, SessionTimeline } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentInfo } from "../../../shared/subagents/subagent-definition.ts";
 import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
-import type { AgentSink, AgentStartOptions } from "../../harness/agent-harness.ts";
+import type { AgentSink, AgentStartOptions } from "../../runners/session-runner.ts";
 import { subagentInfo } from "../definitions/definition-file.ts";
 import { validateSubagentDefinition } from "../definitions/validate-definition.ts";
-import type { SubagentChildHarness, SubagentManagerOptions } from "./manager-state.ts";
+import type { SubagentManagerOptions, SubagentRunner } from "./manager-state.ts";
 import type { ParentTurnCapture } from "./parent-turns.ts";
 import { SubagentRunStore } from "./records/run-store.ts";
 import { createSubagentManager, type SubagentManager } from "./subagent-manager.ts";
 
 /** A child whose conversation the test controls. */
-class ScriptedSubagent implements SubagentChildHarness {
+class ScriptedSubagent implements SubagentRunner {
   readonly sink: AgentSink;
   readonly steered: string[] = [];
   readonly answered: unknown[] = [];

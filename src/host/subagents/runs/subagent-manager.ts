@@ -2,7 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { PermissionReply, QuestionAnswers } from "../../../shared/interactions/interaction-requests.ts";
 import type { TokenUsage } from "../../../shared/models/token-usage.ts";
 import type { SubagentInfo } from "../../../shared/subagents/subagent-definition.ts";
-import type { PermissionAnswerOptions } from "../../harness/agent-harness.ts";
+import type { PermissionAnswerOptions } from "../../runners/session-runner.ts";
 import type {
   SubagentExecutionMode,
   SubagentMessage,

@@ -8,7 +8,7 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { useEscape } from "../../ui/keyboard/escape.ts";
 import { Dialog } from "../../ui/surfaces/dialog.tsx";
-import { momentText } from "../../ui/words/times.ts";
+import { momentText } from "../../words/times.ts";
 import { shownAddress } from "./addresses.ts";
 import { SignIns } from "./sign-ins.tsx";
 import { texts } from "./texts.ts";

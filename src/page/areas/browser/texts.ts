@@ -3,7 +3,7 @@ import type {
   CookieImportFailure,
   ProfilesFailure,
 } from "../../../shared/browser/browser-state.ts";
-import { count, shellCopy, text } from "../../ui/text.ts";
+import { count, shellCopy, text } from "../../language.ts";
 
 /** The agent's actions, as shown while they run. */
 const DOINGS: Record<string, () => string> = {

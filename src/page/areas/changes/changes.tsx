@@ -9,7 +9,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { ChoiceMenu } from "../../ui/surfaces/popup.tsx";
-import { folderPath } from "../../ui/words/folders.ts";
+import { folderPath } from "../../words/folders.ts";
 import { CommentStrip } from "./comments/comment-strip.tsx";
 import { CommitForm } from "./commit-form.tsx";
 import { Counts, FileList } from "./file-list.tsx";

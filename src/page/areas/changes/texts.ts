@@ -1,5 +1,5 @@
+import { count, numberText, text } from "../../language.ts";
 import type { ChangedLine } from "../../text/change.ts";
-import { count, numberText, text } from "../../ui/text.ts";
 
 export const texts = {
   title: () => text("Alterações", "Changes"),

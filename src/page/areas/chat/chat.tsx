@@ -1,11 +1,11 @@
 import { useState } from "preact/hooks";
+import { SignInButton } from "../../pieces/sign-in-button.tsx";
 import { isSignedIn } from "../../store/account/settings.ts";
 import type { Chat } from "../../store/chats/chat.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { RenameField, useFocusAfterRename } from "../../ui/conversation/rename-field.tsx";
-import { SignInButton } from "../../ui/forms/sign-in-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { chatTitle } from "../../ui/words/chats.ts";
+import { chatTitle } from "../../words/chats.ts";
 import { ChatConsole } from "./console.tsx";
 import { renameChat, useChatMenu } from "./menu.tsx";
 import { Messages } from "./messages.tsx";

@@ -3,7 +3,7 @@ import type { ChatConversationMeta } from "../../../shared/chat/chat.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { useWorkbench, type Workbench } from "../../store/workbench.ts";
 import { Dialog } from "../../ui/surfaces/dialog.tsx";
-import { chatTitle } from "../../ui/words/chats.ts";
+import { chatTitle } from "../../words/chats.ts";
 import { texts } from "./texts.ts";
 
 /** The context menu of a conversation, drawn by the system. The caller has to render `dialogs`. */

@@ -1,6 +1,7 @@
 import { useComputed, useSignalEffect } from "@preact/signals";
 import { useEffect, useId, useRef, useState } from "preact/hooks";
 import type { ChatImage } from "../../../shared/chat/chat.ts";
+import { EditForm } from "../../pieces/edit-form.tsx";
 import type { Chat, ChatEntry } from "../../store/chats/chat.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Markdown } from "../../text/markdown.tsx";
@@ -12,8 +13,7 @@ import { InnerButton } from "../../ui/inner-button.tsx";
 import { focusConsole } from "../../ui/keyboard/regions.ts";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
-import { momentText } from "../../ui/words/times.ts";
-import { EditForm } from "../../ui/writing/edit-form.tsx";
+import { momentText } from "../../words/times.ts";
 import { texts } from "./texts.ts";
 
 const DRAWN_AT_ONCE = 40;

@@ -1,15 +1,15 @@
 import { useEffect, useState } from "preact/hooks";
 import type { ChatConversationMeta } from "../../../shared/chat/chat.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { shellCopy } from "../../language.ts";
+import { SidebarTop } from "../../pieces/sidebar-top.tsx";
 import { useWorkbench } from "../../store/workbench.ts";
 import { minuteClock } from "../../ui/clock.ts";
 import { RenameField, useFocusAfterRename } from "../../ui/conversation/rename-field.tsx";
-import { SidebarTop } from "../../ui/conversation/sidebar-top.tsx";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
-import { shellCopy } from "../../ui/text.ts";
-import { chatTitle } from "../../ui/words/chats.ts";
-import { agoText } from "../../ui/words/times.ts";
+import { chatTitle } from "../../words/chats.ts";
+import { agoText } from "../../words/times.ts";
 import { renameChat, useChatMenu } from "./menu.tsx";
 import { texts } from "./texts.ts";
 

@@ -8,7 +8,7 @@ import { PageTop } from "../../ui/forms/page-top.tsx";
 import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { dayTimeText } from "../../ui/words/times.ts";
+import { dayTimeText } from "../../words/times.ts";
 import { EnvironmentForm } from "./environment-form.tsx";
 import { ConnectButton } from "./repository-choice.tsx";
 import { cloudAccount, granted } from "./state.ts";

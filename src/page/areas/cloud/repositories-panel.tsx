@@ -9,7 +9,7 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { Question } from "../../ui/surfaces/dialog.tsx";
-import { dayTimeText } from "../../ui/words/times.ts";
+import { dayTimeText } from "../../words/times.ts";
 import { type Computer, computerOf } from "./computer.ts";
 import { runSetup } from "./prepare.ts";
 import { AddRepository } from "./repository-choice.tsx";

@@ -1,5 +1,5 @@
 import type { CloudNetworkAccess } from "../../../shared/cloud/cloud-environments.ts";
-import { count, numberText, text } from "../../ui/text.ts";
+import { count, numberText, text } from "../../language.ts";
 
 export const texts = {
   cloud: () => text("Nuvem", "Cloud"),

@@ -10,7 +10,7 @@ import { RenameField, useFocusAfterRename } from "../../ui/conversation/rename-f
 import { useCopy } from "../../ui/copy.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { folderName, folderPath } from "../../ui/words/folders.ts";
+import { folderName, folderPath } from "../../words/folders.ts";
 import { useStateAnnouncements } from "./announcements.ts";
 import { Cards } from "./cards/cards.tsx";
 import { ClosePane } from "./close-pane.tsx";

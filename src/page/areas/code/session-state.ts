@@ -1,8 +1,8 @@
 import type { ActivityState } from "../../../shared/protocol/shell-protocol.ts";
+import { activityCopy } from "../../language.ts";
 import type { Card, Session } from "../../store/session/session.ts";
 import type { Sessions } from "../../store/sessions/sessions.ts";
 import type { MarkState } from "../../ui/mark.tsx";
-import { activityCopy } from "../../ui/text.ts";
 
 /** The mark for each state, for sessions without unseen news. */
 export const MARKS: Record<ActivityState, MarkState> = {

@@ -1,4 +1,4 @@
-import { count, text } from "../../ui/text.ts";
+import { count, text } from "../../language.ts";
 
 export const texts = {
   untitled: () => text("Nova sessão", "New session"),

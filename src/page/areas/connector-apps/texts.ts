@@ -1,4 +1,4 @@
-import { text } from "../../ui/text.ts";
+import { text } from "../../language.ts";
 
 export const texts = {
   view: (tool: string) => text(`Interface de ${tool}`, `Interface of ${tool}`),

@@ -9,7 +9,7 @@ import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import type { MarkState } from "../../ui/mark.tsx";
 import { Question } from "../../ui/surfaces/dialog.tsx";
-import { elapsedText } from "../../ui/words/times.ts";
+import { elapsedText } from "../../words/times.ts";
 import { type BrowserVisit, connectorList, missingValues, type Need, needOf } from "./state.ts";
 import { texts } from "./texts.ts";
 

@@ -1,10 +1,10 @@
 import { useState } from "preact/hooks";
 import type { SettingsPatch } from "../../../shared/protocol/requests.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { ModelMenu } from "../../pieces/run-choices.tsx";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Field, Pick, Toggle } from "../../ui/forms/field.tsx";
 import { MicrophoneChoice } from "../../ui/forms/microphone-choice.tsx";
-import { ModelMenu } from "../../ui/forms/run-choices.tsx";
 import { chordText } from "../../ui/keyboard/chords.ts";
 import { texts } from "./texts.ts";
 

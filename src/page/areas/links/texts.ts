@@ -1,4 +1,4 @@
-import { text } from "../../ui/text.ts";
+import { text } from "../../language.ts";
 
 export const texts = {
   title: () => text("Navegador e links", "Browser and links"),

@@ -7,19 +7,19 @@ import {
   type ProjectMemoryEntry,
   type ProjectMemoryState,
 } from "../../../shared/sessions/project-memory.ts";
+import { ProjectChoice, useChosenProject } from "../../pieces/project-choice.tsx";
+import { SignInButton } from "../../pieces/sign-in-button.tsx";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { minuteClock } from "../../ui/clock.ts";
 import { Field, Pick, Toggle } from "../../ui/forms/field.tsx";
 import { isFormKept, useKeptForm } from "../../ui/forms/kept-form.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
-import { ProjectChoice, useChosenProject } from "../../ui/forms/project-choice.tsx";
-import { SignInButton } from "../../ui/forms/sign-in-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { Question } from "../../ui/surfaces/dialog.tsx";
-import { folderName } from "../../ui/words/folders.ts";
-import { agoText } from "../../ui/words/times.ts";
+import { folderName } from "../../words/folders.ts";
+import { agoText } from "../../words/times.ts";
 import { texts } from "./texts.ts";
 import "./memory.css";
 

@@ -1,14 +1,14 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
+import { MENU_BAR_LIMIT } from "../../../shared/activity-texts/activity-lines.ts";
 import type { ActivityState, MenuBarRow, MenuBarSnapshot } from "../../../shared/protocol/shell-protocol.ts";
-import { MENU_BAR_LIMIT } from "../../../shared/shell-texts/activity-lines.ts";
 import type { Host } from "../../host/bridge.ts";
+import { shellCopy } from "../../language.ts";
 import { secondClock } from "../../ui/clock.ts";
 import { Icon } from "../../ui/icons.tsx";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark, type MarkState } from "../../ui/mark.tsx";
-import { shellCopy } from "../../ui/text.ts";
-import { folderName } from "../../ui/words/folders.ts";
-import { elapsedText } from "../../ui/words/times.ts";
+import { folderName } from "../../words/folders.ts";
+import { elapsedText } from "../../words/times.ts";
 import "./menubar.css";
 
 const MARKS: Record<ActivityState, MarkState> = {

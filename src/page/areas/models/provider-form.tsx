@@ -14,7 +14,7 @@ import { UnsavedNote } from "../../ui/forms/unsaved-note.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { ChoiceMenu, Popup } from "../../ui/surfaces/popup.tsx";
-import { effortNames } from "../../ui/words/efforts.ts";
+import { effortNames } from "../../words/efforts.ts";
 import { texts } from "./texts.ts";
 
 /** The limits of a new model until the person changes them. The model's thinking counts towards them too. */

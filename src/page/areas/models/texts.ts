@@ -1,5 +1,5 @@
 import type { HarnessProviderApi } from "../../../shared/models/harness-provider.ts";
-import { text } from "../../ui/text.ts";
+import { text } from "../../language.ts";
 
 export const texts = {
   title: () => text("Modelos e provedores", "Models and providers"),

@@ -2,9 +2,9 @@ import type { SettingsPatch } from "../../../shared/protocol/requests.ts";
 import type { ShellIntent } from "../../../shared/shortcuts/shell-intent.ts";
 import { paneLayoutLabel, SHELL_BINDINGS, shellChord } from "../../../shared/shortcuts/shortcuts.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { shellCopy } from "../../language.ts";
 import { panelsOf, type Workbench } from "../../store/workbench.ts";
 import type { IconName } from "../../ui/icons.tsx";
-import { shellCopy } from "../../ui/text.ts";
 import { texts } from "./texts.ts";
 
 /** An action that the palette offers. */

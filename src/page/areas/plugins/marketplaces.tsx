@@ -6,7 +6,7 @@ import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { Question } from "../../ui/surfaces/dialog.tsx";
-import { dayTimeText } from "../../ui/words/times.ts";
+import { dayTimeText } from "../../words/times.ts";
 import { texts } from "./texts.ts";
 
 export function Marketplaces({ marketplaces }: { marketplaces: readonly MarketplaceInfo[] }) {

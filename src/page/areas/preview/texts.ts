@@ -1,5 +1,5 @@
 import type { PreviewErrorCode } from "../../../shared/documents/documents.ts";
-import { text } from "../../ui/text.ts";
+import { text } from "../../language.ts";
 
 export type Refusal = PreviewErrorCode | "password" | "silent";
 

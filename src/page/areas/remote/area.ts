@@ -1,7 +1,7 @@
 import { targetLabel } from "../../../shared/remote/remote-workspace.ts";
 import { isRemoteCwd } from "../../../shared/sessions/remote-target.ts";
 import { placeArea, settingsArea } from "../../store/area.ts";
-import { remoteFolderName } from "../../ui/words/folders.ts";
+import { remoteFolderName } from "../../words/folders.ts";
 import { ConnectPlace } from "./connect-place.tsx";
 import { HostChoice } from "./host-choice.tsx";
 import { HostNote } from "./host-note.tsx";

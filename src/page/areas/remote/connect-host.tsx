@@ -13,7 +13,7 @@ import { Field, Pick, TextField } from "../../ui/forms/field.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Loaded } from "../../ui/loaded.tsx";
 import { Mark } from "../../ui/mark.tsx";
-import { elapsedText } from "../../ui/words/times.ts";
+import { elapsedText } from "../../words/times.ts";
 import { type Connecting, type HostDraft, hostConnection, targetOf } from "./state.ts";
 import { steps, texts } from "./texts.ts";
 import { ToolChoice } from "./tool-choice.tsx";

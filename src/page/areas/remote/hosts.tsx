@@ -8,7 +8,7 @@ import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import type { MarkState } from "../../ui/mark.tsx";
 import { Question } from "../../ui/surfaces/dialog.tsx";
-import { folderName, remoteFolderName } from "../../ui/words/folders.ts";
+import { folderName, remoteFolderName } from "../../words/folders.ts";
 import { ConnectHost } from "./connect-host.tsx";
 import { draftOf, emptyDraft, hostConnection } from "./state.ts";
 import { texts } from "./texts.ts";

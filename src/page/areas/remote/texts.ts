@@ -1,5 +1,5 @@
 import { CONNECTING_STEPS } from "../../../shared/remote/connecting-steps.ts";
-import { redrawn, text } from "../../ui/text.ts";
+import { redrawn, text } from "../../language.ts";
 
 export const steps = redrawn(CONNECTING_STEPS);
 

@@ -3,7 +3,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Field } from "../../ui/forms/field.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { ChoiceMenu } from "../../ui/surfaces/popup.tsx";
-import { folderName } from "../../ui/words/folders.ts";
+import { folderName } from "../../words/folders.ts";
 import type { Change, TaskDraft } from "./task-draft.ts";
 import { texts } from "./texts.ts";
 

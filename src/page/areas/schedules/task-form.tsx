@@ -1,11 +1,11 @@
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { ScheduledTask } from "../../../shared/schedules/scheduled-tasks.ts";
+import { ModelMenu, PermissionMenu } from "../../pieces/run-choices.tsx";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, Toggle } from "../../ui/forms/field.tsx";
 import { useKeptForm } from "../../ui/forms/kept-form.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
-import { ModelMenu, PermissionMenu } from "../../ui/forms/run-choices.tsx";
 import { UnsavedNote } from "../../ui/forms/unsaved-note.tsx";
 import { Question } from "../../ui/surfaces/dialog.tsx";
 import { PlaceChoice } from "./place-choice.tsx";

@@ -1,7 +1,7 @@
 import type { ScheduledRun, ScheduledTask } from "../../../shared/schedules/scheduled-tasks.ts";
 import { systemTimezone } from "../../../shared/schedules/scheduled-tasks.ts";
-import { count, locale, text } from "../../ui/text.ts";
-import { atTimeText, dateText, dayTimeText, spanText } from "../../ui/words/times.ts";
+import { count, locale, text } from "../../language.ts";
+import { atTimeText, dateText, dayTimeText, spanText } from "../../words/times.ts";
 
 const DAY_MS = 86_400_000;
 

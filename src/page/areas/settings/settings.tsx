@@ -1,10 +1,10 @@
 import { useLayoutEffect } from "preact/hooks";
+import { shellCopy } from "../../language.ts";
 import type { SettingsArea } from "../../store/area.ts";
 import { useWorkbench, type Workbench } from "../../store/workbench.ts";
 import { Icon } from "../../ui/icons.tsx";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Loaded } from "../../ui/loaded.tsx";
-import { shellCopy } from "../../ui/text.ts";
 import { WaitsElsewhere } from "../../ui/waits-elsewhere.tsx";
 import { texts } from "./texts.ts";
 import "./settings.css";

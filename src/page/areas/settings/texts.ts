@@ -1,5 +1,5 @@
+import { text } from "../../language.ts";
 import type { SettingsArea } from "../../store/area.ts";
-import { text } from "../../ui/text.ts";
 
 export const texts = {
   groups: {

@@ -1,10 +1,10 @@
 import { useId } from "preact/hooks";
 import type { SubagentDefinition, SubagentInfo } from "../../../shared/subagents/subagent-definition.ts";
+import { numberText } from "../../language.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, Toggle } from "../../ui/forms/field.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
-import { numberText } from "../../ui/text.ts";
 import { EffortChoice, ModelChoiceMenu, type Offered } from "./model-choice.tsx";
 import { SubagentForm } from "./subagent-form.tsx";
 import { shortName, texts, toolText } from "./texts.ts";

@@ -6,15 +6,15 @@ import type {
   SubagentInfo,
   SubagentScope,
 } from "../../../shared/subagents/subagent-definition.ts";
+import { ProjectChoice, useChosenProject } from "../../pieces/project-choice.tsx";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Toggle } from "../../ui/forms/field.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
-import { ProjectChoice, useChosenProject } from "../../ui/forms/project-choice.tsx";
 import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
-import { folderName } from "../../ui/words/folders.ts";
+import { folderName } from "../../words/folders.ts";
 import { SubagentForm } from "./subagent-form.tsx";
 import { SubagentPage } from "./subagent-page.tsx";
 import { shortName, texts } from "./texts.ts";

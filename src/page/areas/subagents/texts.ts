@@ -1,8 +1,8 @@
+import { toolName } from "../../../shared/activity-texts/tool-texts.ts";
 import type { SubagentColor, SubagentToolId } from "../../../shared/prompts/subagent-names.ts";
-import { toolName } from "../../../shared/shell-texts/tool-texts.ts";
 import type { SubagentInfo, SubagentScope } from "../../../shared/subagents/subagent-definition.ts";
-import { count, text } from "../../ui/text.ts";
-import { effortNames } from "../../ui/words/efforts.ts";
+import { count, text } from "../../language.ts";
+import { effortNames } from "../../words/efforts.ts";
 
 export const texts = {
   title: () => text("Subagentes", "Subagents"),

@@ -1,7 +1,7 @@
 import { effect, type Signal, signal } from "@preact/signals";
 import { TERMINAL_LIMIT, type TerminalSpawned } from "../../../shared/protocol/page-bridge-api.ts";
 import type { Host } from "../../host/bridge.ts";
-import { folderName } from "../../ui/words/folders.ts";
+import { folderName } from "../../words/folders.ts";
 import { createScreen, type Screen, type Size } from "./screen.ts";
 
 export interface TerminalEnd {

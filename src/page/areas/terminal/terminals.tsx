@@ -5,7 +5,7 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
-import { folderName } from "../../ui/words/folders.ts";
+import { folderName } from "../../words/folders.ts";
 import { isFull, nameOf, type OpenTerminal, type TerminalEnd, type Terminals, terminalsOf } from "./state.ts";
 import { texts } from "./texts.ts";
 import { typedAhead } from "./typed-ahead.ts";

@@ -1,5 +1,5 @@
 import { TERMINAL_LIMIT } from "../../../shared/protocol/page-bridge-api.ts";
-import { shellCopy, text } from "../../ui/text.ts";
+import { shellCopy, text } from "../../language.ts";
 
 export const texts = {
   title: shellCopy.terminal,

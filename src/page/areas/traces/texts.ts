@@ -1,6 +1,6 @@
-import { type ToolFamily, toolFamily } from "../../../shared/shell-texts/tool-texts.ts";
+import { type ToolFamily, toolFamily } from "../../../shared/activity-texts/tool-texts.ts";
 import { EXECUTION_TRACE_LIMITS } from "../../../shared/traces/execution-trace.ts";
-import { count, text } from "../../ui/text.ts";
+import { count, text } from "../../language.ts";
 
 const TOOLS: Partial<Record<ToolFamily, () => string>> = {
   shell: () => text("Comando", "Command"),

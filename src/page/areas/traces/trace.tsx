@@ -6,7 +6,7 @@ import { Failure, useAction } from "../../ui/action.tsx";
 import { minuteClock } from "../../ui/clock.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { useRoving } from "../../ui/keyboard/roving.ts";
-import { elapsedText, momentText, spanText } from "../../ui/words/times.ts";
+import { elapsedText, momentText, spanText } from "../../words/times.ts";
 import { type Span, sharesOf, spansOf } from "./spans.ts";
 import { texts } from "./texts.ts";
 import { sessionOf, titleOf } from "./traced-session.ts";

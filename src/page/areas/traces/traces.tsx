@@ -8,7 +8,7 @@ import { PageTop } from "../../ui/forms/page-top.tsx";
 import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Question } from "../../ui/surfaces/dialog.tsx";
-import { elapsedText, momentText } from "../../ui/words/times.ts";
+import { elapsedText, momentText } from "../../words/times.ts";
 import { texts } from "./texts.ts";
 import { Trace } from "./trace.tsx";
 import { titleOf } from "./traced-session.ts";

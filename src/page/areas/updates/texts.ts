@@ -1,5 +1,5 @@
 import type { UpdateState } from "../../../shared/protocol/updates.ts";
-import { count, text } from "../../ui/text.ts";
+import { count, text } from "../../language.ts";
 
 const FAILURES: Record<NonNullable<UpdateState["error"]>, () => string> = {
   download: () =>

@@ -2,7 +2,7 @@ import type { ComponentChildren } from "preact";
 import { updatesOf } from "../../store/updates.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Mark } from "../../ui/mark.tsx";
-import { percentText } from "../../ui/words/amounts.ts";
+import { percentText } from "../../words/amounts.ts";
 import { texts } from "./texts.ts";
 import "./updates.css";
 

@@ -1,5 +1,5 @@
 import { USAGE_WINDOW_DAYS } from "../../../shared/account/usage-statistics.ts";
-import { text } from "../../ui/text.ts";
+import { text } from "../../language.ts";
 
 const SCOPES: Record<string, () => string> = {
   user: () => text("Seu", "Yours"),

@@ -1,14 +1,14 @@
 import { useEffect, useState } from "preact/hooks";
 import type { BudgetEntry, BudgetSummary } from "../../../shared/account/budget-summary.ts";
 import type { UsageCosts, UsageDay } from "../../../shared/account/usage-statistics.ts";
-import { formatTokens } from "../../../shared/shell-texts/number-texts.ts";
+import { formatTokens } from "../../../shared/activity-texts/number-texts.ts";
+import { numberText } from "../../language.ts";
+import { SignInButton } from "../../pieces/sign-in-button.tsx";
 import { isSignedIn } from "../../store/account/settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
-import { SignInButton } from "../../ui/forms/sign-in-button.tsx";
 import { Mark } from "../../ui/mark.tsx";
-import { numberText } from "../../ui/text.ts";
-import { moneyText, percentText } from "../../ui/words/amounts.ts";
-import { dateText } from "../../ui/words/times.ts";
+import { moneyText, percentText } from "../../words/amounts.ts";
+import { dateText } from "../../words/times.ts";
 import { texts } from "./texts.ts";
 import "./usage.css";
 

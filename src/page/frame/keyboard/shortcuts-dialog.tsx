@@ -1,8 +1,8 @@
 import { shellChord } from "../../../shared/shortcuts/shortcuts.ts";
+import { shellCopy, text } from "../../language.ts";
 import { offeredBindings, useWorkbench } from "../../store/workbench.ts";
 import { chordText } from "../../ui/keyboard/chords.ts";
 import { Dialog } from "../../ui/surfaces/dialog.tsx";
-import { shellCopy, text } from "../../ui/text.ts";
 
 /** The key combinations that can't be changed. */
 const fixedRows = (): (readonly [label: string, chord: string])[] => [

@@ -1,11 +1,11 @@
 import { batch } from "@preact/signals";
+import { fileLabel } from "../../../shared/activity-texts/tool-texts.ts";
 import type { AttachmentReference } from "../../../shared/prompts/attachment-block.ts";
 import { MAX_ATTACHMENT_BYTES } from "../../../shared/prompts/media-types.ts";
 import { nameSessionReferences } from "../../../shared/sessions/session-references.ts";
-import { fileLabel } from "../../../shared/shell-texts/tool-texts.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { Host } from "../../host/bridge.ts";
-import { text } from "../../ui/text.ts";
+import { text } from "../../language.ts";
 import type { Session } from "../session/session.ts";
 
 export const attachmentName = ({ name, path }: AttachmentReference) => name ?? fileLabel(path);

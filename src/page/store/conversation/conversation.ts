@@ -4,7 +4,7 @@ import type { AgentIntent } from "../../../shared/protocol/agent-events.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import type { Host } from "../../host/bridge.ts";
-import { text as inLanguage } from "../../ui/text.ts";
+import { text as inLanguage } from "../../language.ts";
 import type { Settings } from "../account/settings.ts";
 import { giveBack, type Session } from "../session/session.ts";
 import type { Sessions } from "../sessions/sessions.ts";

@@ -1,7 +1,7 @@
 import { batch } from "@preact/signals";
 import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/protocol/agent-events.ts";
 import type { Host } from "../../host/bridge.ts";
-import { text } from "../../ui/text.ts";
+import { text } from "../../language.ts";
 import { giveBack, type Session } from "../session/session.ts";
 import type { Turn } from "../session/turn.ts";
 import type { Sessions } from "../sessions/sessions.ts";

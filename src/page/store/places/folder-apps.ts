@@ -1,7 +1,7 @@
 import { isElsewhere } from "../../../shared/places/place.ts";
 import type { MenuEntry } from "../../../shared/protocol/requests.ts";
 import type { Host } from "../../host/bridge.ts";
-import { text } from "../../ui/text.ts";
+import { text } from "../../language.ts";
 
 const OPEN_IN = "open-in:";
 

@@ -2,7 +2,7 @@ import { type ReadonlySignal, signal } from "@preact/signals";
 import type { RemoteWorkspace } from "../../../shared/remote/remote-workspace.ts";
 import { isRemoteCwd } from "../../../shared/sessions/remote-target.ts";
 import type { Host } from "../../host/bridge.ts";
-import { nameRemoteFolders } from "../../ui/words/folders.ts";
+import { nameRemoteFolders } from "../../words/folders.ts";
 
 /** Folders on other hosts that have been connected. */
 export interface RemoteHosts {

@@ -1,5 +1,5 @@
+import { toolFamily } from "../../../shared/activity-texts/tool-texts.ts";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
-import { toolFamily } from "../../../shared/shell-texts/tool-texts.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { noteOfEvent } from "../../../shared/timeline/note-of-event.ts";
 import { closeCard, openCard, refuseTool } from "./cards.ts";

@@ -1,6 +1,6 @@
+import { callAskedFor } from "../../../shared/activity-texts/tool-texts.ts";
 import type { PermissionRequest } from "../../../shared/interactions/interaction-requests.ts";
 import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
-import { callAskedFor } from "../../../shared/shell-texts/tool-texts.ts";
 import { findTool } from "./items.ts";
 import type { Card, Session } from "./session.ts";
 import type { ToolItem } from "./turn.ts";

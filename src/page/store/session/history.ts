@@ -1,7 +1,7 @@
 import { batch } from "@preact/signals";
+import { toolFamily } from "../../../shared/activity-texts/tool-texts.ts";
 import { explicitAgentMentions } from "../../../shared/prompts/agent-mentions.ts";
 import type { SessionTimeline, UnsentRequest } from "../../../shared/protocol/agent-events.ts";
-import { toolFamily } from "../../../shared/shell-texts/tool-texts.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { planFromTodoOutput } from "../../../shared/todo-plan/todo-plan.ts";

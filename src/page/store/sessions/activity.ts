@@ -1,6 +1,6 @@
 import { batch, type ReadonlySignal, signal } from "@preact/signals";
+import { PALETTE_LIMIT } from "../../../shared/activity-texts/activity-lines.ts";
 import type { MenuBarSnapshot, PaneActivity } from "../../../shared/protocol/shell-protocol.ts";
-import { PALETTE_LIMIT } from "../../../shared/shell-texts/activity-lines.ts";
 import type { Host } from "../../host/bridge.ts";
 
 export interface Activity {

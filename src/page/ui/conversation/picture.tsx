@@ -1,6 +1,6 @@
 import { useState } from "preact/hooks";
+import { text } from "../../language.ts";
 import { useModal } from "../surfaces/dialog.tsx";
-import { text } from "../text.ts";
 import "./picture.css";
 
 interface PictureProps {

@@ -1,6 +1,6 @@
 import { useState } from "preact/hooks";
+import { text } from "../../language.ts";
 import { ChoiceMenu } from "../surfaces/popup.tsx";
-import { text } from "../text.ts";
 
 interface MicrophoneProps {
   /** "" for the system's default. */

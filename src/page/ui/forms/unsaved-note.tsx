@@ -1,4 +1,4 @@
-import { text } from "../text.ts";
+import { text } from "../../language.ts";
 
 /** Tells that a form shows changes from before which are not saved. */
 export const UnsavedNote = ({ isUnsaved }: { isUnsaved: boolean }) =>

@@ -1,6 +1,6 @@
 import type { ComponentChildren, RefObject } from "preact";
 import { useId, useLayoutEffect, useRef } from "preact/hooks";
-import { text } from "../text.ts";
+import { text } from "../../language.ts";
 
 interface DialogProps {
   title: string;

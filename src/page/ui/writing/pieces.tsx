@@ -1,7 +1,7 @@
 import type { ComponentChildren } from "preact";
+import { text } from "../../language.ts";
 import { Icon } from "../icons.tsx";
 import { useRoving } from "../keyboard/roving.ts";
-import { text } from "../text.ts";
 import "../conversation/picture.css";
 
 /** The files and references of an unsent message. */

@@ -1,11 +1,11 @@
 import type { TokenUsage } from "../../../../shared/models/token-usage.ts";
 import type { PermissionMode } from "../../../../shared/settings/settings.ts";
 import type { AgentMode } from "../../../../shared/timeline/timeline-item.ts";
-import type { SubagentChildPolicy } from "../../../harness/agent-harness.ts";
 import type { HarnessChild } from "../../../harness/child/harness-child.ts";
 import type { HarnessSpawn } from "../../../harness/child/preparation/prepared-spawn.ts";
 import type { ProjectMemorySnapshot } from "../../../memory/memory-store.ts";
 import type { ToolCall } from "../../../permissions/command-approval.ts";
+import type { SubagentChildPolicy } from "../../../runners/session-runner.ts";
 import { ActiveTools } from "../turns/active-tools.ts";
 import type { Stream, StreamPart } from "../turns/streamed-parts.ts";
 import type { TurnRun } from "../turns/turn-run.ts";

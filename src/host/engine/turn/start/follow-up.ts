@@ -3,7 +3,7 @@ import { sessionTitle } from "../../../../shared/prompts/prompt-text.ts";
 import type { PermissionMode } from "../../../../shared/settings/settings.ts";
 import type { AgentMode } from "../../../../shared/timeline/timeline-item.ts";
 import { InactiveTurnError, ScheduledSessionBusyError } from "../../../environment/harness-errors.ts";
-import type { AgentStartResult } from "../../../harness/agent-harness.ts";
+import type { AgentStartResult } from "../../../runners/session-runner.ts";
 import { ensureSession } from "../../children/open-session.ts";
 import { replaceChild, retireOutrun } from "../../children/retire-idle.ts";
 import { assertFolder } from "../../children/spawn-child.ts";

@@ -2,7 +2,7 @@ import { INTERACTION_LIMITS } from "../../../../shared/interactions/interaction-
 import { t } from "../../../../shared/language/ui-language.ts";
 import { normalizePermissionMode } from "../../../../shared/settings/permission-modes.ts";
 import { boundedSessionId } from "../../../../shared/text/session-text.ts";
-import type { AgentStartOptions, AgentStartResult } from "../../../harness/agent-harness.ts";
+import type { AgentStartOptions, AgentStartResult } from "../../../runners/session-runner.ts";
 import { parseSessionGoal } from "../../../sessions/session-goal.ts";
 import { emptyMessage, subagentsBelongToParent } from "../../messages.ts";
 import type { Engine } from "../../state/engine.ts";

@@ -2,8 +2,8 @@ import { t } from "../../../../shared/language/ui-language.ts";
 import { assertSubagentModelChoice } from "../../../../shared/models/model-catalogue.ts";
 import { isSubagentRunTerminal } from "../../../../shared/prompts/subagent-names.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
-import type { AgentSink, AgentStartOptions, SubagentChildPolicy } from "../../../harness/agent-harness.ts";
-import type { LiveSubagentRun, ManagerState, SubagentChildHarness } from "../manager-state.ts";
+import type { AgentSink, AgentStartOptions, SubagentChildPolicy } from "../../../runners/session-runner.ts";
+import type { LiveSubagentRun, ManagerState, SubagentRunner } from "../manager-state.ts";
 import { assertPluginCurrent, canDeliver } from "../parent-turns.ts";
 import { receiveEvent } from "./child-events.ts";
 import { changeRun, endChild, finishRun } from "./run-end.ts";
@@ -81,7 +81,7 @@ async function runChild(manager: ManagerState, live: LiveSubagentRun): Promise<v
 async function startChild(
   manager: ManagerState,
   live: LiveSubagentRun,
-  harness: SubagentChildHarness,
+  harness: SubagentRunner,
 ): Promise<void> {
   const options = startOptions(live);
   if (live.run.continuation && !harness.resumeChild) {

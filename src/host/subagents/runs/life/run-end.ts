@@ -10,12 +10,7 @@ import {
   type WorkflowStepResult,
 } from "../../../../shared/workflows/step-result.ts";
 import { log } from "../../../diagnostics/log.ts";
-import {
-  isOwn,
-  type LiveSubagentRun,
-  type ManagerState,
-  type SubagentChildHarness,
-} from "../manager-state.ts";
+import { isOwn, type LiveSubagentRun, type ManagerState, type SubagentRunner } from "../manager-state.ts";
 import { isGone } from "../parent-turns.ts";
 import { deliverPending } from "../result-delivery.ts";
 import { lastOf } from "./child-answer.ts";
@@ -118,7 +113,7 @@ export function endChild(manager: ManagerState, live: LiveSubagentRun): Promise<
 async function stopHarness(
   { stopping, disposed }: ManagerState,
   live: LiveSubagentRun,
-  harness: SubagentChildHarness,
+  harness: SubagentRunner,
 ): Promise<void> {
   const { id, status, childSessionId } = live.run;
   if (!disposed && status !== "completed" && childSessionId !== undefined) {

@@ -1,6 +1,6 @@
 import type { PermissionRequest } from "../../../../shared/interactions/interaction-requests.ts";
 import { asRecord, parseJson, str } from "../../../../shared/text/json-values.ts";
-import { text } from "../../../ui/text.ts";
+import { text } from "../../../language.ts";
 import { BROWSER_VERBS } from "../timeline/steps/browser-verbs.ts";
 
 /** The agent's intended action on a page, as the parts of a sentence. */

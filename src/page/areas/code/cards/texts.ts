@@ -1,5 +1,5 @@
-import type { ToolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
-import { count, text } from "../../../ui/text.ts";
+import type { ToolFamily } from "../../../../shared/activity-texts/tool-texts.ts";
+import { count, text } from "../../../language.ts";
 
 export const texts = {
   allowOnce: () => text("Permitir uma vez", "Allow once"),

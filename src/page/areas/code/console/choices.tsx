@@ -1,8 +1,8 @@
 import { CLOUD_FOLDER } from "../../../../shared/places/place.ts";
+import { ModelMenu, PermissionMenu } from "../../../pieces/run-choices.tsx";
 import { firstModel } from "../../../store/account/models.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
-import { ModelMenu, PermissionMenu } from "../../../ui/forms/run-choices.tsx";
 import { ChoiceMenu } from "../../../ui/surfaces/popup.tsx";
 import { texts } from "../texts.ts";
 

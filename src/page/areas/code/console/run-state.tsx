@@ -1,5 +1,6 @@
 import { useComputed } from "@preact/signals";
 import { CLOUD_FOLDER } from "../../../../shared/places/place.ts";
+import { numberText } from "../../../language.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { changeOf } from "../../../text/change.ts";
@@ -8,8 +9,7 @@ import { Icon } from "../../../ui/icons.tsx";
 import { chordText } from "../../../ui/keyboard/chords.ts";
 import { Mark } from "../../../ui/mark.tsx";
 import { Popup } from "../../../ui/surfaces/popup.tsx";
-import { numberText } from "../../../ui/text.ts";
-import { elapsedText } from "../../../ui/words/times.ts";
+import { elapsedText } from "../../../words/times.ts";
 import { stateOf } from "../session-state.ts";
 import { PlanSteps } from "./plan-steps.tsx";
 import { texts } from "./texts.ts";

@@ -1,10 +1,10 @@
 import { CLOUD_FOLDER, isElsewhere } from "../../../../shared/places/place.ts";
 import { agentMentionCandidates } from "../../../../shared/prompts/agent-mentions.ts";
 import type { Host } from "../../../host/bridge.ts";
+import { shellCopy } from "../../../language.ts";
 import type { Session } from "../../../store/session/session.ts";
-import { shellCopy } from "../../../ui/text.ts";
-import { folderName } from "../../../ui/words/folders.ts";
-import { agoText } from "../../../ui/words/times.ts";
+import { folderName } from "../../../words/folders.ts";
+import { agoText } from "../../../words/times.ts";
 import type { Suggestion, Trigger } from "./completion.ts";
 import { texts } from "./texts.ts";
 

@@ -1,5 +1,5 @@
 import type { DesktopPreferences } from "../../../../shared/settings/settings.ts";
-import { count, text } from "../../../ui/text.ts";
+import { count, text } from "../../../language.ts";
 
 export const texts = {
   message: () => text("Mensagem para o agente", "Message to the agent"),

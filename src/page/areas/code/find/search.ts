@@ -1,6 +1,6 @@
+import { toolFamily } from "../../../../shared/activity-texts/tool-texts.ts";
 import { nameSessionReferences } from "../../../../shared/sessions/session-references.ts";
 import type { TranscriptHit } from "../../../../shared/sessions/session-search.ts";
-import { toolFamily } from "../../../../shared/shell-texts/tool-texts.ts";
 import type { Found } from "../../../store/session/session.ts";
 import type { Item, ToolItem, Turn } from "../../../store/session/turn.ts";
 import { changeOf } from "../../../text/change.ts";

@@ -1,4 +1,4 @@
-import { numberText, text } from "../../../ui/text.ts";
+import { numberText, text } from "../../../language.ts";
 
 export const texts = {
   find: () => text("Buscar nesta sessão", "Find in this session"),

@@ -1,11 +1,11 @@
 import { useSignalEffect } from "@preact/signals";
 import { useEffect } from "preact/hooks";
+import { fileLabel } from "../../../../shared/activity-texts/tool-texts.ts";
 import { CLOUD_FOLDER, isElsewhere } from "../../../../shared/places/place.ts";
-import { fileLabel } from "../../../../shared/shell-texts/tool-texts.ts";
+import { SignInButton } from "../../../pieces/sign-in-button.tsx";
 import { hasModel } from "../../../store/account/settings.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { placeAreaOf, placeAreas, useWorkbench } from "../../../store/workbench.ts";
-import { SignInButton } from "../../../ui/forms/sign-in-button.tsx";
 import { Icon, type IconName } from "../../../ui/icons.tsx";
 import { chordText } from "../../../ui/keyboard/chords.ts";
 import { focusConsole } from "../../../ui/keyboard/regions.ts";

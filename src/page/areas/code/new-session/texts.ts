@@ -1,4 +1,4 @@
-import { text } from "../../../ui/text.ts";
+import { text } from "../../../language.ts";
 
 export const texts = {
   where: () => text("Onde o agente vai trabalhar?", "Where will the agent work?"),

@@ -1,5 +1,5 @@
-import { formatTokens } from "../../../../shared/shell-texts/number-texts.ts";
-import { count, text } from "../../../ui/text.ts";
+import { formatTokens } from "../../../../shared/activity-texts/number-texts.ts";
+import { count, text } from "../../../language.ts";
 
 export const texts = {
   thinking: () => text("Pensando…", "Thinking…"),

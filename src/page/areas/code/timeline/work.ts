@@ -1,4 +1,4 @@
-import { toolFamily, toolPath } from "../../../../shared/shell-texts/tool-texts.ts";
+import { toolFamily, toolPath } from "../../../../shared/activity-texts/tool-texts.ts";
 import type { Item, NoteItem, TextItem, ToolItem, Turn } from "../../../store/session/turn.ts";
 
 import { hasStopped } from "./delegation/workflow-view.ts";

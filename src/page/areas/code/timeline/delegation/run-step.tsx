@@ -1,6 +1,6 @@
 import type { Signal } from "@preact/signals";
+import { formatTokens } from "../../../../../shared/activity-texts/number-texts.ts";
 import { isSubagentRunTerminal } from "../../../../../shared/prompts/subagent-names.ts";
-import { formatTokens } from "../../../../../shared/shell-texts/number-texts.ts";
 import type { SubagentRun } from "../../../../../shared/subagents/subagent-run.ts";
 import type { Session } from "../../../../store/session/session.ts";
 import type { ToolItem } from "../../../../store/session/turn.ts";
@@ -8,7 +8,7 @@ import { Markdown } from "../../../../text/markdown.tsx";
 import { secondClock } from "../../../../ui/clock.ts";
 import type { IconName } from "../../../../ui/icons.tsx";
 import type { MarkState } from "../../../../ui/mark.tsx";
-import { elapsedText } from "../../../../ui/words/times.ts";
+import { elapsedText } from "../../../../words/times.ts";
 import { StepRow } from "../steps/step.tsx";
 import { assignmentText } from "./assignment-text.ts";
 import { RunConversation } from "./run-conversation.tsx";

@@ -1,6 +1,6 @@
 import type { SubagentRun } from "../../../../../shared/subagents/subagent-run.ts";
 import type { WorkflowStepKind } from "../../../../../shared/workflows/step-result.ts";
-import { count, text } from "../../../../ui/text.ts";
+import { count, text } from "../../../../language.ts";
 
 export const texts = {
   inBackground: () => text("em segundo plano", "in the background"),

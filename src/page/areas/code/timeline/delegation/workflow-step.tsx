@@ -5,7 +5,7 @@ import type { ToolItem, Turn } from "../../../../store/session/turn.ts";
 import { secondClock } from "../../../../ui/clock.ts";
 import { Icon } from "../../../../ui/icons.tsx";
 import { Mark } from "../../../../ui/mark.tsx";
-import { elapsedText } from "../../../../ui/words/times.ts";
+import { elapsedText } from "../../../../words/times.ts";
 import { StepRow } from "../steps/step.tsx";
 import { stepText } from "../steps/step-text.ts";
 import { RunConversation } from "./run-conversation.tsx";

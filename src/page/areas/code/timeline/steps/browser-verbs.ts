@@ -1,4 +1,4 @@
-import { text } from "../../../../ui/text.ts";
+import { text } from "../../../../language.ts";
 import type { Verbs } from "./verbs.ts";
 
 type Forms = [runs: string, ran: string, to: string];

@@ -1,5 +1,5 @@
+import { text } from "../../../../language.ts";
 import type { ToolItem } from "../../../../store/session/turn.ts";
-import { text } from "../../../../ui/text.ts";
 import type { StepText } from "./verbs.ts";
 
 // The name of the tool as which the host reports a plugin's hook.

@@ -1,5 +1,5 @@
+import { text } from "../../../../language.ts";
 import type { IconName } from "../../../../ui/icons.tsx";
-import { text } from "../../../../ui/text.ts";
 import { BROWSER_VERBS } from "./browser-verbs.ts";
 import type { Verbs } from "./verbs.ts";
 

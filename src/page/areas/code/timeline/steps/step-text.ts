@@ -5,7 +5,7 @@ import {
   toolIcon,
   toolName,
   toolPath,
-} from "../../../../../shared/shell-texts/tool-texts.ts";
+} from "../../../../../shared/activity-texts/tool-texts.ts";
 import { asString } from "../../../../../shared/text/json-values.ts";
 import { MAX_TOOL_OUTPUT } from "../../../../../shared/text/output-caps.ts";
 import type { ToolItem, ToolResult } from "../../../../store/session/turn.ts";

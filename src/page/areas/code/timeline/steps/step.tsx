@@ -1,7 +1,7 @@
 import type { ComponentChildren } from "preact";
 import { useId } from "preact/hooks";
+import { toolFamily } from "../../../../../shared/activity-texts/tool-texts.ts";
 import type { SubagentColor } from "../../../../../shared/prompts/subagent-names.ts";
-import { toolFamily } from "../../../../../shared/shell-texts/tool-texts.ts";
 import { settledTerminalText } from "../../../../../shared/terminal-output/terminal-text.ts";
 import { cutText } from "../../../../../shared/text/cut-text.ts";
 import { planFromTodoOutput } from "../../../../../shared/todo-plan/todo-plan.ts";
@@ -25,7 +25,7 @@ import { secondClock } from "../../../../ui/clock.ts";
 import { Icon, type IconName } from "../../../../ui/icons.tsx";
 import { Loaded } from "../../../../ui/loaded.tsx";
 import { Mark, type MarkState } from "../../../../ui/mark.tsx";
-import { elapsedText, spanText } from "../../../../ui/words/times.ts";
+import { elapsedText, spanText } from "../../../../words/times.ts";
 import { PlanSteps } from "../../console/plan-steps.tsx";
 import { drawnAs } from "../../find/places.ts";
 import { RunStep, ToldRunStep } from "../delegation/run-step.tsx";

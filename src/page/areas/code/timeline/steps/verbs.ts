@@ -1,6 +1,6 @@
-import type { ToolFamily } from "../../../../../shared/shell-texts/tool-texts.ts";
+import type { ToolFamily } from "../../../../../shared/activity-texts/tool-texts.ts";
+import { text } from "../../../../language.ts";
 import type { IconName } from "../../../../ui/icons.tsx";
-import { text } from "../../../../ui/text.ts";
 
 /** A tool call's state: it waits for permission, runs, ran, or failed. */
 export type StepState = "asks" | "runs" | "ran" | "tried";

@@ -1,0 +1,291 @@
+import { randomUUID } from "node:crypto";
+import { KNOWS_REQUESTS } from "../../../host/remote/protocol/frames.ts";
+import type {
+  AgentSink,
+  AgentStartOptions,
+  AgentStartResult,
+  SessionRunner,
+} from "../../../host/runners/session-runner.ts";
+import type { SessionRegistry } from "../../../host/sessions/registry-entry.ts";
+import { readRegistry, replaceRegistryEntry, saveRegistry } from "../../../host/sessions/registry-store.ts";
+import type { PermissionReply, QuestionAnswers } from "../../../shared/interactions/interaction-requests.ts";
+import { t } from "../../../shared/language/ui-language.ts";
+import type {
+  BranchResult,
+  CompactResult,
+  RewindResult,
+  SessionTimeline,
+  SubagentDetails,
+  TurnRestorePreview,
+  TurnRestoreResult,
+} from "../../../shared/protocol/agent-events.ts";
+import { type RemoteSessionLink, remoteWorkspaceId } from "../../../shared/sessions/remote-target.ts";
+import type { PermissionMode } from "../../../shared/settings/settings.ts";
+import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
+import type { RemoteConnection } from "../connection/connect.ts";
+import { RemoteRpcError } from "../connection/transport.ts";
+import type { RemoteWorkspaces } from "../workspaces/workspaces.ts";
+import { HostListener } from "./host-listener.ts";
+import { type PendingStart, PendingStarts } from "./pending-starts.ts";
+import { sessionNames } from "./session-ids.ts";
+import { SessionProgress } from "./session-progress.ts";
+import {
+  otherServer,
+  type RegistryAccess,
+  RemoteSessionRecords,
+  unknownWorkspace,
+} from "./session-records.ts";
+import { connectAgain, recoverStart, turnCancelled } from "./start-recovery.ts";
+
+interface RemoteRunnerOptions {
+  workspaces: RemoteWorkspaces;
+  registry?: RegistryAccess;
+  now?: () => number;
+  /** How often to try again to reach a host that was lost while its agents worked. */
+  lookEveryMs?: number;
+}
+
+const LOOK_EVERY_MS = 15_000;
+/** Requests that only read: they may be repeated, so the host need not remember their long answers. */
+const READING = ["timeline", "subagentDetails", "planTurnRestore"];
+
+/**
+ * Sessions on other hosts. Their agents run there, whether this desktop is connected or not: it asks, listens, and keeps
+ * its own list of sessions in step.
+ */
+export class RemoteRunner implements SessionRunner {
+  readonly #sink: AgentSink;
+  readonly #workspaces: RemoteWorkspaces;
+  readonly #records: RemoteSessionRecords;
+  readonly #progress: SessionProgress;
+  readonly #starts: PendingStarts;
+  readonly #hosts: HostListener;
+
+  constructor(
+    sink: AgentSink,
+    {
+      workspaces,
+      registry = { readRegistry, saveRegistry, replaceRegistryEntry },
+      now = Date.now,
+      lookEveryMs = LOOK_EVERY_MS,
+    }: RemoteRunnerOptions,
+  ) {
+    this.#sink = sink;
+    this.#workspaces = workspaces;
+    const progress = new SessionProgress(workspaces);
+    this.#progress = progress;
+    const records = new RemoteSessionRecords(registry, workspaces, now);
+    const starts = new PendingStarts(sink, records, progress);
+    this.#records = records;
+    this.#starts = starts;
+    this.#hosts = new HostListener(sink, { workspaces, records, starts, progress, lookEveryMs });
+  }
+
+  async start(options: AgentStartOptions): Promise<AgentStartResult> {
+    this.#hosts.assertAlive();
+    const { draftId, turnId, sessionId } = options;
+    const link = sessionId === undefined ? undefined : this.#records.get(sessionId).remote;
+    const workspaceId = link?.workspaceId ?? remoteWorkspaceId(options.cwd);
+    if (!workspaceId) throw new Error(t("Selecione uma conexão remota.", "Choose a remote connection."));
+    if (!this.#workspaces.get(workspaceId)) throw unknownWorkspace();
+    const pending: PendingStart = { workspaceId, options, controller: new AbortController() };
+    return this.#starts.during(pending, async () => {
+      const { signal } = pending.controller;
+      pending.connection = await this.#hosts.connection(workspaceId, signal);
+      if (signal.aborted) throw turnCancelled();
+      if (link?.serverId !== undefined && pending.connection.identity.serverId !== link.serverId) {
+        throw new Error("Remote session server identity changed.");
+      }
+      const result = await this.#submit(pending, link);
+      this.#hosts.assertAlive();
+      return { ...result, sessionId: this.#starts.adopt(workspaceId, draftId, result.sessionId, turnId) };
+    });
+  }
+
+  async steer(
+    sessionId: string,
+    prompt: string,
+    mode?: AgentMode,
+    permissionMode?: PermissionMode,
+    turnIndex?: number,
+    literal?: boolean,
+  ): Promise<{ accepted: boolean }> {
+    const params = { prompt, mode, permissionMode, turnIndex, ...(literal && { literal }) };
+    return (await this.#request(sessionId, "steer", params)) as { accepted: boolean };
+  }
+
+  async cancel(sessionId: string): Promise<void> {
+    const pending = this.#starts.get(sessionId);
+    if (!pending) {
+      await this.#workspaces.awaited(this.#request(sessionId, "cancel"));
+      this.#progress.noteStopped(sessionId);
+      return;
+    }
+    const { draftId, turnId } = pending.options;
+    pending.controller.abort();
+    await pending.connection?.request("agent/cancelDraft", { draftId, turnId });
+    this.#progress.noteStopped(pending.sessionId ?? sessionId);
+  }
+
+  async close(sessionId: string): Promise<void> {
+    const { remote } = this.#records.get(sessionId);
+    // A folder that was given up can't be reached; its sessions are only listed here.
+    if (!this.#workspaces.isForgotten(remote.workspaceId)) await this.#request(sessionId, "close");
+    this.#records.remove(sessionId);
+    this.#progress.forget(sessionId);
+    this.#sink.sessionsChanged();
+  }
+
+  async compact(sessionId: string): Promise<CompactResult> {
+    return (await this.#request(sessionId, "compact")) as CompactResult;
+  }
+
+  async planTurnRestore(sessionId: string, turnIndex: number): Promise<TurnRestorePreview> {
+    return (await this.#request(sessionId, "planTurnRestore", { turnIndex })) as TurnRestorePreview;
+  }
+
+  async restoreTurn(sessionId: string, turnIndex: number): Promise<TurnRestoreResult> {
+    return (await this.#request(sessionId, "restoreTurn", { turnIndex })) as TurnRestoreResult;
+  }
+
+  async rewindTurn(sessionId: string, turnIndex: number, restoreFiles: boolean): Promise<RewindResult> {
+    const params = { turnIndex, restoreFiles };
+    const result = (await this.#request(sessionId, "rewindTurn", params)) as RewindResult;
+    if (!result.forked || !result.sessionId) return result;
+    return { ...result, sessionId: this.#listFork(sessionId, result.sessionId, false) };
+  }
+
+  async branch(sessionId: string, turnIndex: number, keepSource = false): Promise<BranchResult> {
+    const result = (await this.#request(sessionId, "branch", { turnIndex, keepSource })) as BranchResult;
+    return { ...result, sessionId: this.#listFork(sessionId, result.sessionId, keepSource) };
+  }
+
+  async replyQuestion(sessionId: string, requestId: string, answers: QuestionAnswers): Promise<void> {
+    await this.#request(sessionId, "replyQuestion", { requestId, answers });
+  }
+
+  async rejectQuestion(sessionId: string, requestId: string): Promise<void> {
+    await this.#request(sessionId, "rejectQuestion", { requestId });
+  }
+
+  /** Permission rules belong to this machine, so an answer for a remote session never makes one. */
+  async replyPermission(sessionId: string, requestId: string, reply: PermissionReply): Promise<undefined> {
+    await this.#request(sessionId, "replyPermission", { requestId, reply });
+  }
+
+  async rejectPermission(sessionId: string, requestId: string): Promise<undefined> {
+    await this.#request(sessionId, "rejectPermission", { requestId });
+  }
+
+  setModel(sessionId: string, model: string): void {
+    const set = async () => {
+      await this.#request(sessionId, "setModel", { model });
+      this.#records.setModel(sessionId, model);
+    };
+    set().catch((error) => {
+      void this.#sink.sessionEvent(sessionId, { type: "error", message: errorMessage(error) });
+    });
+  }
+
+  async timeline(sessionId: string): Promise<SessionTimeline> {
+    const { remote } = this.#records.get(sessionId);
+    const there = (await this.#request(sessionId, "timeline")) as SessionTimeline;
+    const timeline = sessionNames(remote.workspaceId).timeline(there);
+    if (timeline.runs) this.#progress.noteRuns(sessionId, timeline.runs);
+    return timeline;
+  }
+
+  listSubagentRuns(sessionId: string): SubagentRun[] {
+    return this.#progress.runs(sessionId);
+  }
+
+  async subagentDetails(sessionId: string, runId: string): Promise<SubagentDetails> {
+    const { remote } = this.#records.get(sessionId);
+    const there = (await this.#request(sessionId, "subagentDetails", { runId })) as SubagentDetails;
+    return sessionNames(remote.workspaceId).details(there);
+  }
+
+  async cancelSubagent(sessionId: string, runId: string): Promise<void> {
+    await this.#request(sessionId, "cancelSubagent", { runId });
+  }
+
+  activeSessions(registry: SessionRegistry): Set<string> {
+    return this.#progress.active(registry, (id) => this.#starts.get(id) !== undefined);
+  }
+
+  /** Turns go on at their hosts; only starts that have not reached one are given up. */
+  dispose(): void {
+    this.#hosts.dispose();
+    this.#starts.dispose();
+  }
+
+  /**
+   * Hands the turn over. If the answer is lost on the way, only the answer is asked for again: the turn is sent once.
+   */
+  async #submit(pending: PendingStart, link: RemoteSessionLink | undefined): Promise<AgentStartResult> {
+    const { workspaceId, options, connection } = pending;
+    const { draftId, turnId } = options;
+    const { signal } = pending.controller;
+    const there = {
+      ...options,
+      cwd: this.#workspaces.get(workspaceId)?.root,
+      ...(link && { sessionId: link.sessionId }),
+    };
+    try {
+      return (await connection?.request("agent/start", { options: there }, signal)) as AgentStartResult;
+    } catch (error) {
+      if (signal.aborted || error instanceof RemoteRpcError) throw error;
+      const reconnect = async () => {
+        pending.connection = await this.#hosts.connection(workspaceId, signal);
+        return pending.connection;
+      };
+      const result = await recoverStart({ draftId, turnId, signal, reconnect });
+      if (result) return result;
+      throw error;
+    }
+  }
+
+  #listFork(sessionId: string, innerId: string, keepSource: boolean): string {
+    const id = this.#records.writeFork(sessionId, innerId, keepSource);
+    if (!keepSource) this.#progress.noteStopped(sessionId);
+    this.#sink.sessionsChanged();
+    return id;
+  }
+
+  /**
+   * Asks again when the connection was lost. By the request's name the host knows it and carries it out only once.
+   */
+  async #request(sessionId: string, method: string, params: object = {}): Promise<unknown> {
+    const { remote } = this.#records.get(sessionId);
+    const name = READING.includes(method) ? {} : { requestName: randomUUID() };
+    const ask = (connection: RemoteConnection) => {
+      this.#refuseOther(remote, connection);
+      return connection.request(`agent/${method}`, { ...params, ...name, sessionId: remote.sessionId });
+    };
+    const connection = await this.#hosts.connection(remote.workspaceId);
+    try {
+      return await ask(connection);
+    } catch (error) {
+      const isAnswer = error instanceof RemoteRpcError;
+      if (isAnswer || !connection.identity.capabilities.includes(KNOWS_REQUESTS)) throw error;
+      const next = await connectAgain(async () => {
+        // The person may have ended the connection.
+        if (this.#workspaces.isHeld(remote.workspaceId)) return this.#hosts.connection(remote.workspaceId);
+        return connection;
+      });
+      // The same connection still stands and was only slow.
+      if (!next || next === connection) throw error;
+      return ask(next);
+    }
+  }
+
+  #refuseOther({ workspaceId, root, serverId }: RemoteSessionLink, { identity }: RemoteConnection): void {
+    const known = this.#workspaces.get(workspaceId);
+    const isSame =
+      [known?.root, identity.root].every((other) => other === root) &&
+      (serverId === undefined || [known?.serverId, identity.serverId].every((other) => other === serverId));
+    if (!isSame) throw otherServer();
+  }
+}

@@ -1,0 +1,68 @@
+import { locale, text } from "../language.ts";
+
+const DAY_MS = 86_400_000;
+
+/** "0:42", "4:10", "1:02:07". */
+export function elapsedText(ms: number): string {
+  const seconds = Math.max(0, Math.floor(ms / 1000));
+  const minutes = Math.floor(seconds / 60);
+  const rest = String(seconds % 60).padStart(2, "0");
+  if (minutes < 60) return `${minutes}:${rest}`;
+  return `${Math.floor(minutes / 60)}:${String(minutes % 60).padStart(2, "0")}:${rest}`;
+}
+
+/** "8 s", "1 min 12 s", "2 h 5 min": how long something took. */
+export function spanText(ms: number): string {
+  const seconds = Math.max(1, Math.round(ms / 1000));
+  if (seconds < 60) return `${seconds} s`;
+  const minutes = Math.floor(seconds / 60);
+  if (minutes < 60) return seconds % 60 === 0 ? `${minutes} min` : `${minutes} min ${seconds % 60} s`;
+  return minutes % 60 === 0
+    ? `${Math.floor(minutes / 60)} h`
+    : `${Math.floor(minutes / 60)} h ${minutes % 60} min`;
+}
+
+/** When something was, as short as a list row allows: "6 min", "2 h", "ontem", "seg.", "12 dez.". */
+export function agoText(at: number, now: number): string {
+  const minutes = Math.floor((now - at) / 60_000);
+  if (minutes < 1) return text("agora", "now");
+  if (minutes < 60) return `${minutes} min`;
+  return startOfDay(now) === startOfDay(at) ? `${Math.floor(minutes / 60)} h` : earlierDayText(at, now);
+}
+
+/** "ontem", "seg.", "12 dez.". */
+function earlierDayText(at: number, now: number): string {
+  const days = Math.round((startOfDay(now) - startOfDay(at)) / DAY_MS);
+  if (days === 1) return text("ontem", "yesterday");
+  if (days < 7) return dateText(at, { weekday: "short" });
+  const isThisYear = new Date(at).getFullYear() === new Date(now).getFullYear();
+  return dateText(at, isThisYear ? { day: "numeric", month: "short" } : { month: "short", year: "numeric" });
+}
+
+/** The time of a request: with its day when that was not today. */
+export function momentText(at: number, now: number): string {
+  const time = dateText(at, { hour: "numeric", minute: "2-digit" });
+  return startOfDay(at) === startOfDay(now) ? time : `${earlierDayText(at, now)}, ${time}`;
+}
+
+/** The time of something past or planned: "hoje às 15:00", "amanhã às 9:00", "seg., 12 jan. às 9:00". */
+export function dayTimeText(at: number, now: number): string {
+  const time = atTimeText(dateText(at, { hour: "numeric", minute: "2-digit" }));
+  const days = Math.round((startOfDay(at) - startOfDay(now)) / DAY_MS);
+  if (days === 0) return text(`hoje ${time}`, `today ${time}`);
+  if (days === 1) return text(`amanhã ${time}`, `tomorrow ${time}`);
+  return `${dateText(at, { weekday: "short", day: "numeric", month: "short" })} ${time}`;
+}
+
+/** "às 9:00", but "à 1:00": one o'clock is singular in Portuguese. */
+export function atTimeText(time: string): string {
+  return text(`${/^0?1:/.test(time) ? "à" : "às"} ${time}`, `at ${time}`);
+}
+
+export function dateText(at: number, format: Intl.DateTimeFormatOptions): string {
+  return new Intl.DateTimeFormat(locale(), format).format(at).replace(/ de /g, " ");
+}
+
+function startOfDay(at: number): number {
+  return new Date(at).setHours(0, 0, 0, 0);
+}
