@@ -77,9 +77,9 @@ export class RunnerRouter {
   }
 
   async rewindTurn(sessionId: string, turnIndex: number, restoreFiles: boolean): Promise<RewindResult> {
-    const harness = this.#routes.forSession(sessionId);
-    if (harness.rewindTurn) {
-      const result = await harness.rewindTurn(sessionId, turnIndex, restoreFiles);
+    const runner = this.#routes.forSession(sessionId);
+    if (runner.rewindTurn) {
+      const result = await runner.rewindTurn(sessionId, turnIndex, restoreFiles);
       await this.#follow(sessionId, result, turnIndex, false);
       return result;
     }
@@ -113,8 +113,8 @@ export class RunnerRouter {
   }
 
   async compact(sessionId: string): Promise<CompactResult> {
-    const harness = this.#routes.forSession(sessionId);
-    if (harness.compact) return harness.compact(sessionId);
+    const runner = this.#routes.forSession(sessionId);
+    if (runner.compact) return runner.compact(sessionId);
     throw new Error(
       t(
         "A compactação de contexto não está disponível nesta sessão.",
@@ -124,10 +124,10 @@ export class RunnerRouter {
   }
 
   async close(sessionId: string): Promise<void> {
-    const harness = this.#routes.forSession(sessionId);
+    const runner = this.#routes.forSession(sessionId);
     this.#routes.forget(sessionId);
     try {
-      await harness.close(sessionId);
+      await runner.close(sessionId);
     } finally {
       // Closing may have failed in part and still have removed the session.
       if (!getEntry(sessionId)) await tellKeepers(this.#keepers, (keeper) => keeper.forget(sessionId));
@@ -185,9 +185,9 @@ export class RunnerRouter {
   }
 
   async cancelSubagent(sessionId: string, runId: string): Promise<void> {
-    const harness = this.#routes.forSession(sessionId);
-    if (!harness.cancelSubagent) throw new Error(subagentsUnavailable());
-    await harness.cancelSubagent(sessionId, runId);
+    const runner = this.#routes.forSession(sessionId);
+    if (!runner.cancelSubagent) throw new Error(subagentsUnavailable());
+    await runner.cancelSubagent(sessionId, runId);
   }
 
   async readMcpApp(sessionId: string, instanceId: string): Promise<McpAppView> {

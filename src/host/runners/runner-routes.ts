@@ -43,7 +43,7 @@ export class RunnerRoutes {
     this.#sink = sink;
     this.#local = local;
     this.#offers = offers;
-    for (const { id, isAtWork } of offers) if (isAtWork?.()) this.#harness(id);
+    for (const { id, isAtWork } of offers) if (isAtWork?.()) this.#runner(id);
   }
 
   /**
@@ -55,10 +55,10 @@ export class RunnerRoutes {
   ): Promise<AgentStartResult> {
     const { draftId, cwd } = options;
     const id = this.#offers.find((offer) => offer.takes?.(cwd))?.id ?? LEGACY_SESSION_HARNESS;
-    const harness = this.#harness(id);
+    const runner = this.#runner(id);
     this.#drafts.set(draftId, id);
     try {
-      const result = await harness.start(options);
+      const result = await runner.start(options);
       this.#sessions.set(result.sessionId, id);
       await started(result.sessionId);
       return result;
@@ -79,7 +79,7 @@ export class RunnerRoutes {
       );
     }
     const starting = this.#drafts.get(sessionId);
-    if (starting) return this.#harness(starting);
+    if (starting) return this.#runner(starting);
     if (entry?.subagent) {
       throw new Error(
         t(
@@ -88,9 +88,9 @@ export class RunnerRoutes {
         ),
       );
     }
-    const id = this.#sessions.get(sessionId) ?? harnessOf(entry);
+    const id = this.#sessions.get(sessionId) ?? runnerIdOf(entry);
     if (entry) this.#sessions.set(sessionId, id);
-    return this.#harness(id);
+    return this.#runner(id);
   }
 
   forget(sessionId: string): void {
@@ -100,13 +100,13 @@ export class RunnerRoutes {
   /** The sessions with a turn in progress on any runner. Those that are gone from the registry are forgotten. */
   activeSessions(registry: SessionRegistry): Set<string> {
     for (const id of this.#sessions.keys()) if (!registry.has(id)) this.#sessions.delete(id);
-    const harnesses = [this.#local, ...this.#extras.values()];
-    return new Set(harnesses.flatMap((harness) => [...harness.activeSessions(registry)]));
+    const runners = [this.#local, ...this.#extras.values()];
+    return new Set(runners.flatMap((runner) => [...runner.activeSessions(registry)]));
   }
 
   /** Whether this program can open the session. Others are not listed, since the list would offer to delete them. */
   isAvailable(entry: SessionRegistryEntry): boolean {
-    const id = harnessOf(entry);
+    const id = runnerIdOf(entry);
     if (id === LEGACY_SESSION_HARNESS || this.#offer(id)) return true;
     this.#refusal(id);
     return false;
@@ -114,22 +114,22 @@ export class RunnerRoutes {
 
   async dispose(): Promise<void> {
     const ended = [disposeLogged(this.#local, "falha ao encerrar o OMP:")];
-    for (const [id, harness] of this.#extras) {
-      ended.push(disposeLogged(harness, `falha ao encerrar a harness ${id}:`));
+    for (const [id, runner] of this.#extras) {
+      ended.push(disposeLogged(runner, `falha ao encerrar a harness ${id}:`));
     }
     this.#extras.clear();
     this.#drafts.clear();
     await Promise.all(ended);
   }
 
-  #harness(id: HarnessId): SessionRunner {
+  #runner(id: HarnessId): SessionRunner {
     if (id === LEGACY_SESSION_HARNESS) return this.#local;
     const known = this.#extras.get(id);
     if (known) return known;
-    const harness = this.#offer(id)?.create(this.#sink);
-    if (!harness) return this.#refusal(id);
-    this.#extras.set(id, harness);
-    return harness;
+    const runner = this.#offer(id)?.create(this.#sink);
+    if (!runner) return this.#refusal(id);
+    this.#extras.set(id, runner);
+    return runner;
   }
 
   #offer(id: HarnessId): RunnerOffer | undefined {
@@ -147,12 +147,12 @@ export class RunnerRoutes {
   }
 }
 
-const harnessOf = (entry: SessionRegistryEntry | undefined): HarnessId =>
+const runnerIdOf = (entry: SessionRegistryEntry | undefined): HarnessId =>
   asHarnessId(entry?.harness) ?? LEGACY_SESSION_HARNESS;
 
-async function disposeLogged(harness: SessionRunner, failure: string): Promise<void> {
+async function disposeLogged(runner: SessionRunner, failure: string): Promise<void> {
   try {
-    await harness.dispose();
+    await runner.dispose();
   } catch (error) {
     log("harness", failure, errorMessage(error));
   }
