@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { placeTaskProgram } from "../../../stand-ins/connectors/task-program.ts";
 import type { ChildMcpConfig } from "../harness/child/preparation/prepare-spawn.ts";
@@ -51,7 +52,7 @@ async function child(
   // Starts the servers as a child's start does, then asks for them as its first turn does, while some are still
   // starting.
   const started = tools.ready();
-  await vi.waitFor(() => expect(tools.failure).toBeUndefined(), 100).catch(() => undefined);
+  for (let looks = 0; looks < 5 && tools.failure !== undefined; looks++) await pause(20);
   await Promise.all([started, tools.ready()]);
   return tools;
 }
