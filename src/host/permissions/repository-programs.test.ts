@@ -40,6 +40,44 @@ test.each<[string, () => void, { reading: boolean; writing: boolean }]>([
     { reading: false, writing: false },
   ],
   [
+    "more that they set",
+    () => {
+      set("remote.origin.gh-resolved", "base");
+      set("http.postBuffer", "524288000");
+      set("lfs.https://example.test/ana/shop.git/info/lfs.locksverify", "true");
+      set("blame.ignoreRevsFile", ".git-blame-ignore-revs");
+      set("merge.ff", "only");
+      set("filter.lfs.clean", "git-lfs clean -- %f");
+      set("filter.lfs.process", "git-lfs filter-process");
+      git("sparse-checkout", "set", "src");
+    },
+    { reading: false, writing: false },
+  ],
+  [
+    "another program under a known name",
+    () => set("filter.lfs.clean", "./git-lfs clean -- %f"),
+    { reading: true, writing: true },
+  ],
+  ["hooks of a tool", () => set("gitflow.path.hooks", "hooks"), { reading: true, writing: true }],
+  [
+    "files that git fetches when it needs them",
+    () => set("remote.origin.promisor", "true"),
+    { reading: false, writing: false },
+  ],
+  [
+    "such files, and a hook that a fetch calls",
+    () => {
+      set("remote.origin.promisor", "true");
+      place(".git/hooks/pre-auto-gc");
+    },
+    { reading: true, writing: true },
+  ],
+  [
+    "such files in a folder beside its own",
+    () => set("remote.copy.git.promisor", "true"),
+    { reading: true, writing: true },
+  ],
+  [
     "a hook that git calls as it reads",
     () => place(".git/hooks/post-index-change"),
     { reading: true, writing: true },
@@ -60,7 +98,7 @@ test.each<[string, () => void, { reading: boolean; writing: boolean }]>([
   ],
   [
     "a remote with an address beside its files",
-    () => set("remote.origin.url", "file:///work/shop/copy.git"),
+    () => set("remote.origin.url", "file:///home/ana/shop/copy.git"),
     { reading: false, writing: true },
   ],
   [

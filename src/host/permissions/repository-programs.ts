@@ -16,17 +16,25 @@ const HARMLESS = new RegExp(
   [
     "^core\\.(?:repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks)$",
     "^core\\.(?:autocrlf|eol|safecrlf|quotepath|longpaths|abbrev|untrackedcache|fscache|whitespace)$",
-    "^extensions\\.(?:worktreeconfig|objectformat|refstorage)$",
-    "^remote\\..*\\.(?:url|pushurl|fetch|tagopt|prune)$",
+    "^core\\.(?:sparsecheckout|sparsecheckoutcone|commitgraph|multipackindex|commentchar)$",
+    "^index\\.(?:sparse|version|skiphash|threads)$",
+    "^extensions\\.(?:worktreeconfig|objectformat|refstorage|partialclone)$",
+    "^remote\\..*\\.(?:url|pushurl|fetch|tagopt|prune|promisor|partialclonefilter|gh-resolved)$",
     "^submodule\\..*\\.(?:url|active)$",
-    "^lfs\\.(?:repositoryformatversion|.*\\.access)$",
+    "^lfs\\.(?:repositoryformatversion|.*\\.(?:access|locksverify))$",
     "^branch\\.(?:autosetupmerge|autosetuprebase|sort)$",
     // Tools note things about a branch under names with a hyphen, which git's own never have.
     "^branch\\..*\\.(?:remote|pushremote|merge|rebase|description|[a-z]+-[a-z-]+)$",
     "^user\\.(?:name|email|signingkey|useconfigonly)$",
     "^pull\\.(?:ff|rebase)$",
     "^push\\.(?:default|followtags|autosetupremote)$",
-    "^fetch\\.(?:prune|prunetags|parallel)$",
+    "^fetch\\.(?:prune|prunetags|parallel|writecommitgraph)$",
+    "^merge\\.(?:ff|conflictstyle|renamelimit)$",
+    "^diff\\.(?:algorithm|colormoved|mnemonicprefix|noprefix|renamelimit|renames)$",
+    "^(?:blame\\.ignorerevsfile|commit\\.template|http\\.postbuffer|rerere\\.enabled)$",
+    "^maintenance\\.(?:auto|strategy)$",
+    "^gui\\.(?:geometry|wmstate)$",
+    "^gitflow\\.(?:branch|prefix)\\.\\w+$",
     "^rebase\\.(?:autosquash|autostash|updaterefs)$",
     "^color\\.(?:ui|(?:branch|diff|status)(?:\\..*)?)$",
     "^status\\.(?:aheadbehind|branch|relativepaths|renames|short|showuntrackedfiles)$",
@@ -38,8 +46,17 @@ const HARMLESS = new RegExp(
   "is",
 );
 
-/** Git has many hints, and tells people how to switch each of them off. */
-const isHint = ({ name, value }: Setting) => /^advice\.\w+$/.test(name) && /^(?:true|false)$/.test(value);
+/** Settings that are harmless with these values. */
+const HARMLESS_VALUES = [
+  // Git has many hints, and tells people how to switch each of them off.
+  /^advice\.\w+=(?:true|false)$/,
+  // What `git lfs install` writes.
+  /^filter\.lfs\.(?:required=true|clean=git-lfs clean -- %f)$/,
+  /^filter\.lfs\.(?:smudge=git-lfs smudge (?:--skip )?-- %f|process=git-lfs filter-process(?: --skip)?)$/,
+];
+
+const isHarmless = ({ name, value }: Setting) =>
+  HARMLESS.test(name) || HARMLESS_VALUES.some((known) => known.test(`${name}=${value}`));
 
 /** Commands that at most update git's index, which runs only one hook. */
 const CALLS_ONE_HOOK =
@@ -75,7 +92,7 @@ export async function mayStartPrograms(command: string, folder: string): Promise
 const placesOf = (folder: string) =>
   git(folder, "rev-parse", "--is-inside-work-tree", "--show-cdup", "--git-path", "hooks");
 
-async function namesPrograms(folder: string, places: string, oneHook: boolean): Promise<boolean> {
+async function namesPrograms(folder: string, places: string, onlyReads: boolean): Promise<boolean> {
   const [isInside, up = "", hooks = ""] = places.split(/\r?\n/);
   // Git's own folder, or one that looks like it, is not a project: be careful.
   if (isInside !== "true") return true;
@@ -83,7 +100,9 @@ async function namesPrograms(folder: string, places: string, oneHook: boolean): 
   if (canonicalPath(root) !== canonicalPath(resolveRepoRoot(folder))) return true;
   const settings = await settingsOf(folder);
   const own = settings.filter(({ isOwn }) => isOwn);
-  if (own.some((setting) => !HARMLESS.test(setting.name) && !isHint(setting))) return true;
+  if (!own.every(isHarmless)) return true;
+  // Where files are still missing, git fetches them as it reads.
+  const oneHook = onlyReads && own.every((setting) => laterSource(setting) === undefined);
   if (!oneHook && writesNearby(own)) return true;
 
   // The person may have configured hooks for all repositories.
@@ -100,7 +119,7 @@ async function namesPrograms(folder: string, places: string, oneHook: boolean): 
     .filter((path) => existsSync(join(path, ".git")));
   if (inside.length > MAX_REPOSITORIES) return true;
   const named = await Promise.all(
-    inside.map(async (path) => namesPrograms(path, await placesOf(path), oneHook)),
+    inside.map(async (path) => namesPrograms(path, await placesOf(path), onlyReads)),
   );
   return named.includes(true);
 }
@@ -128,10 +147,18 @@ async function settingsOf(folder: string): Promise<Setting[]> {
 /** Whether a push or fetch may use a repository on this machine, whose own hooks would run. */
 function writesNearby(settings: readonly Setting[]): boolean {
   const isRemote = (remote: string) => settings.some(({ name }) => name === `remote.${remote}.url`);
-  return settings.some(({ name, value }) => {
+  return settings.some((setting) => {
+    const { name, value } = setting;
     if (/^remote\..*url$/.test(name)) return !FAR_AWAY.test(value);
-    return /^branch\..*remote$/.test(name) && value !== "." && !isRemote(value);
+    const source = /^branch\..*remote$/.test(name) ? value : laterSource(setting);
+    return source !== undefined && source !== "." && !isRemote(source);
   });
+}
+
+/** The remote from which git fetches missing files of a partial clone. */
+function laterSource({ name, value }: Setting): string | undefined {
+  if (name === "extensions.partialclone") return value;
+  return /^remote\.(.*)\.(?:promisor|partialclonefilter)$/.exec(name)?.[1];
 }
 
 function hooksIn(folder: string): string[] {

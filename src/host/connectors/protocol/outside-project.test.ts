@@ -5,7 +5,7 @@ import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { storeRoot } from "../../state/state-directory.ts";
 import { outsideProject } from "./outside-project.ts";
 
-const project = "/work/shop";
+const project = "/home/ana/shop";
 const own = join(storeRoot(), "connector-packages");
 const started = (command: string, ...args: string[]) =>
   outsideProject({ command, args, env: {}, cwd: project });
@@ -52,7 +52,7 @@ test.each([
   ["python0", "-m", "files"],
 ])("%s, which can't be told, works there", (command, ...args) => {
   const expected = args.map(
-    (word) => ({ ".": project, "../data": "/work/data", "./src": `${project}/src` })[word] ?? word,
+    (word) => ({ ".": project, "../data": "/home/ana/data", "./src": `${project}/src` })[word] ?? word,
   );
   expect(started(command, ...args)).toMatchObject({ args: expected, cwd: own });
 });

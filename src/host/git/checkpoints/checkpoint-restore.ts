@@ -95,6 +95,9 @@ export async function applyRestore(
     ...(noted?.ownersOnly ?? []),
     ...plan.restored.filter((path) => isForOwnerOnly(entryAt(join(repoRoot, path)))),
   ]);
+  // Some people tell git to ignore modes. Files then keep the ones that they have now.
+  const modes = await runGit(["config", "--type=bool", "core.fileMode"], repoRoot);
+  const gitKeepsModes = modes.stdout.trim() !== "false";
   const restoreBatch = async (batch: readonly string[], isWhole = true): Promise<void> => {
     const args = ["--literal-pathspecs", "restore", "--source", commit, "--worktree", "--", ...batch];
     const present = await heldFiles(repoRoot, index, batch);
@@ -111,8 +114,13 @@ export async function applyRestore(
       await rm(`${index}.lock`, { force: true });
       result = await run();
     }
-    if (result.ok)
+    if (result.ok) {
+      for (const { file, mode } of gitKeepsModes ? [] : present) {
+        const now = entryAt(file);
+        if (now?.isFile() && (now.mode & 0o777) !== mode) chmodSync(file, mode);
+      }
       for (const path of batch.filter((name) => ownersOnly.has(name))) keepPrivate(repoRoot, path);
+    }
     // Git may have removed some files before another one failed: put them all back.
     else for (const { file, held } of present) await rename(held, file);
     for (const { held } of present) await rm(held, { force: true });
@@ -226,6 +234,7 @@ interface HeldFile {
   file: string;
   /** Its second name in the git folder. */
   held: string;
+  mode: number;
 }
 
 /** Gives existing files a second name in the git folder, so that anything that git does to them can be undone. */
@@ -233,7 +242,8 @@ async function heldFiles(root: string, index: string, paths: readonly string[]):
   const found: HeldFile[] = [];
   for (const [place, path] of paths.entries()) {
     const file = join(root, path);
-    if (!entryAt(file)?.isFile()) continue;
+    const entry = entryAt(file);
+    if (!entry?.isFile()) continue;
     const held = index.replace(/\.index$/, `-${place}.index`);
     try {
       await link(file, held).catch(() => copyFile(file, held, constants.COPYFILE_FICLONE));
@@ -242,7 +252,7 @@ async function heldFiles(root: string, index: string, paths: readonly string[]):
       log("checkpoint", "could not hold", path, errorMessage(error));
       continue;
     }
-    found.push({ file, held });
+    found.push({ file, held, mode: entry.mode & 0o777 });
   }
   return found;
 }

@@ -421,6 +421,52 @@ test("files that git can't take, and untracked ones that are too large, cost the
   expect([read(root, "a"), read(root, "x.dat")]).toEqual(["1", "x"]);
 });
 
+test("filters that no longer run cost no file, also when git has to read the files again", async () => {
+  const files = { "x.dat": "x", "y.dat": "y", "z.dat": "z" };
+  const root = temporaryRepository({ ".gitattributes": "*.dat filter=gone\n", a: "1", ...files });
+  // Files that are as new as the index may have changed since.
+  const moment = new Date(Date.now() - 60_000);
+  for (const path of Object.keys(files)) utimesSync(join(root, path), moment, moment);
+  git(root, "update-index", "--refresh");
+  utimesSync(join(root, ".git/index"), moment, moment);
+  git(root, "config", "filter.gone.required", "true");
+  git(root, "config", "filter.gone.clean", "false");
+  const { outcome } = await undo(root, () => writeFiles(root, { a: "2", "x.dat": "2" }));
+  expect(outcome.failed).toEqual([]);
+  expect([read(root, "a"), read(root, "x.dat"), read(root, "y.dat")]).toEqual(["1", "x", "y"]);
+});
+
+test.skipIf(process.platform === "win32")("where git minds no modes, a script stays one", async () => {
+  const root = temporaryRepository({ run: "1", notes: "1" });
+  git(root, "config", "core.fileMode", "false");
+  chmodSync(join(root, "run"), 0o755);
+  await undo(root, () => writeFiles(root, { run: "2", notes: "2" }));
+  expect([read(root, "run"), lstatSync(join(root, "run")).mode & 0o111]).toEqual(["1", 0o111]);
+  expect(lstatSync(join(root, "notes")).mode & 0o111).toBe(0);
+});
+
+test.each([
+  ["* text=auto eol=crlf", {}],
+  ["*.txt eol=lf\n*.md eol=crlf", { "core.autocrlf": "true" }],
+  ["*.txt eol=lf\n*.md eol=crlf", {}],
+  ["* text=auto", { "core.eol": "crlf" }],
+])("line endings other than the rules want come back (%s, %o)", async (rules, settings) => {
+  const root = temporaryRepository({ ".gitattributes": `${rules}\n` });
+  for (const [name, value] of Object.entries(settings)) git(root, "config", name, value);
+  const files = Object.fromEntries(
+    ["a.txt", "a.md", "a"].flatMap((name) => [
+      [name, "1\n2\n"],
+      [`dos-${name}`, "1\r\n2\r\n"],
+    ]),
+  );
+  writeFiles(root, files);
+  commitAll(root, "second");
+  await undo(root, () =>
+    writeFiles(root, Object.fromEntries(Object.keys(files).map((name) => [name, "3\n"]))),
+  );
+  expect(Object.fromEntries(Object.keys(files).map((name) => [name, read(root, name)]))).toEqual(files);
+});
+
 test("the snapshots of a working copy that is gone are removed, also by the next host", async () => {
   const root = temporaryRepository({ a: "1" });
   const copy = `${root}-copy`;

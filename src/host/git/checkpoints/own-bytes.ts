@@ -42,6 +42,18 @@ export async function plainGitFolder({ root, gitDir, commonGitDir }: RepositoryF
   return { folder, environment };
 }
 
+/**
+ * Takes files out of the index: git reads those in it that are as new as the index again, even if told to leave them
+ * out. It does so here too, but without their filters, which may fail.
+ */
+export async function takeOut(repository: RepositoryFolders, git: IndexedGit, paths: readonly string[]) {
+  const plain = await plainGitFolder(repository).catch((error) => log("checkpoint", errorMessage(error)));
+  if (!plain) return;
+  const input = paths.map((path) => `${path}\0`).join("");
+  await git(["update-index", "--force-remove", "-z", "--stdin"], { input }, plain.environment);
+  await rm(plain.folder, { recursive: true, force: true }).catch(() => {});
+}
+
 /** Some of git's settings by their names in small letters. */
 export type GitSettings = ReadonlyMap<string, string>;
 
@@ -55,12 +67,24 @@ export async function convertibleFiles(git: IndexedGit, settings: GitSettings): 
     ":/",
     ":(top,exclude,attr:!filter !ident !working-tree-encoding)",
   ];
+  const usual = usualEnding(endings, settings.get("core.eol")?.toLowerCase());
   // Where git writes lines with CR, those without one are the unusual ones.
-  const unusual = endings === "true" ? ["-v"] : [];
+  const unusual = (written: string, ...paths: string[]) => {
+    const lines = written === "crlf" ? ["-v"] : [];
+    return ["grep", "--no-recurse-submodules", "-GlIz", ...lines, "-e", "\r$", "--", ...paths];
+  };
   const text = endings === "false" ? [":(top,exclude,attr:!text !eol)"] : [];
-  const search = ["grep", "--no-recurse-submodules", "-GlIz", ...unusual, "-e", "\r$", "--", ":/", ...text];
-  const listed = await Promise.all([converted, search].map((args) => git(args, { truncateStdout: true })));
+  const other = usual === "crlf" ? "lf" : "crlf";
+  const searches = [converted, unusual(usual, ":/", ...text), unusual(other, `:(top,attr:eol=${other})`)];
+  const listed = await Promise.all(searches.map((args) => git(args, { truncateStdout: true })));
   return [...new Set(listed.flatMap(({ stdout }) => stdout.split("\0").slice(0, -1)))];
+}
+
+/** How git ends the lines of a text for which no rule names an ending. */
+function usualEnding(conversion: string, asked = "native"): string {
+  if (conversion !== "false") return conversion === "true" ? "crlf" : "lf";
+  if (asked !== "native") return asked;
+  return process.platform === "win32" ? "crlf" : "lf";
 }
 
 /**

@@ -11,7 +11,7 @@ import { writePrivateFile } from "../../files/private-file.ts";
 import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
 import type { RepositoryFolders } from "../repository.ts";
-import { convertibleFiles, type IndexedGit, MAX_COPIED_BYTES, storeOwnBytes } from "./own-bytes.ts";
+import { convertibleFiles, type IndexedGit, MAX_COPIED_BYTES, storeOwnBytes, takeOut } from "./own-bytes.ts";
 
 export const CAPTURE_TIMEOUT_MS = 30_000;
 const ABANDONED_AFTER_MS = 2000;
@@ -201,7 +201,7 @@ async function beginAnew(
   await rm(index, { force: true }).catch(() => {});
   await removeAbandoned(gitDir);
   await copyIndex(join(gitDir, "index"), index);
-  const asked = "^(core\\.(excludesfile|attributesfile|autocrlf)|filter\\..*\\.smudge)$";
+  const asked = "^(core\\.(excludesfile|attributesfile|autocrlf|eol)|filter\\..*\\.smudge)$";
   const [{ large, ownersOnly, folders, hasRules }, configured] = await Promise.all([
     prepareIndex(root, git),
     git(["config", "--type=path", "-z", "--get-regexp", asked]),
@@ -212,6 +212,7 @@ async function beginAnew(
   for (let refused = refusedFiles(added, leftOut); refused.length > 0; ) {
     // Without the files that git refuses, so that all others can still be undone.
     for (const path of refused) leftOut.add(path);
+    await takeOut(repository, git, refused);
     added = await addAll(git, leftOut);
     refused = refusedFiles(added, leftOut);
   }
