@@ -30,7 +30,7 @@ export function writePrivateFile(file: string, text: string, temporary = tempora
       closeSync(descriptor);
     }
     renameSync(temporary, file);
-    if (process.platform !== "win32") flushFile(dirname(file), "r");
+    if (process.platform !== "win32") flushFolderSoon(dirname(file));
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
@@ -40,6 +40,33 @@ export function writePrivateFile(file: string, text: string, temporary = tempora
 /** Temporary files with such names that a killed process leaves are removed at the next start. */
 export const temporaryFor = (file: string) =>
   join(dirname(file), `.${basename(file)}.${process.pid}.${randomUUID()}.tmp`);
+
+/** Several files are often replaced one after the other; their new names reach the disk together. */
+const FOLDER_DELAY_MS = 50;
+const dueFolders = new Map<string, NodeJS.Timeout>();
+
+function flushFolderSoon(folder: string): void {
+  if (dueFolders.has(folder)) return;
+  if (dueFolders.size === 0) process.once("exit", flushDueFolders);
+  const flush = () => {
+    dueFolders.delete(folder);
+    if (dueFolders.size === 0) process.off("exit", flushDueFolders);
+    flushFile(folder, "r");
+  };
+  dueFolders.set(folder, setTimeout(flush, FOLDER_DELAY_MS).unref());
+}
+
+function flushDueFolders(): void {
+  for (const folder of dueFolders.keys()) {
+    try {
+      const descriptor = openSync(folder, "r");
+      fsyncSync(descriptor);
+      closeSync(descriptor);
+    } catch {
+      // The folder is gone, or its drive flushes no folders.
+    }
+  }
+}
 
 /** The files being flushed, and whether they were written again meanwhile. */
 const flushing = new Map<string, boolean>();
