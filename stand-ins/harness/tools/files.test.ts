@@ -117,6 +117,27 @@ test("a search finds what there is, but for what is ignored", async () => {
   await expect(said("grep", { pattern: "(" })).rejects.toThrow(/parenthes/);
 });
 
+test("one file with very long lines takes nothing from a search but itself", async () => {
+  const code = "const render = (props) => needle;\n";
+  const { said } = workIn({
+    ...{ "a.ts": code, "lib/all.min.js": "const f=(a,b)=>a;".repeat(30_000), "z.ts": code },
+  });
+  const found = (await said("grep", { pattern: "const.*=.*needle" })).split("\n");
+  expect(found).toEqual([
+    "a.ts:1: const render = (props) => needle;",
+    "z.ts:1: const render = (props) => needle;",
+    "[not searched, since their lines are too long for this pattern: lib/all.min.js]",
+  ]);
+});
+
+test("a line's end is found before Windows line ends, and submodules may be included by default", async () => {
+  const { cwd, said } = workIn({ "a.cs": "use needle;\r\nneedle; x\r\n" });
+  execFileSync("git", ["init", "--quiet"], { cwd });
+  execFileSync("git", ["config", "submodule.recurse", "true"], { cwd });
+  expect(await said("grep", { pattern: "needle;$" })).toBe("a.cs:1: use needle;");
+  await expect(said("grep", { pattern: "(" })).rejects.toThrow(/'\('/);
+});
+
 test("a search starts no program that the repository names for missing files", async () => {
   const { cwd, said } = workIn({ ".gitignore": "dist\n", "a.txt": "needle\n" });
   const git = (...words: string[]) => execFileSync("git", words, { cwd, encoding: "utf8" }).trim();

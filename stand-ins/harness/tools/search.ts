@@ -15,9 +15,15 @@ const MAX_HITS = 200;
 const MAX_CHARACTERS = 30_000;
 const MAX_LINE = 500;
 const MAX_LIST_BYTES = 64 * 1024 * 1024;
-/** Overrides settings of a repository that change the output's format. */
-const SETTINGS = ["color.grep=never", "grep.column=false", "grep.fullName=false"];
-const FORMAT = SETTINGS.flatMap((setting) => ["-c", setting]);
+/** Overrides settings of the person or repository that change the output, or that git refuses here. */
+const SETTINGS = ["color.grep=never", "grep.column=false", "grep.fullName=false", "submodule.recurse=false"];
+const OWN_SETTINGS = SETTINGS.flatMap((setting) => ["-c", setting]);
+/** Git gives up the whole search when a pattern takes too many steps, which it does in very long lines. */
+const GIVEN_UP = /pcre2\w+ failed with error code/;
+const LONG_LINE = ".{5000}";
+const MAX_NAMES = 10;
+/** `$` also matches before the carriage return of a Windows line end. */
+const ANY_LINE_END = "(*ANYCRLF)";
 
 /** A place to search. Files that git ignores are skipped, except in a folder that the model names. */
 interface Place {
@@ -63,20 +69,26 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
   const { base, place } = placeOf(args.path, surroundings);
   const text = String(args.pattern);
   const western = inWesternBytes(text);
+  const notes = new Set<string>();
   const found = await lookIn(place, anywhere(String(args.files ?? "**")), signal, async (one, files) => {
     const paths = one.name ? [`:(literal)${one.name}`] : pathsOf(files);
     const how = one.kind === "repository" ? ["--untracked"] : outside(one.kind);
-    const words = (pattern: string) => [
-      ...[...how, ...(args.ignore_case === true ? ["-i"] : [])],
-      ...["-e", pattern, "--", ...paths],
-    ];
-    const looks = [hitsOf(words(text), one.folder, utf8Locale(), signal)];
+    const search = {
+      base,
+      how,
+      paths,
+      folder: one.folder,
+      ignoresCase: args.ignore_case === true,
+      signal,
+      notes,
+    };
+    const looks = [hitsOf(text, utf8Locale(), search)];
     // Also search files in an older encoding, in which an accented letter is one byte.
-    if (western) looks.push(hitsOf(words(western), one.folder, "C", signal));
+    if (western) looks.push(hitsOf(western, "C", search));
     return (await Promise.all(looks)).flat();
   });
   const hits = [...new Set(found.map(({ file, rest }) => `${shown(file, base)}:${rest}`))];
-  if (hits.length === 0) return textResult("No matches.");
+  if (hits.length === 0) return textResult(["No matches.", ...notes].join("\n"));
   let size = 0;
   const fitting = hits.filter((hit, index) => {
     size += hit.length;
@@ -85,7 +97,19 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
   if (fitting.length < hits.length) {
     fitting.push("[more matches left out: search for less, or in fewer files]");
   }
-  return textResult(fitting.join("\n"));
+  return textResult([...fitting, ...notes].join("\n"));
+}
+
+interface TextSearch {
+  base: string;
+  /** Which files git searches. */
+  how: string[];
+  paths: string[];
+  folder: string;
+  ignoresCase: boolean;
+  signal: AbortSignal;
+  /** What the model has to know about files that were not searched. */
+  notes: Set<string>;
 }
 
 interface Hit {
@@ -95,39 +119,62 @@ interface Hit {
 }
 
 /** Returns at most one more hit than is shown. */
-async function hitsOf(words: string[], folder: string, locale: string, signal: AbortSignal) {
-  const hits: Hit[] = [];
-  const look = async (kind: string) => {
-    const { program, args, env } = quietGit([...FORMAT, "grep", `-znI${kind}`, ...words]);
-    const child = spawn(program, args, {
-      ...{ cwd: folder, env: { ...env, LC_ALL: locale }, signal, stdio: ["ignore", "pipe", "pipe"] },
-    });
-    let complaint = "";
-    child.stderr.on("data", (text) => {
-      complaint += text;
-    });
-    const ended = new Promise<void>((done, reject) => child.on("error", reject).on("close", () => done()));
-    // An error is reported by `await ended`, after the lines so far were read.
-    ended.catch(() => {});
-    // Reads each byte as one character, since the encoding may differ between files.
-    child.stdout.setEncoding("latin1");
-    for await (const line of createInterface({ input: child.stdout })) {
-      const [name = "", number, ...text] = line.split("\0").map((part) => Buffer.from(part, "latin1"));
-      // The line contained a carriage return, and this is its rest.
-      if (number === undefined) continue;
-      const said = textOfBytes(Buffer.concat(text)).slice(0, MAX_LINE);
-      hits.push({ file: join(folder, name.toString()), rest: `${number}: ${said}` });
-      if (hits.length > MAX_HITS) break;
-    }
-    child.kill();
-    await ended;
-    return hits.length > 0 ? "" : complaint.trim();
-  };
-  let complaint = await look("P");
+async function hitsOf(pattern: string, locale: string, search: TextSearch): Promise<Hit[]> {
+  const { base, folder, notes, how, paths, signal } = search;
+  let { hits, complaint } = await matchingLines(pattern, "P", locale, search);
   // Some versions of git only support extended regular expressions.
-  if (complaint.includes("USE_LIBPCRE")) complaint = await look("E");
-  if (complaint) throw new Error(complaint);
+  if (complaint.includes("USE_LIBPCRE"))
+    ({ hits, complaint } = await matchingLines(pattern, "E", locale, search));
+  if (GIVEN_UP.test(complaint)) {
+    const listed = await git(
+      ["grep", "-lzIP", ...how, "-e", LONG_LINE, "--", ...paths],
+      folder,
+      signal,
+    ).catch(() => "");
+    const names = listed.split("\0").slice(0, -1);
+    if (names.length > 0) {
+      const others = [...paths, ...names.map((name) => `:(exclude,literal)${name}`)];
+      ({ hits, complaint } = await matchingLines(pattern, "P", locale, { ...search, paths: others }));
+      const files = names.slice(0, MAX_NAMES).map((name) => shown(join(folder, name), base));
+      if (names.length > MAX_NAMES) files.push("…");
+      notes.add(`[not searched, since their lines are too long for this pattern: ${files.join(", ")}]`);
+    }
+  }
+  if (complaint && hits.length === 0) throw new Error(complaint);
+  if (complaint) notes.add(`[not everything was searched: ${complaint.slice(0, MAX_LINE)}]`);
   return hits;
+}
+
+async function matchingLines(pattern: string, kind: "P" | "E", locale: string, search: TextSearch) {
+  const { how, paths, folder, ignoresCase, signal } = search;
+  // Git takes each line as a pattern of its own.
+  const expression = kind === "P" ? pattern.replace(/^|\n/g, (start) => start + ANY_LINE_END) : pattern;
+  const words = [`-znI${kind}`, ...how, ...(ignoresCase ? ["-i"] : []), "-e", expression, "--", ...paths];
+  const { program, args, env } = quietGit([...OWN_SETTINGS, "grep", ...words]);
+  const child = spawn(program, args, {
+    ...{ cwd: folder, env: { ...env, LC_ALL: locale }, signal, stdio: ["ignore", "pipe", "pipe"] },
+  });
+  const hits: Hit[] = [];
+  let complaint = "";
+  child.stderr.on("data", (text) => {
+    complaint += text;
+  });
+  const ended = new Promise<void>((done, reject) => child.on("error", reject).on("close", () => done()));
+  // An error is reported by `await ended`, after the lines so far were read.
+  ended.catch(() => {});
+  // Reads each byte as one character, since the encoding may differ between files.
+  child.stdout.setEncoding("latin1");
+  for await (const line of createInterface({ input: child.stdout })) {
+    const [name = "", number, ...text] = line.split("\0").map((part) => Buffer.from(part, "latin1"));
+    // The line contained a carriage return, and this is its rest.
+    if (number === undefined) continue;
+    const said = textOfBytes(Buffer.concat(text)).slice(0, MAX_LINE);
+    hits.push({ file: join(folder, name.toString()), rest: `${number}: ${said}` });
+    if (hits.length > MAX_HITS) break;
+  }
+  child.kill();
+  await ended;
+  return { hits, complaint: complaint.replaceAll(ANY_LINE_END, "").trim() };
 }
 
 type Look<Found> = (place: Place, pattern: string) => Promise<Found[]>;
@@ -189,7 +236,7 @@ async function kindOf({ folder, name = "." }: Place, signal: AbortSignal): Promi
 }
 
 async function git(words: string[], cwd: string, signal: AbortSignal): Promise<string> {
-  const { program, args, env } = quietGit(words);
+  const { program, args, env } = quietGit([...OWN_SETTINGS, ...words]);
   return (await promisify(execFile)(program, args, { cwd, env, signal, maxBuffer: MAX_LIST_BYTES })).stdout;
 }
 
