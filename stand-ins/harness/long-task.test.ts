@@ -136,9 +136,13 @@ async function talk(
   api: string,
   answer: (request: StrictRequest, count: number) => StrictAnswer | number | string,
   files: Record<string, string | Buffer> = {},
+  contextWindow?: number,
 ) {
-  const model = await startStrictModel(answer);
-  const harness = await startHarness({ baseUrl: model.baseUrl, api, approvalMode: "yolo" });
+  const model = await startStrictModel(answer, contextWindow);
+  const harness = await startHarness({
+    ...{ baseUrl: model.baseUrl, api, approvalMode: "yolo" },
+    ...(contextWindow ? { contextWindow } : {}),
+  });
   onTestFinished(async () => {
     await harness.close();
     await model.close();
@@ -231,6 +235,33 @@ test("a server that refuses everything for a while costs nothing of the conversa
   expect(model.requests.at(-1)?.raw).toContain("what was read\\n".repeat(199));
 });
 
+test("a model with a small context is asked for no longer answer than fits", async () => {
+  const text = `${"z".repeat(60)}\n`.repeat(400);
+  const { model, harness, say } = await talk(
+    "openai-completions",
+    ({ raw }, count) => {
+      if (raw.includes("will be shortened now")) return SUMMARY;
+      return count < 12 ? reading("a.txt") : { text: "Done." };
+    },
+    { "a.txt": text },
+    32_768,
+  );
+  expect(await say("Work.")).toMatchObject({ content: [{ text: "Done." }] });
+  expect(model.refused).toEqual([]);
+  expect(harness.frames.some(({ type }) => type === "auto_compaction_end")).toBe(true);
+});
+
+test("calls without ids are told apart", async () => {
+  const calls = ["a.txt", "b.txt"].map((path) => ({ id: "", name: "read", args: { path } }));
+  const { model, say } = await talk(
+    "openai-completions",
+    (_, count) => (count === 0 ? { calls } : { text: "Done." }),
+    { "a.txt": "first text", "b.txt": "second text" },
+  );
+  await say("Work.");
+  expect(model.requests.at(-1)?.raw).toMatch(/first text.*second text/);
+});
+
 const sentTools = ({ body }: StrictRequest) => JSON.stringify(body.tools);
 
 test.each<[string, string, (request: StrictRequest) => boolean]>([
@@ -245,6 +276,11 @@ test.each<[string, string, (request: StrictRequest) => boolean]>([
     ({ raw }) => raw.includes('"tool_calls"') && !raw.includes('"reasoning_content"'),
   ],
   [
+    "openai-completions",
+    "Unexpected role 'user' after role 'tool'",
+    ({ raw }) => /"role":"tool"[^{}]*\},\{"role":"user"/.test(raw),
+  ],
+  [
     "openai-responses",
     "Invalid schema for function 'mcp__notes_add': In context=('properties', 'a'), 'odd' is not permitted.",
     (request) => sentTools(request).includes('"odd":'),
@@ -256,13 +292,14 @@ test.each<[string, string, (request: StrictRequest) => boolean]>([
   ],
 ])("what a server refuses by name is put right (%s, %s)", async (api, reason, isRefused) => {
   let refusals = 0;
-  const { harness, say } = await talk(api, (request, count) => {
+  const answer = (request: StrictRequest, count: number) => {
     if (isRefused(request)) {
       refusals++;
       return reason;
     }
-    return count < 3 ? reading("a.txt") : { text: "Done." };
-  });
+    return count < 3 ? reading("a.png") : { text: "Done." };
+  };
+  const { harness, say } = await talk(api, answer, { "a.png": Buffer.from(PNG, "base64") });
   const parameters = { type: "object", properties: { a: { type: "string", odd: 1 } } };
   const tool = { name: "mcp__notes_add", label: "Notes", loadMode: "full", parameters };
   await harness.request("set_host_tools", { tools: [tool] });

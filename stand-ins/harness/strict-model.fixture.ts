@@ -49,7 +49,10 @@ export async function startStrictModel(
     if (/\\ud[89ab]../.test(raw)) faults.push("the JSON holds half a character");
     // About four characters make a token.
     const tokens = raw.length / 4;
-    if (tokens > window) faults.push(`This model's maximum context length is ${window} tokens`);
+    const { max_tokens, max_completion_tokens, max_output_tokens } = asked.body;
+    const longest = Number(max_tokens ?? max_completion_tokens ?? max_output_tokens);
+    if (tokens + (window < WINDOW ? longest : 0) > window)
+      faults.push(`This model's maximum context length is ${window} tokens`);
     refused.push(...faults.map((fault) => `request ${requests.length} (${dialect}): ${fault}`));
     const said = faults[0] ?? answer(asked, requests.push(asked) - 1);
     if (typeof said !== "object") {
@@ -225,7 +228,8 @@ const EVENTS: Record<Dialect, (answer: StrictAnswer, tell: Tell, tokens: number)
       tell({ choices: [{ index: 0, delta, finish_reason }] });
     };
     if (thought) piece({ reasoning_content: thought });
-    if (text) piece({ content: text });
+    // Some servers send a list of parts.
+    if (text) piece({ content: thought ? [{ type: "text", text }] : text });
     if (ends === "refused") piece({}, "content_filter");
     if (ends) return;
     // Some servers number all calls 0.

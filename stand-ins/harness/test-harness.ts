@@ -9,6 +9,8 @@ import { harnessExecutable } from "./executable.ts";
 export interface HarnessOptions {
   baseUrl?: string;
   api?: string;
+  /** The model's context size in tokens. */
+  contextWindow?: number;
   /** Replace the usual arguments, or single variables. */
   args?: string[];
   environment?: Record<string, string>;
@@ -88,7 +90,7 @@ astGrep:
   enabled: true
 `;
 
-const provider = (id: string, baseUrl: string, api: string) => `  ${id}:
+const provider = (id: string, baseUrl: string, api: string, contextWindow: number) => `  ${id}:
     baseUrl: ${JSON.stringify(baseUrl)}
     api: ${api}
     apiKey: VORQ_HARNESS_PROVIDER_1_KEY
@@ -96,20 +98,20 @@ const provider = (id: string, baseUrl: string, api: string) => `  ${id}:
     models:
       - id: "practice"
         name: "Practice"
-        contextWindow: 128000
+        contextWindow: ${contextWindow}
         maxTokens: 32768
         input: [text, image]
       - id: "other"
         name: "Other"
-        contextWindow: 128000
+        contextWindow: ${contextWindow}
         maxTokens: 32768
 `;
 
 /** The configuration lists the same server once for each protocol, so that tests can switch. */
-const models = (baseUrl: string, api: string) => {
+const models = (baseUrl: string, api: string, contextWindow = 128_000) => {
   const apis = ["openai-responses", "openai-completions", "anthropic-messages"];
-  const all = apis.map((one) => provider(one, baseUrl, one));
-  return ["providers:\n", provider("user-practice", baseUrl, api), ...all].join("");
+  const all = apis.map((one) => provider(one, baseUrl, one, contextWindow));
+  return ["providers:\n", provider("user-practice", baseUrl, api, contextWindow), ...all].join("");
 };
 
 export async function startHarness(options: HarnessOptions = {}): Promise<TestHarness> {
@@ -119,7 +121,10 @@ export async function startHarness(options: HarnessOptions = {}): Promise<TestHa
   for (const path of [folder, agent, join(home, "scripts")]) mkdirSync(path, { recursive: true });
   writeFileSync(join(agent, "config.yml"), options.config?.(CONFIG) ?? CONFIG);
   const baseUrl = options.baseUrl ?? "http://127.0.0.1:1";
-  writeFileSync(join(agent, "models.yml"), models(baseUrl, options.api ?? "openai-responses"));
+  writeFileSync(
+    join(agent, "models.yml"),
+    models(baseUrl, options.api ?? "openai-responses", options.contextWindow),
+  );
   for (const [name, steps] of Object.entries(options.scripts ?? {})) {
     writeFileSync(join(home, "scripts", `${name}.json`), JSON.stringify(steps));
   }

@@ -1,12 +1,14 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { t } from "../../../src/shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
+import { estimatedTokens } from "../conversation/conversation.ts";
 import type { Message, ModelUsage, ToolDefinition } from "../conversation/records.ts";
 import type { Model } from "../start/config-files.ts";
 import { askCompletions } from "./completions.ts";
 import type { MessageDraft } from "./draft.ts";
 import { ModelFailure } from "./event-stream.ts";
 import { sendable } from "./history.ts";
+import { answerLimit } from "./limits.ts";
 import { askMessages } from "./messages.ts";
 import { learnFrom } from "./refusals.ts";
 import { askResponses } from "./responses.ts";
@@ -64,7 +66,9 @@ export async function askModel(
       const tools = question.tools.map((tool) => {
         return model.simpleTools.has(tool.name) ? withoutSchema(tool) : tool;
       });
-      const outcome = await PROTOCOLS[model.api]({ ...question, messages, tools }, draft, signal);
+      const maxTokens = answerLimit(model, estimatedTokens([question.instructions, ...tools]));
+      const asked = { ...question, model: { ...model, maxTokens }, messages, tools };
+      const outcome = await PROTOCOLS[model.api](asked, draft, signal);
       draft.closeAll();
       return outcome;
     } catch (error) {

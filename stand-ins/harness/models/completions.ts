@@ -4,6 +4,7 @@ import {
   asRecord,
   asString,
   type JsonRecord,
+  parseJson,
   str,
 } from "../../../src/shared/text/json-values.ts";
 import {
@@ -58,12 +59,17 @@ export async function askCompletions(
 interface OpenCall {
   key: string;
   id: string | null;
+  /** Its arguments so far. */
+  json: string;
 }
 
 function takeDelta(delta: JsonRecord, draft: MessageDraft, calls: Map<number, OpenCall>): void {
   draft.thinking("thinking", str(delta.reasoning_content) || str(delta.reasoning));
   if (str(delta.reasoning_content)) draft.seal("thinking", { field: "reasoning_content" });
-  const said = str(delta.content) || str(delta.refusal);
+  // Some servers send a list of parts in place of a text.
+  const parts = (asArray(delta.content) ?? []).map(asRecord);
+  for (const part of parts) draft.thinking("thinking", joined(part?.thinking));
+  const said = str(delta.content) || joined(parts) || str(delta.refusal);
   if (said) {
     draft.close("thinking");
     draft.text("text", said);
@@ -72,19 +78,25 @@ function takeDelta(delta: JsonRecord, draft: MessageDraft, calls: Map<number, Op
     const call = asRecord(value);
     const named = asRecord(call?.function);
     const [id, name] = [asString(call?.id), asString(named?.name)];
-    // Some servers leave out the index, or send 0 for every call.
+    // Some servers leave out the index or send 0 for every call, some of them without ids. Then a name begins a new
+    // call as soon as the arguments of the one before are complete.
     const index = asNumber(call?.index) ?? 0;
     let open = calls.get(index);
-    if (!open || (name && id && open.id !== id)) {
+    if (!open || (name && (id ? open.id !== id : parseJson(open.json) !== undefined))) {
       if (!name) throw new ModelFailure("The model called a tool without naming it.");
-      open = { key: `call ${draft.content.length}`, id };
+      open = { key: `call ${draft.content.length}`, id, json: "" };
       calls.set(index, open);
-      draft.call(open.key, id ?? `call_${crypto.randomUUID()}`, name);
+      draft.call(open.key, id || `call_${crypto.randomUUID()}`, name);
     }
     const seal = asRecord(call?.extra_content);
     if (seal) draft.seal(open.key, { extra_content: seal });
+    open.json += str(named?.arguments);
     draft.callArguments(open.key, str(named?.arguments));
   }
+}
+
+function joined(parts: unknown): string {
+  return (asArray(parts) ?? []).map((part) => str(asRecord(part)?.text)).join("");
 }
 
 function readUsage(event: JsonRecord): ModelUsage | undefined {
@@ -100,8 +112,14 @@ function chatMessages(messages: readonly Message[], model: Model): JsonRecord[] 
   // Many servers require alternating messages of user and assistant, so consecutive ones are joined.
   const sayAsPerson = (parts: JsonRecord[]) => {
     const last = sent.at(-1);
-    if (last?.role === "user") (last.content as JsonRecord[]).push(...parts);
-    else if (parts.length > 0) sent.push({ role: "user", content: [...parts] });
+    if (parts.length === 0) return;
+    if (last?.role === "user") {
+      (last.content as JsonRecord[]).push(...parts);
+      return;
+    }
+    if (last?.role === "tool" && model.answersResults)
+      sent.push({ role: "assistant", content: "I have read the results." });
+    sent.push({ role: "user", content: [...parts] });
   };
   const images: JsonRecord[] = [];
   // In this protocol results contain only text, and must follow their calls directly. Images come after all results.

@@ -2,9 +2,25 @@
 import type { ResultPart } from "../conversation/records.ts";
 import type { Model } from "../start/config-files.ts";
 
+const MIN_ANSWER = 1024;
+
 /** The number of tokens above which a conversation is shortened before the next request. */
 export function fullAt({ contextWindow, maxTokens }: Model): number {
   return Math.min(0.85 * contextWindow, Math.max(contextWindow / 2, contextWindow - maxTokens));
+}
+
+/** The size of the messages in tokens below which shortening them doesn't help. */
+export function shortAt({ contextWindow }: Model): number {
+  return contextWindow / 4;
+}
+
+/**
+ * The longest answer that fits after any conversation that isn't shortened yet, since many servers refuse a request for
+ * more. `fixed` is the estimated size of the instructions and tools, which shortening doesn't change.
+ */
+export function answerLimit(model: Model, fixed: number): number {
+  const longest = Math.max(fullAt(model), 1.2 * (fixed + shortAt(model)));
+  return Math.min(model.maxTokens, Math.max(MIN_ANSWER, Math.floor(model.contextWindow - longest)));
 }
 
 /** Servers limit the number of pictures in a request. */

@@ -17,6 +17,8 @@ export interface Model {
   /** These are learned from refusals of the server. */
   otherLimitName?: boolean;
   thoughts?: "all" | "none";
+  /** Whether the server expects an answer between the results of tools and the person's next message. */
+  answersResults?: boolean;
   /** The tools that are offered without their schema. */
   simpleTools: Set<string>;
 }

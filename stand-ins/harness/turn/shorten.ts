@@ -5,7 +5,7 @@ import { textOf } from "../conversation/records.ts";
 import { askModel } from "../models/ask-model.ts";
 import { MessageDraft } from "../models/draft.ts";
 import { ModelFailure } from "../models/event-stream.ts";
-import { fullAt } from "../models/limits.ts";
+import { fullAt, shortAt } from "../models/limits.ts";
 import { sendFrame } from "../output.ts";
 import type { Session } from "../session.ts";
 import { contextTokens, questionOf } from "./rounds.ts";
@@ -22,7 +22,7 @@ const WISH = `This conversation will be shortened now: all before this message i
 export function isNearlyFull(session: Session): boolean {
   const { conversation, model } = session;
   // With a small context size, the instructions and tools alone may take half of it.
-  const isLong = () => estimatedTokens(conversation.modelMessages()) > model.contextWindow / 4;
+  const isLong = () => estimatedTokens(conversation.modelMessages()) > shortAt(model);
   return contextTokens(session) > fullAt(model) && isLong();
 }
 
