@@ -1,5 +1,7 @@
 // Checks the types of every surrounding at once; each has its own configuration, so a wrong import fails here.
 import { spawn } from "node:child_process";
+import { readdirSync, readFileSync } from "node:fs";
+import { join, relative, resolve, sep } from "node:path";
 import { root, setUp } from "./setup.mjs";
 
 setUp();
@@ -12,6 +14,35 @@ const projects = [
   "src/page/tsconfig.tests.json",
   "gateway-client/tsconfig.json",
 ];
+
+/** The rooms of `src` whose code each room may import, besides its own. */
+const MAY_IMPORT = {
+  shared: [],
+  shell: [],
+  host: ["shared"],
+  desktop: ["shared", "host", "shell"],
+  "remote-runtime": ["shared", "host"],
+  page: ["shared"],
+  "page-bridge": ["shared"],
+  "document-viewer": ["shared"],
+};
+
+/** The imports that lead from a room into one that it must not know. Tests may import anything. */
+function wrongImports() {
+  const source = join(root, "src");
+  return Object.entries(MAY_IMPORT).flatMap(([room, others]) =>
+    readdirSync(join(source, room), { recursive: true, withFileTypes: true })
+      .filter((entry) => /\.tsx?$/.test(entry.name) && !/\.(?:test|fixture)\./.test(entry.name))
+      .map(({ parentPath, name }) => join(parentPath, name))
+      .filter((file) => !/[\\/]testing(?:[\\/]|\.ts$)/.test(file))
+      .flatMap((file) =>
+        [...readFileSync(file, "utf8").matchAll(/(?:from|import|import\()\s*"(\.[^"]+)"/g)]
+          .map(([, path]) => relative(source, resolve(file, "..", path)).split(sep)[0])
+          .filter((target) => target !== room && !others.includes(target))
+          .map((target) => `${relative(root, file)}: ${room} must not import ${target}.`),
+      ),
+  );
+}
 
 const check = (project) =>
   new Promise((done) => {
@@ -27,6 +58,7 @@ const check = (project) =>
   });
 
 const results = await Promise.all(projects.map(check));
-const lines = new Set(results.flatMap(({ report }) => report.split("\n")).filter(Boolean));
+const wrong = wrongImports();
+const lines = new Set([...wrong, ...results.flatMap(({ report }) => report.split("\n")).filter(Boolean)]);
 for (const line of lines) console.log(line);
-process.exit(results.some(({ code }) => code !== 0) ? 1 : 0);
+process.exit(wrong.length > 0 || results.some(({ code }) => code !== 0) ? 1 : 0);

@@ -9,9 +9,9 @@ import { wasAtWork } from "./sessions/session-state.ts";
 
 /** Sessions on computers of the gateway's sandbox service, with copies of the person's repositories. */
 export function cloud({ shell, host, auth, analytics }: Desktop): Subsystem {
-  let harness: CloudRunner | undefined;
+  let runner: CloudRunner | undefined;
   const stopPower = shell.onPower((event) => {
-    if (event === "resume") harness?.listenAnew();
+    if (event === "resume") runner?.listenAnew();
   });
   return {
     requests: cloudRequests({
@@ -20,11 +20,11 @@ export function cloud({ shell, host, auth, analytics }: Desktop): Subsystem {
       openAddress: (url) => openInBrowser(shell, url),
       sessionsChanged: () => host.sessionsChanged(),
     }),
-    harness: {
+    runner: {
       id: "vorq-cloud",
       create(sink) {
-        harness = new CloudRunner(sink);
-        return harness;
+        runner = new CloudRunner(sink);
+        return runner;
       },
       isAtWork: () => [...readRegistry().values()].some(wasAtWork),
       // Takes every session of the cloud's folder: one without a computer there is refused, not run on this machine.

@@ -39,7 +39,7 @@ export function remote({ shell, tell }: Pick<Desktop, "shell" | "tell">) {
   const route = remoteRouting(workspaces);
   return {
     requests: workspaceRequests(workspaces),
-    harness: {
+    runner: {
       id: "vorq-remote",
       create: (sink) => new RemoteRunner(sink, { workspaces }),
       isAtWork: () => workspaces.working().length > 0,

@@ -107,7 +107,7 @@ export class Bridge implements AgentSink, BridgeServices {
       ...carriedOut,
     });
     this.agent = new RunnerRouter(this, engine, {
-      offers: joined.flatMap(({ harness }) => harness ?? []),
+      offers: joined.flatMap(({ runner }) => runner ?? []),
       keepers,
     });
     this.#turns = new TurnAdmission(this, this.#turnAnalytics, randomUUID());

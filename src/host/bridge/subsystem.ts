@@ -18,7 +18,7 @@ export interface Subsystem {
   /** Executors for tools whose calls the engine itself approves. */
   readonly carriesOut?: AgentTools;
   /** Runs sessions elsewhere. */
-  readonly harness?: RunnerOffer;
+  readonly runner?: RunnerOffer;
   /** Keeps its data about sessions up to date when they are moved, copied or deleted. */
   readonly keeper?: SessionKeeper;
   /** Gets all messages that the host sends to pages. */

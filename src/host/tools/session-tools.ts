@@ -16,7 +16,10 @@ export interface ToolContext {
   scheduledRunId?: string;
 }
 
-/** Tools that a subsystem provides to a session's agent, but not to its subagents. */
+/**
+ * Tools that a subsystem provides to a session's agent, but not to its subagents. In plan mode `offered` leaves out those
+ * that change something.
+ */
 export interface SessionTools {
   /** What the tools are for, used in messages that refuse a call. */
   readonly subject: string;

@@ -10,8 +10,8 @@ export const shortcuts = surfaceArea({ id: "shortcuts", surface: ShortcutsDialog
 
 /** Commands of the window itself. */
 export const frameCommands = commands({
-  tab: ({ areas, go, notice }, { tab }) => {
-    if (areas.some((area) => area.kind === "main" && area.tab === tab)) go.toTab(tab);
+  tab: ({ areas, go, notice }, { tab, page }) => {
+    if (areas.some((area) => area.kind === "main" && area.tab === tab)) go.toTab(tab, page);
     else notice.value = notOfferedText();
   },
   historyBack: ({ go }) => go.back(),

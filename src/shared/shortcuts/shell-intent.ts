@@ -3,7 +3,7 @@ export type Tab = (typeof TABS)[number];
 
 /** An action requested outside of the page, to be carried out by the page. */
 export type ShellIntent =
-  | { kind: "tab"; tab: Tab }
+  | { kind: "tab"; tab: Tab /** A page of the settings. */; page?: string }
   | { kind: "openSession"; sessionId: string }
   | { kind: "openBrowser"; url: string }
   | { kind: "paneCount"; count: number }

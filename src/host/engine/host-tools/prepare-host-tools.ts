@@ -19,7 +19,7 @@ import { browserTool } from "./browser-tool.ts";
 import { connectorTools } from "./connector-tools.ts";
 import { questionTool } from "./question-tool.ts";
 import { sessionContextTool } from "./session-context-tool.ts";
-import { sessionToolFamily } from "./session-tools.ts";
+import { sessionToolFamily } from "./session-tool-family.ts";
 import { checkedSubagentTools, toolsToHandOn } from "./subagent-policy.ts";
 import { subagentTools } from "./subagent-tools.ts";
 import { openHostTools, type ToolFamily } from "./tool-families.ts";

@@ -167,5 +167,5 @@ export const repositories = record({
 export const settings = record({
   settings: { cloudSessionsEnabled: true },
   answers: usual,
-  later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings" } })],
+  later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings", page: "cloud" } })],
 });

@@ -40,7 +40,9 @@ const everyState = snapshot([
   }),
 ]);
 
-const later = [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings" } })];
+const later = [
+  shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings", page: "connectors" } }),
+];
 
 /** A connector in each possible state. */
 export const states = record({

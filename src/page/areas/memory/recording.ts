@@ -44,7 +44,7 @@ export const memory = record({
       return { state };
     },
   },
-  later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings" } })],
+  later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings", page: "memory" } })],
 });
 
 let isConfirmed = false;

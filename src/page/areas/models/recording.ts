@@ -25,5 +25,5 @@ export const providers = record({
     },
     "harness/providers/delete": { providers: [] },
   },
-  later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings" } })],
+  later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings", page: "models" } })],
 });

@@ -109,5 +109,5 @@ export const installed = record({
     },
     "mcp/list": { servers: [], catalog: [], proxyActive: false },
   },
-  later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings" } })],
+  later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings", page: "plugins" } })],
 });

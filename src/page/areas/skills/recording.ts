@@ -72,5 +72,5 @@ export const everywhere = record({
       ],
     },
   },
-  later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings" } })],
+  later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings", page: "skills" } })],
 });

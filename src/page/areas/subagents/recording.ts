@@ -83,5 +83,5 @@ export const everywhere = record({
       return {};
     },
   },
-  later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings" } })],
+  later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings", page: "subagents" } })],
 });

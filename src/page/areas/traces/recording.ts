@@ -61,5 +61,5 @@ export const traces = record({
     }),
     "app/executionTrace/clear": {},
   },
-  later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings" } })],
+  later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings", page: "traces" } })],
 });

@@ -25,7 +25,7 @@ const page = (state: Partial<UpdateState>): Recording => ({
   },
   later: [
     ...(running.later ?? []),
-    shellAfter(100, { kind: "intent", intent: { kind: "tab", tab: "settings" } }),
+    shellAfter(100, { kind: "intent", intent: { kind: "tab", tab: "settings", page: "updates" } }),
   ],
 });
 

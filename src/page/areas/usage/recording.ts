@@ -46,5 +46,5 @@ export const usage = record({
       },
     },
   },
-  later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings" } })],
+  later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings", page: "usage" } })],
 });
