@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, useState } from "preact/hooks";
+import { useId, useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { Question, QuestionRequest } from "../../../../shared/interactions/interaction-requests.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
 import type { Session } from "../../../store/session/session.ts";
@@ -128,7 +128,8 @@ function Choices({ question, given, keep, isDisabled, submit, submitText, back }
     }
   };
   const answer = [...new Set([...chosen, ...(isOwnChosen && own.trim() !== "" ? [own.trim()] : [])])];
-  useEffect(() => {
+  // Before the next key, which may already lead elsewhere.
+  useLayoutEffect(() => {
     if (!isDisabled) keep(answer);
   });
   const type = multiple ? "checkbox" : "radio";
