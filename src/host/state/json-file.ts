@@ -81,7 +81,8 @@ function stateText(value: unknown, maximumBytes: number): string {
   const json = JSON.stringify(value, null, 2);
   if (json === undefined) throw new TypeError("No JSON value");
   const text = `${json}\n`;
-  if (Buffer.byteLength(text) > maximumBytes) throw sizeError(maximumBytes);
+  // No character takes more than three bytes, so most texts need no count.
+  if (text.length * 3 > maximumBytes && Buffer.byteLength(text) > maximumBytes) throw sizeError(maximumBytes);
   // Quotes inside texts are always escaped, so this only matches keys.
   const forbidden = /(?<!\\)"(__proto__|prototype|constructor)":/.exec(text)?.[1];
   if (forbidden !== undefined) throw forbiddenKeyError(forbidden);
