@@ -19,6 +19,7 @@ import { pageOptions, workbenchPage } from "./page-build.mjs";
 import { root, setUp } from "./setup.mjs";
 
 const SOURCE_FOLDERS = ["src", "stand-ins", "gateway-client", "branding"];
+const KEPT_MS = 30 * 24 * 60 * 60 * 1000;
 const SOURCE_FILES = [
   "scripts/build.mjs",
   "scripts/document-viewer.mjs",
@@ -77,13 +78,25 @@ export async function build({ force = false } = {}) {
   await esbuild.stop();
   copyFileSync(join(root, "branding/icon.png"), join(root, "dist/icon.png"));
   cpSync(join(root, "src/desktop/skill-catalogue/shipped"), join(root, "dist/skills"), { recursive: true });
+  for (const folder of ["dist/desktop/parts", "dist/document-viewer"]) removeOld(join(root, folder));
   writeFileSync(stamp, digest);
   return true;
 }
 
+/**
+ * Removes parts of earlier builds, which have other names. A workbench that runs from this checkout still loads its
+ * own when it first needs them, so they stay for a month.
+ */
+function removeOld(folder) {
+  for (const name of readdirSync(folder, { recursive: true })) {
+    const file = join(folder, name);
+    const { mtimeMs } = statSync(file, { throwIfNoEntry: false }) ?? {};
+    if (mtimeMs < Date.now() - KEPT_MS && !statSync(file).isDirectory()) rmSync(file, { force: true });
+  }
+}
+
 async function bundle(esbuild, { from, to, surrounding, executable, format, travels, inParts }) {
   const forNode = surrounding === "node";
-  if (inParts) rmSync(join(root, dirname(to), "parts"), { recursive: true, force: true });
   await esbuild.build({
     absWorkingDir: root,
     entryPoints: [from],

@@ -1,5 +1,5 @@
 // Bundles the page that draws documents, with the workers, fonts and tables that its libraries load when they need them.
-import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import { pageOptions } from "./page-build.mjs";
 import { root } from "./setup.mjs";
@@ -8,8 +8,6 @@ const FOLDER = "dist/document-viewer";
 const PDF = "node_modules/pdfjs-dist";
 
 export async function buildDocumentViewer(esbuild) {
-  // Chunks of earlier builds have other names.
-  rmSync(join(root, FOLDER), { recursive: true, force: true });
   mkdirSync(join(root, FOLDER, "assets"), { recursive: true });
   const options = {
     ...pageOptions(),

@@ -2,16 +2,7 @@
 // It runs before any package is there, so it uses Node's own modules only, and does nothing when all is in place.
 import { execFileSync, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import {
-  accessSync,
-  constants,
-  existsSync,
-  lstatSync,
-  mkdirSync,
-  readFileSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
+import { accessSync, constants, existsSync, lstatSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 
@@ -116,12 +107,16 @@ function installPackages() {
   // Linked packages are another checkout's too, and an installation begins by deleting them.
   if (lstatSync(join(root, "node_modules"), { throwIfNoEntry: false })?.isSymbolicLink()) return;
   const wanted = createHash("sha256");
-  for (const file of ["package.json", "package-lock.json", "gateway-client/package.json"]) {
-    wanted.update(readFileSync(join(root, file)));
-  }
+  const files = ["package.json", "package-lock.json", "gateway-client/package.json"].map((file) =>
+    join(root, file),
+  );
+  for (const file of files) wanted.update(readFileSync(file));
   const digest = wanted.digest("hex");
   const stamp = join(root, "node_modules/.installed");
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === digest) return;
+  // npm writes this list at the end of each installation, also of one made by hand.
+  const installed = statSync(join(root, "node_modules/.package-lock.json"), { throwIfNoEntry: false });
+  if (installed && files.every((file) => statSync(file).mtimeMs <= installed.mtimeMs)) return;
   console.error("Installing packages…");
   const npm = process.platform === "win32" ? "npm.cmd" : "npm";
   // Warnings of packages about each other are nothing that a newcomer could act on.
@@ -134,14 +129,6 @@ function installPackages() {
 }
 
 function generateBrand() {
-  const written = join(root, "branding/gen/brand.json");
-  const sources = ["branding/brand.json", "branding/generate"];
-  const fresh =
-    existsSync(written) &&
-    sources.every((source) => statSync(join(root, source)).mtimeMs <= statSync(written).mtimeMs);
-  const configured = Object.keys(process.env).some((name) => name.startsWith("VORQ_BUILD_"));
-  if (fresh && !configured) return;
-  mkdirSync(join(root, "branding/gen"), { recursive: true });
   execFileSync(process.execPath, [join(root, "branding/generate")], { stdio: "inherit" });
 }
 

@@ -29,19 +29,25 @@ const ownHarness = process.env.VORQ_HARNESS_BIN || process.env.VORQ_OMP_BIN;
 if (!ownHarness) process.env.VORQ_OMP_BIN = join(root, "dist/stand-ins/omp");
 
 // A build for a real gateway, and settings that name one, are left alone.
-const ownStore = process.env.VORQ_STORE_ROOT || join(homedir(), brand.stateDirName);
-const practises = hostname === "127.0.0.1" && !hasOwnGateway(join(ownStore, "settings.json"));
-if (practises) {
+const isPracticeBuild = hostname === "127.0.0.1";
+const usualStore = join(homedir(), brand.stateDirName);
+let store = process.env.VORQ_STORE_ROOT || usualStore;
+if (isPracticeBuild && store === usualStore && !hasOwnGateway(store)) {
   // A folder of its own, so that a real gateway later starts clean.
-  process.env.VORQ_STORE_ROOT ||= join(homedir(), `${brand.stateDirName}-practice`);
-  seedSettings(process.env.VORQ_STORE_ROOT);
+  store = process.env.VORQ_STORE_ROOT = `${usualStore}-practice`;
+}
+// A gateway that the person has entered while practising stays, and is used from then on.
+const practises = isPracticeBuild && !hasOwnGateway(store);
+if (practises) {
+  seedSettings(store);
   process.env.VORQ_PRACTICE_GATEWAY = await startGateway();
 }
 if (practises || !ownHarness) process.env.VORQ_PRACTICE = practises ? "gateway" : "harness";
 
 await import("../dist/desktop/main.js");
 
-function hasOwnGateway(file) {
+function hasOwnGateway(folder) {
+  const file = join(folder, "settings.json");
   if (!existsSync(file)) return false;
   try {
     const { baseUrl } = JSON.parse(readFileSync(file, "utf8"));

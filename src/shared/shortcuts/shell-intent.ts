@@ -3,7 +3,8 @@ export type Tab = (typeof TABS)[number];
 
 /** An action requested outside of the page, to be carried out by the page. */
 export type ShellIntent =
-  | { kind: "tab"; tab: Tab /** A page of the settings. */; page?: string }
+  /** `page` is a page of the settings. */
+  | { kind: "tab"; tab: Tab; page?: string }
   | { kind: "openSession"; sessionId: string }
   | { kind: "openBrowser"; url: string }
   | { kind: "paneCount"; count: number }
