@@ -92,7 +92,10 @@ const COMMANDS: Record<string, Command> = {
       const [provider, id] = [text(frame, "provider"), text(frame, "modelId")];
       const model = session.start.models.find((one) => one.provider === provider && one.id === id);
       if (!model) throw new Refusal(`There is no model ${provider}/${id}.`);
+      if (model === session.model) return {};
       session.model = model;
+      session.modelReplaced.abort();
+      session.modelReplaced = new AbortController();
       return {};
     },
   },

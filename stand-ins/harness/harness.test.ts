@@ -192,11 +192,12 @@ test("a command that is stopped may tidy up", async () => {
   expect(existsSync(join(harness.folder, "tidy"))).toBe(true);
 });
 
-test("nothing that a command started outlives a harness that is killed", async () => {
+test("nothing that a command started outlives a harness that is killed at once", async () => {
   const { harness } = await practising();
-  await harness.request("prompt", { message: "run `(while sleep 0.05; do echo x >> beat; done) & wait`" });
+  const loop = "(while sleep 0.05; do echo x >> beat; done) & wait";
+  await harness.request("prompt", { message: `run \`echo x > beat; ${loop}\`` });
   const beats = () => statSync(join(harness.folder, "beat")).size;
-  await vi.waitFor(() => expect(beats()).toBeGreaterThan(0), 5000);
+  while (!existsSync(join(harness.folder, "beat"))) await sleep(0);
   harness.child.kill("SIGKILL");
   await harness.exited;
   await vi.waitFor(async () => {
@@ -204,6 +205,26 @@ test("nothing that a command started outlives a harness that is killed", async (
     await sleep(300);
     expect(beats()).toBe(last);
   });
+});
+
+test("a server that a command left running outlives the harness, but not the workbench", async () => {
+  const workbench = ["sh", "-c", '"$@"; exec sleep 60', "workbench"];
+  const { harness } = await practising({ launcher: workbench });
+  const server = "(while sleep 0.05; do echo x; echo x >> beat; done) &";
+  await prompt(harness, `run \`${server} echo $PPID > pid\``);
+  const beats = () => statSync(join(harness.folder, "beat")).size;
+  const harnessId = Number(readFileSync(join(harness.folder, "pid"), "utf8"));
+  harness.child.stdin?.end();
+  await vi.waitFor(() => expect(() => process.kill(harnessId, 0)).toThrow(), 5000);
+  await sleep(300);
+  const later = beats();
+  await vi.waitFor(() => expect(beats()).toBeGreaterThan(later), 5000);
+  harness.child.kill("SIGKILL");
+  await vi.waitFor(async () => {
+    const last = beats();
+    await sleep(300);
+    expect(beats()).toBe(last);
+  }, 5000);
 });
 
 test("a refused call is told to the model and does nothing", async () => {

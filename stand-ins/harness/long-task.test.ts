@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
@@ -75,7 +75,13 @@ test("no request of a long task is refused, whatever happened before it", { time
         harness.send({
           type: "host_tool_result",
           id,
-          result: { content: [{ type: "text", text: toolName }] },
+          isError: true,
+          result: {
+            content: [
+              { type: "text", text: toolName },
+              { type: "image", data: PNG, mimeType: "image/png" },
+            ],
+          },
         });
       }
     };
@@ -134,7 +140,7 @@ test.each(PROVIDERS)(
 /** Starts a harness with this model; `say` sends a prompt and returns the last message. */
 async function talk(
   api: string,
-  answer: (request: StrictRequest, count: number) => StrictAnswer | number | string,
+  answer: Parameters<typeof startStrictModel>[0],
   files: Record<string, string | Buffer> = {},
   contextWindow?: number,
 ) {
@@ -203,7 +209,7 @@ test.each([
     "Prompt exceeds max length",
     ({ raw }: StrictRequest) => raw.length > 60_000,
   ],
-])("a server that refuses %s doesn't end the conversation", async (_, reason, isRefused) => {
+])("a server that refuses %s doesn't end the conversation", async (what, reason, isRefused) => {
   const { model, say } = await talk(
     "openai-completions",
     (request, count) => {
@@ -214,7 +220,57 @@ test.each([
     { "a.txt": `${"z".repeat(60)}\n`.repeat(900), "a.png": Buffer.from(PNG, "base64") },
   );
   expect(await say("Work.")).toMatchObject({ content: [{ text: "Done." }] });
-  expect(model.requests.at(-1)?.raw).toContain(reason);
+  expect(model.requests.at(-1)?.raw).toContain(what.includes("picture") ? "[A picture, left out" : reason);
+});
+
+test.each<[string, (request: StrictRequest, count: number) => boolean]>([
+  ["one request without a reason", (_, count) => count === 1],
+  ["what another server had added to the thoughts", ({ raw }) => raw.includes("reasoning_details")],
+  ["earlier calls", ({ raw }) => raw.includes('"tool_calls"')],
+])("a server that refuses %s costs nothing of the conversation", async (_, isRefused) => {
+  const { model, harness, say } = await talk(
+    "openai-completions",
+    (request, count) => {
+      if (isRefused(request, count)) return "Bad Request";
+      return count === 0 ? { thought: "Hm.", ...reading("a.txt") } : { text: "Done." };
+    },
+    { "a.txt": "what was read\n".repeat(200) },
+  );
+  expect(await say("Work.")).toMatchObject({ content: [{ text: "Done." }] });
+  const refused = model.requests.length;
+  await say("Go on.");
+  expect(model.requests).toHaveLength(refused + 1);
+  expect(model.requests.at(-1)?.raw).toContain("what was read\\n".repeat(199));
+  expect(harness.frames.some(({ type }) => type === "auto_compaction_end")).toBe(false);
+});
+
+test.each<[string, StrictAnswer]>([
+  ["without the tags", { text: "The port is 4711." }],
+  ["not at all", { text: "I look again.", ...reading("a.txt") }],
+])("what was found out outlives a summary that the model writes %s", async (_, summary) => {
+  const { model, harness, say } = await talk(
+    "openai-completions",
+    ({ raw }, count) => {
+      if (raw.includes("will be shortened now")) return summary;
+      return count === 0 ? reading("a.txt") : { text: "Done." };
+    },
+    { "a.txt": "port 4711" },
+  );
+  await say("Look for the port.");
+  expect(await harness.request("compact")).toMatchObject({ success: true });
+  await say("Go on.");
+  expect(model.requests.at(-1)?.raw).toMatch(/was shortened.*4711/);
+});
+
+test("whoever chooses another model doesn't wait for the busy one", async () => {
+  const { model, harness, say } = await talk("openai-completions", ({ body }, count) => {
+    if (body.model === "other") return { text: "Done." };
+    const choice = { provider: "user-practice", modelId: "other" };
+    if (count === 1) setTimeout(() => harness.request("set_model", choice), 100);
+    return 503;
+  });
+  expect(await say("Work.")).toMatchObject({ model: "other", content: [{ text: "Done." }] });
+  expect(model.requests).toHaveLength(3);
 });
 
 test("a server that refuses everything for a while costs nothing of the conversation", async () => {
@@ -229,10 +285,95 @@ test("a server that refuses everything for a while costs nothing of the conversa
   );
   await say("Work.");
   isPaid = false;
+  const asked = model.requests.length;
   expect(await say("Go on, and tell me what you did.")).toMatchObject({ errorMessage: /credit balance/ });
+  expect(model.requests).toHaveLength(asked + 1);
   isPaid = true;
   await say("Go on.");
   expect(model.requests.at(-1)?.raw).toContain("what was read\\n".repeat(199));
+});
+
+test.each<[string, NonNullable<StrictAnswer["ends"]>]>([
+  ...PROVIDERS.map((api): [string, "failed"] => [api, "failed"]),
+  ["openai-completions", "given up"],
+])("a server that stops in the middle of its answer costs nothing (%s, %s)", async (api, ends) => {
+  const { model, say } = await talk(
+    api,
+    (_, count) => (count === 0 ? reading("a.txt") : count === 1 ? { text: "I", ends } : { text: "Done." }),
+    { "a.txt": "what was read" },
+  );
+  expect(await say("Work.")).toMatchObject({ content: [{ text: "Done." }] });
+  expect(model.requests).toHaveLength(3);
+  expect(model.requests.at(-1)?.raw).toContain("what was read");
+});
+
+test("an answer whose server gives no reason for its end is whole", async () => {
+  const { model, say } = await talk(
+    "openai-completions",
+    (_, count) => ({ ...(count === 0 ? reading("a.txt") : { text: "Done." }), bare: true }),
+    { "a.txt": "what was read" },
+  );
+  expect(await say("Work.")).toMatchObject({ stopReason: "stop", content: [{ text: "Done." }] });
+  expect(model.requests).toHaveLength(2);
+  expect(model.requests.at(-1)?.raw).toContain("what was read");
+});
+
+test("calls that the model writes wrongly cost nothing of the conversation", async () => {
+  const { model, say } = await talk(
+    "openai-completions",
+    (_, count) => {
+      if (count === 1 || count === 2)
+        return "Failed to call a function. See 'failed_generation' for details.";
+      return count === 0 ? reading("a.txt") : { text: "Done." };
+    },
+    { "a.txt": "what was read" },
+  );
+  expect(await say("Work.")).toMatchObject({ content: [{ text: "Done." }] });
+  expect(model.requests.at(-1)?.raw).toBe(model.requests[1]?.raw);
+});
+
+test("an answer belongs to the model that was asked, whatever the person chooses meanwhile", async () => {
+  const { harness, say } = await talk("openai-completions", async (_, count) => {
+    if (count > 0) return { text: "Done." };
+    await harness.request("set_model", { provider: "openai-responses", modelId: "other" });
+    return { thought: "Hm.", ...reading("a.txt") };
+  });
+  await say("Work.");
+  const answers = harness.frames.filter(({ type }) => type === "message_end").map(({ message }) => message);
+  expect(answers).toMatchObject([
+    { provider: "user-practice", model: "practice" },
+    { provider: "openai-responses", model: "other" },
+  ]);
+});
+
+test.each(PROVIDERS)("a model that falls silent after a result is told to go on (%s)", async (api) => {
+  const { model, say } = await talk(api, ({ raw }, count) => {
+    if (count === 0) return reading("a.txt");
+    return raw.includes("Go on with the work.") ? { text: "Done." } : { thought: "Now I change it." };
+  });
+  expect(await say("Work.")).toMatchObject({ stopReason: "stop", content: [{ text: "Done." }] });
+  expect(model.requests).toHaveLength(3);
+});
+
+test("a model that has thought until its limit is told to think less", async () => {
+  const { say } = await talk("openai-completions", ({ raw }) => {
+    return raw.includes("Think less") ? { text: "Done." } : { thought: "Hm.", ends: "cut" };
+  });
+  expect(await say("Work.")).toMatchObject({ stopReason: "stop", content: [{ text: "Done." }] });
+});
+
+test("a server gets back its calls as it sent them, and what it told of the thoughts before", async () => {
+  const args = { path: "a.txt", offset: null, limit: "5" };
+  const { model, say } = await talk("openai-completions", (_, count) =>
+    count === 0 ? { thought: "First this.", calls: [{ id: "0", name: "read", args }] } : { text: "Done." },
+  );
+  await say("Work.");
+  expect(model.requests.at(-1)?.raw).toContain(JSON.stringify(JSON.stringify(args)));
+  expect(model.requests.at(-1)?.body.messages).toContainEqual(
+    expect.objectContaining({
+      reasoning_details: [{ type: "reasoning.text", index: 0, text: "First this.", signature: "signed" }],
+    }),
+  );
 });
 
 test("a model with a small context is asked for no longer answer than fits", async () => {
@@ -251,6 +392,44 @@ test("a model with a small context is asked for no longer answer than fits", asy
   expect(harness.frames.some(({ type }) => type === "auto_compaction_end")).toBe(true);
 });
 
+test("many changes of a long file make no long conversation", async () => {
+  const text = Array.from({ length: 5000 }, (_, index) => `line ${index} of a program;\n`).join("");
+  const { harness, say } = await talk(
+    "openai-completions",
+    (_, count) => {
+      const args = { path: "a.txt", old_text: `line ${4000 + count} `, new_text: `changed ${count} ` };
+      return count < 8 ? { calls: [{ id: "", name: "edit", args }] } : { text: "Done." };
+    },
+    { "a.txt": text },
+  );
+  await say("Work.");
+  // The host compares the whole texts with the person's own changes.
+  const { result } = harness.frames.find(({ type }) => type === "tool_execution_end") ?? {};
+  expect(result).toMatchObject({ details: { oldText: text } });
+  const { data } = await harness.request("get_state");
+  expect(statSync((data as { sessionFile: string }).sessionFile).size).toBeLessThan(3 * text.length);
+  const page = JSON.stringify(await harness.request("get_messages_page", { limit: 3 }));
+  expect(page).toMatch(/line 4000 of.*changed 0 of.*"firstLine":\d{4}/);
+});
+
+test("what only the host is told about changes takes nothing of the model's room", async () => {
+  const text = Array.from(
+    { length: 1000 },
+    (_, index) => `line ${index} of a program, with some text\n`,
+  ).join("");
+  const { harness, say } = await talk(
+    "openai-completions",
+    (_, count) => {
+      const args = { path: "a.txt", old_text: `line ${count} `, new_text: `changed ${count} ` };
+      return count < 4 ? { calls: [{ id: "", name: "edit", args }] } : { text: "Done." };
+    },
+    { "a.txt": text },
+    32_768,
+  );
+  expect(await say("Work.")).toMatchObject({ content: [{ text: "Done." }] });
+  expect(harness.frames.some(({ type }) => type === "auto_compaction_end")).toBe(false);
+});
+
 test("calls without ids are told apart", async () => {
   const calls = ["a.txt", "b.txt"].map((path) => ({ id: "", name: "read", args: { path } }));
   const { model, say } = await talk(
@@ -262,6 +441,9 @@ test("calls without ids are told apart", async () => {
   expect(model.requests.at(-1)?.raw).toMatch(/first text.*second text/);
 });
 
+/** Whether a request and the answer that it allows take more than this many tokens together. */
+const isOver = (max: number) => (request: StrictRequest) =>
+  request.raw.length / 4 + Number(request.body.max_tokens ?? request.body.max_output_tokens) > max;
 const sentTools = ({ body }: StrictRequest) => JSON.stringify(body.tools);
 
 test.each<[string, string, (request: StrictRequest) => boolean]>([
@@ -276,6 +458,26 @@ test.each<[string, string, (request: StrictRequest) => boolean]>([
     ({ raw }) => raw.includes('"tool_calls"') && !raw.includes('"reasoning_content"'),
   ],
   [
+    "anthropic-messages",
+    "The `content[].thinking` in the thinking mode must be passed back to the API.",
+    ({ raw }) => raw.includes('"tool_use"') && !raw.includes('"thinking"'),
+  ],
+  [
+    "openai-completions",
+    "422: stream_options: Extra inputs are not permitted",
+    ({ body }) => body.stream_options !== undefined,
+  ],
+  [
+    "openai-completions",
+    "'max_tokens' is too large: 32768. This model's maximum context length is 32768 tokens and your request has 1194 input tokens",
+    (request) => isOver(32_768)(request) || Number(request.body.max_tokens) < 8000,
+  ],
+  [
+    "openai-responses",
+    "429: Request too large for practice on tokens per min (TPM): Limit 30000, Requested 34000. The input or output tokens must be reduced.",
+    isOver(30_000),
+  ],
+  [
     "openai-completions",
     "Unexpected role 'user' after role 'tool'",
     ({ raw }) => /"role":"tool"[^{}]*\},\{"role":"user"/.test(raw),
@@ -284,6 +486,26 @@ test.each<[string, string, (request: StrictRequest) => boolean]>([
     "openai-responses",
     "Invalid schema for function 'mcp__notes_add': In context=('properties', 'a'), 'odd' is not permitted.",
     (request) => sentTools(request).includes('"odd":'),
+  ],
+  [
+    "openai-completions",
+    "Invalid 'tools[8].function.description': string too long. Expected a string with maximum length 1024, but got a string with length 1400 instead.",
+    (request) => /"description":"[^"]{1025}/.test(sentTools(request)),
+  ],
+  [
+    "openai-completions",
+    "402: This request requires more credits, or fewer max_tokens. You requested up to 32768 tokens, but can only afford 5333.",
+    ({ body }) => Number(body.max_tokens) > 5333,
+  ],
+  [
+    "openai-completions",
+    "tool call validation failed: parameters for tool read did not match schema: errors: [`/offset`: expected integer, but got string]",
+    (request) => sentTools(request).includes('"offset":{'),
+  ],
+  [
+    "openai-completions",
+    "404: No endpoints found that support image input",
+    ({ raw }) => raw.includes("image_url"),
   ],
   [
     "anthropic-messages",
@@ -301,7 +523,8 @@ test.each<[string, string, (request: StrictRequest) => boolean]>([
   };
   const { harness, say } = await talk(api, answer, { "a.png": Buffer.from(PNG, "base64") });
   const parameters = { type: "object", properties: { a: { type: "string", odd: 1 } } };
-  const tool = { name: "mcp__notes_add", label: "Notes", loadMode: "full", parameters };
+  const description = "Notes. ".repeat(200);
+  const tool = { name: "mcp__notes_add", label: "Notes", loadMode: "full", description, parameters };
   await harness.request("set_host_tools", { tools: [tool] });
   expect(await say("Work.")).toMatchObject({ content: [{ text: "Done." }] });
   expect(await say("Go on.")).toMatchObject({ content: [{ text: "Done." }] });

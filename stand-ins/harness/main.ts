@@ -41,6 +41,7 @@ async function serve(given: string[]): Promise<void> {
     rules: [],
     conversation: Conversation.create(start.sessionDirectory, cwd),
     model: start.model,
+    modelReplaced: new AbortController(),
     hostTools: [],
     steers: [],
     run: undefined,

@@ -26,6 +26,8 @@ export interface Session {
   readonly rules: AnswerRule[];
   conversation: Conversation;
   model: Model;
+  /** Aborted and renewed when the person chooses another model. */
+  modelReplaced: AbortController;
   hostTools: HostTool[];
   /** Messages that arrived for the running or the next run. */
   steers: string[];

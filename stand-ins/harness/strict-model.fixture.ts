@@ -11,9 +11,16 @@ export interface StrictAnswer {
   thought?: string;
   text?: string;
   calls?: { id: string; name: string; args: JsonRecord }[];
-  /** After the text, the connection breaks or hangs, or the server stops the model. */
-  ends?: "broken" | "never" | "refused";
+  /**
+   * After the text, the connection breaks or hangs, the server stops the model, or it reports an error or, in one
+   * protocol, an unusual end or the answer's limit.
+   */
+  ends?: "broken" | "never" | "refused" | "failed" | "given up" | "cut";
+  /** In one protocol, the answer ends without a reason, but with the mark that follows each answer. */
+  bare?: boolean;
 }
+
+type Reply = StrictAnswer | number | string;
 
 export interface StrictRequest {
   dialect: Dialect;
@@ -30,10 +37,11 @@ const MAX_TOOLS = 128;
 const MAX_PICTURE_SIDE = 8000;
 
 /**
- * `answer` returns the model's answer to the n-th request, a status that refuses it, or the reason why it is not valid.
+ * `answer` returns the model's answer to the n-th request, a status that refuses it, or the reason why it is not valid,
+ * which may begin with a status other than 400.
  */
 export async function startStrictModel(
-  answer: (request: StrictRequest, count: number) => StrictAnswer | number | string,
+  answer: (request: StrictRequest, count: number) => Reply | Promise<Reply>,
   window = WINDOW,
 ) {
   const requests: StrictRequest[] = [];
@@ -54,15 +62,19 @@ export async function startStrictModel(
     if (tokens + (window < WINDOW ? longest : 0) > window)
       faults.push(`This model's maximum context length is ${window} tokens`);
     refused.push(...faults.map((fault) => `request ${requests.length} (${dialect}): ${fault}`));
-    const said = faults[0] ?? answer(asked, requests.push(asked) - 1);
+    const said = faults[0] ?? (await answer(asked, requests.push(asked) - 1));
     if (typeof said !== "object") {
-      const [status, message] = typeof said === "number" ? [said, "Come back later"] : [400, said];
-      response.writeHead(status, { "content-type": "application/json", "retry-after": "0" });
+      const [, status = 400, message = "Come back later"] =
+        /^(\d{3})?(?:: )?(.+)?$/s.exec(String(said)) ?? [];
+      response.writeHead(Number(status), { "content-type": "application/json", "retry-after": "0" });
       response.end(JSON.stringify({ error: { message } }));
       return;
     }
     response.writeHead(200, { "content-type": "text/event-stream" });
     EVENTS[dialect](said, (event) => send(response, event), Math.ceil(tokens * (WINDOW / window)));
+    if (dialect === "completions" && !said.ends) response.write("data: [DONE]\n\n");
+    const error = { code: 502, message: "Provider returned error" };
+    if (said.ends === "failed") send(response, { type: "error", error });
     if (said.ends === "broken") setTimeout(() => response.destroy(), 20);
     else if (said.ends !== "never") {
       response.end(() => {
@@ -92,6 +104,7 @@ const records = (value: unknown): JsonRecord[] => (asArray(value) ?? []).map((on
 const FAULTS: Record<Dialect, (body: JsonRecord) => string[]> = {
   messages({ messages, tools }) {
     const faults: string[] = [];
+    const signatures = new Set<string>();
     const ids = new Set<unknown>();
     let open = new Set<unknown>();
     const turns = records(messages);
@@ -105,17 +118,22 @@ const FAULTS: Record<Dialect, (body: JsonRecord) => string[]> = {
       if (blocks.slice(0, results.length).some(({ type }) => type !== "tool_result")) {
         faults.push("results come first");
       }
+      if (results.some((one) => one.is_error && records(one.content).some(({ type }) => type === "image"))) {
+        faults.push('all content must be type "text" if "is_error" is true');
+      }
       open = new Set(blocks.flatMap(({ type, id }) => (type === "tool_use" ? [id] : [])));
       for (const id of open) if (ids.has(id) || !/^[\w-]+$/.test(str(id))) faults.push(`the id ${id}`);
       for (const id of open) ids.add(id);
       faults.push(...blocks.flatMap(({ type, name }) => (type === "tool_use" ? nameFault(name) : [])));
       for (const part of [...blocks, ...results.flatMap((result) => records(result.content))]) {
         if (part.type === "text" && str(part.text).trim() === "") faults.push("texts must be non-empty");
-        if (part.type === "thinking" && !part.signature) faults.push("a thought without signature");
+        if (part.type === "thinking") signatures.add(typeof part.signature);
         const source = asRecord(part.source);
         if (source) faults.push(...pictureFault(str(source.media_type), str(source.data)));
       }
     }
+    // Other servers with this protocol sign no thoughts.
+    if (signatures.size > 1) faults.push("a thought without signature");
     if (turns.at(-1)?.role !== "user") faults.push("no server goes on with its own words");
     return [...faults, ...records(tools).flatMap((tool) => toolFault(tool.name, tool.input_schema))];
   },
@@ -124,6 +142,7 @@ const FAULTS: Record<Dialect, (body: JsonRecord) => string[]> = {
     let open = new Set<unknown>();
     const said = records(messages).slice(1);
     for (const [index, message] of said.entries()) {
+      if (message.content !== null) faults.push(...blankFault(message.content));
       if (message.role === "tool") {
         if (!open.delete(message.tool_call_id)) faults.push("a result without its call");
         continue;
@@ -158,6 +177,7 @@ const FAULTS: Record<Dialect, (body: JsonRecord) => string[]> = {
     if (calls.toSorted().join() !== results.toSorted().join()) faults.push("calls and results differ");
     for (const [index, item] of items.entries()) {
       if (item.type === "function_call") faults.push(...nameFault(item.name));
+      faults.push(...blankFault(item.content ?? item.output));
       const next = items[index + 1];
       if (item.type === "reasoning" && next?.type !== "function_call" && next?.role !== "assistant") {
         faults.push("reasoning without its required following item");
@@ -171,6 +191,9 @@ const FAULTS: Record<Dialect, (body: JsonRecord) => string[]> = {
     return [...faults, ...records(tools).flatMap((tool) => toolFault(tool.name, tool.parameters))];
   },
 };
+
+const blankFault = (text: unknown) =>
+  typeof text === "string" && text.trim() === "" ? ["texts must be non-empty"] : [];
 
 function pictureFault(type: string, data: string): string[] {
   const bytes = Buffer.from(data, "base64");
@@ -223,20 +246,25 @@ const EVENTS: Record<Dialect, (answer: StrictAnswer, tell: Tell, tokens: number)
     tell({ type: "message_delta", delta: { stop_reason: "end_turn" }, usage: { output_tokens: 20 } });
     tell({ type: "message_stop" });
   },
-  completions({ thought, text, calls = [], ends }, tell, prompt_tokens) {
+  completions({ thought, text, calls = [], ends, bare }, tell, prompt_tokens) {
     const piece = (delta: JsonRecord, finish_reason: string | null = null) => {
       tell({ choices: [{ index: 0, delta, finish_reason }] });
     };
-    if (thought) piece({ reasoning_content: thought });
+    const detail = { type: "reasoning.text", index: 0 };
+    for (const text of thought ?? "")
+      piece({ reasoning_content: text, reasoning_details: [{ ...detail, text }] });
+    if (thought) piece({ reasoning_details: [{ ...detail, signature: "signed" }] });
     // Some servers send a list of parts.
     if (text) piece({ content: thought ? [{ type: "text", text }] : text });
     if (ends === "refused") piece({}, "content_filter");
+    if (ends === "given up") piece({}, "insufficient_system_resource");
+    if (ends === "cut") piece({}, "length");
     if (ends) return;
     // Some servers number all calls 0.
     for (const { id, name, args } of calls) {
       piece({ tool_calls: [{ index: 0, id, function: { name, arguments: JSON.stringify(args) } }] });
     }
-    piece({}, "stop");
+    if (!bare) piece({}, "stop");
     tell({ choices: [], usage: { prompt_tokens, completion_tokens: 20 } });
   },
   responses({ thought, text, calls = [], ends }, tell, input_tokens) {

@@ -19,6 +19,8 @@ export interface HarnessOptions {
   /** Scripts by name, as lists of steps. */
   scripts?: Record<string, JsonRecord[]>;
   config?: (text: string) => string;
+  /** A command that starts the harness, whose own command follows. */
+  launcher?: string[];
 }
 
 export interface TestHarness {
@@ -145,7 +147,8 @@ export async function startHarness(options: HarnessOptions = {}): Promise<TestHa
   const args = options.args ?? ARGUMENTS(tools, options.approvalMode ?? "write");
   const executable = await harnessExecutable();
   const startedAt = performance.now();
-  const child = spawn(executable, args, { cwd: folder, env: environment });
+  const [program = executable, ...words] = [...(options.launcher ?? []), executable, ...args];
+  const child = spawn(program, words, { cwd: folder, env: environment });
   return { ...talkWith(child, folder, home), startedAt };
 }
 

@@ -9,17 +9,39 @@ export const WESTERN_SIGNS = "€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90
 export const westernText = (bytes: Buffer) =>
   bytes.toString("latin1").replace(/[\x80-\x9f]/g, (sign) => WESTERN_SIGNS.charAt(sign.charCodeAt(0) - 0x80));
 
+/** A character in UTF-8, or a single byte of another encoding. */
+const SIGNS = /[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}|[\x80-\xff]/g;
+
+/** What the decoder puts in place of bytes that are not UTF-8. */
+const UNREADABLE = "\uFFFD";
+
+/** Whether a text is written in UTF-8 except for a few bytes, which other programs have added. */
+export function isMostlyUtf8(bytes: Buffer): boolean {
+  let balance = 0;
+  for (const sign of bytes.toString()) if (sign > "\x7f") balance += sign === UNREADABLE ? -1 : 1;
+  return balance > 0;
+}
+
+function withStrayBytes(line: Buffer): string {
+  return line.toString("latin1").replace(SIGNS, (sign) => {
+    const bytes = Buffer.from(sign, "latin1");
+    return isUtf8(bytes) ? bytes.toString() : westernText(bytes);
+  });
+}
+
 /**
  * Decodes text from files whose encoding is unknown: lines that are not UTF-8 are read as Windows-1252. Each line is
- * looked at by itself, since the text may come from several files.
+ * looked at by itself, since the text may come from several files. If most of the text is UTF-8, such a line has only
+ * some bytes of the other encoding.
  */
 export function fileText(bytes: Buffer): string {
   if (isUtf8(bytes)) return bytes.toString();
+  const decode = isMostlyUtf8(bytes) ? withStrayBytes : westernText;
   let text = "";
   for (let start = 0, end = 0; start < bytes.length; start = end) {
     end = bytes.indexOf("\n", start) + 1 || bytes.length;
     const line = bytes.subarray(start, end);
-    text += isUtf8(line) ? line.toString() : westernText(line);
+    text += isUtf8(line) ? line.toString() : decode(line);
   }
   return text;
 }

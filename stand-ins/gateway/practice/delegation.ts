@@ -1,7 +1,7 @@
 import { asArray, asRecord, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
 import type { Language } from "./language.ts";
 import { type Done, firstLine, type Say, type Step } from "./step.ts";
-import type { Wish } from "./wishes.ts";
+import { inQuotes, type Wish } from "./wishes.ts";
 
 // How the practice model delegates work to subagents, and how it works as a subagent.
 
@@ -45,15 +45,15 @@ export function mendSteps(say: Say, wish: Wish & { kind: "mend" }): Step[] {
         say("ocorrencias", "places"),
         "review",
         "pr-review",
-        say('Procure por "{{from}}"', 'Search for "{{from}}"'),
+        say("Procure por {{from}}", "Search for {{from}}"),
       ),
       step(
         say("corrigir", "fix"),
         "fix",
         "implement",
-        say('Troque "{{from}}" por "{{to}}" em {{file}}', 'Replace "{{from}}" with "{{to}}" in {{file}}'),
+        say("Troque {{from}} por {{to}} em {{file}}", "Replace {{from}} with {{to}} in {{file}}"),
       ),
-      step(say("conferir", "check"), "verify", "test", say("Rode `{{check}}`", "Run `{{check}}`")),
+      step(say("conferir", "check"), "verify", "test", say("Rode {{check}}", "Run {{check}}")),
     ],
     maxParallel: 2,
   };
@@ -65,7 +65,15 @@ export function mendSteps(say: Say, wish: Wish & { kind: "mend" }): Step[] {
     },
     {
       tool: "workflow_run",
-      args: () => ({ name, parameters: { file, from, to, check: check || `grep -F "${to}" ${file}` } }),
+      args: () => ({
+        name,
+        parameters: {
+          file,
+          from: inQuotes(from),
+          to: inQuotes(to),
+          check: inQuotes(check || `grep -F -- '${to.replaceAll("'", "'\\''")}' ${file}`),
+        },
+      }),
       tell: ({ output }) => outcomeOfWorkflow(say, output),
     },
   ];

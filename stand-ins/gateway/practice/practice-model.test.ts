@@ -195,6 +195,32 @@ test.each([
   expect(play(text, [], { instructions, tools: [] }).text).toBe(answer);
 });
 
+interface Workflow {
+  definition?: { steps: { id: string; assignment: string }[] };
+  parameters?: Record<string, string>;
+}
+
+test("a workflow changes a text that has quotes in it", () => {
+  const names = ["workflow_save", "workflow_run"];
+  const offered = names.map((name) => ({ name, parameters: { properties: {}, required: [] } }));
+  const text = 'Corrija a.js trocando `x.replace(".", ",")` por "it\'s" e confira';
+  const { calls } = play(text, [], { tools: offered });
+  const [save, run] = calls.map(({ args }) => args as Workflow);
+  const steps = save?.definition?.steps ?? [];
+  const [change, check] = ["corrigir", "conferir"].map((wanted) => {
+    const assignment = steps.find(({ id }) => id === wanted)?.assignment ?? "";
+    return play(
+      assignment.replace(/\{\{(\w+)\}\}/g, (_, key) => run?.parameters?.[key] ?? ""),
+      [],
+    ).calls.at(-1);
+  });
+  expect(change).toMatchObject({
+    name: "edit",
+    args: { path: "a.js", old_text: 'x.replace(".", ",")', new_text: "it's" },
+  });
+  expect(check?.args).toEqual({ command: "grep -F -- 'it'\\''s' a.js" });
+});
+
 test("a workflow is never told that something was verified", () => {
   const stage =
     "Check it.\nThis is the verify stage of a durable workflow. Return only one JSON object in your final";

@@ -22,6 +22,12 @@ export type Wish = { language: Language } & (
 
 /** An apostrophe inside a word doesn't begin a quote. */
 const QUOTED = "`[^`\\n]+`|\"[^\"\\n]+\"|“[^”\\n]+”|(?<!\\w)'[^'\\n]+'";
+/** A text in quotes that don't occur in it, so that a request can contain it whole. */
+export function inQuotes(text: string): string {
+  const [open, close] = ["``", '""', "“”", "''"].find(([, end = ""]) => !text.includes(end)) ?? '""';
+  return `${open}${text}${close}`;
+}
+
 /** A quoted text, or as few words as the rest of the pattern allows. */
 const SHORT = `(${QUOTED}|.+?)`;
 /** A quoted text, or one word that looks like a path. The workbench puts "@" before files from its list. */

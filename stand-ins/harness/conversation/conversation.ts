@@ -205,10 +205,16 @@ export class Conversation {
   }
 }
 
-/** Estimates four bytes for each token, and 1500 tokens for a picture of any size. */
+/**
+ * Estimates four bytes for each token, and 1500 tokens for a picture of any size. The details of a result are only for
+ * the host.
+ */
 export function estimatedTokens(sent: readonly unknown[]): number {
   if (sent.length === 0) return 0;
-  const text = JSON.stringify(sent, (key, value) => (key === "data" ? "x".repeat(6000) : value));
+  const text = JSON.stringify(sent, function (this: JsonRecord, key, value) {
+    if (key === "details" && this.role === "toolResult") return undefined;
+    return key === "data" && this.type === "image" ? "x".repeat(6000) : value;
+  });
   return Math.ceil(Buffer.byteLength(text) / 4);
 }
 

@@ -7,12 +7,12 @@ import type { Model } from "../start/config-files.ts";
 import { askCompletions } from "./completions.ts";
 import type { MessageDraft } from "./draft.ts";
 import { ModelFailure } from "./event-stream.ts";
-import { sendable } from "./history.ts";
+import { type HistoryForm, milderForms, sendable } from "./history.ts";
 import { answerLimit } from "./limits.ts";
 import { askMessages } from "./messages.ts";
-import { learnFrom } from "./refusals.ts";
+import { isTooLong, learnFrom } from "./refusals.ts";
 import { askResponses } from "./responses.ts";
-import { withoutSchema } from "./tool-schemas.ts";
+import { withoutSchema, withShortDescriptions } from "./tool-schemas.ts";
 
 export interface Question {
   model: Model;
@@ -24,6 +24,8 @@ export interface Question {
   tools: readonly ToolDefinition[];
   /** Members that are added to the request's body or replace others. */
   body?: JsonRecord;
+  /** Aborted when the person chooses another model, so that nobody waits for this one. */
+  replaced: AbortSignal;
 }
 
 export interface Outcome {
@@ -50,8 +52,8 @@ const MAX_PAUSE_MS = 10 * 60_000;
 const QUIET_MS = 2500;
 
 /**
- * Sends a request in the provider's protocol, and repeats it when the server is busy. The answer is collected in
- * `draft`.
+ * Sends a request in the provider's protocol. Repeats it when the server is busy, and in other forms when the server
+ * refuses it. The answer is collected in `draft`.
  */
 export async function askModel(
   question: Question,
@@ -59,30 +61,56 @@ export async function askModel(
   signal: AbortSignal,
 ): Promise<Outcome> {
   const { model } = question;
-  const messages = sendable(question.messages, model);
+  draft.model = model;
+  const forms = milderForms(question.messages);
+  let form: HistoryForm = {};
   let waited = 0;
   for (let attempt = 0; ; attempt++) {
     try {
-      const tools = question.tools.map((tool) => {
-        return model.simpleTools.has(tool.name) ? withoutSchema(tool) : tool;
-      });
-      const maxTokens = answerLimit(model, estimatedTokens([question.instructions, ...tools]));
-      const asked = { ...question, model: { ...model, maxTokens }, messages, tools };
-      const outcome = await PROTOCOLS[model.api](asked, draft, signal);
+      const outcome = await PROTOCOLS[model.api](requestOf(question, form), draft, signal);
       draft.closeAll();
+      Object.assign(model, form);
       return outcome;
     } catch (error) {
-      if (error instanceof ModelFailure && error.isRefusal && learnFrom(error.message, question)) continue;
-      const wait = waitAfter(error, attempt);
       // Don't repeat the request if the person has already seen a part of the answer.
-      if (signal.aborted || draft.content.length > 0 || wait === undefined) throw error;
+      if (signal.aborted || draft.content.length > 0 || !(error instanceof ModelFailure)) throw error;
+      if (error.refused && learnFrom(error.message, question)) continue;
+      const isOdd = error.refused === "conversation" && !isTooLong(error.message);
+      const milder = isOdd ? forms.shift() : undefined;
+      if (milder) {
+        form = milder;
+        continue;
+      }
+      const wait = waitAfter(error, attempt);
+      if (wait === undefined) throw error;
       waited += wait;
       const seconds = Math.ceil(wait / 1000);
       const next = t(`(nova tentativa em ${seconds} s)`, `(trying again in ${seconds} s)`);
-      if (waited > QUIET_MS) draft.showWait(`${(error as Error).message} ${next}`);
-      await sleep(wait, undefined, { signal });
+      if (waited > QUIET_MS) draft.showWait(`${error.message} ${next}`);
+      const ended = AbortSignal.any([signal, question.replaced]);
+      await sleep(wait, undefined, { signal: ended }).catch((aborted) => {
+        throw signal.aborted ? aborted : error;
+      });
     }
   }
+}
+
+/** The question as this model's server accepts it, as far as known. */
+function requestOf(question: Question, form: HistoryForm): Question {
+  const model = { ...question.model, ...form };
+  const simple = question.tools.map((tool) =>
+    model.simpleTools.has(tool.name) ? withoutSchema(tool) : tool,
+  );
+  const { tools, moved } = withShortDescriptions(simple, model.longestDescription);
+  const instructions = question.instructions + moved;
+  return {
+    ...question,
+    instructions,
+    tools,
+    effort: model.leftOut.has("effort") ? undefined : question.effort,
+    model: { ...model, maxTokens: answerLimit(model, estimatedTokens([instructions, ...tools])) },
+    messages: sendable(question.messages, model),
+  };
 }
 
 /** The pause before the next attempt; undefined if it wouldn't help. */

@@ -19,7 +19,7 @@ import {
 import type { Model } from "../start/config-files.ts";
 import type { Outcome, Question } from "./ask-model.ts";
 import type { MessageDraft } from "./draft.ts";
-import { endedEarly, failureIn, ModelFailure, postForEvents, refusedAnswer } from "./event-stream.ts";
+import { DONE, endedEarly, failureIn, ModelFailure, postForEvents, refusedAnswer } from "./event-stream.ts";
 
 export async function askCompletions(
   { model, key, effort, instructions, messages, tools, body }: Question,
@@ -33,7 +33,7 @@ export async function askCompletions(
       model: model.id,
       ...(effort ? { reasoning_effort: effort } : {}),
       [limitName(model)]: model.maxTokens,
-      stream_options: { include_usage: true },
+      ...(model.leftOut.has("stream_options") ? {} : { stream_options: { include_usage: true } }),
       ...(tools.length > 0 ? { tools: tools.map((tool) => ({ type: "function", function: tool })) } : {}),
       messages: [{ role: "system", content: instructions }, ...chatMessages(messages, model)],
       ...body,
@@ -43,17 +43,40 @@ export async function askCompletions(
   let usage = NO_USAGE;
   let finish: string | null = null;
   const calls = new Map<number, OpenCall>();
+  /** The model's thoughts as some servers want them back, to go on after a call. */
+  const details: JsonRecord[] = [];
   for await (const event of events) {
     if (event.error) throw failureIn(event);
     usage = readUsage(event) ?? usage;
     const choice = asRecord(asArray(event.choices)?.[0]);
     const delta = asRecord(choice?.delta);
     if (delta) takeDelta(delta, draft, calls);
-    finish = asString(choice?.finish_reason) ?? finish;
+    collectDetails(delta?.reasoning_details, details);
+    finish = asString(choice?.finish_reason) || finish;
+    // Some servers give no reason, and only mark the end.
+    if (event === DONE) finish ??= "stop";
   }
-  if (!finish) throw endedEarly();
   if (finish === "content_filter") throw refusedAnswer();
-  return { usage, cut: finish === "length" };
+  // Others tell that the server gave up, such as "insufficient_system_resource" or "abort".
+  if (!finish || !WHOLE.test(finish)) throw endedEarly();
+  const [call] = calls.values();
+  if (call && details.length > 0) draft.seal(call.key, { reasoning_details: details });
+  return { usage, cut: /length|max/i.test(finish) };
+}
+
+/** The usual reasons for the end of an answer; servers write them in many ways. */
+const WHOLE = /stop|end|eos|complete|tool|function|length|max/i;
+
+/** Adds what a server tells of the model's thoughts. Texts arrive in many pieces, which belong together again. */
+function collectDetails(pieces: unknown, details: JsonRecord[]): void {
+  for (const piece of (asArray(pieces) ?? []).map(asRecord)) {
+    if (!piece) continue;
+    const last = details.at(-1);
+    const field = ["text", "summary"].find((name) => piece.type === `reasoning.${name}`);
+    if (last && field && last.type === piece.type && last.index === piece.index) {
+      Object.assign(last, piece, { [field]: str(last[field]) + str(piece[field]) });
+    } else details.push({ ...piece });
+  }
 }
 
 interface OpenCall {
@@ -126,7 +149,7 @@ function chatMessages(messages: readonly Message[], model: Model): JsonRecord[] 
   const showImages = () => sayAsPerson(images.splice(0));
   for (const message of messages) {
     if (message.role === "toolResult") {
-      const content = textOf(failureMarked(message));
+      const content = textOf(failureMarked(message)) || "The picture follows.";
       sent.push({ role: "tool", tool_call_id: message.toolCallId, content });
       images.push(...message.content.flatMap(imageOf));
       continue;
@@ -159,13 +182,16 @@ function answerOf(message: AssistantMessage, { thoughts }: Model): JsonRecord[] 
             id: part.id,
             type: "function",
             function: { name: part.name, arguments: JSON.stringify(part.arguments) },
-            ...part.seal,
+            ...(part.seal?.extra_content ? { extra_content: part.seal.extra_content } : {}),
           },
         ]
       : [],
   );
   const content = textOf(message.content);
   if (calls.length === 0) return content === "" ? [] : [{ role: "assistant", content }];
+  const details = message.content.flatMap((part) =>
+    part.type === "text" ? [] : (asArray(part.seal?.reasoning_details) ?? []),
+  );
   const thought = message.content.find((part) => part.type === "thinking" && part.seal?.field);
   const thinking = thought?.type === "thinking" ? thought.thinking : thoughts === "all" && " ";
   return [
@@ -173,6 +199,7 @@ function answerOf(message: AssistantMessage, { thoughts }: Model): JsonRecord[] 
       role: "assistant",
       content: content || null,
       ...(thinking && thoughts !== "none" ? { reasoning_content: thinking } : {}),
+      ...(details.length > 0 ? { reasoning_details: details } : {}),
       tool_calls: calls,
     },
   ];

@@ -1,5 +1,6 @@
 import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
 import type { AssistantPart, Seal, ToolCallPart } from "../conversation/records.ts";
+import type { Model } from "../start/config-files.ts";
 
 /** Receives the events of a part while it is streamed. */
 type PartEvent = (event: JsonRecord) => void;
@@ -21,6 +22,8 @@ const WAIT = -1;
  */
 export class MessageDraft {
   readonly content: AssistantPart[] = [];
+  /** The model that writes it. The person may choose another one for the next message meanwhile. */
+  model: Model | undefined;
   /** Calls whose arguments aren't a JSON object, with an explanation for the model. */
   readonly faults = new Map<string, string>();
   #parts = new Map<string | number, OpenPart>();

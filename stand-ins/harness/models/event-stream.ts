@@ -14,12 +14,12 @@ export class ModelFailure extends Error {
    * Present when the same request may succeed later; `after` is the wait in milliseconds that the server asked for.
    */
   readonly passes: { after: number | undefined } | undefined;
-  /** Whether the server refuses the content of the request, so that it would refuse it again. */
-  readonly isRefusal: boolean;
-  constructor(message: string, passes?: { after?: number | undefined }, isRefusal = false) {
+  /** What the server refuses: the conversation, so that another form of it may help, or the request for any reason. */
+  readonly refused: "conversation" | "request" | undefined;
+  constructor(message: string, passes?: { after?: number | undefined }, refused?: ModelFailure["refused"]) {
     super(message);
     this.passes = passes && { after: passes.after };
-    this.isRefusal = isRefusal;
+    this.refused = refused;
   }
 }
 
@@ -132,6 +132,9 @@ function jsonOf(value: unknown): string {
   return JSON.stringify(value, (_, one) => (typeof one === "string" ? Buffer.from(one).toString() : one));
 }
 
+/** The mark after the last event in one of the protocols. */
+export const DONE: JsonRecord = { type: "[DONE]" };
+
 /** Nothing is read after these events. */
 const LAST_EVENTS = new Set(["message_stop", "response.completed", "response.incomplete"]);
 
@@ -150,7 +153,10 @@ async function* readEvents(chunks: AsyncIterable<Buffer>): AsyncGenerator<JsonRe
       } else if (line === "" && data.length > 0) {
         const text = data.join("\n");
         data = [];
-        if (text === "[DONE]") return;
+        if (text === "[DONE]") {
+          yield DONE;
+          return;
+        }
         yield readEvent(text);
       }
     }
@@ -190,12 +196,27 @@ export function refusedAnswer(): ModelFailure {
   return new ModelFailure(t("O modelo se recusou a responder a isto.", "The model refused to answer this."));
 }
 
-/** An error that a server reports in the middle of its answer. */
+/**
+ * An error that a server reports in the middle of its answer. The server had accepted the request, so it may succeed
+ * later, unless the error says that its content is at fault.
+ */
 export function failureIn(event: JsonRecord): ModelFailure {
-  const told = JSON.stringify(asRecord(event.response) ?? event);
-  const passes = /overloaded|unavailable|time.?out|rate.?limit|(?:server|api).?error|try again/i.test(told);
-  return new ModelFailure(errorText(told), passes ? {} : undefined, !passes);
+  const told = asRecord(event.response) ?? event;
+  const { code, type, message } = asRecord(told.error) ?? told;
+  const json = JSON.stringify(told);
+  if (MISWRITTEN_CALL.test(json)) return new ModelFailure(errorText(json), {}, "request");
+  // Some servers give the status that the answer would have had.
+  const status = Number(code) || undefined;
+  const isRefusal = status ? REFUSALS.has(status) : CONTENT_FAULT.test(`${code} ${type} ${message}`);
+  const passes = status ? isPassing(status) : !isRefusal;
+  const refused = isRefusal ? "conversation" : undefined;
+  return new ModelFailure(errorText(json), passes ? {} : undefined, refused);
 }
+
+const isPassing = (status: number) => status === 408 || status === 429 || status >= 500;
+
+const CONTENT_FAULT =
+  /invalid.(?:request|prompt)|_image|image_|context.(?:length|window|size|limit)|(?:is |_)too.(?:long|large)/i;
 
 const NETWORK_FAULTS = /^(?:ECONN|EHOST|ENET|ETIMEDOUT|EPIPE|EAI_AGAIN|ENOTFOUND)/;
 
@@ -210,6 +231,12 @@ function unreachable(host: string, { code = "", message }: NodeJS.ErrnoException
 /** The request is invalid, too large, or can't be processed. */
 const REFUSALS = new Set([400, 413, 422]);
 
+/** The model wrote a call that its own server doesn't accept. It usually does better when it is asked again. */
+const MISWRITTEN_CALL = /tool_use_failed|failed_generation|tool call validation failed/i;
+
+/** The person's account is the reason, so no other form of the conversation helps. */
+const UNPAID = /credit balance|insufficient.(?:credits?|balance|quota|funds)|billing details/i;
+
 async function refusal(
   response: import("node:http").IncomingMessage,
   sent: Record<string, string>,
@@ -221,14 +248,18 @@ async function refusal(
     if (body.length > MAX_ERROR_CHARACTERS) break;
   }
   const reason = withoutSecrets(errorText(body), sent);
-  const isBusy = status === 408 || status === 429 || status >= 500;
+  // Some servers also answer 429 to a request that is too long for the person's account at any time.
+  const isTooLong = status === 429 && /request too large|tokens must be reduced/i.test(reason);
+  const isBusy = isPassing(status) && !isTooLong;
+  const isMiswritten = REFUSALS.has(status) && MISWRITTEN_CALL.test(body);
+  const isOdd = isTooLong || (REFUSALS.has(status) && !isMiswritten && !UNPAID.test(body));
   return new ModelFailure(
     t(
       `O servidor do modelo respondeu ${status}: ${reason}`,
       `The model's server answered ${status}: ${reason}`,
     ),
-    isBusy ? { after: waitAskedFor(headers) } : undefined,
-    REFUSALS.has(status),
+    isMiswritten ? { after: 0 } : isBusy ? { after: waitAskedFor(headers) } : undefined,
+    isOdd ? "conversation" : isBusy ? undefined : "request",
   );
 }
 
@@ -251,13 +282,18 @@ function withoutSecrets(text: string, headers: Record<string, string>): string {
   return secrets.reduce((kept, secret) => kept.replaceAll(secret, "…"), text);
 }
 
-/** The message in an error's body, in any of the usual places. */
+/** The message in an error's body, in any of the usual places, and the part of the request that it is about. */
 export function errorText(body: string): string {
   try {
-    const record = asRecord(JSON.parse(body));
+    const told = JSON.parse(body);
+    const record = asRecord(asArray(told)?.[0] ?? told);
     const error = asRecord(record?.error);
     const message = asString(error?.message) ?? asString(record?.error) ?? asString(record?.message);
-    if (message) return message;
+    const about = asString(error?.param);
+    // Routers wrap the answer of the server behind them.
+    const wrapped = asString(asRecord(error?.metadata)?.raw);
+    if (message && wrapped) return `${message}: ${errorText(wrapped)}`;
+    if (message) return about && !message.includes(about) ? `${message} (${about})` : message;
   } catch {
     // Not JSON: shown unchanged.
   }

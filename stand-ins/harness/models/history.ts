@@ -1,12 +1,14 @@
 import { sniffImageMime } from "../../../src/host/sessions/attachments/content-sniffer.ts";
 import { imageSize } from "../../../src/host/sessions/attachments/image-size.ts";
-import type {
-  AssistantMessage,
-  AssistantPart,
-  Message,
-  ResultPart,
-  ToolCallPart,
-  ToolResultMessage,
+import {
+  type AssistantMessage,
+  type AssistantPart,
+  failureMarked,
+  type Message,
+  type ResultPart,
+  type ToolCallPart,
+  type ToolResultMessage,
+  textOf,
 } from "../conversation/records.ts";
 import type { Model } from "../start/config-files.ts";
 import { MAX_PICTURES, pictureWeight } from "./limits.ts";
@@ -18,6 +20,28 @@ const MAX_PICTURE_CHARACTERS = 5_000_000;
 const MAX_PICTURE_SIDE = 8000;
 /** The part of a picture that contains its size, also after an embedded preview or color profile. */
 const PICTURE_HEAD = 200_000;
+
+/** Which answers a server doesn't accept as they were given: those up to a time. */
+export interface HistoryForm {
+  /** These are sent like another model's, without the data that their server had added. */
+  foreignUntil?: number;
+  /** The calls of these are told as texts. */
+  toldUntil?: number;
+}
+
+/**
+ * The forms of a conversation to try one after the other when a server refuses it and names nothing that can be changed.
+ * Only if none helps does the conversation have to be summarised, which loses most of it.
+ */
+export function milderForms(messages: readonly Message[]): HistoryForm[] {
+  const parts = messages.flatMap((message) => (message.role === "assistant" ? message.content : []));
+  const now = Date.now();
+  // Some refusals pass by themselves.
+  const forms: HistoryForm[] = [{}];
+  if (parts.some((part) => part.type !== "text" && part.seal)) forms.push({ foreignUntil: now });
+  if (parts.some(({ type }) => type === "toolCall")) forms.push({ foreignUntil: now, toldUntil: now });
+  return forms;
+}
 
 /**
  * Converts the conversation for the model's server. Each request contains all of it, so a single part that the server
@@ -49,7 +73,7 @@ export function sendable(messages: readonly Message[], model: Model): Message[] 
   for (const message of messages) {
     if (message.role === "toolResult") {
       const call = open.get(message.toolCallId);
-      const content = message.content.map(showPart);
+      const content = withoutBlanks(message.content).map(showPart);
       if (call) results.set(message.toolCallId, { ...message, toolCallId: call.id, content });
       continue;
     }
@@ -58,10 +82,14 @@ export function sendable(messages: readonly Message[], model: Model): Message[] 
       sent.push(message);
       continue;
     }
-    const isOwn = isWhole(message) && message.model === model.id && message.provider === model.provider;
+    const isOwn =
+      isWhole(message) &&
+      message.model === model.id &&
+      message.provider === model.provider &&
+      !isUntil(model.foreignUntil, message);
     const content = answered(message).flatMap((part): AssistantPart[] => {
       if (part.type === "thinking") return isOwn ? [part] : [];
-      if (part.type !== "toolCall") return [part];
+      if (part.type === "text") return isBlank(part) ? [] : [part];
       const { seal, ...call } = rename(part, isOwn);
       return [isOwn && seal ? { ...call, seal } : call];
     });
@@ -71,8 +99,32 @@ export function sendable(messages: readonly Message[], model: Model): Message[] 
   }
   closeCalls();
   dropUnfinished(sent);
-  return sent;
+  return model.toldUntil ? withToldCalls(sent, model.toldUntil) : sent;
 }
+
+const isUntil = (time = -1, { timestamp }: Message) => timestamp <= time;
+
+/** The person's side tells these calls, so that the model doesn't learn to write calls as texts. */
+function withToldCalls(sent: readonly Message[], until: number): Message[] {
+  const told = new Map<string, ToolCallPart>();
+  return sent.flatMap((message): Message[] => {
+    if (message.role === "toolResult") {
+      const call = told.get(message.toolCallId);
+      if (!call) return [message];
+      const result = failureMarked(message).map((part) =>
+        part.type === "text" ? part.text : REFUSED_PICTURE,
+      );
+      const content = `You called ${call.name} with ${JSON.stringify(call.arguments)}. The result:\n${result.join("\n")}`;
+      return [{ role: "user", content, timestamp: message.timestamp }];
+    }
+    if (message.role === "user" || !isUntil(until, message)) return [message];
+    for (const part of message.content) if (part.type === "toolCall") told.set(part.id, part);
+    const content = message.content.filter(({ type }) => type === "text");
+    return textOf(content).trim() === "" ? [] : [{ ...message, content }];
+  });
+}
+
+const REFUSED_PICTURE = "[A picture, left out since the model's server refused the conversation with it.]";
 
 /** Removes an incomplete answer at the end, since servers don't continue one. The model answers again. */
 function dropUnfinished(sent: Message[]): void {
@@ -86,7 +138,7 @@ function isWhole({ stopReason }: AssistantMessage): boolean {
 /** Servers only accept thoughts together with the text or call that follows them, so the last ones are removed. */
 function answered({ content }: AssistantMessage): AssistantPart[] {
   const last = content.findLastIndex(
-    (part) => part.type === "toolCall" || (part.type === "text" && part.text.trim() !== ""),
+    (part) => part.type === "toolCall" || (part.type === "text" && !isBlank(part)),
   );
   return content.slice(0, last + 1);
 }
@@ -116,6 +168,15 @@ function pictureFilter(messages: readonly Message[], { input }: Model): (part: R
     if (part.data.length > MAX_PICTURE_CHARACTERS) return words("[A picture that is too large to be shown.]");
     return input.includes("image") ? { ...part, mimeType } : words("[A picture, which you can't see.]");
   };
+}
+
+/** Many servers refuse blank texts. */
+const isBlank = (part: ResultPart | AssistantPart) => part.type === "text" && part.text.trim() === "";
+
+/** Reading an empty file gives nothing but a blank text. */
+function withoutBlanks(content: readonly ResultPart[]): ResultPart[] {
+  const parts = content.filter((part) => !isBlank(part));
+  return parts.length > 0 ? parts : [{ type: "text", text: "(empty)" }];
 }
 
 function interrupted({ id, name }: ToolCallPart): ToolResultMessage {

@@ -1,5 +1,6 @@
 import { asNumber, asRecord, asString, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
-import { type Message, type ModelUsage, NO_USAGE } from "../conversation/records.ts";
+import { failureMarked, type Message, type ModelUsage, NO_USAGE } from "../conversation/records.ts";
+import type { Model } from "../start/config-files.ts";
 import type { Outcome, Question } from "./ask-model.ts";
 import type { MessageDraft } from "./draft.ts";
 import { endedEarly, failureIn, postForEvents, refusedAnswer } from "./event-stream.ts";
@@ -26,7 +27,7 @@ export async function askMessages(
           }
         : {}),
       system: [{ type: "text", text: instructions, ...REMEMBERED }],
-      messages: markTurns(alternate(messages)),
+      messages: markTurns(alternate(messages, model)),
       ...body,
     },
     signal,
@@ -94,11 +95,11 @@ interface Turn {
 }
 
 /** The protocol requires alternating turns, with tool results in the user's turns. */
-function alternate(messages: readonly Message[]): Turn[] {
+function alternate(messages: readonly Message[], model: Model): Turn[] {
   const turns: Turn[] = [];
   for (const message of messages) {
     const role = message.role === "assistant" ? "assistant" : "user";
-    const content = blocks(message);
+    const content = blocks(message, model);
     const last = turns.at(-1);
     if (content.length === 0) continue;
     if (last?.role === role) last.content.push(...content);
@@ -107,28 +108,40 @@ function alternate(messages: readonly Message[]): Turn[] {
   return turns;
 }
 
-function blocks(message: Message): JsonRecord[] {
+function blocks(message: Message, { thoughts }: Model): JsonRecord[] {
   if (message.role === "user") {
     return message.content.trim() === "" ? [] : [{ type: "text", text: message.content }];
   }
   if (message.role === "assistant") {
-    return message.content.flatMap((part): JsonRecord[] => {
+    const parts = message.content.flatMap((part): JsonRecord[] => {
       if (part.type === "toolCall") {
         return [{ type: "tool_use", id: part.id, name: part.name, input: part.arguments }];
       }
       if (part.type === "thinking") {
         const { redacted, signature } = part.seal ?? {};
         if (redacted) return [{ type: "redacted_thinking", data: redacted }];
-        return signature ? [{ type: "thinking", thinking: part.thinking, signature }] : [];
+        if (signature) return [{ type: "thinking", thinking: part.thinking, signature }];
+        return thoughts === "all" ? [{ type: "thinking", thinking: part.thinking }] : [];
       }
-      return part.text.trim() === "" ? [] : [{ type: "text", text: part.text }];
+      return [{ type: "text", text: part.text }];
     });
+    const types = parts.map(({ type }) => type);
+    const lacksThought = thoughts === "all" && types.includes("tool_use") && !types.includes("thinking");
+    return lacksThought ? [{ type: "thinking", thinking: " " }, ...parts] : parts;
   }
-  // The protocol refuses blank texts, which an empty file would give.
-  const content = message.content.map((part) =>
+  // The protocol refuses pictures in a result that is marked as an error.
+  const isMarkable = message.content.every((part) => part.type === "text");
+  const content = (isMarkable ? message.content : failureMarked(message)).map((part) =>
     part.type === "text"
-      ? { type: "text", text: part.text.trim() === "" ? "(empty)" : part.text }
+      ? { type: "text", text: part.text }
       : { type: "image", source: { type: "base64", media_type: part.mimeType, data: part.data } },
   );
-  return [{ type: "tool_result", tool_use_id: message.toolCallId, content, is_error: message.isError }];
+  return [
+    {
+      type: "tool_result",
+      tool_use_id: message.toolCallId,
+      content,
+      is_error: message.isError && isMarkable,
+    },
+  ];
 }

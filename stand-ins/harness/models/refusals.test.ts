@@ -1,9 +1,37 @@
 import { expect, test } from "vitest";
-import { answerLimitIn } from "./refusals.ts";
+import { errorText, failureIn } from "./event-stream.ts";
+import { answerLimitIn, contextSizeIn } from "./refusals.ts";
 
 test.each([
   ["400: max_tokens: 32000 > 8192, which is the maximum allowed number of output tokens", 8192],
   ["400: max_tokens is too large: 32000. This model supports at most 16384 completion tokens", 16384],
   ["400: Invalid max_tokens value, the valid range of max_tokens is [1, 8192]", 8192],
+  ["400: max_tokens is too large for large-2025-01-31: 32,000. It supports at most 1,024", 1024],
   ["400: This model's maximum context length is 8192 tokens", undefined],
 ])("%s", (refusal, limit) => expect(answerLimitIn(refusal, 32_000)).toBe(limit));
+
+test.each([
+  ["This model's maximum context length is 32,768 tokens. However, you requested 33962 tokens", 32_768],
+  ["the request exceeds the available context size (4096 tokens), try increasing it", 4096],
+  ["prompt is too long: 210000 tokens > 200000 maximum", 200_000],
+  ["input length and `max_tokens` exceed context limit: 190000 + 32000 > 200000", 200_000],
+  ["The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).", 1_048_576],
+  ["Request too large for m on tokens per minute (TPM): Limit 6000, Requested 9000", 6000],
+  ["max_tokens: 32000 > 8192, which is the maximum allowed number of output tokens", undefined],
+])("%s", (refusal, size) => expect(contextSizeIn(refusal)).toBe(size));
+
+test("an error in a list is told in its own words", () => {
+  const error = { code: 400, message: "API key not valid.", status: "INVALID_ARGUMENT" };
+  expect(errorText(JSON.stringify([{ error }]))).toBe("API key not valid.");
+});
+
+test("a call that its server can't read is no fault of the conversation", () => {
+  const error = { message: "Failed.", type: "invalid_request_error", code: "tool_use_failed" };
+  expect(failureIn({ error })).toMatchObject({ passes: {}, refused: "request" });
+});
+
+test("a router's error names the reason of the server behind it", () => {
+  const raw = JSON.stringify({ error: { message: "max_tokens: 32000 > 8192" } });
+  const error = { message: "Provider returned error", code: 400, metadata: { raw } };
+  expect(errorText(JSON.stringify({ error }))).toBe("Provider returned error: max_tokens: 32000 > 8192");
+});

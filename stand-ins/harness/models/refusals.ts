@@ -6,6 +6,22 @@ import type { Question } from "./ask-model.ts";
  * that can be changed.
  */
 export function learnFrom(refusal: string, { model, tools }: Pick<Question, "model" | "tools">): boolean {
+  if (/\bdescription\b.*(?:too long|at most)/i.test(refusal)) {
+    const longest = Number(/(?:max\w* length|at most)\D*(\d+)/i.exec(refusal)?.[1] ?? USUAL_DESCRIPTION);
+    const isNew = longest !== model.longestDescription;
+    model.longestDescription = longest;
+    return isNew;
+  }
+  if (NO_PICTURES.test(refusal) && model.input.includes("image")) {
+    model.input = model.input.filter((kind) => kind !== "image");
+    return true;
+  }
+  const size = contextSizeIn(refusal);
+  if (size) {
+    const isNew = size < model.contextWindow;
+    if (isNew) model.contextWindow = size;
+    return isNew;
+  }
   const limit = answerLimitIn(refusal, model.maxTokens);
   if (limit) {
     model.maxTokens = limit;
@@ -17,7 +33,7 @@ export function learnFrom(refusal: string, { model, tools }: Pick<Question, "mod
     return true;
   }
   // Some servers require a thought with every call, others refuse thoughts.
-  if (refusal.includes("reasoning_content") && model.thoughts !== "none") {
+  if (/reasoning_content|thinking.*passed back/i.test(refusal) && model.thoughts !== "none") {
     model.thoughts = model.thoughts ? "none" : "all";
     return true;
   }
@@ -25,13 +41,56 @@ export function learnFrom(refusal: string, { model, tools }: Pick<Question, "mod
     model.answersResults = true;
     return true;
   }
+  for (const [part, words] of Object.entries(OPTIONAL)) {
+    if (!words.test(refusal) || model.leftOut.has(part)) continue;
+    model.leftOut.add(part);
+    return true;
+  }
   return simplifyTools(refusal, model, tools);
 }
+
+/** Most servers that limit the descriptions of tools accept this many characters. */
+const USUAL_DESCRIPTION = 1024;
+
+const NO_PICTURES =
+  /(?:that|not|n't) support image(?:s|_url| input)\b|image (?:input|content)s? (?:is|are) not supported|image_url.{0,9} is only supported|unknown variant .?image_url/i;
+
+/** Whether a server refuses a request for its length, so that only a shorter one helps. */
+export function isTooLong(refusal: string): boolean {
+  if (/string too long/i.test(refusal)) return false;
+  return /context.(?:length|window|size|limit)|too.(?:long|large)|max\w* length/i.test(refusal);
+}
+
+/** The parts of a request that a conversation works without, and the words of servers that refuse them. */
+const OPTIONAL = {
+  stream_options: /stream_options/,
+  summary: /reasoning.summar/i,
+  effort: /reasoning.effort/i,
+  include: /['"(]include\b|encrypted content is not supported/i,
+};
+
+/**
+ * Finds the context size in a server's refusal, since many servers offer less than the model has. The number of tokens
+ * that the person's account may send in a minute limits a request in the same way.
+ */
+export function contextSizeIn(refusal: string): number | undefined {
+  const told = CONTEXT_SIZES.map((words) => words.exec(withoutCommas(refusal))?.[1]).find(Boolean);
+  return told && Number(told) >= MIN_CONTEXT ? Number(told) : undefined;
+}
+
+const MIN_CONTEXT = 2000;
+const CONTEXT_SIZES = [
+  /(?:\+ \d+|\d tokens) > (\d+)/,
+  /(?:context (?:length|window|size)|tokens allowed)\D{0,20}(?<![\w.-])(\d+)(?![\w-])/i,
+  /tokens per min\D*limit\D{0,5}(\d+)/i,
+];
+const withoutCommas = (text: string) => text.replace(/(\d),(?=\d{3}\b)/g, "$1");
 
 /** Finds the maximum length of an answer in a server's refusal, since people can't know that number. */
 export function answerLimitIn(refusal: string, asked: number): number | undefined {
   if (!/max_(?:\w+_)?tokens/.test(refusal)) return undefined;
-  const numbers = (refusal.match(/\d+/g) ?? []).map(Number);
+  // The names of models may contain dates.
+  const numbers = (withoutCommas(refusal).match(/(?<![\w.-])\d+(?![\w-])/g) ?? []).map(Number);
   return numbers.filter((number) => number >= 1000 && number < asked).sort((a, b) => b - a)[0];
 }
 
@@ -40,7 +99,7 @@ function simplifyTools(refusal: string, model: Model, tools: Question["tools"]):
   if (!/schema|function|tool/i.test(refusal)) return false;
   const place = [...refusal.matchAll(/(?:tools|declarations)[.[](\d+)/g)].at(-1)?.[1];
   const refused = tools.filter(({ name }, index) => {
-    return String(index) === place || new RegExp(`['"\`]${name}['"\`]`).test(refusal);
+    return String(index) === place || new RegExp(`(?:['"\`]|for tool )${name}(?:['"\`]| did)`).test(refusal);
   });
   const before = model.simpleTools.size;
   for (const { name } of refused) model.simpleTools.add(name);

@@ -9,23 +9,26 @@ import {
 import { failureMarked, type Message, NO_USAGE, type ResultPart, textOf } from "../conversation/records.ts";
 import type { Outcome, Question } from "./ask-model.ts";
 import type { MessageDraft } from "./draft.ts";
-import { endedEarly, failureIn, ModelFailure, postForEvents, refusedAnswer } from "./event-stream.ts";
+import { DONE, endedEarly, failureIn, ModelFailure, postForEvents, refusedAnswer } from "./event-stream.ts";
 
 export async function askResponses(
   { model, key, effort, instructions, messages, tools, body }: Question,
   draft: MessageDraft,
   signal: AbortSignal,
 ): Promise<Outcome> {
+  const { leftOut } = model;
   const reader = new ResponsesReader(draft);
   const events = postForEvents(
     `${model.baseUrl}/responses`,
     key ? { authorization: `Bearer ${key}` } : {},
     {
       model: model.id,
-      ...(effort ? { reasoning: { effort, summary: "auto" } } : {}),
+      ...(effort ? { reasoning: { effort, ...(leftOut.has("summary") ? {} : { summary: "auto" }) } } : {}),
       max_output_tokens: model.maxTokens,
       store: false,
-      ...(model.efforts.length > 0 ? { include: ["reasoning.encrypted_content"] } : {}),
+      ...(model.efforts.length > 0 && !leftOut.has("include")
+        ? { include: ["reasoning.encrypted_content"] }
+        : {}),
       tool_choice: "auto",
       tools: tools.map((tool) => ({ type: "function", ...tool, strict: false })),
       instructions,
@@ -35,6 +38,7 @@ export async function askResponses(
     signal,
   );
   for await (const event of events) {
+    if (event === DONE) break;
     const outcome = reader.take(event);
     if (outcome) return outcome;
   }
@@ -59,8 +63,9 @@ function inputItems(message: Message): JsonRecord[] {
       const json = JSON.stringify(part.arguments);
       return [{ type: "function_call", call_id: part.id, name: part.name, arguments: json }];
     }
-    if (part.type === "thinking") return part.seal ? [{ type: "reasoning", ...part.seal }] : [];
-    if (part.text === "") return [];
+    // Other protocols seal thoughts in other ways.
+    if (part.type === "thinking")
+      return part.seal?.encrypted_content ? [{ type: "reasoning", ...part.seal }] : [];
     return [{ role: "assistant", content: part.text }];
   });
 }

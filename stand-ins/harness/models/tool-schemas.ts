@@ -49,6 +49,20 @@ export function withoutSchema({ name, description, parameters }: ToolDefinition)
   };
 }
 
+/** Moves too long descriptions of tools into a text for the instructions. */
+export function withShortDescriptions(
+  tools: readonly ToolDefinition[],
+  longest = Number.POSITIVE_INFINITY,
+): { tools: ToolDefinition[]; moved: string } {
+  let moved = "";
+  const short = tools.map((tool) => {
+    if (tool.description.length <= longest) return tool;
+    moved += `\n\nThe tool \`${tool.name}\`: ${tool.description}`;
+    return { ...tool, description: "Your instructions describe this tool." };
+  });
+  return { tools: short, moved };
+}
+
 /** These were boolean in older versions of JSON Schema. */
 const ONCE_BOOLEAN = new Set(["exclusiveMinimum", "exclusiveMaximum", "required"]);
 

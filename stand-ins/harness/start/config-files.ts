@@ -1,9 +1,10 @@
 import { readFileSync } from "node:fs";
+import type { HistoryForm } from "../models/history.ts";
 import { readYaml, type YamlMap, type YamlValue } from "./yaml.ts";
 
 type Api = "openai-responses" | "openai-completions" | "anthropic-messages";
 
-export interface Model {
+export interface Model extends HistoryForm {
   provider: string;
   id: string;
   api: Api;
@@ -19,8 +20,12 @@ export interface Model {
   thoughts?: "all" | "none";
   /** Whether the server expects an answer between the results of tools and the person's next message. */
   answersResults?: boolean;
+  /** The optional parts of a request that the server doesn't accept. */
+  leftOut: Set<string>;
   /** The tools that are offered without their schema. */
   simpleTools: Set<string>;
+  /** The number of characters that a tool's description may have. */
+  longestDescription?: number;
 }
 
 export interface Config {
@@ -140,6 +145,7 @@ export function readModels(file: string): Model[] {
         maxTokens: Number(model.maxTokens),
         input: (model.input as string[] | undefined) ?? ["text"],
         efforts: (model["thinking.efforts"] as string[] | undefined) ?? [],
+        leftOut: new Set(),
         simpleTools: new Set(),
       };
     });

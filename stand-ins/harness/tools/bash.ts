@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
 import { fileAt } from "../../../src/host/files/path-containment.ts";
 import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
@@ -18,19 +19,27 @@ const LAST_WORK_MS = 1000;
 /** The agent's own settings and keys are hidden from the commands that it runs. */
 const PRIVATE = /^(?:VORQ_|PI_|OMP_|STANDIN_)/i;
 
-/** Told when a command starts a process group, and when that group has ended. */
-export type CommandGuard = (change: "+" | "-", group: number) => void;
+/**
+ * Told when a command starts a process group, when that group has ended, and when the command has ended and left others
+ * of the group running, such as a server.
+ */
+export type CommandGuard = (change: "+" | "-" | "left", group: number) => void;
 
 const onWindows = process.platform === "win32";
+
+/** Waits for a line before it becomes the command. If this process is killed first, the command never starts. */
+const WAITING = 'read -r go && exec bash -c "$0" </dev/null';
 
 export async function runCommand(args: JsonRecord, surroundings: CallSurroundings): Promise<ToolResult> {
   const { cwd, signal, report, guard } = surroundings;
   const seconds = Number(args.timeout ?? DEFAULT_TIMEOUT_SECONDS);
-  const child = spawn(String(args.command), {
-    shell: onWindows || "bash",
+  const command = String(args.command);
+  const [program, words] = onWindows ? [command, []] : ["sh", ["-c", WAITING, command]];
+  const child = spawn(program, words, {
+    shell: onWindows,
     cwd: fileAt(String(args.cwd ?? "."), cwd),
     env: { ...publicEnvironment(), ...(asRecord(args.env) as NodeJS.ProcessEnv | null) },
-    stdio: ["ignore", "pipe", "pipe"],
+    stdio: [onWindows ? "ignore" : "pipe", "pipe", "pipe"],
     // A separate process group, so that the command can be ended with everything that it has started.
     detached: !onWindows,
     windowsHide: true,
@@ -38,6 +47,7 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
   const output = collectOutput(child, report);
   const group = child.pid;
   if (group) guard("+", group);
+  child.stdin?.on("error", () => {}).end("\n");
   const stop = () => endGroup(child);
   let late = false;
   const timer = setTimeout(
@@ -52,6 +62,7 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
     const ending = await ended(child);
     const text = output();
     if (group && !isAlive(-group)) guard("-", group);
+    else if (group && !late && !signal.aborted) guard("left", group);
     const remark = late ? `ended after ${seconds} seconds` : ending;
     if (!remark) return textResult(text || "(no output)");
     return {
@@ -105,10 +116,26 @@ function collectOutput(child: ChildProcess, report: (output: string) => void): (
   }
   return () => {
     clearTimeout(waiting);
-    // Keep reading the pipe and ignore the data: a server left in the background would end if it were closed.
-    for (const stream of [child.stdout, child.stderr]) stream?.removeAllListeners("data").resume();
+    for (const stream of [child.stdout, child.stderr]) if (stream && !stream.destroyed) ignoreRest(stream);
     return whole();
   };
+}
+
+/** A server left in the background ends when it writes and nobody reads, so another process does, also after this one. */
+function ignoreRest(stream: Readable): void {
+  stream.removeAllListeners("data");
+  if (onWindows) {
+    stream.resume();
+    return;
+  }
+  const reader = spawn("cat", {
+    stdio: [stream, "ignore", "ignore"],
+    detached: true,
+    env: publicEnvironment(),
+  });
+  reader.on("error", () => {});
+  reader.unref();
+  stream.destroy();
 }
 
 /** Of lines that a program has written again and again, such as a progress bar, only the last state is kept. */
@@ -150,25 +177,45 @@ function isAlive(target: number): boolean {
   }
 }
 
-/** Remembers process groups and ends them once its input closes, however this process ends. */
+/**
+ * Remembers process groups. Once its input closes, however this process ends, it ends the commands that still run. What
+ * finished commands have left running ends with the workbench, whose process id is its argument.
+ */
 const GUARD = `
-groups=" "
+running=" "
+left=""
 while read -r change group; do
   case $change in
-    +) groups="$groups$group " ;;
-    -) groups="\${groups%% $group *} \${groups#* $group }" ;;
+    +) running="$running$group " ;;
+    *) running="\${running%% $group *} \${running#* $group }" ;;
   esac
+  case $change in left) left="$left $group" ;; esac
 done
-for group in $groups; do kill -s KILL -- "-$group" 2>/dev/null; done
+tell() { kill -s "$1" -- "-$2" 2>/dev/null; }
+for group in $running; do tell KILL "$group"; done
+while [ "$left" ] && kill -s 0 "$1" 2>/dev/null; do
+  sleep 1
+  still=""
+  for group in $left; do tell 0 "$group" && still="$still $group"; done
+  left=$still
+done
+for group in $left; do tell KILL "$group"; done
 `;
 
-/** The host may kill this process at any time, and the commands that it started must then end too. */
+/**
+ * The host may kill this process at any time, and the commands that it started must then end too. It also does so to
+ * replace this process, for instance with other permissions: a server that the agent has started then goes on.
+ */
 export function createCommandGuard(): CommandGuard {
   let watcher: ChildProcess | undefined;
   return (change, group) => {
     if (onWindows) return;
     if (!watcher) {
-      watcher = spawn("sh", ["-c", GUARD], { stdio: ["pipe", "ignore", "ignore"], detached: true });
+      watcher = spawn("sh", ["-c", GUARD, "guard", String(process.ppid)], {
+        stdio: ["pipe", "ignore", "ignore"],
+        detached: true,
+        env: publicEnvironment(),
+      });
       // Without this watcher commands still run, but are only ended by an abort.
       watcher.on("error", () => {});
       watcher.stdin?.on("error", () => {});

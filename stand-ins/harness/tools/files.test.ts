@@ -35,11 +35,21 @@ function workIn(files: Record<string, string | Buffer>) {
 }
 
 const latin = (text: string) => Buffer.from(text, "latin1");
+/** A text in UTF-8 in which one line is not. */
+const mixed = (before: string, stray: string, after: string) =>
+  Buffer.concat([Buffer.from(before), latin(stray), Buffer.from(after)]);
 const utf16 = (text: string) => Buffer.from(`\uFEFF${text}`, "utf16le");
 
 test.each<[string, Buffer, string, string, Buffer]>([
   ["ISO-8859-1", latin("ação\nber\n"), "ber", "é", latin("ação\né\n")],
   ["Windows-1252", latin("\x80 5\nber\n"), "ber", "€", latin("\x80 5\n\x80\n")],
+  [
+    "stray bytes",
+    mixed("ação\nJosé\n", "Jos\xe9\n", "ber\n"),
+    "ber",
+    "→ é",
+    mixed("ação\nJosé\n", "Jos\xe9\n", "→ é\n"),
+  ],
   ["UTF-16", utf16("olá\nber\n"), "ber", "→", utf16("olá\n→\n")],
   ["a byte order mark", Buffer.from("\uFEFFolá"), "olá", "oi", Buffer.from("\uFEFFoi")],
   ["Windows line ends", Buffer.from("a\r\nb\r\nc"), "a\nb", "1\n2\n3", Buffer.from("1\r\n2\r\n3\r\nc")],
@@ -47,6 +57,15 @@ test.each<[string, Buffer, string, string, Buffer]>([
   const { said, bytes } = workIn({ "a.txt": before });
   expect(await said("edit", { path: "a.txt", old_text, new_text })).toMatch(/^Changed/);
   expect(bytes("a.txt")).toEqual(after);
+});
+
+test("a line in two encodings is read and changed as a whole", async () => {
+  const line = Buffer.concat([Buffer.from("João, São, "), latin("Jos\xe9")]);
+  const { said, bytes } = workIn({ "a.txt": line });
+  expect(await said("read", { path: "a.txt" })).toBe("João, São, José");
+  expect(await said("grep", { pattern: "São" })).toBe("a.txt:1: João, São, José");
+  await said("edit", { path: "a.txt", old_text: "José", new_text: "José →" });
+  expect(String(bytes("a.txt"))).toBe("João, São, José →");
 });
 
 test("a whole new text takes the form of the old one, or is refused", async () => {
@@ -136,6 +155,19 @@ test("a line's end is found before Windows line ends, and submodules may be incl
   execFileSync("git", ["config", "submodule.recurse", "true"], { cwd });
   expect(await said("grep", { pattern: "needle;$" })).toBe("a.cs:1: use needle;");
   await expect(said("grep", { pattern: "(" })).rejects.toThrow(/'\('/);
+});
+
+test("files whose changes the repository doesn't show are searched, except for pictures", async () => {
+  const attributes = "*.lock -diff\n*.png binary\n";
+  const { cwd, said } = workIn({
+    ...{ ".gitattributes": attributes, "a.lock": "needle", "a.png": "needle" },
+    "sub/b.lock": "a needle",
+  });
+  execFileSync("git", ["init", "--quiet"], { cwd });
+  execFileSync("git", ["add", "."], { cwd });
+  expect(await said("grep", { pattern: "needle" })).toBe("a.lock:1: needle\nsub/b.lock:1: a needle");
+  expect(await said("grep", { pattern: "needle", path: "sub" })).toBe("sub/b.lock:1: a needle");
+  expect(await said("grep", { pattern: "needle", path: "a.lock" })).toBe("a.lock:1: needle");
 });
 
 test("a search starts no program that the repository names for missing files", async () => {

@@ -82,7 +82,9 @@ export const NATIVE_TOOLS: readonly NativeTool[] = [
         timeout: {
           type: "integer",
           minimum: 1,
-          description: "Seconds after which it is ended; 600 if absent.",
+          maximum: 3600,
+          description:
+            "Seconds (not milliseconds) after which it is ended; 600 if absent. What takes longer belongs into the background.",
         },
       },
       ["command"],
@@ -98,7 +100,7 @@ export const NATIVE_TOOLS: readonly NativeTool[] = [
   {
     name: "grep",
     description:
-      "Search the files for a regular expression (PCRE); gives path, line number and line. What git ignores and what lies in node_modules is left out unless `path` names it.",
+      "Search the files for a regular expression (PCRE); gives path, line number and line. What git ignores and what lies in node_modules is left out unless `path` names it, and so are files in UTF-16.",
     parameters: object(
       {
         pattern: text("The expression."),
@@ -160,9 +162,11 @@ export function isNativeTool(name: string): boolean {
 export function argumentFault(parameters: JsonRecord, args: JsonRecord): string | undefined {
   const properties = parameters.properties as Record<string, JsonRecord>;
   for (const [name, value] of Object.entries(args)) {
-    const { type, minimum = 0 } = properties[name] ?? {};
+    const { type, minimum = 0, maximum = Number.POSITIVE_INFINITY, description } = properties[name] ?? {};
     if (!type) return `There is no argument "${name}", only ${Object.keys(properties).join(", ")}.`;
     if (value === null || (type === "integer" && Number(value) < Number(minimum))) delete args[name];
+    else if (type === "integer" && Number(value) > Number(maximum))
+      return `The argument "${name}" must be at most ${maximum}. ${description}`;
     else if (type === "integer" && /^\d+$/.test(String(value))) args[name] = Number(value);
     else if (type === "boolean" && /^(?:true|false)$/.test(String(value)))
       args[name] = String(value) === "true";

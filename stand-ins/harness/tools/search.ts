@@ -3,12 +3,13 @@ import { existsSync, realpathSync, statSync } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
 import { createInterface } from "node:readline";
 import { promisify } from "node:util";
+import { fileText } from "../../../src/host/files/file-text.ts";
 import { fileAt } from "../../../src/host/files/path-containment.ts";
 import { quietGit } from "../../../src/host/git/command/run-git.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
-import { textOfBytes, westernByte } from "./text-file.ts";
+import { westernByte } from "./text-file.ts";
 
 const MAX_FILES = 500;
 const MAX_HITS = 200;
@@ -85,6 +86,11 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
     const looks = [hitsOf(text, utf8Locale(), search)];
     // Also search files in an older encoding, in which an accented letter is one byte.
     if (western) looks.push(hitsOf(western, "C", search));
+    if (one.kind === "repository") {
+      const hidden = { ...search, how: ["-a"], paths: withoutDiff(paths), notes: new Set<string>() };
+      // Some versions of git can't choose files by attribute.
+      looks.push(hitsOf(text, utf8Locale(), hidden).catch(() => []));
+    }
     return (await Promise.all(looks)).flat();
   });
   const hits = [...new Set(found.map(({ file, rest }) => `${shown(file, base)}:${rest}`))];
@@ -168,7 +174,7 @@ async function matchingLines(pattern: string, kind: "P" | "E", locale: string, s
     const [name = "", number, ...text] = line.split("\0").map((part) => Buffer.from(part, "latin1"));
     // The line contained a carriage return, and this is its rest.
     if (number === undefined) continue;
-    const said = textOfBytes(Buffer.concat(text)).slice(0, MAX_LINE);
+    const said = fileText(Buffer.concat(text)).slice(0, MAX_LINE);
     hits.push({ file: join(folder, name.toString()), rest: `${number}: ${said}` });
     if (hits.length > MAX_HITS) break;
   }
@@ -249,6 +255,12 @@ function pathsOf(pattern: string): string[] {
   const patterns = choices(pattern).flatMap((one) => [...new Set([one, one.replaceAll("[", "[[]")])]);
   return [...patterns.map((one) => `:(glob)${one}`), ...packages];
 }
+
+/** Of these files the texts that have no diff in their repository, such as lock files. Git takes them for binary. */
+const withoutDiff = (paths: string[]) => [
+  ...paths.map((path) => path.replace(":(", ":(attr:-diff,")),
+  ":(exclude,attr:-text)",
+];
 
 /** A pattern without a folder matches the name anywhere. */
 const anywhere = (pattern: string) => (pattern.includes("/") ? pattern : `**/${pattern}`);

@@ -1,7 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { createHash } from "node:crypto";
 import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { WESTERN_SIGNS, westernText } from "../../../src/host/files/file-text.ts";
+import { fileText, isMostlyUtf8, WESTERN_SIGNS, westernText } from "../../../src/host/files/file-text.ts";
 
 const MAX_FILE_BYTES = 32 * 1024 * 1024;
 
@@ -14,7 +14,7 @@ export interface TextFile {
   mark: string;
 }
 
-type Encoding = "utf-8" | "utf-16le" | "utf-16be" | "windows-1252" | "iso-8859-1";
+type Encoding = "utf-8" | "mostly utf-8" | "utf-16le" | "utf-16be" | "windows-1252" | "iso-8859-1";
 
 export function readBytes(file: string): Buffer {
   const status = statSync(file);
@@ -35,14 +35,16 @@ export function asText(bytes: Buffer): TextFile {
   }
   const text = encoding.startsWith("utf")
     ? new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes)
-    : westernText(bytes);
+    : encoding === "mostly utf-8"
+      ? fileText(bytes)
+      : westernText(bytes);
   const mark = text.startsWith("\uFEFF") ? "\uFEFF" : "";
   return { text: text.slice(mark.length), bytes, encoding, mark };
 }
 
 /** Writes `text` in the file's previous encoding, if it existed; returns the hash of the new content. */
 export function writeTextFile(file: string, text: string, before?: TextFile): string {
-  const bytes = before ? encoded(before.mark + text, before.encoding) : Buffer.from(text);
+  const bytes = before ? encoded(before.mark + text, before) : Buffer.from(text);
   try {
     writeFileSync(file, bytes);
   } catch (error) {
@@ -58,15 +60,11 @@ export function digestOf(bytes: Buffer): string {
   return createHash("sha256").update(bytes).digest("base64");
 }
 
-/** Decodes bytes of unknown encoding, such as a line of another program's output. */
-export function textOfBytes(bytes: Buffer): string {
-  return isUtf8(bytes) ? bytes.toString() : westernText(bytes);
-}
-
 function encodingOf(bytes: Buffer): Encoding {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le";
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return "utf-16be";
   if (isUtf8(bytes)) return "utf-8";
+  if (isMostlyUtf8(bytes)) return "mostly utf-8";
   return bytes.some((byte) => isNewer(byte)) ? "windows-1252" : "iso-8859-1";
 }
 
@@ -81,8 +79,10 @@ export function westernByte(character: string): number {
   return code < 0x80 || (code >= 0xa0 && code < 0x100) ? code : -1;
 }
 
-function encoded(text: string, encoding: Encoding): Buffer {
+function encoded(text: string, before: TextFile): Buffer {
+  const { encoding } = before;
   if (encoding === "utf-8") return Buffer.from(text);
+  if (encoding === "mostly utf-8") return withKeptLines(text, before);
   if (encoding === "utf-16le") return Buffer.from(text, "utf16le");
   if (encoding === "utf-16be") return Buffer.from(text, "utf16le").swap16();
   const bytes = Buffer.alloc(text.length);
@@ -97,4 +97,19 @@ function encoded(text: string, encoding: Encoding): Buffer {
     bytes[index] = byte;
   }
   return bytes;
+}
+
+/** Lines that were there before keep their bytes, and new ones are written in UTF-8. */
+function withKeptLines(text: string, before: TextFile): Buffer {
+  const bytes = before.bytes.toString("latin1").split("\n");
+  const kept = new Map<string, string[]>();
+  for (const [index, line] of (before.mark + before.text).split("\n").entries()) {
+    const same = kept.get(line) ?? [];
+    kept.set(line, same);
+    same.push(bytes[index] ?? "");
+  }
+  // The same text may stand there in both encodings, so the order counts.
+  for (const same of kept.values()) same.reverse();
+  const lines = text.split("\n").map((line) => kept.get(line)?.pop() ?? Buffer.from(line).toString("latin1"));
+  return Buffer.from(lines.join("\n"), "latin1");
 }

@@ -1,4 +1,5 @@
 import { isGitsOwn, pathInside } from "../../../src/host/files/path-containment.ts";
+import { aroundChange, editedTexts } from "../../../src/host/harness/history/tool-result.ts";
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
 import {
   failedResult,
@@ -73,7 +74,7 @@ export async function carryOut(
     toolName,
     content,
     isError,
-    ...(details ? { details } : {}),
+    ...(details ? { details: lasting(details) } : {}),
     timestamp: Date.now(),
   });
   sendFrame({
@@ -83,6 +84,14 @@ export async function carryOut(
     isError,
     result: { content, ...(details ? { details } : {}) },
   });
+}
+
+/** Of the texts of a changed file only the part that is shown later, since a long task changes a file many times. */
+function lasting(details: JsonRecord): JsonRecord {
+  const texts = editedTexts(details);
+  if (!texts) return details;
+  const { firstLine, before, after } = aroundChange(texts.before, texts.after);
+  return { ...details, oldText: before, newText: after, firstLine };
 }
 
 async function resultOf(
@@ -196,7 +205,9 @@ async function runNative(
   const tool = NATIVE_TOOLS.find(({ name }) => name === call.name);
   if (!tool || !session.start.tools.includes(call.name))
     return failedResult(`There is no tool "${call.name}".`);
-  const fault = argumentFault(tool.parameters, call.arguments);
+  // Corrected in a copy, since the server must get back the call as it was stored.
+  const args = { ...call.arguments };
+  const fault = argumentFault(tool.parameters, args);
   if (fault) return failedResult(fault);
   const surroundings: CallSurroundings = {
     cwd: session.start.cwd,
@@ -207,7 +218,7 @@ async function runNative(
     report,
     ask: (question, choices) => askPerson(session, question, choices, signal),
   };
-  const result = await tool.run(call.arguments, surroundings);
+  const result = await tool.run(args, surroundings);
   return result.content.length > 0 ? result : textResult("");
 }
 

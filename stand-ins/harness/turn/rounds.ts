@@ -1,8 +1,8 @@
 import { t } from "../../../src/shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
-import { estimatedTokens } from "../conversation/conversation.ts";
-import { type ModelUsage, NO_USAGE, type StopReason, textOf } from "../conversation/records.ts";
-import { askModel, type Question } from "../models/ask-model.ts";
+import { type Conversation, estimatedTokens } from "../conversation/conversation.ts";
+import { type Message, type ModelUsage, NO_USAGE, type StopReason, textOf } from "../conversation/records.ts";
+import { askModel, type Outcome, type Question } from "../models/ask-model.ts";
 import { MessageDraft } from "../models/draft.ts";
 import { ModelFailure } from "../models/event-stream.ts";
 import { offeredName } from "../models/tool-schemas.ts";
@@ -22,9 +22,10 @@ export function openMessage(session: Session): MessageDraft {
   for (const steer of session.steers.splice(0)) takeUserMessage(session, steer, true);
   sendFrame({ type: "turn_start" });
   sendFrame({ type: "message_start", message: { role: "assistant", content: [] } });
-  return new MessageDraft((assistantMessageEvent) => {
+  const report = (assistantMessageEvent: JsonRecord) => {
     sendFrame({ type: "message_update", assistantMessageEvent });
-  }, session.conversation.callIds);
+  };
+  return new MessageDraft(report, session.conversation.callIds);
 }
 
 export function closeMessage(
@@ -38,18 +39,18 @@ export function closeMessage(
   // The calls of an incomplete message are not carried out, so they are removed.
   const content =
     stopReason === "toolUse" ? draft.content : draft.content.filter((part) => part.type !== "toolCall");
+  const { id: model, provider } = draft.model ?? session.model;
   const message = {
     role: "assistant" as const,
     content,
     usage,
-    model: session.model.id,
-    provider: session.model.provider,
+    model,
+    provider,
     stopReason,
     ...(errorMessage ? { errorMessage } : {}),
     timestamp: Date.now(),
   };
   session.conversation.append(message);
-  const { id: model, provider } = session.model;
   session.journal.write("answer", { provider, model, stopReason });
   sendFrame({ type: "message_end", message });
 }
@@ -66,35 +67,68 @@ export async function modelRound(
   const draft = openMessage(session);
   let stopReason: StopReason;
   try {
-    const outcome = await askModel({ ...questionOf(session), ...(body ? { body } : {}) }, draft, signal);
+    const { entries } = session.conversation;
+    const messages = [...session.conversation.modelMessages(), ...encouragement(entries)];
+    const outcome = await askChosenModel(session, messages, draft, signal, body);
     for (const call of draft.calls()) {
       call.name = session.hostTools.find(({ name }) => offeredName(name) === call.name)?.name ?? call.name;
     }
     const lastCall = draft.calls().at(-1);
     stopReason = lastCall ? "toolUse" : "stop";
     if (outcome.cut && lastCall && !isCutAgain(session)) draft.faults.set(lastCall.id, CUT);
-    else if (outcome.cut) stopReason = "length";
-    else if (!lastCall && isUnanswered(session, draft)) {
-      const reason = t("O modelo não respondeu nada.", "The model answered nothing.");
-      closeMessage(session, draft, "error", outcome.usage, reason);
+    else if (!lastCall && textOf(draft.content).trim() === "") {
+      closeMessage(session, draft, "error", outcome.usage, outcome.cut ? onlyThought() : answeredNothing());
       return "broken";
-    }
+    } else if (outcome.cut) stopReason = "length";
     closeMessage(session, draft, stopReason, outcome.usage);
   } catch (error) {
     const reason = signal.aborted ? "aborted" : "error";
     const message = error instanceof Error ? error.message : String(error);
     closeMessage(session, draft, reason, NO_USAGE, signal.aborted ? undefined : message);
     if (signal.aborted || !(error instanceof ModelFailure)) return reason;
-    if (error.isRefusal) return "refused";
+    if (error.refused === "conversation") return "refused";
     return error.passes && draft.content.length > 0 ? "broken" : reason;
   }
   if (stopReason === "toolUse") await carryOutAll(session, draft.calls(), draft.faults, signal);
   return stopReason;
 }
 
-/** Whether the model has left the person without an answer. After a tool call it may end without text. */
-function isUnanswered({ conversation }: Session, draft: MessageDraft): boolean {
-  return textOf(draft.content).trim() === "" && conversation.entries.at(-1)?.message.role !== "toolResult";
+/** Asks the session's model, and if the person chooses another one while it is busy, that one. */
+export async function askChosenModel(
+  session: Session,
+  messages: readonly Message[],
+  draft: MessageDraft,
+  signal: AbortSignal,
+  body: JsonRecord = {},
+): Promise<Outcome> {
+  for (;;) {
+    const question = { ...questionOf(session), messages, body };
+    try {
+      return await askModel(question, draft, signal);
+    } catch (error) {
+      if (signal.aborted || draft.content.length > 0 || !question.replaced.aborted) throw error;
+    }
+  }
+}
+
+const answeredNothing = () => t("O modelo não respondeu nada.", "The model answered nothing.");
+const onlyThought = () =>
+  t("O modelo gastou a resposta inteira pensando.", "The model used up its whole answer for thinking.");
+
+/** Some models say nothing in the middle of their work. The same request would often end so again. */
+function encouragement(entries: Conversation["entries"]): Message[] {
+  const silenceOf = ({ message }: { message: Message }) => {
+    const said = message.role === "assistant" ? message.errorMessage : undefined;
+    return [answeredNothing(), onlyThought()].find((silence) => silence === said);
+  };
+  const last = entries.at(-1);
+  const silence = last && silenceOf(last);
+  const say = (content: string): Message[] => [{ role: "user", content, timestamp: 0 }];
+  if (silence === onlyThought())
+    return say("Your thoughts took up your whole last answer. Think less, and go on in smaller steps.");
+  const heard = entries.findLast((entry) => !silenceOf(entry));
+  if (!silence || heard?.message.role !== "toolResult") return [];
+  return say("Go on with the work. If it is done, say what you did.");
 }
 
 const CUT =
@@ -118,6 +152,7 @@ export function questionOf(session: Session): Question {
     instructions: instructions(session) + missing,
     messages: session.conversation.modelMessages(),
     tools,
+    replaced: session.modelReplaced.signal,
   };
 }
 

@@ -2,19 +2,20 @@ import { truncate } from "../../../src/shared/text/output-caps.ts";
 import { estimatedTokens } from "../conversation/conversation.ts";
 import type { AssistantPart, Message, ResultPart } from "../conversation/records.ts";
 import { textOf } from "../conversation/records.ts";
-import { askModel } from "../models/ask-model.ts";
 import { MessageDraft } from "../models/draft.ts";
 import { ModelFailure } from "../models/event-stream.ts";
 import { fullAt, shortAt } from "../models/limits.ts";
 import { sendFrame } from "../output.ts";
 import type { Session } from "../session.ts";
-import { contextTokens, questionOf } from "./rounds.ts";
+import { askChosenModel, contextTokens } from "./rounds.ts";
 
 /**
  * The number of characters of the person's own messages that are kept, the newest first, since they define the task.
  */
 const MAX_REQUESTS = 24_000;
 const MAX_KEPT_RESULT = 1000;
+/** The same for a call or a result in short notes. */
+const MAX_NOTED_RESULT = 400;
 
 const WISH = `This conversation will be shortened now: all before this message is replaced by what you write. Write down everything that is needed to go on without it: what was asked for and what was agreed, what is done and how it was checked, what was found out (paths, names, values, commands that work), what failed, and what comes next. Call no tool. Write it between <summary> and </summary>.`;
 
@@ -87,36 +88,49 @@ export async function shorten(session: Session, signal: AbortSignal, refusal?: s
   return tokensBefore;
 }
 
-/** Asks for a summary of the messages, and of shorter versions of them while the server refuses them. */
+/**
+ * Asks for a summary of the messages, and of shorter versions of them while the server refuses them or the model writes
+ * none. If it never does, what the server has accepted is noted down in short.
+ */
 async function summaryOf(
   session: Session,
   messages: readonly Message[],
   isRefused: boolean,
   signal: AbortSignal,
 ): Promise<string> {
-  const lines = truncate(messages.flatMap(lineOf).join("\n"), session.model.contextWindow);
-  const versions = [
-    messages,
-    messages.map(lighter),
-    [{ role: "user" as const, content: lines, timestamp: 0 }],
-  ];
+  const notes = (noted: readonly Message[]) =>
+    truncate(noted.flatMap(lineOf).join("\n"), session.model.contextWindow);
+  const said = messages.flatMap((message): Message[] => {
+    if (message.role !== "assistant") return message.role === "user" ? [message] : [];
+    return [{ ...message, content: message.content.filter(({ type }) => type === "text") }];
+  });
+  const versions = [messages, messages.map(lighter), [userMessage(notes(said))]];
   if (isRefused) versions.shift();
-  for (;;) {
+  let accepted: readonly Message[] | undefined;
+  for (const version of versions) {
     const draft = new MessageDraft(() => {});
-    const wish: Message = { role: "user", content: WISH, timestamp: 0 };
     try {
-      await askModel(
-        { ...questionOf(session), messages: [...(versions.shift() ?? []), wish] },
-        draft,
-        signal,
-      );
+      await askChosenModel(session, [...version, userMessage(WISH)], draft, signal);
     } catch (error) {
-      if (versions.length > 0 && error instanceof ModelFailure && error.isRefusal) continue;
-      throw error;
+      const isRefusal = error instanceof ModelFailure && error.refused === "conversation";
+      const isLast = version === versions.at(-1) && !accepted;
+      if (signal.aborted || !isRefusal || isLast) throw error;
+      continue;
     }
-    // Some models don't write one.
-    return /<summary>([\s\S]*?)(?:<\/summary>|$)/.exec(textOf(draft.content))?.[1]?.trim() || lines;
+    const summary = summaryIn(draft);
+    if (summary) return summary;
+    accepted ??= version;
   }
+  return notes(accepted ?? said);
+}
+
+const userMessage = (content: string): Message => ({ role: "user", content, timestamp: 0 });
+
+/** Some models leave out the tags. Others go on with the work: what they say before a call is no summary. */
+function summaryIn(draft: MessageDraft): string | undefined {
+  const text = textOf(draft.content);
+  const tagged = /<summary>([\s\S]*?)(?:<\/summary>|$)/i.exec(text)?.[1]?.trim();
+  return tagged || (draft.calls().length === 0 ? text.trim() : undefined);
 }
 
 /** Shortens the results of tools and the texts written into files, which make up most of a conversation. */
@@ -142,7 +156,14 @@ function lighter(message: Message): Message {
 }
 
 function lineOf(message: Message): string[] {
-  if (message.role === "toolResult") return [];
-  const text = message.role === "user" ? message.content : textOf(message.content);
-  return text.trim() === "" ? [] : [`${message.role}: ${text.trim().slice(0, 2000)}`];
+  const text = (message.role === "user" ? message.content : textOf(message.content)).trim();
+  if (message.role === "toolResult") return [`result: ${truncate(text, MAX_NOTED_RESULT)}`];
+  const calls = message.role === "user" ? [] : message.content.filter((part) => part.type === "toolCall");
+  return [
+    // An earlier summary is a message of the person.
+    ...(text === "" ? [] : [`${message.role}: ${truncate(text, message.role === "user" ? 16_000 : 2000)}`]),
+    ...calls.map(({ name, arguments: args }) => {
+      return `called ${name}: ${truncate(JSON.stringify(args), MAX_NOTED_RESULT)}`;
+    }),
+  ];
 }

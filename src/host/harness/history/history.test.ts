@@ -79,6 +79,7 @@ describe("tool results", () => {
     ["Edit", { ...both, path: "x" }, { path: "x", before: "a", after: "b" }],
     ["write", { op: "create", newText: "b", resolvedPath: "/x" }, { path: "/x", before: "", after: "b" }],
     ["edit", { op: "delete", oldText: "a" }, { before: "a", after: "" }],
+    ["edit", { ...both, firstLine: 7 }, { before: "a", after: "b", firstLine: 7 }],
     ["edit", { op: "update", newText: "b" }, null],
     ["edit", { ...both, snapshotsPruned: true }, null],
     ["edit", { ...both, isError: true }, null],

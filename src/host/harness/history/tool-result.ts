@@ -1,5 +1,5 @@
 import { INTERACTION_LIMITS } from "../../../shared/interactions/interaction-requests.ts";
-import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { capDetail, MAX_DETAIL_CONTENT, truncate } from "../../../shared/text/output-caps.ts";
 import { boundedUtf8Size } from "../../../shared/text/utf8-size.ts";
 import type { ToolDiffDetail } from "../../../shared/timeline/timeline-item.ts";
@@ -50,19 +50,22 @@ export function editedTexts(snapshot: JsonRecord | null): { before: string; afte
 function snapshotDetail(snapshot: JsonRecord | null, fallbackPath: string | null): ToolDiffDetail | null {
   const texts = editedTexts(snapshot);
   if (!snapshot || !texts) return null;
-  const part = aroundChange(texts.before, texts.after);
+  const { firstLine, ...part } = aroundChange(texts.before, texts.after, asNumber(snapshot.firstLine) ?? 1);
   const omitted = Math.max(part.before.length, part.after.length) - MAX_DETAIL_CONTENT;
   const sides = { ...part, before: capDetail(part.before, omitted), after: capDetail(part.after, omitted) };
   const size = boundedUtf8Size(sides.before, OMP_TOOL_DIFF_DETAIL_BYTES);
   if (size === null || boundedUtf8Size(sides.after, OMP_TOOL_DIFF_DETAIL_BYTES - size) === null) return null;
   const path = asString(snapshot.path) ?? fallbackPath;
   const isShown = path !== null && boundedUtf8Size(path, INTERACTION_LIMITS.resourceBytes) !== null;
-  return { ...(isShown && { path }), ...sides };
+  return { ...(isShown && { path }), ...(firstLine > 1 && { firstLine }), ...sides };
 }
 
-/** Of a long file only whole lines around the change, since cutting at the end would mostly lose the change. */
-function aroundChange(before: string, after: string): Omit<ToolDiffDetail, "path"> {
-  if (Math.max(before.length, after.length) <= MAX_DETAIL_CONTENT) return { before, after };
+/**
+ * Of a long file only whole lines around the change, since cutting at the end would mostly lose the change. `firstLine`
+ * is the number of the texts' first line, if they are a part of the file already.
+ */
+export function aroundChange(before: string, after: string, firstLine = 1) {
+  if (Math.max(before.length, after.length) <= MAX_DETAIL_CONTENT) return { firstLine, before, after };
   const shorter = Math.min(before.length, after.length);
   let same = 0;
   while (same < shorter && before[same] === after[same]) same++;
@@ -73,7 +76,7 @@ function aroundChange(before: string, after: string): Omit<ToolDiffDetail, "path
   const end = before.indexOf("\n", before.length - sameAtEnd + SURROUNDINGS);
   const omittedAtEnd = end === -1 ? 0 : before.length - end;
   return {
-    ...(start > 0 && { firstLine: before.slice(0, start).split("\n").length }),
+    firstLine: firstLine + before.slice(0, start).split("\n").length - 1,
     before: before.slice(start, before.length - omittedAtEnd),
     after: after.slice(start, after.length - omittedAtEnd),
   };
