@@ -1,8 +1,6 @@
-import { lstatSync, readlinkSync } from "node:fs";
 import { isAbsolute, join, normalize, parse, relative, resolve, sep } from "node:path";
-
-// As many links as the system follows before it gives up.
-const MAX_LINKS = 40;
+import { linkTarget, MAX_LINKS } from "./link-target.ts";
+import { isSilentPlace } from "./silent-drives.ts";
 
 /** Whether a path, taken relative to `folder` when it is not absolute, leads to `folder` or below it. */
 export function isInsideProject(candidate: string, folder: string): boolean {
@@ -58,7 +56,7 @@ export const canonicalPath = (path: string): string => followLinks(path) ?? reso
 
 /**
  * The same, or null when there is no one answer: there are more links than the system follows, or the path leads
- * through the folder that describes processes, where each finds its own files.
+ * through the folder that describes processes, where each finds its own files, or to a drive that doesn't answer.
  */
 function followLinks(path: string): string | null {
   let absolute = isAbsolute(path) ? path : `${resolve()}${sep}${path}`;
@@ -69,6 +67,7 @@ function followLinks(path: string): string | null {
   let links = 0;
   for (let segment = ahead.pop(); segment !== undefined; segment = ahead.pop()) {
     reached = join(reached, segment);
+    if (isSilentPlace(reached)) return null;
     const target = segment === ".." ? null : linkTarget(reached);
     if (target === null) continue;
     links += 1;
@@ -86,12 +85,4 @@ function segmentsOf(path: string): string[] {
     .split(sep === "\\" ? /[\\/]/ : "/")
     .filter((segment) => segment !== "" && segment !== ".")
     .reverse();
-}
-
-function linkTarget(path: string): string | null {
-  try {
-    return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(path) : null;
-  } catch {
-    return null;
-  }
 }

@@ -3,11 +3,14 @@ import { readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import type { RepoInfo } from "../../shared/git/repo-info.ts";
 import { t } from "../../shared/language/ui-language.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { log } from "../diagnostics/log.ts";
 import { isDirectory } from "../files/is-directory.ts";
 import { canonicalPath, isWithin } from "../files/path-containment.ts";
 import { onAnsweringDrives } from "../files/silent-drives.ts";
 import { failure, timedOutWhy } from "./command/git-failure.ts";
-import { runGit } from "./command/run-git.ts";
+import { quietGit, runGit } from "./command/run-git.ts";
+import { gitSettings, systemName, wholeAnswer } from "./command/whole-answer.ts";
 import { readGitHubRemoteUrl } from "./remote-url.ts";
 
 /** The data that pages show about a folder's repository, or null when it is in none. */
@@ -71,28 +74,37 @@ async function checkedOutBranch(dir: string, { gitDir }: RepositoryFolders): Pro
 
 /**
  * An environment without the repository's own filters, which git would start just to see whether a file has changed.
+ * Throws when they can't all be named.
  */
 export const withoutOwnFilters = async (dir: string) => (await ownConfiguration(dir)).environment;
 
 async function ownConfiguration(
   dir: string,
 ): Promise<{ environment: Record<string, string>; origin: string | undefined }> {
-  const wanted = "^(filter[.].*|remote[.]origin[.]url)$";
-  const found = await runGit(["config", "--show-scope", "-z", "--get-regexp", wanted], dir);
-  const environment: Record<string, string> = {};
-  const pieces = found.stdout.split("\0").values();
-  let count = 0;
-  let origin: string | undefined;
-  for (const scope of pieces) {
-    const [name, ...value] = (pieces.next().value ?? "").split("\n");
-    if (name === "remote.origin.url") origin = value.join("\n").trim();
-    if (!name?.startsWith("filter.") || (scope !== "local" && scope !== "worktree")) continue;
-    environment[`GIT_CONFIG_KEY_${count}`] = name;
-    environment[`GIT_CONFIG_VALUE_${count}`] = name.endsWith(".required") ? "false" : "";
-    count += 1;
+  try {
+    const settings = await gitSettings(dir);
+    const environment: Record<string, string> = {};
+    let count = 0;
+    for (const { name, isOwn } of settings) {
+      if (!isOwn || !name.startsWith("filter.")) continue;
+      environment[`GIT_CONFIG_KEY_${count}`] = systemName(name);
+      environment[`GIT_CONFIG_VALUE_${count}`] = name.endsWith(".required") ? "false" : "";
+      count += 1;
+    }
+    environment.GIT_CONFIG_COUNT = String(count);
+    const origin = settings.findLast(({ name }) => name === "remote.origin.url");
+    return { environment, origin: origin?.value.trim() };
+  } catch (error) {
+    log("repo", errorMessage(error));
+    throw failure(
+      t("O Git não foi usado nesta pasta.", "Git wasn't used in this folder."),
+      t(
+        "As configurações do repositório não puderam ser lidas por inteiro e poderiam iniciar programas.",
+        "The repository's settings couldn't be fully read and might start programs.",
+      ),
+      t("Verifique o arquivo “config” na pasta .git.", "Check the “config” file in the .git folder."),
+    );
   }
-  environment.GIT_CONFIG_COUNT = String(count);
-  return { environment, origin };
 }
 
 export interface RepositoryFolders {
@@ -137,13 +149,17 @@ function isStillTheOne(dir: string, { root, gitDir }: RepositoryFolders): boolea
 
 async function askForFolders(dir: string, timeoutMs?: number): Promise<RepositoryFolders | null> {
   const questions = ["--is-inside-work-tree", "--show-toplevel", "--git-dir", "--git-common-dir"];
-  const found = await runGit(["rev-parse", ...questions], dir, timeoutMs);
-  if (!found.ok) return null;
-  let answers = found.stdout.split(/\r?\n/);
-  if (answers.length > questions.length + 1) {
+  const ask = async (...asked: string[]) => {
+    const [answer = ""] = await wholeAnswer(quietGit(["rev-parse", ...asked]), dir, timeoutMs);
+    return systemName(answer).slice(0, -1);
+  };
+  let answers: string[];
+  try {
+    answers = (await ask(...questions)).split("\n");
     // A path contains a line break, so each question has to be asked separately.
-    const alone = questions.map((question) => runGit(["rev-parse", question], dir, timeoutMs));
-    answers = (await Promise.all(alone)).map(({ stdout }) => stdout.replace(/\r?\n$/, ""));
+    if (answers.length > questions.length) answers = await Promise.all(questions.map((one) => ask(one)));
+  } catch {
+    return null;
   }
   const [isInside, root, gitDir, commonGitDir] = answers;
   // A repository's settings may claim any other folder, whose files an undo would change.

@@ -45,10 +45,12 @@ export async function repoChanges(cwd: string, range: string): Promise<RepoChang
   if (!isRevision(range)) return [];
   const repository = await repositoryFolders(cwd);
   if (!repository) return [];
-  // A range with only one end is compared with the files on the disk.
+  // A range with only one end is compared with the files on the disk. Looking for changes inside a submodule would run
+  // programs that it names.
   const quiet = await withoutOwnFilters(repository.root);
+  const how = ["-z", "--find-renames", "--ignore-submodules=dirty"];
   const diff = (form: string) =>
-    runGit(["diff", form, "-z", "--find-renames", range, "--"], repository.root, undefined, quiet);
+    runGit(["diff", form, ...how, range, "--"], repository.root, undefined, quiet);
   const [statuses, counts] = await Promise.all([diff("--name-status"), diff("--numstat")]);
   if (!statuses.ok) {
     log("repo", "não foi possível comparar o intervalo:", whatGitSaid(statuses));

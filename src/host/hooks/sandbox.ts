@@ -10,7 +10,7 @@ import { canonicalPath, isWithin } from "../files/path-containment.ts";
 import { hookPluginContentDigest, hookWorkspaceIdentity } from "./digests.ts";
 import { type HookOutcome, runHookProcess } from "./hook-process.ts";
 import { copyPluginSnapshot, removeTemporaryDirectory } from "./plugin-snapshot.ts";
-import { findSandbox, type Sandbox } from "./sandbox-arguments.ts";
+import { findSandbox, rememberGit, type Sandbox } from "./sandbox-arguments.ts";
 
 const MAX_TIMEOUT_MS = 60_000;
 const MAX_OUTPUT_BYTES = 1024 * 1024;
@@ -121,9 +121,18 @@ async function runPrepared(
   if (!isSameWorkspace()) return { status: "changed" };
   const left = timeoutMs - (Date.now() - began);
   if (left < 1) return { status: "timeout" };
-  return runHookProcess(program, [...inside, request.command, ...request.args], environment, workspace, {
-    ...{ signal, timeoutMs: left, maxOutputBytes, input },
-  });
+  const restoreGit = rememberGit(workspace);
+  try {
+    return await runHookProcess(
+      program,
+      [...inside, request.command, ...request.args],
+      environment,
+      workspace,
+      { signal, timeoutMs: left, maxOutputBytes, input },
+    );
+  } finally {
+    restoreGit();
+  }
 }
 
 /**

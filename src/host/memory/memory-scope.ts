@@ -1,16 +1,20 @@
 import { createHash } from "node:crypto";
-import { existsSync, realpathSync, statSync } from "node:fs";
-import { isAbsolute } from "node:path";
+import { existsSync, realpathSync } from "node:fs";
+import { isAbsolute, join, resolve } from "node:path";
 import type { ProjectMemoryAccount, ProjectMemoryScope } from "../../shared/sessions/project-memory.ts";
 import { defaultBaseUrl } from "../../shared/settings/protocol-constants.ts";
 import { asRecord } from "../../shared/text/json-values.ts";
+import { readBoundedFile } from "../files/bounded-read.ts";
+import { isDirectory } from "../files/is-directory.ts";
 import { canonicalPath } from "../files/path-containment.ts";
+import { isSilent } from "../files/silent-drives.ts";
 import { isPracticeGateway } from "../gateway/url-safety.ts";
 
 export type { ProjectMemoryAccount, ProjectMemoryScope };
 
 const MAX_SCOPE_VALUE_LENGTH = 2048;
 const MAX_ID_LENGTH = 256;
+const MAX_LINE_BYTES = 32 * 1024;
 const CONTROL_CHARACTERS = /[\u0000-\u001f\u007f]/;
 
 /**
@@ -19,20 +23,52 @@ const CONTROL_CHARACTERS = /[\u0000-\u001f\u007f]/;
  */
 export function resolveMemoryScope(folder: unknown, account: unknown): ProjectMemoryScope | undefined {
   const owner = normalizeAccount(account);
-  if (!owner || typeof folder !== "string" || !isAbsolute(folder)) return undefined;
+  if (!owner || typeof folder !== "string" || !isAbsolute(folder) || !isDirectory(folder)) return undefined;
   try {
     const workspace = realpathSync.native(folder);
-    if (!statSync(workspace).isDirectory()) return undefined;
     return { ...owner, id: scopeId(workspace, owner), workspace };
   } catch {
     return undefined;
   }
 }
 
-/** The id of the memory to which work in a folder belongs, even if the folder is gone. */
+/**
+ * The scope whose preferences apply in this one: for a working copy that of the project it was made from. Its data
+ * still belongs to its own scope, which is known even when the copy is gone.
+ */
+export function preferencesScope(scope: ProjectMemoryScope): ProjectMemoryScope {
+  return resolveMemoryScope(projectOfCopy(scope.workspace), scope) ?? scope;
+}
+
+/**
+ * The main checkout of a linked worktree. Any folder can claim to be one, so the main repository must list it: git
+ * keeps the way back to each worktree there.
+ */
+function projectOfCopy(folder: string): string | undefined {
+  const link = join(folder, ".git");
+  const [, named] = /^gitdir: (.+)\n?$/.exec(readLine(link)) ?? [];
+  if (!named) return undefined;
+  const gitDir = canonicalPath(resolve(folder, named));
+  const [, project] = /^(.+)[\\/]\.git[\\/]worktrees[\\/][^\\/]+$/.exec(gitDir) ?? [];
+  const listed = project && readLine(join(gitDir, "gitdir")).replace(/\n$/, "");
+  return listed && canonicalPath(resolve(gitDir, listed)) === canonicalPath(link) ? project : undefined;
+}
+
+/** The text of a small file; "" when there is none. */
+function readLine(file: string): string {
+  if (isSilent(file)) return "";
+  try {
+    return readBoundedFile(file, ({ size }) => size <= MAX_LINE_BYTES)?.toString() ?? "";
+  } catch {
+    return "";
+  }
+}
+
+/** The id of the memory to which work in a folder belongs, even if the folder is gone or its drive doesn't answer. */
 export function memoryOwner(folder: string, account: unknown): string | undefined {
   const scope = resolveMemoryScope(folder, account);
-  const owner = scope || existsSync(folder) ? undefined : normalizeAccount(account);
+  const isThere = scope || (!isSilent(folder) && existsSync(folder));
+  const owner = isThere ? undefined : normalizeAccount(account);
   return owner ? scopeId(canonicalPath(folder), owner) : scope?.id;
 }
 

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
@@ -32,6 +33,7 @@ const setDefaults = (enabled: boolean) => {
   const { id, revision } = store.inspectDefaults(account);
   return store.setDefaults(account, { expectedDefaultsId: id, expectedRevision: revision, enabled });
 };
+const git = (...words: string[]) => execFileSync("git", words, { cwd: join(root, "project") });
 const file = () => join(root, "project-memory", `${scope.id}.json`);
 const codeOf = (run: () => unknown) => {
   try {
@@ -103,6 +105,36 @@ test("preferences are added, edited in place and told to the agent", () => {
   store.delete(scope, seen(), first?.id ?? "");
   expect(codeOf(() => store.delete(scope, seen(), first?.id ?? ""))).toBe("invalid");
   expect(store.clear(scope, seen()).entries).toEqual([]);
+});
+
+test("a working copy has its project's preferences; a folder that only claims to be one has not", () => {
+  const project = join(root, "project");
+  const copy = join(root, "copy");
+  const claimed = join(root, "claimed");
+  git("init", "--quiet");
+  git("-c", "user.name=a", "-c", "user.email=a@b", "commit", "--quiet", "--allow-empty", "--message", "a");
+  git("worktree", "add", "--quiet", copy);
+  store.setEnabled(scope, seen(), true);
+  store.save(scope, seen(), "Tabs");
+  const inside = (folder: string) => {
+    const own = resolveMemoryScope(folder, account);
+    if (!own) throw new Error("no scope");
+    return store.snapshot(own);
+  };
+  const { prompt } = inside(project);
+  expect(prompt).toContain("Tabs");
+  expect(inside(copy).prompt).toBe(prompt);
+  // Sessions are tied to this id, also when the copy is gone.
+  expect(inside(copy).scopeId).not.toBe(scope.id);
+
+  const gitDir = join(claimed, "inner");
+  mkdirSync(gitDir, { recursive: true });
+  writeFileSync(join(gitDir, "commondir"), join(project, ".git"));
+  writeFileSync(join(gitDir, "gitdir"), join(claimed, ".git"));
+  for (const leadsTo of [join(project, ".git", "worktrees", "copy"), gitDir, join(project, ".git")]) {
+    writeFileSync(join(claimed, ".git"), `gitdir: ${leadsTo}\n`);
+    expect(inside(claimed).prompt).toBe("");
+  }
 });
 
 test("a change on top of another window's is refused", () => {

@@ -18,7 +18,7 @@ import { readJsonResult, withJsonFileLock, writeJson } from "../state/json-file.
 import { storeRoot, writeFailure } from "../state/state-directory.ts";
 import { preferencesPrompt, validEntries, validText } from "./memory-entries.ts";
 import { corruptMemory, foreignScope, ProjectMemoryError } from "./memory-error.ts";
-import { defaultsId, normalizeAccount, validScope } from "./memory-scope.ts";
+import { defaultsId, normalizeAccount, preferencesScope, validScope } from "./memory-scope.ts";
 
 /** The preferences with which a child was started. If a new snapshot differs in any way, the child is out of date. */
 export interface ProjectMemorySnapshot {
@@ -114,7 +114,8 @@ export class ProjectMemoryStore {
   }
 
   snapshot(scope: ProjectMemoryScope): ProjectMemorySnapshot {
-    const { enabled, enabledOverride, revision, defaultRevision, entries } = this.inspect(scope);
+    const state = this.inspect(preferencesScope(scope));
+    const { enabled, enabledOverride, revision, defaultRevision, entries } = state;
     return {
       scopeId: scope.id,
       revision,

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
@@ -25,6 +25,10 @@ const inside = (name: string) => {
   const head = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
   git("update-index", "--add", "--cacheinfo", `160000,${head},${name}`);
 };
+
+/** A name that is not text, in git's settings or on the disk. */
+const bytes = (text: string) => Buffer.from(text, "latin1");
+const configure = (text: string) => appendFileSync(join(folder, ".git/config"), bytes(text));
 
 test.each<[string, () => void, { reading: boolean; writing: boolean }]>([
   ["nothing but its address", () => {}, { reading: false, writing: false }],
@@ -52,6 +56,35 @@ test.each<[string, () => void, { reading: boolean; writing: boolean }]>([
       git("sparse-checkout", "set", "src");
     },
     { reading: false, writing: false },
+  ],
+  [
+    "what only matters when it commits or asks a server",
+    () => {
+      set("core.sshCommand", "ssh -i ~/.ssh/work");
+      set("credential.helper", "store");
+      set("url.git@example.test:.insteadOf", "https://example.test/");
+      set("commit.gpgSign", "true");
+      set("alias.last", "log -1");
+      set("core.compression", "0");
+    },
+    { reading: false, writing: true },
+  ],
+  [
+    "such things, and files that git fetches when it needs them",
+    () => {
+      set("core.sshCommand", "./run");
+      set("remote.origin.promisor", "true");
+    },
+    { reading: true, writing: true },
+  ],
+  ["a program that merges", () => set("merge.notes.driver", "./run %A"), { reading: true, writing: true }],
+  [
+    "a program in a file that its settings include",
+    () => {
+      writeFileSync(join(folder, "more"), "[diff]\n\texternal = ./run\n");
+      set("include.path", "../more");
+    },
+    { reading: true, writing: true },
   ],
   [
     "another program under a known name",
@@ -106,6 +139,12 @@ test.each<[string, () => void, { reading: boolean; writing: boolean }]>([
     () => set("branch.main.remote", "copy.git"),
     { reading: false, writing: true },
   ],
+  [
+    "a remote in a file of git's first versions",
+    () => place(".git/remotes/origin"),
+    { reading: false, writing: true },
+  ],
+  ["another such file", () => place(".git/branches/origin"), { reading: false, writing: true }],
   ["another folder to look at", () => set("core.worktree", "../.."), { reading: true, writing: true }],
   ["a repository inside", () => inside("lib"), { reading: false, writing: false }],
   [
@@ -115,6 +154,70 @@ test.each<[string, () => void, { reading: boolean; writing: boolean }]>([
       execFileSync("git", ["config", "core.fsmonitor", "./run"], { cwd: join(folder, "lib") });
     },
     { reading: true, writing: true },
+  ],
+  [
+    "one inside whose name is not text",
+    () => {
+      const entry = bytes("160000 4b825dc642cb6eb9a060e54bf8d69288fbee4904\tli\xff\n");
+      execFileSync("git", ["update-index", "--index-info"], { cwd: folder, input: entry });
+    },
+    { reading: true, writing: true },
+  ],
+  [
+    "a file whose name is not text, and an author's",
+    () => {
+      const entry = bytes("100644 e69de29bb2d1d6434b8b29ae775ad8c2e48c5391\tpre\xe7o\n");
+      execFileSync("git", ["update-index", "--index-info"], { cwd: folder, input: entry });
+      configure("[user]\n\tname = Jos\xe9\n");
+    },
+    { reading: false, writing: false },
+  ],
+  [
+    "hooks in a folder whose name has a line break",
+    () => {
+      set("core.hooksPath", "ho\noks");
+      place("ho\noks/post-index-change");
+    },
+    { reading: true, writing: true },
+  ],
+  [
+    "hooks in a folder whose name is not text",
+    () => configure("[core]\n\thooksPath = hook\xff\n"),
+    { reading: true, writing: true },
+  ],
+  [
+    "a branch that goes to a folder, and a remote whose name only looks the same",
+    () =>
+      configure(
+        '[branch "main"]\n\tremote = \xef\xbf\xbd\n[remote "\xff"]\n\turl = https://example.test/a\n',
+      ),
+    { reading: false, writing: true },
+  ],
+  [
+    "programs of submodules, which its diffs start",
+    () => set("diff.submodule", "diff"),
+    { reading: true, writing: true },
+  ],
+  [
+    "a list of submodules' commits in its diffs",
+    () => set("diff.submodule", "log"),
+    { reading: false, writing: true },
+  ],
+  [
+    "a submodule, with its own repository in git's folder",
+    () => {
+      inside("lib");
+      mkdirSync(join(folder, ".git/modules/old"), { recursive: true });
+      execFileSync("git", ["init", "--quiet", "--separate-git-dir=.git/modules/old/lib", "lib"], {
+        cwd: folder,
+      });
+    },
+    { reading: false, writing: false },
+  ],
+  [
+    "a submodule that is not checked out, from whose server git fetches too",
+    () => place(".git/modules/lib/HEAD"),
+    { reading: false, writing: true },
   ],
   [
     "one inside that git can't read",
@@ -135,6 +238,41 @@ test.each<[string, () => void, { reading: boolean; writing: boolean }]>([
     ...looking.map((command) => [command, reading]),
     ...changing.map((command) => [command, writing]),
   ]);
+});
+
+test("a remote without an address is a folder, whose hooks run", async () => {
+  const known = [
+    "push",
+    "push -u origin main",
+    "fetch --prune origin",
+    "push --force-with-lease=main origin copy",
+  ];
+  const nearby = [
+    ...["push copy", "push -u copy main", "push --repo=copy", "push --repo copy", "push -o origin copy main"],
+    ...["fetch copy", "fetch --multiple origin copy", "remote update copy", "remote add -f copy copy"],
+  ];
+  const asked = async (commands: string[]) => {
+    const answers = commands.map(async (command) => [
+      command,
+      await mayStartPrograms(`git ${command}`, folder),
+    ]);
+    return (await Promise.all(answers)).flatMap(([command, mayStart]) => (mayStart ? [command] : []));
+  };
+  expect(await asked([...known, ...nearby])).toEqual(nearby);
+  set("remote.copy.url", "git@example.test:ana/copy.git");
+  expect(await asked(["push copy"])).toEqual([]);
+});
+
+test.each([
+  "git add -e a.c",
+  "git add a.c --patch",
+  "git log --remerge-diff",
+  "git log-all",
+  "git log -p --submodule=diff",
+])("%s starts more than other commands that read", async (command) => {
+  set("core.editor", "./run");
+  expect(await mayStartPrograms(command, folder)).toBe(true);
+  expect(await mayStartPrograms("git log", folder)).toBe(false);
 });
 
 test("what only looks like git's own folder is no project, whatever it names", async () => {

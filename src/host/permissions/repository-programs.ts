@@ -1,9 +1,13 @@
-import { execFile } from "node:child_process";
 import { existsSync, readdirSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { promisify } from "node:util";
 import { canonicalPath } from "../files/path-containment.ts";
-import { quietGit } from "../git/command/run-git.ts";
+import {
+  type GitSetting,
+  gitSettings,
+  plainGit,
+  systemName,
+  wholeAnswer,
+} from "../git/command/whole-answer.ts";
 import { SUBCOMMAND_BINARIES } from "./patterns/programs.ts";
 import { resolveRepoRoot } from "./repository-root.ts";
 
@@ -50,22 +54,60 @@ const HARMLESS = new RegExp(
 const HARMLESS_VALUES = [
   // Git has many hints, and tells people how to switch each of them off.
   /^advice\.\w+=(?:true|false)$/,
+  /^core\.pager=(?:cat|delta|less|more)$/,
   // What `git lfs install` writes.
   /^filter\.lfs\.(?:required=true|clean=git-lfs clean -- %f)$/,
   /^filter\.lfs\.(?:smudge=git-lfs smudge (?:--skip )?-- %f|process=git-lfs filter-process(?: --skip)?)$/,
 ];
 
-const isHarmless = ({ name, value }: Setting) =>
-  HARMLESS.test(name) || HARMLESS_VALUES.some((known) => known.test(`${name}=${value}`));
+/**
+ * Settings that start nothing for a command that only reads: most matter to those which commit, merge, ask a server or
+ * write letters. Not here: `merge.*.driver`, `log.diffMerges` and `core.alternateRefsCommand`, which `git log` uses
+ * with some options.
+ */
+const HARMLESS_TO_READERS = new RegExp(
+  [
+    "^(?:alias|apply|author|blame|branch|checkout|color|column|commit|committer|credential|difftool|fetch|format)\\.",
+    "^(?:grep|http|i18n|include|includeif|init|mergetool|notes|pretty|pull|push|rebase|receive|remote|sendemail|stash)\\.",
+    "^(?:status|submodule|svn|svn-remote|tag|url|user|versionsort)\\.",
+    "^(?:bugtraq|git-town|gitbutler|github|gitreview|gui|hub)\\.",
+    "^core\\.(?:askpass|attributesfile|checkstat|editor|excludesfile|notesref|sharedrepository|sshcommand)$",
+    "^diff\\.(?:colormovedws|guitool|ignoresubmodules|orderfile|submodule|tool|wordregex|wserrorhighlight)$",
+    "^diff\\..*\\.(?:wordregex|xfuncname)$",
+    "^gpg\\.(?:format|ssh\\.allowedsignersfile)$",
+    "^merge\\.(?:guitool|tool)$",
+  ].join("|"),
+  "s",
+);
+/** Such a value names no program of the repository. */
+const PLAIN_VALUE = /^(?:true|false|on|off|no|auto|always|never|\d+[kmg]?)$/i;
+
+const isHarmless = ({ name, value }: GitSetting, onlyReads: boolean) =>
+  HARMLESS.test(name) ||
+  HARMLESS_VALUES.some((known) => known.test(`${name}=${value}`)) ||
+  (onlyReads && (PLAIN_VALUE.test(value) || HARMLESS_TO_READERS.test(name)));
 
 /** Commands that at most update git's index, which runs only one hook. */
 const CALLS_ONE_HOOK =
-  /^git (?:--\S+ )*(?:status|diff|log|show|blame|ls-files|rev-parse|add|mv|rm)\b|^gh (?:status\b|\S+ (?:list|view|status|checks|diff)\b)/;
+  /^git (?:--\S+ )*(?:status|diff|log|show|blame|ls-files|rev-parse|add|mv|rm)(?: |$)|^gh (?:status\b|\S+ (?:list|view|status|checks|diff)\b)/;
+/** With these options they also open an editor, or merge files once more. */
+const DOES_MORE = /^git .*\badd (?:.* )?-(?:\w*[eip]|-[eip])|^git .* --(?:rem|diff-m)/;
+/**
+ * Shows changes inside submodules, also those that only earlier commits contain, with the programs that these name. So
+ * does `diff.submodule=diff`.
+ */
+const SHOWS_SUBMODULES = /^git .* --sub/;
 // File systems without letter case also find it under other spellings.
 const THAT_HOOK = /^post-index-change(?:\.exe)?$/i;
 
 /** A repository on another machine: an address, or a host followed by a path. */
 const FAR_AWAY = /^(?:https?|ssh|git):\/\/|^[^\\/:]{2,}:(?!:|\/\/)/;
+
+/** Commands that speak with the remotes they name. */
+const SPEAKS = /^git (push|fetch|remote (?:add|prune|set-head|show|update))\b(.*)/;
+/** Options of theirs that stand alone: the word after them is no value of theirs. */
+const STANDS_ALONE =
+  /^-(?:[dfnpqtuv]+|-(?:all|atomic|delete|dry-run|follow-tags|force|force-with-lease|no-[a-z-]+|prune|quiet|set-upstream|tags|verbose|(?!rep)[a-z-]+=.*))$/;
 
 /** Whether the command reads the settings of the folder's repository. */
 export const asksRepository = (command: string) => SUBCOMMAND_BINARIES.has(command.split(/[ \t]+/)[0] ?? "");
@@ -75,7 +117,7 @@ export const asksRepository = (command: string) => SUBCOMMAND_BINARIES.has(comma
  * monitor, a filter, a signature check or a hook. Even `git status` and `git log` can.
  */
 export async function mayStartPrograms(command: string, folder: string): Promise<boolean> {
-  let places: string;
+  let places: Places;
   try {
     places = await placesOf(folder);
   } catch (error) {
@@ -83,91 +125,120 @@ export async function mayStartPrograms(command: string, folder: string): Promise
     return (error as { code?: unknown }).code !== 128;
   }
   try {
-    return await namesPrograms(folder, places, CALLS_ONE_HOOK.test(command.split(/[ \t]+/).join(" ")));
+    const words = command.split(/[ \t]+/).join(" ");
+    if (SHOWS_SUBMODULES.test(words) || (await speaksNearby(words, folder))) return true;
+    return await namesPrograms(folder, places, CALLS_ONE_HOOK.test(words) && !DOES_MORE.test(words));
   } catch {
     return true;
   }
 }
 
-const placesOf = (folder: string) =>
-  git(folder, "rev-parse", "--is-inside-work-tree", "--show-cdup", "--git-path", "hooks");
+interface Places {
+  isInside: boolean;
+  /** From the folder to the root of the working tree. */
+  up: string;
+  gitDir: string;
+  hooks: string;
+  /** Holds the repositories of submodules. */
+  modules: string;
+  /** Where git's first versions kept remotes. */
+  oldRemotes: string[];
+}
 
-async function namesPrograms(folder: string, places: string, onlyReads: boolean): Promise<boolean> {
-  const [isInside, up = "", hooks = ""] = places.split(/\r?\n/);
+async function placesOf(folder: string): Promise<Places> {
+  const paths = ["hooks", "modules", "remotes", "branches"].flatMap((name) => ["--git-path", name]);
+  const questions = ["--is-inside-work-tree", "--show-cdup", "--absolute-git-dir", ...paths];
+  const [answer = ""] = await git(folder, "rev-parse", ...questions);
+  const [isInside, up = "", ...found] = systemName(answer).slice(0, -1).split("\n");
+  const [gitDir = "", hooks = "", modules = "", ...oldRemotes] = found.map((path) => resolve(folder, path));
+  if (oldRemotes.length !== 2) throw new Error("A path contains a line break.");
+  return { isInside: isInside === "true", up, gitDir, hooks, modules, oldRemotes };
+}
+
+async function namesPrograms(folder: string, places: Places, onlyReads: boolean): Promise<boolean> {
   // Git's own folder, or one that looks like it, is not a project: be careful.
-  if (isInside !== "true") return true;
-  const root = resolve(folder, up);
+  if (!places.isInside) return true;
+  const root = resolve(folder, places.up);
   if (canonicalPath(root) !== canonicalPath(resolveRepoRoot(folder))) return true;
   const settings = await settingsOf(folder);
+  if (settings.findLast(({ name }) => name === "diff.submodule")?.value === "diff") return true;
   const own = settings.filter(({ isOwn }) => isOwn);
-  if (!own.every(isHarmless)) return true;
   // Where files are still missing, git fetches them as it reads.
   const oneHook = onlyReads && own.every((setting) => laterSource(setting) === undefined);
+  if (!own.every((setting) => isHarmless(setting, oneHook))) return true;
   if (!oneHook && writesNearby(own)) return true;
+  // Git still finds remotes in files that its first versions wrote, which may lead anywhere.
+  if (!oneHook && places.oldRemotes.some((place) => filesIn(place).length > 0)) return true;
 
   // The person may have configured hooks for all repositories.
   const place = settings.findLast(({ name }) => name === "core.hookspath");
   const arePersons = place && !place.isOwn && /^(?:[\\/~]|[a-z]:)/i.test(place.value);
-  const hooksFound = arePersons ? [] : hooksIn(resolve(folder, hooks));
+  const hooksFound = arePersons ? [] : filesIn(places.hooks);
   if (oneHook ? hooksFound.some((name) => THAT_HOOK.test(name)) : hooksFound.length > 0) return true;
 
   const files = await git(root, "ls-files", "--stage", "-z");
   const inside = files
-    .split("\0")
     .filter((entry) => entry.startsWith("160000 "))
-    .map((entry) => join(root, entry.slice(entry.indexOf("\t") + 1)))
+    .map((entry) => join(root, systemName(entry.slice(entry.indexOf("\t") + 1))))
     .filter((path) => existsSync(join(path, ".git")));
   if (inside.length > MAX_REPOSITORIES) return true;
+  const submodules = await Promise.all(inside.map(async (path) => ({ path, places: await placesOf(path) })));
+  const known = new Set(submodules.map((submodule) => canonicalPath(submodule.places.gitDir)));
+  if (!oneHook && existsSync(places.modules) && !holdsOnly(places.modules, known)) return true;
   const named = await Promise.all(
-    inside.map(async (path) => namesPrograms(path, await placesOf(path), onlyReads)),
+    submodules.map((submodule) => namesPrograms(submodule.path, submodule.places, onlyReads)),
   );
   return named.includes(true);
 }
 
-interface Setting {
-  name: string;
-  value: string;
-  /** The setting comes from the repository itself. */
-  isOwn: boolean;
+/** Whether a folder holds no other repositories. A fetch also asks the servers of submodules that aren't checked out. */
+const holdsOnly = (folder: string, known: ReadonlySet<string>): boolean =>
+  known.has(canonicalPath(folder)) ||
+  readdirSync(folder).every((name) => holdsOnly(join(folder, name), known));
+
+const settingsOf = (folder: string) => gitSettings(folder, process.env, LIMIT_MS);
+
+/**
+ * Whether the command names a remote without an address in the settings. Git takes such a name for a folder, and a
+ * project may contain a repository of that name, whose hooks would run.
+ */
+async function speaksNearby(command: string, folder: string): Promise<boolean> {
+  const [, verb, rest = ""] = SPEAKS.exec(command) ?? [];
+  if (verb === undefined) return false;
+  const settings = await settingsOf(folder);
+  const words = rest.split(" ").filter(Boolean);
+  const isClear =
+    !verb.startsWith("remote") && words.every((word) => !word.startsWith("-") || STANDS_ALONE.test(word));
+  const named = words.map((word) => word.replace(/^--rep\w*=/, "")).filter((word) => !word.startsWith("-"));
+  // Where another option may have a value, any word can be the remote.
+  const remotes = isClear ? named.slice(0, 1) : named;
+  const usual = settings.findLast(({ name }) => name === "remote.pushdefault");
+  if (remotes.length === 0 && verb === "push" && usual) remotes.push(usual.value);
+  return remotes.some((remote) => !FAR_AWAY.test(remote) && !isRemote(remote, settings));
 }
 
-/** All settings that git uses in this folder. */
-async function settingsOf(folder: string): Promise<Setting[]> {
-  const listed = await git(folder, "config", "--list", "--show-scope", "-z");
-  const pieces = listed.split("\0").values();
-  const settings: Setting[] = [];
-  for (const scope of pieces) {
-    const [name = "", ...value] = (pieces.next().value ?? "").split("\n");
-    const isOwn = scope === "local" || scope === "worktree";
-    if (name !== "") settings.push({ name, value: value.join("\n"), isOwn });
-  }
-  return settings;
-}
+const isRemote = (remote: string, settings: readonly GitSetting[]) =>
+  settings.some(({ name }) => name === `remote.${remote}.url`);
 
 /** Whether a push or fetch may use a repository on this machine, whose own hooks would run. */
-function writesNearby(settings: readonly Setting[]): boolean {
-  const isRemote = (remote: string) => settings.some(({ name }) => name === `remote.${remote}.url`);
+function writesNearby(settings: readonly GitSetting[]): boolean {
   return settings.some((setting) => {
     const { name, value } = setting;
     if (/^remote\..*url$/.test(name)) return !FAR_AWAY.test(value);
     const source = /^branch\..*remote$/.test(name) ? value : laterSource(setting);
-    return source !== undefined && source !== "." && !isRemote(source);
+    return source !== undefined && source !== "." && !isRemote(source, settings);
   });
 }
 
 /** The remote from which git fetches missing files of a partial clone. */
-function laterSource({ name, value }: Setting): string | undefined {
+function laterSource({ name, value }: GitSetting): string | undefined {
   if (name === "extensions.partialclone") return value;
   return /^remote\.(.*)\.(?:promisor|partialclonefilter)$/.exec(name)?.[1];
 }
 
-function hooksIn(folder: string): string[] {
+function filesIn(folder: string): string[] {
   return existsSync(folder) ? readdirSync(folder).filter((name) => !name.endsWith(".sample")) : [];
 }
 
-async function git(folder: string, ...args: string[]): Promise<string> {
-  // Without the quiet arguments, which would hide the repository's own settings. These commands start nothing by them.
-  const { program, env } = quietGit([], false, process.env);
-  const options = { cwd: folder, env, timeout: LIMIT_MS, windowsHide: true, maxBuffer: 64 * 1024 * 1024 };
-  return (await promisify(execFile)(program, args, options)).stdout;
-}
+/** These commands start nothing by the repository's settings. */
+const git = (folder: string, ...args: string[]) => wholeAnswer(plainGit(args, process.env), folder, LIMIT_MS);

@@ -1,5 +1,6 @@
 import { statSync } from "node:fs";
 import { isAbsolute } from "node:path";
+import { isDirectory } from "../../files/is-directory.ts";
 import type { SessionRegistryEntry } from "../registry-entry.ts";
 import { transcriptOf } from "../transcripts/transcript-file.ts";
 
@@ -9,7 +10,7 @@ export function isLocalSessionContextEntry(entry: SessionRegistryEntry | undefin
   const transcript = transcriptOf(entry.raw);
   if (!transcript || !isAbsolute(transcript) || !isAbsolute(entry.cwd)) return false;
   try {
-    return statSync(entry.cwd).isDirectory() && statSync(transcript).isFile();
+    return isDirectory(entry.cwd) && statSync(transcript).isFile();
   } catch {
     return false;
   }
