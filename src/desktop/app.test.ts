@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { NOOP_ANALYTICS } from "../host/analytics/events.ts";
+import { Bridge } from "../host/bridge/bridge.ts";
 import { setLogSink } from "../host/diagnostics/log.ts";
 import { setHostEnvironment } from "../host/environment/environment.ts";
 import { temporaryStore } from "../host/files/temporary-folder.fixture.ts";
@@ -50,6 +51,18 @@ test("the workbench opens, answers its page, and leaves in order", async () => {
   await vi.waitFor(() => expect(shell.exitCode).toBe(0));
   expect(analytics.shutdown).toHaveBeenCalledTimes(1);
   await expect(page?.request(REQUEST_CHANNEL, request)).rejects.toThrow("Nothing handles");
+});
+
+test("while git still works after the end, the next start gets the browser's profile", async () => {
+  const shell = createFakeShell({ folders: { userData: root, program: root, resources: root } });
+  await startDesktop({ shell, bridgeScript: "" });
+  let end = () => {};
+  vi.spyOn(Bridge.prototype, "finish").mockReturnValue(new Promise<void>((resolve) => (end = resolve)));
+  shell.requestQuit();
+  await vi.waitFor(() => expect(shell.calls).toContainEqual(expect.objectContaining({ name: "endBrowser" })));
+  expect(shell.exitCode).toBeUndefined();
+  end();
+  await vi.waitFor(() => expect(shell.exitCode).toBe(0));
 });
 
 test("a model of the person's own is enough for the menus, without an account", async () => {

@@ -202,9 +202,9 @@ export async function startDesktop({
   bridge.sessionsChanged();
 
   shell.onAllWindowsClosed(quitUnlessBusy);
-  // The application may go on without a window; starting it again then opens one.
+  // The application may go on without a window; starting it again then opens one, or leaves it to the one that opens.
   shell.onSecondStart(() => {
-    if (isEnding || (window.shellWindow && !window.shellWindow.destroyed)) return false;
+    if (isEnding || window.isPageReady) return false;
     // The answer goes first: the other process waits for it.
     setImmediate(() => window.activateApp());
     return true;
@@ -225,8 +225,9 @@ export async function startDesktop({
     // Ends the agent's child processes even when another step hangs.
     () => bridge.agent.dispose(),
     (impatience) => {
-      // A window that opens meanwhile begins with the texts of the one that is gone.
+      // A window that opens meanwhile begins with the texts of the one that is gone, and is signed in to the same sites.
       pageStorage.release();
+      shell.endBrowser().catch(console.error);
       return bridge.finish(impatience);
     },
   );

@@ -28,6 +28,12 @@ function shellMessage({ kind, message }: ShellStartError): string {
       "The system doesn't let the browser isolate its pages. On Debian, install the package chromium-sandbox; on other systems, Chrome or Edge.",
     );
   }
+  if (kind === "too-slow") {
+    return t(
+      "A janela demorou demais para abrir. O computador talvez esteja ocupado: espere um pouco e abra de novo.",
+      "The window took too long to open. The computer may be busy: wait a moment and start again.",
+    );
+  }
   return t(
     "O navegador que desenha a janela não abriu. Atualize-o ou instale outro: Chromium, Chrome ou Edge.",
     "The browser that draws the window did not open. Update it or install another one: Chromium, Chrome or Edge.",

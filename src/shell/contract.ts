@@ -74,6 +74,11 @@ export interface Shell {
   onQuitRequest(listener: (hold: () => void) => void): Remove;
   /** Ends the application unless a listener holds it. SIGINT, SIGTERM and SIGHUP do the same. */
   quit(): void;
+  /**
+   * Closes the browser for good and leaves its profile to the next process of the application, while this one still
+   * has work to do.
+   */
+  endBrowser(): Promise<void>;
   /** Closes the browser and ends the process without asking the listeners. No code runs after it. */
   exit(code: number): Promise<never>;
 }

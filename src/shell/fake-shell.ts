@@ -553,6 +553,9 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
       record("shell", "quit");
       requestQuit();
     },
+    async endBrowser() {
+      record("shell", "endBrowser");
+    },
     exit(code) {
       exitCode ??= code;
       return new Promise(() => {});

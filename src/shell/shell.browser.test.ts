@@ -55,6 +55,8 @@ describe.skipIf(!browser)("the shell over a browser", () => {
 
   /** The paths that the site was asked for. */
   const served: (string | undefined)[] = [];
+  /** The methods with which its form was asked for. */
+  const sent: (string | undefined)[] = [];
   const drive = async () => {
     await letGo?.();
     ({ page, close: letGo } = await driveWorkbench(userData));
@@ -79,6 +81,11 @@ describe.skipIf(!browser)("the shell over a browser", () => {
         return reply
           .writeHead(200, { "content-type": "text/html" })
           .end(`<body><script>prompt("Your password?"); ${empty}</script>`);
+      }
+      if (request.url === "/pay") {
+        const form = `<title>${request.method}</title><form method="post"><button id="pay">Pay</button></form>`;
+        sent.push(request.method);
+        return reply.writeHead(200, { "content-type": "text/html" }).end(form);
       }
       if (request.url === "/cookies") return reply.end(request.headers.cookie ?? "none");
       if (request.url === "/worker.js") {
@@ -382,6 +389,45 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       await soon(() => expect(window.page.focused).toBe(true));
       session.detach();
       await drive();
+    });
+
+    it("ask before a reload sends a form again, and never do so for an agent", async () => {
+      const { overlays } = (window as unknown as { frame: Pick<Frame, "overlays"> }).frame;
+      const ask = vi.spyOn(overlays, "ask").mockResolvedValue(null);
+      const kept = vi.fn();
+      tab.page.on("kept", kept);
+      await tab.page.load(`${origin}/pay`);
+      const session = tab.debugger();
+      await session.attach();
+      const run = (expression: string) => session.send("Runtime.evaluate", { expression, userGesture: true });
+      await run("pay.click()");
+      await soon(() => expect(tab.page.title).toBe("POST"));
+      tab.page.reload();
+      await soon(() => expect(kept).toHaveBeenCalledTimes(1));
+      expect(ask).not.toHaveBeenCalled();
+
+      await run("onbeforeunload = (event) => event.preventDefault()");
+      const detached = new Promise<void>((resolve) => session.onDetach(resolve));
+      session.detach();
+      await detached;
+      // The person's panel has the keyboard.
+      window.page.focus();
+      await soon(() => expect(window.page.focused).toBe(true));
+      ask.mockResolvedValueOnce("");
+      tab.page.reload();
+      await soon(() => expect(kept).toHaveBeenCalledTimes(2));
+      expect(ask.mock.calls.map(([{ title }]) => title)).toEqual([
+        `Leave ${new URL(origin).host}?`,
+        "Send the form again?",
+      ]);
+      expect(sent).toEqual(["GET", "POST"]);
+      ask.mockResolvedValue("");
+      tab.page.reload();
+      await soon(() => expect(sent).toEqual(["GET", "POST", "POST"]));
+      // An agent's reload opens the address.
+      await tab.page.load(`${origin}/pay`);
+      expect(sent).toEqual(["GET", "POST", "POST", "GET"]);
+      ask.mockRestore();
     });
 
     it("ask before text in them is lost, but not for an agent, and are silent when told so", async () => {

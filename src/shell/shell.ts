@@ -14,7 +14,7 @@ import { ShellStartError } from "./start-error.ts";
 import { hasLeftButtons } from "./system/window-buttons.ts";
 import { ViewPartition } from "./tabs/view-partition.ts";
 import { ShellTheme } from "./theme.ts";
-import { within } from "./waiting.ts";
+import { TookTooLong, within } from "./waiting.ts";
 import { Window, type WindowHost } from "./windows/shell-window.ts";
 
 export interface ShellOptions {
@@ -117,7 +117,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     (error: Error) => {
       server.close();
       profile.release();
-      throw new ShellStartError("browser-failed", error.message);
+      throw new ShellStartError(error instanceof TookTooLong ? "too-slow" : "browser-failed", error.message);
     },
   );
   // An application that never opens a window needn't handle this error.
@@ -143,6 +143,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     portuguese,
     nextPageId: () => ++pageIds,
     openFrame: (bounds) => browser.openFrame(bounds),
+    replaceBrowser: () => browser.replace(),
     workAreas: () => workAreas,
     onKey: (press) => menus.press(press),
     onFocus: (window) => events.tell("focus", window),
@@ -152,6 +153,11 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     },
   };
 
+  let browserEnd: Promise<void> | undefined;
+  const endBrowser = () => {
+    browserEnd ??= browser.end().then(profile.release);
+    return browserEnd;
+  };
   let exiting = false;
   const exit = async (code: number): Promise<never> => {
     if (exiting) return new Promise(() => {});
@@ -159,7 +165,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     for (const signal of QUIT_SIGNALS) process.off(signal, quit);
     await desktop.close();
     // A browser that is still starting ends with this process.
-    await within(browser.end(), END_LIMIT, "The end of the browser").catch(() => {});
+    await within(endBrowser(), END_LIMIT, "The end of the browser").catch(() => {});
     server.close();
     profile.release();
     (options.endProcess ?? process.exit)(code);
@@ -223,6 +229,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     onSecondStart: (shows) => profile.onSecondStart(shows),
     onQuitRequest: (listener) => events.on("quit", listener),
     quit: () => void quit(),
+    endBrowser,
     exit,
   };
 }

@@ -5,7 +5,7 @@ import { WebSocket } from "ws";
 import { PAGE_HOST } from "./engine/frame-app.ts";
 import { pause } from "./waiting.ts";
 
-const START_LIMIT = 30_000;
+const START_LIMIT = 120_000;
 const LOOK_EVERY = 50;
 const ANSWER_LIMIT = 300;
 

@@ -113,6 +113,16 @@ test("an open card holds the run; one of an app's view does not", async () => {
   expect(notices).toHaveLength(2);
 });
 
+test("each session that waits is told, though agents give their requests the same ids", async () => {
+  event("s", permission({ title: "Allow tool bash?", description: "rm -rf build" }));
+  event("t", permission({ sessionID: "t" }));
+  await vi.advanceTimersByTimeAsync(1);
+  expect(notices).toEqual([
+    expect.stringMatching(/^permission s .*: rm -rf build$/),
+    expect.stringMatching(/^permission t .*: npm test$/),
+  ]);
+});
+
 test("tokens: the largest input and every output, whatever the order", () => {
   const reports: [number, number][] = [
     [300, 50],

@@ -255,9 +255,10 @@ export class AgentActivityCenter {
     const key = `permission:${request.id}`;
     // A card of an app's view does not make the run wait.
     if (request.lifetime !== "view") this.#wait(id, key, ActivityCopy.activityAwaitingApproval);
-    const body = request.title.trim()
-      ? oneLine(request.title, NOTICE_CHARACTERS)
-      : ActivityCopy.notificationOpenToApprove();
+    const { title, tool, description, resources } = request;
+    // The agent's own text may only repeat the tool's name.
+    const wish = title === `Allow tool ${tool}?` ? description || (resources[0] ?? "") : title;
+    const body = oneLine(wish, NOTICE_CHARACTERS).trim() || ActivityCopy.notificationOpenToApprove();
     this.#announce(key, "permission", id, body);
   }
 
@@ -268,14 +269,16 @@ export class AgentActivityCenter {
   }
 
   #announce(key: string, kind: NoticeKind, id: string, body: string): void {
-    if (this.#announced.has(key)) return;
-    this.#announced.add(key);
+    // Each agent numbers its requests by itself.
+    const own = `${id} ${key}`;
+    if (this.#announced.has(own)) return;
+    this.#announced.add(own);
     this.#flag(id);
     this.#notify(kind, id, body);
   }
 
   #resolve(id: string, key: string): void {
-    this.#announced.delete(key);
+    this.#announced.delete(`${id} ${key}`);
     const pending = this.#runs.get(id)?.pending;
     if (!pending?.delete(key) || pending.size > 0) return;
     if (this.#board.get(id)?.state !== "waiting") return;

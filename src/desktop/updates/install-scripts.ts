@@ -57,14 +57,18 @@ printf ready > ${shellText(readyFile)} || exit 1
 
 waited=0
 while kill -0 ${pid} 2>/dev/null; do
-  if [ "$waited" -ge ${EXIT_TIMEOUT_SECONDS} ]; then
+  if [ "$waited" -eq ${EXIT_TIMEOUT_SECONDS} ]; then
     echo "Update cancelled because the application did not exit."
     drop_stage
-    exit 1
   fi
   waited=$((waited + 1))
   sleep 1
 done
+if [ "$waited" -gt ${EXIT_TIMEOUT_SECONDS} ]; then
+  # The person was promised that the application opens again.
+  start
+  exit 1
+fi
 
 if [ ! -e "$target" ] || [ -L "$target" ]; then
   echo "The application moved after the update was prepared."
@@ -163,7 +167,11 @@ try {
 
   $limit = (Get-Date).AddSeconds(${EXIT_TIMEOUT_SECONDS})
   while (Test-Running) {
-    if ((Get-Date) -ge $limit) { throw 'Update cancelled because the application did not exit.' }
+    if ((Get-Date) -ge $limit) {
+      # The person was promised that the application opens again, which happens below.
+      Wait-Process -Id ${pid} -ErrorAction SilentlyContinue
+      throw 'Update cancelled because the application did not exit.'
+    }
     Start-Sleep -Milliseconds 500
   }
 

@@ -90,6 +90,20 @@ test.concurrent("a release that does not start gives way to the old one", async 
   expect(readFileSync(appImage, "utf8")).toContain("old $$");
 });
 
+test.concurrent("an application that takes too long to end is not updated, but opens again", async () => {
+  const { folder, appImage, workFolder, download, running, installation, runs } = install("late", "");
+  const options = { ...installation, download, workFolder, version: "2.0.0", pid: running.pid ?? 0 };
+  const update = await prepareUpdate(options, nobody);
+  const [scripts = ""] = readdirSync(workFolder).filter((name) => name.startsWith("install-"));
+  const script = join(workFolder, scripts, "install.sh");
+  writeFileSync(script, readFileSync(script, "utf8").replaceAll(" 120 ]", " 1 ]"));
+  await update.launch();
+  await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["it's here.AppImage"]), { timeout: 10_000 });
+  running.kill();
+  await vi.waitFor(() => expect(runs()).toEqual(["old"]), { timeout: 10_000 });
+  expect(readFileSync(appImage, "utf8")).toContain("old $$");
+});
+
 test("what can't be replaced is told before anything is fetched", async () => {
   const { folder, appImage, installation, running, download, workFolder } = install("places", "");
   running.kill();

@@ -27,6 +27,7 @@ function start(work: Partial<UpdateWork> = {}) {
     ...{ check, quit },
     download: async () => ({ path: "/x", folder: "/", cleanUp: cleanUp("download") }),
     prepare: async () => ({ launch: async () => {}, cleanUp: cleanUp("update") }),
+    idle: async () => {},
     onChange: ({ revision, status, progress, error }: UpdateState) =>
       told.push([revision, status, progress, error].filter((part) => part !== null).join(" ")),
     ...work,
@@ -55,6 +56,25 @@ test("a release is fetched, laid ready and handed over before the application en
     "5 installing 100",
   ]);
   expect(cleaned).toEqual([]);
+});
+
+test("it waits with the window open until nothing keeps the application from ending", async () => {
+  const steps: string[] = [];
+  let finish = () => {};
+  const idle = new Promise<void>((done) => {
+    finish = done;
+  });
+  const { updater, quit } = start({
+    idle: () => idle,
+    prepare: async () => ({ launch: async () => void steps.push("launched"), cleanUp: async () => {} }),
+  });
+  await updater.check();
+  updater.install();
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect([steps, quit.mock.calls]).toEqual([[], []]);
+  finish();
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledTimes(1));
+  expect(steps).toEqual(["launched"]);
 });
 
 test.each([

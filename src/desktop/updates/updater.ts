@@ -1,3 +1,4 @@
+import { unlessAborted } from "../../host/waiting/unless-aborted.ts";
 import type { UpdateState } from "../../shared/protocol/updates.ts";
 import { UpdateLocationError } from "./install-location.ts";
 import type { PreparedUpdate } from "./installer.ts";
@@ -21,6 +22,8 @@ export interface UpdateWork {
     signal: AbortSignal,
   ): Promise<DownloadedUpdate>;
   prepare(release: AvailableRelease, download: DownloadedUpdate): Promise<PreparedUpdate>;
+  /** Settles when nothing runs that would keep the application from ending. */
+  idle(): Promise<unknown>;
   quit(): void;
   onChange(state: UpdateState): void;
 }
@@ -115,7 +118,8 @@ export class Updater {
       stage = "install";
       this.#change({ ...IDLE, status: "installing", version, progress: 100 });
       update = await this.#work.prepare(release, download);
-      this.#life.signal.throwIfAborted();
+      // Now, while the window is there: the installer waits only two minutes for the application to end.
+      await unlessAborted(this.#work.idle(), this.#life.signal);
       await update.launch();
       this.#work.quit();
     } catch (error) {

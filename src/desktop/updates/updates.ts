@@ -19,7 +19,7 @@ export function updatesItself({ packaged }: Pick<Shell, "packaged">): boolean {
 }
 
 /** The application keeps itself up to date. */
-export function updates({ shell, tell }: Pick<Desktop, "shell" | "tell">): Subsystem {
+export function updates({ shell, host, tell }: Pick<Desktop, "shell" | "host" | "tell">): Subsystem {
   const { platform, arch } = process;
   const installation: Installation = {
     ...{ platform, execPath: process.execPath, appPath: shell.folders.program },
@@ -47,6 +47,7 @@ export function updates({ shell, tell }: Pick<Desktop, "shell" | "tell">): Subsy
         { ...installation, download: path, workFolder: folder, version, pid: process.pid },
         runProgram,
       ),
+    idle: () => host.finish(new AbortController().signal),
     quit: () => shell.quit(),
     onChange: (state) => tell({ kind: "update", state }),
   });

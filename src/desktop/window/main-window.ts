@@ -72,6 +72,7 @@ export class MainWindow implements ShellWindows {
       if (mainFrame) console.error("[desktop] could not load the app document:", description);
     });
     page.on("rendererGone", ({ reason }) => {
+      if (this.#window === window) this.#isPageReady = false;
       if (reason !== "crashed") return;
       console.error("[desktop] the page went down and is loaded again");
       setTimeout(() => page.reload(), RELOAD_AFTER_MS);
@@ -114,6 +115,11 @@ export class MainWindow implements ShellWindows {
   /** The shell's object for the window, while it is open. */
   get shellWindow(): ShellWindow | undefined {
     return this.#window;
+  }
+
+  /** Whether the person sees the page. The window may still be opening, or wait for another browser. */
+  get isPageReady(): boolean {
+    return this.#isPageReady;
   }
 
   activateApp(): void {

@@ -1,8 +1,11 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { writePrivateFile } from "../../host/files/private-file.ts";
 import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import { PageStorage } from "./page-storage.ts";
+
+vi.mock("../../host/files/private-file.ts", { spy: true });
 
 const ended = 999_999_999;
 
@@ -50,6 +53,23 @@ test("a text that is written for hours doesn't fill the disk", async () => {
   const [name = ""] = readdirSync(folder);
   expect(readFileSync(join(folder, name)).length).toBeLessThan(5_000_000);
   expect((await next(storage))["draft a"]).toMatch(/^59 /);
+});
+
+test("what was sent after a start on a full disk doesn't come back", async () => {
+  const folder = join(temporaryStore(), "windows");
+  const before = await PageStorage.open();
+  before.keep("a", "sent later");
+  before.release();
+  vi.mocked(writePrivateFile).mockImplementationOnce(() => {
+    throw new Error("ENOSPC");
+  });
+  const storage = await PageStorage.open();
+  expect(storage.entries()).toEqual({ a: "sent later" });
+  // What is not stored anew yet still belongs to this workbench alone.
+  expect((await PageStorage.open()).entries()).toEqual({});
+  storage.keep("a", null);
+  expect(readdirSync(folder)).toHaveLength(1);
+  expect(await next(storage)).toEqual({});
 });
 
 test("what a disk refuses is written down with the next text", async () => {

@@ -22,9 +22,10 @@ const MAX_WASTE_BYTES = 4_194_304;
  * file, and starts with what ended ones have left.
  */
 export class PageStorage {
-  /** Leaves the file to the next workbench. The end of the process does so too. */
-  readonly release: () => void;
   readonly #file: string;
+  readonly #letGo: () => void;
+  /** The files of ended workbenches, until what they had is in our own. */
+  #left: readonly LeftFile[];
   readonly #entries = new Map<string, string>();
   /** The size at which the file is rewritten. */
   #limit = MAX_WASTE_BYTES;
@@ -36,17 +37,21 @@ export class PageStorage {
     const file = join(folder, `${process.pid}-${randomUUID()}.jsonl`);
     const release = await claim(file);
     const left = await claimLeft(folder);
-    const storage = new PageStorage(file, left, release ?? (() => {}));
-    for (const { letGo } of left) letGo();
-    return storage;
+    return new PageStorage(file, left, release ?? (() => {}));
   }
 
-  private constructor(file: string, left: readonly LeftFile[], release: () => void) {
-    this.release = release;
+  private constructor(file: string, left: readonly LeftFile[], letGo: () => void) {
     this.#file = file;
-    if (left.length === 0) return;
+    this.#letGo = letGo;
+    this.#left = left;
     for (const [index, { file }] of left.entries()) this.#takeOver(readEntries(file), index);
-    if (this.#rewrite()) for (const { file } of left) rmSync(file, { force: true });
+    if (left.length > 0) this.#isBehind = !this.#rewrite();
+  }
+
+  /** Leaves the file to the next workbench. The end of the process does so too. */
+  release(): void {
+    for (const { letGo } of this.#left) letGo();
+    this.#letGo();
   }
 
   entries(): Record<string, string> {
@@ -83,6 +88,11 @@ export class PageStorage {
       const text = [...this.#entries].map(([name, value]) => lineOf(name, value)).join("");
       writePrivateFile(this.#file, text);
       this.#limit = Buffer.byteLength(text) + MAX_WASTE_BYTES;
+      for (const { file, letGo } of this.#left) {
+        rmSync(file, { force: true });
+        letGo();
+      }
+      this.#left = [];
       return true;
     } catch (error) {
       log("window", "could not write", this.#file, errorMessage(error));

@@ -36,8 +36,8 @@ export interface Subsystem {
   /** Called and awaited at the end, also after a failed start. */
   dispose?(): unknown;
   /**
-   * Awaited after `dispose` for as long as it takes, for work that must not be interrupted. `impatience` is aborted
-   * when the person does not want to wait.
+   * Awaited before an update and after `dispose` for as long as it takes, for work that must not be interrupted.
+   * `impatience` is aborted when the person does not want to wait.
    */
   finish?(impatience: AbortSignal): Promise<unknown>;
 }

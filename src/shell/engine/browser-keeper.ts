@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import { Frame } from "../frame/frame.ts";
+import { PATIENCE, pause } from "../waiting.ts";
 import { type Engine, NoFramePages } from "./engine.ts";
 import { HOME } from "./frame-app.ts";
 
@@ -17,6 +18,13 @@ interface KeeperEvents {
 /** A browser that repeatedly ends this soon after its start is not started again. */
 const SHORT_LIFE = 10_000;
 const MOST_SHORT_LIVES = 3;
+const START_AGAIN_AFTER = 2000;
+
+/**
+ * Now and then a window hangs, and the next one opens. On a busy computer every window may take this long, so only the
+ * first attempt is given up so soon.
+ */
+const HANGS_AFTER = 10_000;
 
 /** Keeps a browser running until `end`, and opens its windows. */
 export class BrowserKeeper {
@@ -47,8 +55,15 @@ export class BrowserKeeper {
     const ready = this.#ready;
     this.#ready = undefined;
     if (ready) return ready;
-    // Opening a window occasionally fails; a second attempt has always worked.
-    return this.#open(engine, bounds).catch(() => this.#open(engine, bounds));
+    return this.#open(engine, HANGS_AFTER, bounds).catch(() => this.#open(engine, PATIENCE, bounds));
+  }
+
+  /** Ends a browser that no longer opens windows. Another one takes its place. */
+  replace(): void {
+    void this.#engine.then(
+      (engine) => engine.kill(),
+      () => {},
+    );
   }
 
   async end(): Promise<void> {
@@ -62,7 +77,7 @@ export class BrowserKeeper {
     for (let attempt = 1; ; attempt++) {
       const engine = await this.#start(this.#plain);
       try {
-        const frame = await this.#open(engine);
+        const frame = await this.#open(engine, attempt > 1 ? PATIENCE : HANGS_AFTER);
         this.#ready = frame;
         frame.on("gone", () => {
           if (this.#ready === frame) this.#ready = undefined;
@@ -77,8 +92,21 @@ export class BrowserKeeper {
     }
   }
 
-  async #open(engine: Engine, bounds?: Protocol.Browser.Bounds): Promise<Frame> {
-    const frame = await Frame.open(engine, bounds);
+  /** What has ended the browser, such as a lack of memory, may prevent the next start too. */
+  async #startAgain(): Promise<Engine> {
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return await this.#start(this.#plain);
+      } catch (error) {
+        if (attempt === MOST_SHORT_LIVES) throw error;
+        await pause(START_AGAIN_AFTER);
+        if (this.#ending) throw error;
+      }
+    }
+  }
+
+  async #open(engine: Engine, limit: number, bounds?: Protocol.Browser.Bounds): Promise<Frame> {
+    const frame = await Frame.open(engine, limit, bounds);
     await this.#events.frame(frame);
     return frame;
   }
@@ -92,7 +120,7 @@ export class BrowserKeeper {
     // Requests for a window now wait for the next browser.
     this.#engine =
       this.#shortLives < MOST_SHORT_LIVES
-        ? engine.ended.then(() => this.#start(this.#plain))
+        ? engine.ended.then(() => this.#startAgain())
         : Promise.reject(new Error("The browser keeps ending."));
     this.#engine.catch(() => {});
     this.#events.lost();

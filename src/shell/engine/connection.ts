@@ -30,8 +30,34 @@ class ProtocolError extends Error {
   }
 }
 
-/** The beginning of each message about a page's console output. */
-const LOGGED = Buffer.from('{"method":"Runtime.consoleAPICalled"');
+/** Nothing that is asked of the browser takes more. What a page puts into an event has no limit of its own. */
+const MAX_BYTES = 16 * 1024 * 1024;
+/** The beginning that is kept of a longer message. An address of a page has up to two million characters. */
+const BEGINNING_BYTES = 4 * 1024 * 1024;
+
+const DETACHED = "Target.detachedFromTarget";
+
+const beginning = (pieces: readonly Buffer[]) =>
+  pieces
+    .slice(0, 2)
+    .map((piece) => piece.toString("latin1", 0, 80))
+    .join("");
+
+/** Leaves out what a request sends, such as a whole file in a form. No text can contain these marks: it escapes quotes. */
+function withoutBody(message: Buffer): Buffer | undefined {
+  const start = message.indexOf(',"postData');
+  const end = start < 0 ? -1 : message.indexOf(',"initialPriority":', start);
+  return end < 0 ? undefined : Buffer.concat([message.subarray(0, start), message.subarray(end)]);
+}
+
+/** An error in one listener must not affect the others or later messages. */
+function guarded(what: string, act: () => void): void {
+  try {
+    act();
+  } catch (error) {
+    console.error(`[shell] a listener of ${what} failed:`, error);
+  }
+}
 
 /** Speaks the DevTools protocol over a pipe: each message is JSON, ended by a zero byte. */
 export class Connection {
@@ -50,21 +76,32 @@ export class Connection {
     toBrowser.on("error", () => {});
     // Large messages arrive in many pieces, which are joined only once.
     let pieces: Buffer[] = [];
+    let size = 0;
+    let begun = 0;
+    let isCut = false;
+    const add = (piece: Buffer) => {
+      size += piece.length;
+      pieces.push(piece);
+      if (size <= BEGINNING_BYTES) begun = pieces.length;
+      // A longer message loses its middle as it arrives.
+      while (size > MAX_BYTES) {
+        size -= pieces.splice(begun, 1)[0]?.length ?? size;
+        isCut = true;
+      }
+    };
     fromBrowser.on("data", (chunk: Buffer) => {
       let start = 0;
       for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
-        pieces.push(chunk.subarray(start, end));
+        add(chunk.subarray(start, end));
         start = end + 1;
-        // Skip unwanted console output unparsed: a page that logs constantly would keep the host busy.
-        if (pieces[0]?.subarray(0, LOGGED.length).equals(LOGGED) && !this.#isLogWanted(pieces)) {
-          pieces = [];
-          continue;
-        }
-        const text = pieces.length === 1 ? pieces[0]?.toString() : Buffer.concat(pieces).toString();
+        const [message, isWhole] = [pieces, !isCut];
         pieces = [];
-        this.#receive(JSON.parse(text ?? "") as Message);
+        size = 0;
+        begun = 0;
+        isCut = false;
+        guarded("a message", () => this.#read(message, isWhole));
       }
-      if (start < chunk.length) pieces.push(chunk.subarray(start));
+      if (start < chunk.length) add(chunk.subarray(start));
     });
     this.closed = new Promise((resolve) => {
       const end = () => {
@@ -80,11 +117,28 @@ export class Connection {
     return this.#open;
   }
 
-  /** Finds the session's id at the end of the message. */
-  #isLogWanted(pieces: readonly Buffer[]): boolean {
-    const last = pieces.at(-1) ?? Buffer.alloc(0);
-    const id = /"sessionId":"([^"]*)"\}$/.exec(last.subarray(-80).toString("latin1"))?.[1];
-    return id === undefined || (this.#sessions.get(id)?.hearsLogs ?? false);
+  /**
+   * Skips events unparsed that nobody hears. Some contain all that a page logs or sends, and would keep the host busy.
+   */
+  #read(pieces: readonly Buffer[], isWhole: boolean): void {
+    const start = beginning(pieces);
+    const event = /^\{"method":"([^"]*)"/.exec(start)?.[1];
+    if (event && event !== DETACHED) {
+      const end = pieces.slice(-2).map((piece) => piece.subarray(-80).toString("latin1"));
+      const id = /"sessionId":"([^"]*)"\}$/.exec(end.join(""))?.[1];
+      if (id !== undefined && !this.#sessions.get(id)?.hears(event)) return;
+    }
+    const message = pieces.length === 1 ? pieces[0] : Buffer.concat(pieces);
+    const text = (event?.startsWith("Fetch.") && message && withoutBody(message)) || (isWhole && message);
+    if (text) this.#receive(JSON.parse(String(text)) as Message);
+    else this.#refuse(Number(/^\{"id":(\d+)/.exec(start)?.[1]));
+  }
+
+  /** Drops a message that is too long. Only a call waits for one. */
+  #refuse(id: number): void {
+    const call = this.#pending.get(id);
+    this.#pending.delete(id);
+    call?.reject(new ProtocolError(call.method, "The browser's answer is too long."));
   }
 
   /** The session with an id from `Target.attachToTarget` or `Target.attachedToTarget`. */
@@ -124,7 +178,7 @@ export class Connection {
       return;
     }
     const { method = "", params } = message;
-    if (method === "Target.detachedFromTarget") {
+    if (method === DETACHED) {
       const { sessionId } = params as { sessionId: string };
       this.#endSession(this.#sessions.get(sessionId));
     }
@@ -174,8 +228,8 @@ export class Session {
     return this.#ended;
   }
 
-  get hearsLogs(): boolean {
-    return this.#everything.size > 0 || this.#listeners.has("Runtime.consoleAPICalled");
+  hears(event: string): boolean {
+    return this.#everything.size > 0 || (this.#listeners.get(event)?.size ?? 0) > 0;
   }
 
   send<M extends keyof Commands>(method: M, ...params: Params<M>): Promise<Commands[M]["returnType"]> {
@@ -218,21 +272,14 @@ export class Session {
   }
 
   hear(method: string, params: unknown): void {
-    // An error in one listener must not affect the others or later messages.
-    const guarded = (tell: () => void) => {
-      try {
-        tell();
-      } catch (error) {
-        console.error(`[shell] a listener of ${method} failed:`, error);
-      }
-    };
-    for (const listener of [...(this.#listeners.get(method) ?? [])]) guarded(() => listener(params as never));
-    for (const listener of [...this.#everything]) guarded(() => listener(method, params));
+    for (const listener of [...(this.#listeners.get(method) ?? [])])
+      guarded(method, () => listener(params as never));
+    for (const listener of [...this.#everything]) guarded(method, () => listener(method, params));
   }
 
   end(): void {
     if (this.#ended) return;
     this.#ended = true;
-    for (const listener of this.#ends) listener();
+    for (const listener of this.#ends) guarded("its end", listener);
   }
 }

@@ -3,11 +3,13 @@ import { request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { PassThrough } from "node:stream";
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { startShell } from "../shell.ts";
 import { ShellStartError } from "../start-error.ts";
+import { BrowserKeeper } from "./browser-keeper.ts";
 import { findBrowser, snapFolder } from "./browser-process.ts";
 import { Connection } from "./connection.ts";
+import type { Engine } from "./engine.ts";
 import { serveFiles } from "./file-server.ts";
 import { AlreadyRunning, takeProfile, writePreferences } from "./profile.ts";
 
@@ -72,6 +74,7 @@ describe("the file server", () => {
 describe("the browser's profile", () => {
   it("belongs to one process at a time", async () => {
     const first = await takeProfile(folder);
+    first.onSecondStart(() => false);
     const second = await takeProfile(folder);
     expect([first.folder, second.folder]).toEqual([join(folder, "1"), join(folder, "2")]);
     first.release();
@@ -83,8 +86,9 @@ describe("the browser's profile", () => {
     second.release();
   });
 
-  it("leaves a second start to the process that went on without a window", async () => {
+  it("leaves a second start to the process that is starting, or went on without a window", async () => {
     const first = await takeProfile(folder);
+    await expect(takeProfile(folder)).rejects.toThrow(AlreadyRunning);
     let hasWindow = false;
     first.onSecondStart(() => !hasWindow);
     await expect(takeProfile(folder)).rejects.toThrow(AlreadyRunning);
@@ -140,6 +144,39 @@ it("joins messages that come in pieces, and leaves no call waiting when the brow
   fromBrowser.destroy();
   await expect(lost).rejects.toThrow("gone");
   await expect(connection.browser.send("Browser.getVersion")).rejects.toThrow("gone");
+});
+
+it("gives a busy computer a minute to open the window, but not a window that hangs", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  /** A browser whose window is ready after a while. */
+  const engine = (after: number) => {
+    let hear = (_: object) => {};
+    const session = {
+      on: (_: string, listener: typeof hear) => {
+        hear = listener;
+      },
+      tell: () => {},
+      send: async () => ({ result: { value: true } }),
+    };
+    return {
+      openWindow: async () => {
+        setTimeout(() => hear({ name: "toShell", payload: '[["ready"]]' }), after);
+        return { targetId: "window", session };
+      },
+      browser: session,
+      targets: { onGone() {} },
+      connection: { closed: new Promise(() => {}) },
+      kill: vi.fn(),
+    } as unknown as Engine;
+  };
+  const engines = [engine(1e9), engine(50_000)];
+  const start = vi.fn(async () => engines[start.mock.calls.length - 1] as Engine);
+  const events = { frame: async () => {}, lost() {}, returned() {}, gaveUp() {} };
+  const { started } = new BrowserKeeper(start, events);
+  await vi.advanceTimersByTimeAsync(61_000);
+  await started;
+  expect(start).toHaveBeenCalledTimes(2);
 });
 
 it("reads no page's log unless somebody listens", async () => {

@@ -1,7 +1,8 @@
 import { spawn } from "node:child_process";
 import { delimiter, join } from "node:path";
+import type { Protocol } from "devtools-protocol";
 import { inUtf8 } from "../system/programs.ts";
-import { within } from "../waiting.ts";
+import { PATIENCE, within } from "../waiting.ts";
 import { type BrowserProcess, startBrowser } from "./browser-process.ts";
 import type { Connection, Session } from "./connection.ts";
 import {
@@ -50,14 +51,12 @@ export interface Engine {
   readonly connection: Connection;
   readonly browser: Session;
   readonly targets: Targets;
-  openWindow(): Promise<WindowTarget>;
+  /** Fails when a step takes longer than `limit` milliseconds. */
+  openWindow(limit: number): Promise<WindowTarget>;
   readonly ended: Promise<string>;
   close(): Promise<void>;
   kill(): void;
 }
-
-const STEP_LIMIT = 5000;
-const INSTALL_LIMIT = 15_000;
 
 /** Starts the browser without a window. */
 export async function startEngine(options: EngineOptions): Promise<Engine> {
@@ -76,7 +75,8 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   } catch (error) {
     child.kill();
     const words = await child.ended;
-    throw new Error(`${(error as Error).message}${words && `\n${words}`}`);
+    if (words) (error as Error).message += `\n${words}`;
+    throw error;
   }
 }
 
@@ -94,19 +94,34 @@ async function prepare(child: BrowserProcess, options: EngineOptions): Promise<E
   const granted = ["window-management", "clipboard-write", "notifications", "microphone"].map((name) =>
     browser.send("Browser.setPermission", { permission: { name }, setting: "granted", origin }),
   );
-  await within(Promise.all([discovering, ...granted]), STEP_LIMIT, "The start of the browser");
+  const failing = child.ended.then(() => Promise.reject(new Error("The browser ended.")));
+  const ready = Promise.race([Promise.all([discovering, ...granted]), failing]);
+  await within(ready, PATIENCE, "The start of the browser");
 
   const taken = new Set<string>();
-  const open = async () => {
-    if (plain) await launchPlain(browser, `${plainOrigin}${BLANK_PATH}`, options);
-    else await launch(browser);
-    const { targetId } = await targets.find(
-      (target) => target.url.startsWith(origin) && target.type !== "tab" && !taken.has(target.targetId),
-      STEP_LIMIT,
-      "Opening a window",
-    );
-    taken.add(targetId);
-    return { targetId, session: await within(connection.attach(targetId), STEP_LIMIT, "Opening a window") };
+  let isOpening = false;
+  const isNew = ({ targetId, type, url }: Protocol.Target.TargetInfo) =>
+    url.startsWith(origin) && type !== "tab" && !taken.has(targetId);
+  /** A window that took too long may still appear, when another one was opened in its place. */
+  const refuseLate = (target: Protocol.Target.TargetInfo) => {
+    if (isOpening || target.type !== "page" || !isNew(target)) return;
+    browser.tell("Target.closeTarget", { targetId: target.targetId });
+  };
+  browser.on("Target.targetCreated", ({ targetInfo }) => refuseLate(targetInfo));
+  browser.on("Target.targetInfoChanged", ({ targetInfo }) => refuseLate(targetInfo));
+  const open = async (limit: number) => {
+    isOpening = true;
+    try {
+      if (plain) await launchPlain(browser, `${plainOrigin}${BLANK_PATH}`, options);
+      else await launch(browser, limit);
+      const { targetId } = await targets.find(isNew, limit, "Opening a window");
+      const session = await within(connection.attach(targetId), limit, "Opening a window");
+      taken.add(targetId);
+      return { targetId, session };
+    } finally {
+      isOpening = false;
+      targets.all().forEach(refuseLate);
+    }
   };
   // Windows are opened one by one, since the new windows of two launches could not be told apart.
   let last: Promise<unknown> = Promise.resolve();
@@ -116,8 +131,8 @@ async function prepare(child: BrowserProcess, options: EngineOptions): Promise<E
     connection,
     browser,
     targets,
-    openWindow() {
-      const next = last.then(open);
+    openWindow(limit) {
+      const next = last.then(() => open(limit));
       last = next.catch(() => {});
       return next;
     },
@@ -146,9 +161,9 @@ function refuseBrowserPages(browser: Session): void {
   }
 }
 
-async function launch(browser: Session): Promise<void> {
+async function launch(browser: Session, limit: number): Promise<void> {
   const start = () =>
-    within(browser.send("PWA.launch", { manifestId: FRAME_MANIFEST_ID }), STEP_LIMIT, "Opening a window");
+    within(browser.send("PWA.launch", { manifestId: FRAME_MANIFEST_ID }), limit, "Opening a window");
   try {
     await start();
   } catch (error) {
@@ -159,7 +174,7 @@ async function launch(browser: Session): Promise<void> {
       .catch((refusal) => {
         throw String(refusal).includes("IWAs are not enabled") ? new NoFramePages() : refusal;
       });
-    await within(install, INSTALL_LIMIT, "Preparing the browser");
+    await within(install, PATIENCE, "Preparing the browser");
     await start();
   }
 }
@@ -177,7 +192,11 @@ async function launchPlain(browser: Session, url: string, options: EngineOptions
 }
 
 function switches(options: EngineOptions): string[] {
-  const features = ["IsolatedWebApps", "IsolatedWebAppDevMode", ...options.features];
+  const features = [
+    ...["IsolatedWebApps", "IsolatedWebAppDevMode", ...options.features],
+    // Lets pages forbid their frames to take the keyboard by themselves.
+    "BlockingFocusWithoutUserActivation",
+  ];
   const hosts = [FRAME_HOST, PAGE_HOST].map((host) => `MAP ${host}:80 127.0.0.1:${options.port}`);
   return [
     `--user-data-dir=${options.profile}`,

@@ -33,11 +33,14 @@ export async function takeProfile(root: string): Promise<Profile> {
       continue;
     }
     if (!isElsewhere(folder)) {
+      // A person who starts the application again while its window is still opening waits for that window.
+      let showsWindow = () => true;
+      lock.removeAllListeners("connection");
+      lock.on("connection", (socket) => socket.on("error", () => {}).end(showsWindow() ? SHOWN : ""));
       return {
         folder,
         onSecondStart(shows) {
-          lock.removeAllListeners("connection");
-          lock.on("connection", (socket) => socket.on("error", () => {}).end(shows() ? SHOWN : ""));
+          showsWindow = shows;
         },
         release: () => lock.close(),
       };

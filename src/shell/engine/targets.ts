@@ -25,9 +25,13 @@ export class Targets {
     });
   }
 
+  all(): TargetInfo[] {
+    return [...this.#known.values()];
+  }
+
   /** The first target that passes the test, now or later. */
   find(test: (target: TargetInfo) => boolean, limit: number, what: string): Promise<TargetInfo> {
-    const known = [...this.#known.values()].find(test);
+    const known = this.all().find(test);
     if (known) return Promise.resolve(known);
     let check = (_: TargetInfo) => {};
     const found = new Promise<TargetInfo>((resolve) => {

@@ -7,7 +7,7 @@ import { addScript } from "../pages/channels.ts";
 import { limitContextMenu } from "../pages/context-menu.ts";
 import { guardKeys, returnKeys } from "../pages/keys.ts";
 import type { StrayPress, View } from "../pages/shell-page.ts";
-import { within } from "../waiting.ts";
+import { PATIENCE, within } from "../waiting.ts";
 import { type DragStrip, type FrameCalls, framePage } from "./frame-page.ts";
 import { OVERLAY_STYLE, type OverlayCalls, overlays } from "./overlays.ts";
 import { scriptText } from "./surrounding.ts";
@@ -34,7 +34,6 @@ type FrameView = View & { id: string };
 
 /** Without a frame page, its script runs in an isolated world of the page itself, hidden from the page's scripts. */
 const PLAIN_WORLD = "frame";
-const VIEW_LIMIT = 10_000;
 
 /** The host's side of a window's frame page. */
 export class Frame {
@@ -58,9 +57,9 @@ export class Frame {
     this.#session = target.session;
   }
 
-  /** Opens an empty window. */
-  static async open(engine: Engine, bounds?: Protocol.Browser.Bounds): Promise<Frame> {
-    const frame = new Frame(engine, await engine.openWindow());
+  /** Opens an empty window. Fails when a step takes longer than `limit` milliseconds. */
+  static async open(engine: Engine, limit: number, bounds?: Protocol.Browser.Bounds): Promise<Frame> {
+    const frame = new Frame(engine, await engine.openWindow(limit));
     // The browser shows the new window at once, in the size of the last one.
     if (bounds) frame.place(bounds).catch(() => {});
     const session = frame.#session;
@@ -103,7 +102,10 @@ export class Frame {
       addScript(session, source);
       session.tell("Runtime.evaluate", { expression: source });
     }
-    await within(ready, VIEW_LIMIT, "Opening a window");
+    await within(ready, limit, "Opening a window").catch((error) => {
+      frame.close();
+      throw error;
+    });
     if (!plain && !(await frame.call("holdsViews"))) throw new NoFramePages();
     engine.targets.onGone(frame.targetId, () => events.tell("gone", undefined));
     return frame;
@@ -143,7 +145,7 @@ export class Frame {
     // Looks for the view by its address, since the browser doesn't always report its type.
     const { targetId } = await targets.find(
       (target) => target.url.endsWith(`#${id}`),
-      VIEW_LIMIT,
+      PATIENCE,
       "Opening a page",
     );
     return {

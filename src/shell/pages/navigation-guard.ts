@@ -70,6 +70,8 @@ interface DocumentRequest {
   url: string;
   frameId: string;
   redirect: boolean;
+  /** The request sends a form. */
+  sends: boolean;
 }
 
 export interface Credentials {
@@ -94,7 +96,8 @@ export function guardDocuments(session: Session, { allow, login, refusedFile }: 
     // A response was already allowed when its request was sent.
     let allowed = isAnswer && elsewhere === undefined;
     try {
-      allowed ||= (await allow({ url, frameId, redirect })) && elsewhere === undefined;
+      const sends = request.method === "POST";
+      allowed ||= (await allow({ url, frameId, redirect, sends })) && elsewhere === undefined;
     } catch (error) {
       console.error("[shell] the navigation rules failed:", error);
     }

@@ -6,9 +6,10 @@ import { type Credentials, guardDocuments, hostOf } from "./navigation-guard.ts"
 export interface PageQuestion {
   /**
    * "beforeunload" asks whether unsaved text in the page may be lost; "login" asks for a name and a password, one on
-   * each line of the answer; "download" only tells that files can't be downloaded.
+   * each line of the answer; "resend" asks whether a form may be sent again; "download" only tells that files can't be
+   * downloaded.
    */
-  kind: Protocol.Page.DialogType | "download" | "login";
+  kind: Protocol.Page.DialogType | "download" | "login" | "resend";
   site: string;
   text: string;
   field: string;
@@ -54,6 +55,8 @@ export class NavigationReport {
   #mainFrame = "";
   /** The address of the present document. */
   #shown = "";
+  /** The main frame fetches its present document again. */
+  #isReloading = false;
   /** Set when the page that is being left has reported unsaved text. */
   #askToLeave: (() => Promise<string | null>) | undefined;
 
@@ -101,12 +104,16 @@ export class NavigationReport {
   guard(session: Session): void {
     const { rules, site, tell } = this.#options;
     guardDocuments(session, {
-      allow: async ({ url, frameId, redirect }) => {
+      allow: async ({ url, frameId, redirect, sends }) => {
         const mainFrame = frameId === this.#mainFrame;
         const ask = this.#askToLeave;
         this.#askToLeave = undefined;
         if (!(rules()?.allow({ url, mainFrame, redirect }) ?? true)) return false;
-        if (ask && typeof (await ask()) !== "string") {
+        const resend = { kind: "resend", site: this.#site(), text: "", field: "" } as const;
+        const askToResend =
+          mainFrame && sends && this.#isReloading && !redirect ? () => site?.question(resend) : undefined;
+        for (const question of [ask, askToResend]) {
+          if (!question || typeof (await question()) === "string") continue;
           if (mainFrame) tell("kept", undefined);
           return false;
         }
@@ -141,7 +148,10 @@ export class NavigationReport {
       this.#hearQuestions(session, site);
     }
     session.on("Page.frameStartedNavigating", ({ frameId, url, loaderId, navigationType }) => {
-      if (frameId === mainFrame) started = { loader: loaderId, url };
+      if (frameId === mainFrame) {
+        started = { loader: loaderId, url };
+        this.#isReloading = navigationType.startsWith("reload");
+      }
       const sameDocument = navigationType.endsWith("ameDocument");
       this.#starts.set(frameId, { url, mainFrame: frameId === mainFrame, sameDocument });
       // A refused navigation must never be reported as started, so the rules are asked first.

@@ -64,7 +64,8 @@ export class Bus {
     this.messages.on("message", (message) => {
       if (message.type !== dbus.MessageType.SIGNAL || message.member !== match.member) return;
       if (message.interface !== match.interface || (match.path && message.path !== match.path)) return;
-      listener(message.body);
+      // An answer that came before the signal is awaited somewhere, and must be taken up first.
+      setImmediate(listener, message.body);
     });
     const rule = Object.entries({ type: "signal", ...match }).map(([key, value]) => `${key}='${value}'`);
     await this.call(DESKTOP_BUS, "/org/freedesktop/DBus", "org.freedesktop.DBus.AddMatch", "s", [

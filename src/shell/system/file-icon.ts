@@ -19,8 +19,7 @@ export async function fileIcon(
   if (platform === "darwin") return macIcon(path, run);
   if (platform === "win32") return windowsIcon(path, run);
   for (const entry of await menuEntries(environment)) {
-    const program = /^Exec=(?:"([^"]+)"|(\S+))/m.exec(entry);
-    if (basename(program?.[1] ?? program?.[2] ?? "") === basename(path)) return iconOf(entry, environment);
+    if (basename(programOf(entry)) === basename(path)) return iconOf(entry, environment);
   }
   return null;
 }
@@ -29,6 +28,13 @@ export async function fileIcon(
 export function dataFolders({ XDG_DATA_HOME, XDG_DATA_DIRS, HOME = "" }: NodeJS.ProcessEnv): string[] {
   const shared = (XDG_DATA_DIRS || "/usr/local/share:/usr/share").split(":");
   return [XDG_DATA_HOME || join(HOME, ".local/share"), ...shared];
+}
+
+/** What a menu entry starts. Some set variables for it first, as in `env A=1 program`. */
+function programOf(entry: string): string {
+  const line = /^Exec=(.*)$/m.exec(entry)?.[1] ?? "";
+  const words = (line.match(/(?:"[^"]*"|[^\s"])+/g) ?? []).map((word) => word.replaceAll('"', ""));
+  return words.find((word) => basename(word) !== "env" && !/^\w+=/.test(word)) ?? "";
 }
 
 async function menuEntries(environment: NodeJS.ProcessEnv): Promise<string[]> {

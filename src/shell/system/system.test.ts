@@ -69,6 +69,11 @@ describe("programs and folders", () => {
       "data:image/svg+xml;base64,PHN2Zy8+",
     );
     expect(await fileIcon("/usr/bin/code", environment, signal, "linux")).toBeNull();
+    lay(
+      "shared/applications/c.desktop",
+      "[Desktop Entry]\nExec=env A=/x/code B= /snap/bin/pen %F\nIcon=dev.Zed\n",
+    );
+    expect(await fileIcon("/snap/bin/pen", environment, signal, "linux")).toContain("PHN2Zy8+");
     lay("defaults", "#!/bin/sh\necho Zed\n");
     lay("sips", '#!/bin/sh\n[ "$6" = /Zed.app/Contents/Resources/Zed.icns ] && printf png >"$8"\n');
     expect(await fileIcon("/Zed.app", environment, signal, "darwin")).toBe("data:image/png;base64,cG5n");
@@ -119,6 +124,8 @@ describe.skipIf(!daemon)("the desktop's services", () => {
   let ours: Bus;
   let desktop: Bus;
   const calls: { member: string; body: unknown[] }[] = [];
+  /** Called after each answer. */
+  let answered = (_member: string) => {};
 
   /** Simulates the desktop: owns a name on the bus, records the calls and answers them. */
   const serve = async (name: string, answers: Record<string, [signature: string, ...body: unknown[]]>) => {
@@ -128,6 +135,7 @@ describe.skipIf(!daemon)("the desktop's services", () => {
       calls.push({ member: message.member, body: message.body });
       const [signature, ...body] = answer;
       desktop.messages.send(dbus.Message.newMethodReturn(message, signature, body));
+      answered(message.member);
       return true;
     });
     await desktop.messages.requestName(name);
@@ -164,6 +172,16 @@ describe.skipIf(!daemon)("the desktop's services", () => {
     desktop.signal("/org/freedesktop/Notifications", `${name}.ActionInvoked`, "us", [8, "default"]);
     desktop.signal("/org/freedesktop/Notifications", `${name}.ActionInvoked`, "us", [7, "default"]);
     await vi.waitFor(() => expect(clicked).toHaveBeenCalledTimes(1));
+
+    // A busy host reads the notification's number and the click at once.
+    answered = (member) => {
+      if (member !== "Notify") return;
+      desktop.signal("/org/freedesktop/Notifications", `${name}.ActionInvoked`, "us", [7, "default"]);
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 100);
+    };
+    const clickedAtOnce = vi.fn();
+    await notifications.show({ title: "Done", body: "" }, clickedAtOnce);
+    await vi.waitFor(() => expect(clickedAtOnce).toHaveBeenCalledTimes(1));
   });
 
   it("tell nobody what the end of the application ends, and open a new dialog in place of a lost one", async () => {

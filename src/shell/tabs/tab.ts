@@ -274,20 +274,22 @@ export class Tab implements TabView {
 
   async #answer(question: PageQuestion, ask: TabOptions["ask"]): Promise<string | null> {
     const isLeft = question.kind === "beforeunload";
-    const isLed = isLeft && this.#isLed;
+    const isResent = question.kind === "resend";
+    const isLed = (isLeft || isResent) && this.#isLed;
     const isInSight = this.#state === "shown";
     // An agent may leave a page with unsaved text without being asked.
     const isAgents = this.#driver !== undefined && !this.page.focused;
     if (isLeft && (isAgents || !(isInSight || isLed))) return "";
-    if (question.kind === "download" && isAgents) return null;
+    if ((question.kind === "download" || isResent) && isAgents) return null;
     const { typist } = this.#window;
     // If the person types elsewhere in the window, their text would go into the question's field, and Enter would
     // send it to the page.
     const isElsewhere = typist !== this.page && typist?.focused === true;
     if (!isLed && (!isInSight || isElsewhere || this.#isSilenced)) return null;
-    if (isLed) this.#isLed = false;
     const answer = await ask(question, ++this.#questions > 1);
+    // The navigation goes on, and may lead to another question.
     if (typeof answer === "string") return answer;
+    if (isLed) this.#isLed = false;
     this.#isSilenced ||= answer === false;
     return null;
   }

@@ -27,6 +27,8 @@ export interface WindowHost {
   nextPageId(): number;
   /** Opens a window of the browser, or returns one that is already open and empty. */
   openFrame(bounds: Protocol.Browser.Bounds): Promise<Frame>;
+  /** Ends the browser and starts another one, which opens all windows again. */
+  replaceBrowser(): void;
   workAreas(): Rect[];
   onKey(press: KeyPress): void;
   onFocus(window: ShellWindow): void;
@@ -255,8 +257,11 @@ export class Window implements ShellWindow {
     } catch (error) {
       // If the window was closed meanwhile, that was already reported. If the browser ended, the window is opened
       // again.
-      if (life === this.#life)
-        console.error("[shell] a window could not be opened:", (error as Error).message);
+      if (life !== this.#life) return;
+      console.error("[shell] a window could not be opened:", (error as Error).message);
+      // Nothing else would bring the window back, while the application goes on. A panel opens at the next click.
+      if (this.#options.kind === "panel") this.hide();
+      else this.#host.replaceBrowser();
     }
   }
 
@@ -397,6 +402,17 @@ function drawnQuestion(
       ),
       accept: say("Sair", "Leave"),
       cancel: say("Ficar", "Stay"),
+    };
+  }
+  if (kind === "resend") {
+    return {
+      title: say("Enviar o formulário de novo?", "Send the form again?"),
+      text: say(
+        `Esta página de ${site} veio de um formulário. Recarregar repete o que ele fez, como uma compra.`,
+        `This page of ${site} came from a form. Reloading repeats what it did, such as a purchase.`,
+      ),
+      accept: say("Enviar de novo", "Send again"),
+      cancel: say("Cancelar", "Cancel"),
     };
   }
   if (kind === "login") {
