@@ -8,7 +8,7 @@ import type { AgentEvent } from "../src/shared/protocol/agent-events.ts";
 import { type Figure, medianTime } from "./figure.ts";
 
 const DELTA: AgentEvent = { type: "assistant-delta", text: "word ", partId: "p" };
-const EVENTS = 500;
+const EVENTS = 50_000;
 
 export const figures: Figure[] = [
   {

@@ -34,7 +34,7 @@ export interface IpcServices {
 
 export interface IpcRouter {
   /** Settles when every window has taken the push or is unavailable. */
-  broadcast(push: BridgePush): Promise<void>;
+  broadcast(push: BridgePush): Promise<unknown>;
   broadcastShell(event: ShellEvent): void;
   dispose(): void;
 }

@@ -4,6 +4,7 @@ import type { PushEnvelope } from "../../shared/protocol/ipc-protocol.ts";
 import { listChange } from "../../shared/protocol/session-list.ts";
 
 const DEFAULT_ACK_TIMEOUT_MS = 30_000;
+const DELIVERED = Promise.resolve();
 
 /** A page that receives pushes. `Key` is the page itself. */
 export interface PushTarget<Key> {
@@ -51,14 +52,14 @@ export class PushDelivery<Key> {
   }
 
   /** Settles when every window has acknowledged the push, timed out or gone away; never fails. */
-  async broadcast(push: BridgePush): Promise<void> {
-    if (this.#disposed) return;
+  broadcast(push: BridgePush): Promise<unknown> {
+    if (this.#disposed) return DELIVERED;
     const targets = this.#targets();
     for (const [key, lane] of this.#lanes) {
       if (!targets.some((target) => target.key === key)) this.#close(lane, true);
     }
-    const deliveries = targets.map((target) => this.#deliver(this.#laneOf(target), push));
-    for (const delivery of deliveries) await delivery;
+    const [delivery, ...others] = targets.map((target) => this.#deliver(this.#laneOf(target), push));
+    return others.length === 0 ? (delivery ?? DELIVERED) : Promise.all([delivery, ...others]);
   }
 
   /** Watches a page from before its first push. */

@@ -38,11 +38,11 @@ test("a recording becomes text, whatever its codec", async () => {
 });
 
 test.each([
-  ["", undefined, "The recording is empty."],
-  ["abc", undefined, "Invalid required parameter: audioBase64."],
-  [sound, "audio/aac", "That recording format is not supported."],
-  ["A".repeat(34_952_536), undefined, "The recording is too long."],
-])("%.9j of the type %j is refused before it is sent", async (audio, mime, message) => {
+  ["The recording is empty.", "", undefined],
+  ["Invalid required parameter: audioBase64.", "abc", undefined],
+  ["That recording format is not supported.", sound, "audio/aac"],
+  ["The recording is too long.", "A".repeat(34_952_536), undefined],
+])("is refused before it is sent: %s", async (message, audio, mime) => {
   await expect(transcribe(audio, mime)).rejects.toThrow(message);
   expect(gateway.requests).toEqual([]);
 });
